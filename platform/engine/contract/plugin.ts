@@ -1,0 +1,283 @@
+import type { Effect, Schema, Scope, Stream } from 'effect'
+import type { EngineModelRef, EngineToolError, Json, JsonSchema, Location } from './common.ts'
+import type { Op, SessionOperations } from './engine.ts'
+import type { EngineEvent } from './events.ts'
+import type { ModelMessage, PermissionEffect, PermissionRule, ResultPart } from './records.ts'
+
+/** effect runs once when the engine starts; the scope closes when it stops. */
+export interface EnginePlugin {
+  readonly id: string
+  readonly effect: (engine: PluginHandle) => Effect.Effect<void, unknown, Scope.Scope>
+}
+export const define = (plugin: EnginePlugin): EnginePlugin => plugin
+
+/** A handler works synchronously or gives an effect that is awaited. */
+export type Handler<E> = (event: E) => void | Effect.Effect<void, unknown>
+/** With providerID a handler runs only for requests and sessions of that provider. */
+export type HookInto<Events> = <N extends keyof Events>(
+  name: N,
+  handler: Handler<Events[N]>,
+  options?: { readonly providerID?: string },
+) => void
+
+export interface PluginHandle {
+  readonly session: {
+    readonly hook: HookInto<SessionHooks>
+    readonly get: SessionOperations['get']
+    readonly context: SessionOperations['context']
+    readonly synthetic: SessionOperations['synthetic']
+  }
+  readonly tool: {
+    readonly hook: HookInto<ToolHooks>
+    readonly transform: (change: (registry: EngineToolRegistry) => void) => Op<void> // applied now and again at every reload
+    readonly list: () => Op<readonly RegisteredTool[]>
+    readonly reload: () => Op<void> // built-in and MCP tools, then all transforms in order
+  }
+  readonly permission: {
+    readonly hook: HookInto<{ evaluate: PermissionEvaluateEvent }>
+    readonly assert: (request: PermissionRequest) => Effect.Effect<void, EngineToolError> // rules, hooks, question to the user
+  }
+  readonly shell: { readonly hook: HookInto<{ 'create.before': ShellCreateEvent }> }
+  readonly agent: {
+    readonly transform: (
+      change: (agents: { update: (id: string, change: (agent: AgentRecord) => void) => void }) => void,
+    ) => Op<void>
+  } // update adds an unknown id
+  readonly provider: {
+    readonly transform: (change: (providers: { add: (provider: ProviderRecord) => void }) => void) => Op<void>
+  }
+  readonly model: {
+    readonly transform: (change: (defaults: { set: (providerID: string, modelID: string) => void }) => void) => Op<void>
+  }
+  readonly websearch: {
+    readonly transform: (change: (providers: WebSearchRegistry) => void) => Op<void>
+    readonly list: () => Op<readonly { readonly id: string; readonly name: string }[]>
+    readonly query: (i: { providerID: string; query: string }) => Effect.Effect<WebSearchAnswer, unknown>
+  }
+  readonly events: { readonly subscribe: () => Stream.Stream<EngineEvent> }
+  readonly storage: {
+    readonly get: (key: string) => Op<Json | undefined>
+    readonly set: (key: string, value: Json) => Op<void>
+  } // apart per plugin
+}
+
+export interface SessionHooks {
+  /** After sessions.fork; sessionID is the new session, parentID only set when it is a child session. */
+  fork: { readonly sessionID: string; readonly parentID?: string }
+  /** Once per user prompt, right before it joins the transcript. Not for synthetic messages. */
+  prompt: { readonly sessionID: string; prompt: { text: string } }
+  /** Before title and main requests; a model of another provider is ignored. */
+  'experimental.model.resolve': {
+    readonly sessionID: string
+    readonly agent: string
+    readonly kind: 'title' | 'primary'
+    model: EngineModelRef
+  }
+  /** Before every main request. What is left is sent. */
+  context: {
+    readonly sessionID: string
+    readonly agent: string
+    readonly model: EngineModelRef
+    system: { type: 'text'; text: string }[]
+    tools: Record<string, { description: string; input: Schema.Top | JsonSchema }>
+    messages: ModelMessage[]
+  }
+  /** A set result is the title and no request is sent; an empty one keeps the old title. */
+  title: { readonly sessionID: string; readonly messages: readonly ModelMessage[]; result?: string }
+  /** messages: the last checkpoint and everything after it, the tail included. No metadata: the usual tail is kept. Metadata without keepID: none. */
+  compaction: {
+    readonly sessionID: string
+    readonly model: EngineModelRef
+    readonly messages: readonly ModelMessage[]
+    result?: { summary: string; metadata?: { keepID?: string; cooldownGuarded?: boolean } }
+  }
+  /** request: about to be sent. A failure fails the request without a retry. */
+  'http.request': { readonly sessionID: string; readonly kind: RequestKind; request: Request }
+  /** request: the object that was sent. */
+  'http.response': {
+    readonly sessionID: string
+    readonly kind: RequestKind
+    readonly request: Request
+    response: Response
+  }
+  /** decision holds the engine's own choice; attempt counts from 1. */
+  retry: {
+    readonly sessionID: string
+    readonly model: EngineModelRef
+    readonly attempt: number
+    readonly error: RequestFailure
+    decision: { retry: boolean; delayMs: number }
+  }
+  /** The turn is over, the session not yet idle; background: jobs still running. A synthetic message with resume goes on with the turn. */
+  'experimental.idle': { readonly sessionID: string; readonly background: number }
+}
+export type RequestKind = 'primary' | 'title' | 'compaction'
+export interface RequestFailure {
+  readonly message: string
+  readonly status?: number
+  readonly type?: string
+  readonly response?: { readonly status: number; readonly body: string }
+}
+
+export interface ToolCallEvent {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly agent: string
+  readonly codemode: boolean
+  tool: string
+  input: Record<string, unknown> // both may be rewritten before execution
+}
+export interface ToolHooks {
+  'execute.before': ToolCallEvent // failing refuses the call
+  'execute.after': Readonly<ToolCallEvent> & {
+    readonly status: 'completed' | 'error'
+    result?: EngineToolResult
+    error?: EngineToolError
+  }
+}
+export interface EngineToolResult {
+  content: string | ResultPart[]
+  metadata?: Record<string, unknown>
+  output?: unknown
+} // output: only for tools that declare one
+export interface ToolDefinition {
+  readonly name: string
+  readonly options?: {
+    readonly namespace?: string
+    readonly codemode?: boolean
+    readonly permission?: string
+    readonly readOnly?: boolean
+  } // codemode false: not for batch scripts
+  readonly description: string
+  readonly input: Schema.Top | JsonSchema
+  readonly output?: Schema.Top | JsonSchema
+  // biome-ignore lint/suspicious/noExplicitAny: its type follows from the schema beside it
+  readonly execute: (input: any, context: ToolContext) => Effect.Effect<EngineToolResult, EngineToolError>
+}
+export interface ToolContext {
+  readonly sessionID: string
+  readonly messageID: string
+  readonly id: string
+  readonly agent: string
+  readonly location: Location
+  readonly signal: AbortSignal // fires when the call is interrupted
+  readonly progress: (details: Readonly<Record<string, unknown>>) => Effect.Effect<void>
+  readonly tool: {
+    readonly call: (
+      targetID: string,
+      input: unknown,
+      options?: { readonly codemode?: boolean },
+    ) => Effect.Effect<EngineToolResult, EngineToolError>
+  }
+}
+export interface RegisteredTool extends ToolDefinition {
+  readonly id: string
+} // see "Tool ids" in section 3
+export interface EngineToolRegistry {
+  list(): readonly RegisteredTool[]
+  get(idOrName: string): RegisteredTool | undefined
+  add(tool: ToolDefinition): void // replaces a tool of the same id
+  remove(id: string): void
+  update(id: string, change: (tool: { -readonly [K in keyof RegisteredTool]: RegisteredTool[K] }) => void): void // unknown id: nothing
+  namespace(i: { readonly name: string; readonly description: string }): void
+}
+export interface PermissionRequest {
+  readonly sessionID: string
+  readonly action: string
+  readonly resources: readonly string[]
+  readonly message?: string
+  readonly save?: readonly string[] // saved as rules when the answer is "always"; none: asked again
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly confirm?: true // the user is asked whatever rules, saved answers and hooks allow
+}
+export interface PermissionEvaluateEvent {
+  readonly sessionID: string
+  readonly action: string
+  readonly resources: readonly string[]
+  readonly metadata: Readonly<Record<string, unknown>>
+  effect: PermissionEffect
+  message: string
+}
+export interface ShellCreateEvent {
+  readonly command: string
+  cwd: string
+  shell: string
+  env: Record<string, string>
+}
+export interface AgentRecord {
+  readonly id: string
+  name: string
+  description: string
+  mode: 'primary' | 'subagent' | 'all'
+  system?: string
+  model?: EngineModelRef
+  permissions: PermissionRule[]
+}
+
+export interface ProviderRecord {
+  readonly id: string
+  readonly name: string
+  readonly activation: 'enabled'
+  readonly package: 'openai-compatible'
+  readonly settings: { readonly baseURL: string; readonly apiKey: string }
+  readonly models: readonly ModelRecord[]
+}
+export interface ModelRecord {
+  readonly providerID: string
+  readonly id: string
+  readonly name: string
+  readonly enabled: boolean
+  readonly capabilities: {
+    readonly tools: boolean
+    readonly temperature: boolean
+    readonly input: readonly ('text' | 'image' | 'pdf')[]
+    readonly output: readonly 'text'[]
+  }
+  readonly compatibility?: {
+    readonly reasoningField?: 'reasoning_content' | 'reasoning'
+    readonly maxTokensField?: 'max_tokens' | 'max_completion_tokens'
+    readonly supportsEffortUpdates?: boolean
+  }
+  readonly limit: { readonly context: number; readonly output: number }
+  readonly cost: readonly {
+    readonly input: number
+    readonly output: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }[] // dollars per million tokens
+}
+
+/** A provider without models, to start a plugin's record from. */
+export const emptyProvider = (id: string): ProviderRecord => ({
+  id,
+  name: id,
+  activation: 'enabled',
+  package: 'openai-compatible',
+  settings: { baseURL: '', apiKey: '' },
+  models: [],
+})
+
+/** An enabled text model with tools, to start a plugin's record from. */
+export const defaultModel = (providerID: string, id: string): ModelRecord => ({
+  providerID,
+  id,
+  name: id,
+  enabled: true,
+  capabilities: { tools: true, temperature: true, input: ['text'], output: ['text'] },
+  limit: { context: 32768, output: 8192 },
+  cost: [],
+})
+
+export interface WebSearchAnswer {
+  readonly results: readonly { readonly title: string; readonly url: string; readonly text: string }[]
+}
+export interface WebSearchProvider {
+  readonly id: string
+  readonly name: string
+  readonly execute: (i: { readonly query: string }) => Effect.Effect<WebSearchAnswer['results'], unknown>
+}
+export interface WebSearchRegistry {
+  list(): readonly WebSearchProvider[]
+  add(provider: WebSearchProvider): void
+  default?: string
+}

@@ -1,0 +1,182 @@
+import type { EngineModelRef, Json, Location } from './common.ts'
+
+export interface SessionInfo {
+  readonly id: string
+  readonly parentID?: string
+  readonly title: string
+  readonly agent: string
+  readonly model?: EngineModelRef
+  readonly location: Location
+  readonly metadata: Readonly<Record<string, Json>>
+  readonly time: { readonly created: number; readonly updated: number } // epoch milliseconds, as everywhere
+}
+export interface PromptFile {
+  readonly uri: string
+  readonly source: { readonly type: 'inline' }
+  readonly name: string
+} // uri: a data URL
+
+/** One message of a transcript, as sessions.context gives it. */
+export type EngineSessionMessage =
+  | { type: 'user'; id: string; text: string; files?: readonly PromptFile[]; time: Times }
+  | { type: 'synthetic'; id: string; text: string; metadata?: Readonly<Record<string, Json>>; time: Times }
+  | { type: 'location-switched'; id: string; directory: string; time: Times } // never sent to the model
+  | AssistantMessage
+  | { type: 'compaction'; id: string; summary: string; keepID?: string; time: Times } // replaces what stands before keepID, or before itself
+  | { type: 'idle'; id: string; outcome: 'succeeded' | 'failed' | 'interrupted'; time: Times } // end of an execution
+export interface Times {
+  readonly created: number
+  readonly completed?: number
+}
+export interface AssistantMessage {
+  type: 'assistant'
+  id: string
+  agent: string
+  model: EngineModelRef
+  content: AssistantPart[]
+  time: Times
+  parts: readonly { type: 'text'; text: string }[] // the text parts of content once more
+  finish?: 'stop' | 'tool_calls' | 'length' | 'content_filter' | 'interrupted' | 'error'
+  error?: { readonly message: string; readonly status?: number }
+  superseded?: true // a failed attempt that was tried again; kept for readers, never sent
+  providerMetadata?: WireExtras // unknown fields of the answer message, sent back unchanged
+  tokens?: Tokens
+  cost?: number
+}
+export type WireExtras = Readonly<Record<string, Json>>
+export type AssistantPart =
+  | { type: 'text'; text: string }
+  | { type: 'reasoning'; text: string }
+  | {
+      type: 'tool'
+      id: string
+      name: string
+      input?: Readonly<Record<string, unknown>>
+      state: ToolState
+      time: { created: number; ran?: number; completed?: number }
+      providerMetadata?: WireExtras
+    }
+  | { type: 'tool-result'; id: string; name: string; result: { type: 'text' | 'error'; value: string } } // follows the tool part of an ended call
+export type ToolState =
+  | { status: 'streaming'; raw: string } // arguments still arriving; a stream that breaks off turns it into an error
+  | { status: 'running'; input: Readonly<Record<string, unknown>> }
+  | {
+      status: 'completed'
+      input: Readonly<Record<string, unknown>>
+      content: readonly ResultPart[]
+      metadata?: Readonly<Record<string, unknown>>
+    }
+  | {
+      status: 'error'
+      input: Readonly<Record<string, unknown>>
+      error: { message: string }
+      content?: readonly ResultPart[]
+      metadata?: Readonly<Record<string, unknown>>
+    }
+export type ResultPart = { type: 'text'; text: string } | { type: 'file'; uri: string; mime: string; name: string }
+export interface Tokens {
+  input: number
+  output: number
+  reasoning: number
+  cache: { read: number; write: number }
+}
+
+/** What context and compaction hooks see and rewrite; derived from the transcript, always the same for the same messages. */
+export type ModelMessage =
+  | { id?: string; role: 'user'; content: string | ModelPart[] }
+  | { id?: string; role: 'assistant'; content: string | ModelPart[]; providerMetadata?: WireExtras }
+  | { id?: string; role: 'tool'; content: ModelPart[] } // one message per assistant message with calls
+export type ModelPart =
+  | { type: 'text'; text: string }
+  | { type: 'reasoning'; text: string }
+  | { type: 'file'; uri: string; mime: string; name: string }
+  | { type: 'tool-call'; id: string; name: string; input: unknown; providerMetadata?: WireExtras }
+  | { type: 'tool-result'; id: string; name: string; result: ModelResult }
+export type ModelResult =
+  | string // hooks may leave a plain text
+  | { type: 'text'; value: string }
+  | { type: 'json'; value: Json }
+  | { type: 'error'; value: string }
+  | { type: 'content'; value: ResultPart[] }
+
+export type PermissionEffect = 'allow' | 'ask' | 'deny'
+export type PermissionReply = 'once' | 'always' | 'reject'
+export interface PermissionRule {
+  readonly action: string
+  readonly resource: string
+  readonly effect: PermissionEffect
+} // "*" matches any run of characters
+export interface SavedRule {
+  readonly id: string
+  readonly action: string
+  readonly resource: string
+}
+
+export interface QuestionField {
+  // a form field; the page decodes exactly these names
+  key: string
+  type: 'string' | 'number' | 'integer' | 'boolean' | 'multiselect' | 'external'
+  title?: string
+  description?: string
+  required?: boolean
+  hidden?: boolean
+  custom?: boolean
+  placeholder?: string
+  format?: string
+  pattern?: string
+  url?: string
+  when?: { key: string; op: 'eq' | 'neq'; value: string | number | boolean }[]
+  minLength?: number
+  maxLength?: number
+  minimum?: number
+  maximum?: number
+  minItems?: number
+  maxItems?: number
+  options?: { value: string; label: string; description?: string }[]
+  default?: Json
+}
+export interface ShellInfo {
+  id: string
+  sessionID: string
+  status: 'running' | 'exited' | 'killed' | 'timeout'
+  command: string
+  cwd: string
+  file: string // file: combined output
+  pid?: number
+  exit?: number
+  signal?: string
+  time: { started: number; completed?: number }
+}
+export type JobKind = 'shell' | 'subagent' | 'image' | 'video' | 'codemode' // the engine itself makes the first two
+export interface JobInfo {
+  id: string
+  kind: JobKind
+  sessionID: string
+  status: 'running' | 'completed' | 'cancelled' | 'error'
+  childSessionID?: string
+  agent?: string
+  description?: string
+  title?: string
+  command?: string
+  shellID?: string
+  path?: string
+  model?: string
+  time: { started: number; completed?: number }
+}
+export type McpServerConfig =
+  | {
+      readonly type: 'local'
+      readonly command: readonly string[]
+      readonly environment?: Readonly<Record<string, string>>
+      readonly enabled?: boolean
+    }
+  | {
+      readonly type: 'remote'
+      readonly url: string
+      readonly headers?: Readonly<Record<string, string>>
+      readonly enabled?: boolean
+    }
+export interface McpServerStatus {
+  readonly name: string
+  readonly status: 'connected' | 'connecting' | 'disabled' | { readonly type: 'failed'; readonly error: string }
+}

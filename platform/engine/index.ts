@@ -1,0 +1,5 @@
+export * from './contract/common.ts'
+export * from './contract/engine.ts'
+export * from './contract/events.ts'
+export * from './contract/plugin.ts'
+export * from './contract/records.ts'
