@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { Data } from 'effect'
 
 export interface Location {
+  /** Absolute working folder. */
   readonly directory: string
-} // absolute working folder
+}
 export interface EngineModelRef {
   readonly providerID: string
   readonly id: string
@@ -15,7 +16,8 @@ export type JsonSchema = Readonly<Record<string, unknown>>
 export class EngineError extends Data.TaggedError('EngineError')<{
   readonly message: string
   readonly code: 'not_found' | 'invalid' | 'unavailable' | 'model' | 'storage'
-  readonly status?: number // HTTP status of a failed model request
+  /** HTTP status of a failed model request. */
+  readonly status?: number
   readonly cause?: unknown
 }> {}
 

@@ -17,48 +17,59 @@ import type {
 
 export interface EngineDefinition {
   readonly app: { readonly name: string; readonly version: string }
-  readonly database: { readonly path: string } // ":memory:" keeps it in memory
+  /** A path of ":memory:" keeps it in memory. */
+  readonly database: { readonly path: string }
   readonly config: {
     readonly directory: string
     readonly content?: string
     readonly project: false
     readonly claude: false
   }
-  readonly instructions: { readonly claude: false } // the four false switches name sources that this engine doesn't have
+  /** The four false switches name sources that this engine doesn't have. */
+  readonly instructions: { readonly claude: false }
   readonly fs: { readonly filewatcher: false; readonly fff: false }
-  readonly plugins: readonly EnginePlugin[] // started in this order
+  /** Started in this order. */
+  readonly plugins: readonly EnginePlugin[]
 }
-/** engine.json, overlaid member by member with config.content. */
+/** `engine.json`, overlaid member by member with `config.content`. */
 export interface EngineConfig {
-  readonly model?: string // "<provider>/<model>" of sessions created without a model
+  /** "<provider>/<model>" of sessions created without a model. */
+  readonly model?: string
   readonly compaction?: {
-    readonly buffer?: string | number // room kept free: "10%" of the window (default) or tokens
-    readonly background?: false // compaction runs within the turn
-    readonly keep?: { readonly tokens?: number } // newest messages kept word for word; default 2048
+    /** Room kept free: "10%" of the window (default) or tokens. */
+    readonly buffer?: string | number
+    /** Compaction runs within the turn. */
+    readonly background?: false
+    /** Newest messages kept word for word; default 2048. */
+    readonly keep?: { readonly tokens?: number }
   }
   readonly mcp?: Readonly<Record<string, McpServerConfig>>
 }
 /** The engine as its host sees it. */
 export interface EngineApi {
-  readonly model: { readonly list: () => Op<{ readonly data: readonly ModelRecord[] }> } // enabled models; runs the provider transforms anew
-  readonly events: { readonly subscribe: () => Stream.Stream<EngineEvent> } // begins with server.connected
+  /** Enabled models; runs the provider transforms anew. */
+  readonly model: { readonly list: () => Op<{ readonly data: readonly ModelRecord[] }> }
+  /** Begins with server.connected. */
+  readonly events: { readonly subscribe: () => Stream.Stream<EngineEvent> }
   readonly sessions: SessionOperations
   readonly permission: {
+    /** Fails with `not_found` when the request is no longer open. */
     readonly reply: (i: {
       sessionID: string
       requestID: string
       decision: PermissionReply
       message?: string
-    }) => Op<void> // not_found when no longer open
+    }) => Op<void>
     readonly saved: { readonly list: () => Op<readonly SavedRule[]>; readonly remove: (i: { id: string }) => Op<void> }
   }
   readonly mcp: {
     readonly list: (i?: { location?: Location }) => Op<{ readonly data: readonly McpServerStatus[] }>
-    readonly connect: (i: { name: string; location?: Location }) => Op<void> // stays connected until disconnected or closed
+    /** Stays connected until disconnected or closed. */
+    readonly connect: (i: { name: string; location?: Location }) => Op<void>
     readonly disconnect: (i: { name: string; location?: Location }) => Op<void>
   }
+  /** A given location must match the shell's folder. */
   readonly shell: {
-    // a given location must match the shell's folder
     readonly list: (i?: { location?: Location }) => Op<{ readonly data: readonly ShellInfo[] }>
     readonly get: (i: { id: string; location?: Location }) => Op<ShellInfo>
     readonly output: (i: {
@@ -71,7 +82,8 @@ export interface EngineApi {
   readonly experimental: {
     readonly job: {
       readonly list: (i?: { sessionID?: string; kind?: JobKind; descendants?: boolean }) => Op<readonly JobInfo[]>
-      readonly cancel: (i: { id: string }) => Op<void> // kills the shell or interrupts the child session
+      /** Kills the shell or interrupts the child session. */
+      readonly cancel: (i: { id: string }) => Op<void>
     }
   }
 }
@@ -86,7 +98,8 @@ export interface SessionOperations {
     metadata?: Readonly<Record<string, Json>>
   }) => Op<{ readonly data: readonly SessionInfo[] }>
   readonly get: (i: { sessionID: string }) => Op<SessionInfo>
-  readonly active: () => Op<Readonly<Record<string, { readonly since: number }>>> // keys: ids of running sessions
+  /** Keys: ids of running sessions. */
+  readonly active: () => Op<Readonly<Record<string, { readonly since: number }>>>
   readonly create: (i: {
     location: Location
     title?: string
@@ -94,10 +107,14 @@ export interface SessionOperations {
     agent?: string
     model?: EngineModelRef
   }) => Op<SessionInfo>
-  readonly switchAgent: (i: { sessionID: string; agent: string }) => Op<void> // from the next model request on
-  readonly switchModel: (i: { sessionID: string; model: EngineModelRef }) => Op<void> // from the next model request on
-  readonly move: (i: { sessionID: string; location: Location }) => Op<void> // from the next step on
-  readonly context: (i: { sessionID: string }) => Op<readonly EngineSessionMessage[]> // the whole transcript, also what was compacted
+  /** From the next model request on. */
+  readonly switchAgent: (i: { sessionID: string; agent: string }) => Op<void>
+  /** From the next model request on. */
+  readonly switchModel: (i: { sessionID: string; model: EngineModelRef }) => Op<void>
+  /** From the next step on. */
+  readonly move: (i: { sessionID: string; location: Location }) => Op<void>
+  /** The whole transcript, also what was compacted. */
+  readonly context: (i: { sessionID: string }) => Op<readonly EngineSessionMessage[]>
   readonly prompt: (i: {
     sessionID: string
     text: string
@@ -110,16 +127,20 @@ export interface SessionOperations {
     resume: boolean
     metadata?: Readonly<Record<string, Json>>
   }) => Op<{ readonly id: string }>
-  readonly wait: (i: { sessionID: string }) => Op<void> // done when the session is idle
-  readonly interrupt: (i: { sessionID: string; resume: false }) => Op<void> // returns when the execution has ended
-  readonly compact: (i: { sessionID: string }) => Op<void> // returns when accepted; wait covers it
+  /** Done when the session is idle. */
+  readonly wait: (i: { sessionID: string }) => Op<void>
+  /** Returns when the execution has ended. */
+  readonly interrupt: (i: { sessionID: string; resume: false }) => Op<void>
+  /** Returns when accepted; wait covers it. */
+  readonly compact: (i: { sessionID: string }) => Op<void>
   readonly fork: (i: { sessionID: string }) => Op<SessionInfo>
   readonly revert: {
-    readonly stage: (i: { sessionID: string; messageID: string; files: boolean }) => Op<void> // only notes what to revert
+    /** Only notes what to revert. */
+    readonly stage: (i: { sessionID: string; messageID: string; files: boolean }) => Op<void>
     readonly commit: (i: { sessionID: string }) => Op<{ readonly skippedFiles: readonly string[] }>
   }
+  /** `sessionID` is "global" for forms without a session. */
   readonly form: {
-    // sessionID "global" for forms without a session
     readonly reply: (i: { sessionID: string; formID: string; answer: Readonly<Record<string, Json>> }) => Op<void>
     readonly cancel: (i: { sessionID: string; formID: string; message?: string }) => Op<void>
   }

@@ -8,11 +8,13 @@ interface InMessage extends InSession {
   readonly messageID: string
 }
 interface OfCall extends InMessage {
+  /** The call id, unique in the engine. */
   readonly id: string
   readonly name: string
-} // id: the call id, unique in the engine
+}
 export interface EngineEventData {
-  'server.connected': {} // first event of every subscription
+  /** First event of every subscription. */
+  'server.connected': {}
   'session.created': InSession & {
     parentID?: string
     title: string
@@ -22,30 +24,39 @@ export interface EngineEventData {
   }
   'session.renamed': InSession & { title: string }
   'session.moved': InSession & { directory: string }
-  'session.execution.started': InSession // idle to running
-  'session.execution.succeeded': InSession // running to idle, exactly one of these three
+  /** Idle to running. */
+  'session.execution.started': InSession
+  /** Running to idle: exactly one of succeeded, interrupted and failed. */
+  'session.execution.succeeded': InSession
   'session.execution.interrupted': InSession
   'session.execution.failed': InSession & { error: { message: string; status?: number } }
   'session.text.delta': InMessage & { delta: string }
   'session.reasoning.delta': InMessage & { delta: string }
-  'session.tool.input.started': OfCall // the model began a call
-  'session.tool.called': OfCall & { input: Readonly<Record<string, unknown>> } // arguments complete, before any hook
-  'session.tool.progress': OfCall & { progress: Readonly<Record<string, unknown>> } // subagent: { sessionID } of the child
+  /** The model began a call. */
+  'session.tool.input.started': OfCall
+  /** Arguments complete, before any hook. */
+  'session.tool.called': OfCall & { input: Readonly<Record<string, unknown>> }
+  /** From `subagent`: the child's `sessionID`. */
+  'session.tool.progress': OfCall & { progress: Readonly<Record<string, unknown>> }
   'session.tool.success': OfCall & { content: readonly ResultPart[]; metadata: Readonly<Record<string, unknown>> }
   'session.tool.failed': OfCall & {
     error: { message: string }
     content: readonly ResultPart[]
     metadata: Readonly<Record<string, unknown>>
   }
-  'session.usage.recorded': InMessage & { tokens: Tokens; cost: number } // US dollars
+  /** US dollars. */
+  'session.usage.recorded': InMessage & { tokens: Tokens; cost: number }
   'permission.asked': InSession & { id: string; action: string; resources: readonly string[]; message: string }
-  'permission.replied': InSession & { requestID: string; reply: PermissionReply } // also "reject" when the call was interrupted
+  /** Also "reject" when the call was interrupted. */
+  'permission.replied': InSession & { requestID: string; reply: PermissionReply }
   'form.created': { form: { id: string; sessionID: string; title: string; fields: readonly QuestionField[] } }
   'form.replied': InSession & { id: string }
-  'form.cancelled': InSession & { id: string } // also when the call was interrupted
+  /** Also when the call was interrupted. */
+  'form.cancelled': InSession & { id: string }
   'shell.created': { info: ShellInfo }
   'shell.exited': { id: string; exit?: number; status: ShellInfo['status'] }
-  'shell.deleted': { id: string } // record and output file are gone
+  /** Record and output file are gone. */
+  'shell.deleted': { id: string }
   'experimental.job.updated': { info: JobInfo }
 }
 export type EngineEvent = {

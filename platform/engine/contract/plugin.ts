@@ -29,20 +29,24 @@ export interface PluginHandle {
   }
   readonly tool: {
     readonly hook: HookInto<ToolHooks>
-    readonly transform: (change: (registry: EngineToolRegistry) => void) => Op<void> // applied now and again at every reload
+    /** Applied now and again at every reload. */
+    readonly transform: (change: (registry: EngineToolRegistry) => void) => Op<void>
     readonly list: () => Op<readonly RegisteredTool[]>
-    readonly reload: () => Op<void> // built-in and MCP tools, then all transforms in order
+    /** Built-in and MCP tools, then all transforms in order. */
+    readonly reload: () => Op<void>
   }
   readonly permission: {
     readonly hook: HookInto<{ evaluate: PermissionEvaluateEvent }>
-    readonly assert: (request: PermissionRequest) => Effect.Effect<void, EngineToolError> // rules, hooks, question to the user
+    /** Rules, hooks, question to the user. */
+    readonly assert: (request: PermissionRequest) => Effect.Effect<void, EngineToolError>
   }
   readonly shell: { readonly hook: HookInto<{ 'create.before': ShellCreateEvent }> }
+  /** `update` adds an agent whose id is unknown. */
   readonly agent: {
     readonly transform: (
       change: (agents: { update: (id: string, change: (agent: AgentRecord) => void) => void }) => void,
     ) => Op<void>
-  } // update adds an unknown id
+  }
   readonly provider: {
     readonly transform: (change: (providers: { add: (provider: ProviderRecord) => void }) => void) => Op<void>
   }
@@ -55,10 +59,11 @@ export interface PluginHandle {
     readonly query: (i: { providerID: string; query: string }) => Effect.Effect<WebSearchAnswer, unknown>
   }
   readonly events: { readonly subscribe: () => Stream.Stream<EngineEvent> }
+  /** Every plugin has its own. */
   readonly storage: {
     readonly get: (key: string) => Op<Json | undefined>
     readonly set: (key: string, value: Json) => Op<void>
-  } // apart per plugin
+  }
 }
 
 export interface SessionHooks {
@@ -126,10 +131,12 @@ export interface ToolCallEvent {
   readonly agent: string
   readonly codemode: boolean
   tool: string
-  input: Record<string, unknown> // both may be rewritten before execution
+  /** Both may be rewritten before execution. */
+  input: Record<string, unknown>
 }
 export interface ToolHooks {
-  'execute.before': ToolCallEvent // failing refuses the call
+  /** Failing refuses the call. */
+  'execute.before': ToolCallEvent
   'execute.after': Readonly<ToolCallEvent> & {
     readonly status: 'completed' | 'error'
     result?: EngineToolResult
@@ -139,16 +146,19 @@ export interface ToolHooks {
 export interface EngineToolResult {
   content: string | ResultPart[]
   metadata?: Record<string, unknown>
+  /** Only for tools that declare one. */
   output?: unknown
-} // output: only for tools that declare one
+}
 export interface ToolDefinition {
   readonly name: string
   readonly options?: {
     readonly namespace?: string
+    /** False: not for batch scripts. */
     readonly codemode?: boolean
+    /** The action of its permission, when that isn't the tool's name. */
     readonly permission?: string
     readonly readOnly?: boolean
-  } // codemode false: not for batch scripts
+  }
   readonly description: string
   readonly input: Schema.Top | JsonSchema
   readonly output?: Schema.Top | JsonSchema
@@ -161,7 +171,8 @@ export interface ToolContext {
   readonly id: string
   readonly agent: string
   readonly location: Location
-  readonly signal: AbortSignal // fires when the call is interrupted
+  /** Fires when the call is interrupted. */
+  readonly signal: AbortSignal
   readonly progress: (details: Readonly<Record<string, unknown>>) => Effect.Effect<void>
   readonly tool: {
     readonly call: (
@@ -172,14 +183,17 @@ export interface ToolContext {
   }
 }
 export interface RegisteredTool extends ToolDefinition {
+  /** The name; with a namespace `<namespace>_<name>`, where whatever a model wouldn't accept in a name became "_". */
   readonly id: string
-} // see "Tool ids" in section 3
+}
 export interface EngineToolRegistry {
   list(): readonly RegisteredTool[]
   get(idOrName: string): RegisteredTool | undefined
-  add(tool: ToolDefinition): void // replaces a tool of the same id
+  /** Replaces a tool of the same id. */
+  add(tool: ToolDefinition): void
   remove(id: string): void
-  update(id: string, change: (tool: { -readonly [K in keyof RegisteredTool]: RegisteredTool[K] }) => void): void // unknown id: nothing
+  /** Unknown id: nothing. */
+  update(id: string, change: (tool: { -readonly [K in keyof RegisteredTool]: RegisteredTool[K] }) => void): void
   namespace(i: { readonly name: string; readonly description: string }): void
 }
 export interface PermissionRequest {
@@ -187,9 +201,11 @@ export interface PermissionRequest {
   readonly action: string
   readonly resources: readonly string[]
   readonly message?: string
-  readonly save?: readonly string[] // saved as rules when the answer is "always"; none: asked again
+  /** Saved as rules when the answer is "always"; none: asked again. */
+  readonly save?: readonly string[]
   readonly metadata?: Readonly<Record<string, unknown>>
-  readonly confirm?: true // the user is asked whatever rules, saved answers and hooks allow
+  /** The user is asked whatever rules, saved answers and hooks allow. */
+  readonly confirm?: true
 }
 export interface PermissionEvaluateEvent {
   readonly sessionID: string
@@ -240,11 +256,12 @@ export interface ModelRecord {
     readonly supportsEffortUpdates?: boolean
   }
   readonly limit: { readonly context: number; readonly output: number }
+  /** Dollars per million tokens. */
   readonly cost: readonly {
     readonly input: number
     readonly output: number
     readonly cache: { readonly read: number; readonly write: number }
-  }[] // dollars per million tokens
+  }[]
 }
 
 /** A provider without models, to start a plugin's record from. */

@@ -8,22 +8,27 @@ export interface SessionInfo {
   readonly model?: EngineModelRef
   readonly location: Location
   readonly metadata: Readonly<Record<string, Json>>
-  readonly time: { readonly created: number; readonly updated: number } // epoch milliseconds, as everywhere
+  /** Epoch milliseconds, as everywhere. */
+  readonly time: { readonly created: number; readonly updated: number }
 }
 export interface PromptFile {
+  /** A data URL. */
   readonly uri: string
   readonly source: { readonly type: 'inline' }
   readonly name: string
-} // uri: a data URL
+}
 
 /** One message of a transcript, as sessions.context gives it. */
 export type EngineSessionMessage =
   | { type: 'user'; id: string; text: string; files?: readonly PromptFile[]; time: Times }
   | { type: 'synthetic'; id: string; text: string; metadata?: Readonly<Record<string, Json>>; time: Times }
-  | { type: 'location-switched'; id: string; directory: string; time: Times } // never sent to the model
+  /** Never sent to the model. */
+  | { type: 'location-switched'; id: string; directory: string; time: Times }
   | AssistantMessage
-  | { type: 'compaction'; id: string; summary: string; keepID?: string; time: Times } // replaces what stands before keepID, or before itself
-  | { type: 'idle'; id: string; outcome: 'succeeded' | 'failed' | 'interrupted'; time: Times } // end of an execution
+  /** Replaces what stands before keepID, or before itself. */
+  | { type: 'compaction'; id: string; summary: string; keepID?: string; time: Times }
+  /** End of an execution. */
+  | { type: 'idle'; id: string; outcome: 'succeeded' | 'failed' | 'interrupted'; time: Times }
 export interface Times {
   readonly created: number
   readonly completed?: number
@@ -35,11 +40,14 @@ export interface AssistantMessage {
   model: EngineModelRef
   content: AssistantPart[]
   time: Times
-  parts: readonly { type: 'text'; text: string }[] // the text parts of content once more
+  /** The text parts of content once more. */
+  parts: readonly { type: 'text'; text: string }[]
   finish?: 'stop' | 'tool_calls' | 'length' | 'content_filter' | 'interrupted' | 'error'
   error?: { readonly message: string; readonly status?: number }
-  superseded?: true // a failed attempt that was tried again; kept for readers, never sent
-  providerMetadata?: WireExtras // unknown fields of the answer message, sent back unchanged
+  /** A failed attempt that was tried again; kept for readers, never sent. */
+  superseded?: true
+  /** Unknown fields of the answer message, sent back unchanged. */
+  providerMetadata?: WireExtras
   tokens?: Tokens
   cost?: number
 }
@@ -56,9 +64,11 @@ export type AssistantPart =
       time: { created: number; ran?: number; completed?: number }
       providerMetadata?: WireExtras
     }
-  | { type: 'tool-result'; id: string; name: string; result: { type: 'text' | 'error'; value: string } } // follows the tool part of an ended call
+  /** Follows the tool part of an ended call. */
+  | { type: 'tool-result'; id: string; name: string; result: { type: 'text' | 'error'; value: string } }
 export type ToolState =
-  | { status: 'streaming'; raw: string } // arguments still arriving; a stream that breaks off turns it into an error
+  /** Arguments still arriving; a stream that breaks off turns it into an error. */
+  | { status: 'streaming'; raw: string }
   | { status: 'running'; input: Readonly<Record<string, unknown>> }
   | {
       status: 'completed'
@@ -85,7 +95,8 @@ export interface Tokens {
 export type ModelMessage =
   | { id?: string; role: 'user'; content: string | ModelPart[] }
   | { id?: string; role: 'assistant'; content: string | ModelPart[]; providerMetadata?: WireExtras }
-  | { id?: string; role: 'tool'; content: ModelPart[] } // one message per assistant message with calls
+  /** One message per assistant message with calls. */
+  | { id?: string; role: 'tool'; content: ModelPart[] }
 export type ModelPart =
   | { type: 'text'; text: string }
   | { type: 'reasoning'; text: string }
@@ -93,7 +104,8 @@ export type ModelPart =
   | { type: 'tool-call'; id: string; name: string; input: unknown; providerMetadata?: WireExtras }
   | { type: 'tool-result'; id: string; name: string; result: ModelResult }
 export type ModelResult =
-  | string // hooks may leave a plain text
+  /** Hooks may leave a plain text. */
+  | string
   | { type: 'text'; value: string }
   | { type: 'json'; value: Json }
   | { type: 'error'; value: string }
@@ -101,19 +113,20 @@ export type ModelResult =
 
 export type PermissionEffect = 'allow' | 'ask' | 'deny'
 export type PermissionReply = 'once' | 'always' | 'reject'
+/** In action and resource, "*" matches any run of characters. */
 export interface PermissionRule {
   readonly action: string
   readonly resource: string
   readonly effect: PermissionEffect
-} // "*" matches any run of characters
+}
 export interface SavedRule {
   readonly id: string
   readonly action: string
   readonly resource: string
 }
 
+/** A form field; the page decodes exactly these names. */
 export interface QuestionField {
-  // a form field; the page decodes exactly these names
   key: string
   type: 'string' | 'number' | 'integer' | 'boolean' | 'multiselect' | 'external'
   title?: string
@@ -141,13 +154,15 @@ export interface ShellInfo {
   status: 'running' | 'exited' | 'killed' | 'timeout'
   command: string
   cwd: string
-  file: string // file: combined output
+  /** Holds the combined output. */
+  file: string
   pid?: number
   exit?: number
   signal?: string
   time: { started: number; completed?: number }
 }
-export type JobKind = 'shell' | 'subagent' | 'image' | 'video' | 'codemode' // the engine itself makes the first two
+/** The engine itself makes the first two. */
+export type JobKind = 'shell' | 'subagent' | 'image' | 'video' | 'codemode'
 export interface JobInfo {
   id: string
   kind: JobKind

@@ -1,0 +1,30 @@
+import path from 'node:path'
+import { chromium } from 'playwright-core'
+import { build, type InlineConfig, preview } from 'vite'
+import type { StreamingFigures } from './figures.ts'
+
+const built: InlineConfig = {
+  configFile: false,
+  root: path.join(import.meta.dirname, 'page'),
+  logLevel: 'error',
+  oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
+  build: { outDir: path.join(import.meta.dirname, '../../dist/bench/streaming'), emptyOutDir: true, target: 'esnext' },
+  preview: { host: '127.0.0.1' },
+}
+
+/** Streams a reply of 100 deltas a second into 2,000 messages, in a browser of its own. */
+export async function measureStreaming(executablePath: string, seconds = 5): Promise<StreamingFigures> {
+  await build(built)
+  const server = await preview(built)
+  const browser = await chromium.launch({ executablePath })
+  try {
+    const page = await browser.newPage()
+    await page.goto(server.resolvedUrls?.local[0] ?? '')
+    await page.waitForFunction('globalThis.measureStreaming')
+    await page.evaluate('measureStreaming(1)') // warms up
+    return await page.evaluate<StreamingFigures>(`measureStreaming(${seconds})`)
+  } finally {
+    await browser.close()
+    await server.close()
+  }
+}

@@ -1,0 +1,2 @@
+import { measureFirstPaint } from './first-paint.ts'
+console.log(await measureFirstPaint())

@@ -1,0 +1,181 @@
+import type { Deferred, Fiber, Scope, Semaphore } from 'effect'
+import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.ts'
+import type { BackgroundJobDetail, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
+import type { InferenceTelemetry } from '../inference/telemetry.ts'
+import type { ContainerBinding, RemoteExecutionBinding } from './bindings.ts'
+import type { EndedEvent, EngineHostEvent } from './host-event.ts'
+import type { VantrelEngineOptions } from './options.ts'
+import type { EngineHostPaths } from './paths.ts'
+import type { PrewarmState } from './turns/prewarm.ts'
+import type { TurnPerfRecord } from './turns/turn-stats.ts'
+
+/**
+ * All that the engine host knows and remembers. One record for the whole program; everything that the host does is a
+ * function that takes it first. What happens in between two waits is never interleaved, so there are no locks.
+ */
+export interface EngineHostContext {
+  readonly options: VantrelEngineOptions
+  readonly paths: EngineHostPaths
+  /** Tells the program what happened. All listeners have heard of it when this returns. */
+  readonly emit: (event: EngineHostEvent) => void
+  readonly listeners: Set<(event: EngineHostEvent) => void>
+  /** Takes every event of the engine, in order. */
+  readonly routeEvent: (ctx: EngineHostContext, event: EngineEvent) => void
+
+  /** Aborted when the host closes, for good. */
+  readonly closing: AbortController
+  /** The running engine. Whoever needs one started calls `startEngine`. */
+  engine: EngineApi | null
+  /** Ends the engine when it is closed. */
+  engineScope: Scope.Closeable | null
+  /** The start under way. */
+  boot: Promise<EngineApi> | null
+  /** Work that nobody waits for, begun by `runInBackground`. */
+  readonly background: Set<Fiber.Fiber<unknown, unknown>>
+  /** Held while a conversation gets its session. */
+  readonly sessionLock: Semaphore.Semaphore
+  readonly prewarms: PrewarmState
+
+  /** The working folder of new sessions. */
+  cwd: string
+  /** What the person chose, as the settings name it. */
+  selectedModel: string
+  /** The model of the latest prompt. */
+  lastRequestedModel: string
+  /** Cloud models need an account. */
+  readonly requireAuth: boolean
+  /** Value of the authorization header for the cloud. */
+  authHeader: string | null
+  pinnedContext: string
+  timezone: string
+
+  /** The conversation that the window shows, or "". */
+  activeConversationId: string
+  /** Its session; or the one of prompts without a conversation. */
+  activeSessionId: string | null
+
+  /** By conversation id; what belongs to no conversation stands under "". Read and made by `conversationOf`. */
+  readonly conversations: Map<string, HostConversation>
+  /** By session id. Read and made by `sessionOf`. */
+  readonly sessions: Map<string, HostSession>
+
+  /** By the id of their session. A subagent's `parentSessionId` leads up to the session of its conversation. */
+  readonly subagents: Map<string, HostSubagent>
+  readonly externalSubagentAdapters: ExternalSubagentAdapter[]
+  /** By job id. */
+  readonly jobs: Map<string, BackgroundJobDetail>
+  /** What the engine told of its shells, by shell id. */
+  readonly shells: Map<string, ShellInfo>
+
+  /** Of the session that was last at work. */
+  usage: SessionUsage
+  /** The last 24 tool calls that ended, newest first. */
+  recentTools: RecentTool[]
+  /** Numbers tool calls and subagents, also those of outside agents. */
+  nextTicket: number
+  readonly harnessDiagnostics: HarnessDiagnostics
+  /** The latest request to a model on this computer or one of the person's own. */
+  localTelemetry: InferenceTelemetry | null
+  /** Makes Agent Tavik's server forget the files of a session. */
+  clearWorkspaceContext: ((sessionId: string) => void) | null
+}
+
+export interface HostConversation {
+  sessionId: string | null
+  /** What the model is told before the next prompt. */
+  readonly notes: string[]
+  /** The history that came from the cloud was handed to the session. */
+  recallSeeded: boolean
+  container: ContainerBinding | null
+  remoteExecution: RemoteExecutionBinding | null
+  /** Prompts on their way to the engine. Completing one turns it back. */
+  readonly underway: Set<Deferred.Deferred<void>>
+}
+
+export interface HostSession {
+  readonly id: string
+  /** The session of a conversation or of a plain prompt. The events of all others but subagents are nobody's. */
+  managed: boolean
+  /** Of a root session; ask `sessionConversation` for any other. */
+  conversationId: string
+  /** Working folder, or "" for the host's; ask `sessionFolder`. */
+  cwd: string
+  /** As the settings name it, or "" for the selected one. */
+  model: string
+  /** Set while a turn runs. */
+  turn: HostTurn | null
+  /** Running tool calls, by call id. */
+  readonly toolCalls: Map<string, TrackedToolCall>
+
+  /** The next `ended` waits in `heldEnded` for the program that sent the prompt. */
+  holdsEnded: boolean
+  heldEnded: EndedEvent | null
+  /** Ends the running model request, without a failure for the person. Set by providers. */
+  cancelStream: (() => void) | null
+  /** A steer has cancelled the stream: the end of this execution isn't the end of the turn. */
+  preempted: boolean
+  /** The cloud refused the account; the turn ends as `auth_required`. */
+  authLost: boolean
+  /** Asked for by the person. Called when the new summary stands. */
+  onCompacted: (() => void) | null
+  /** Raised by the harness when the model repeats itself. */
+  samplingBump: 0 | 1 | 2
+  /** Of the latest model request, until the harness has taken it. */
+  stepReasoningTokens: number | undefined
+  /** Ids of permission requests and questions that wait for the person. */
+  readonly openRequests: Set<string>
+}
+
+export interface HostTurn {
+  /** The agent began by itself. */
+  autonomous: boolean
+  /** It took note and has nothing to say, so far. */
+  acknowledged: boolean
+  perf: TurnPerfRecord
+  /** Settles when the turn has ended and everybody was told. */
+  readonly done: Promise<void>
+  readonly resolveDone: () => void
+}
+
+export interface TrackedToolCall {
+  readonly id: string
+  name: string
+  readonly ticket: number
+  readonly startedAtMs: number
+  /** What the person reads. */
+  command: string
+  filePath: string
+  subagent?: {
+    readonly agent: string
+    readonly description: string
+    readonly prompt: string
+    /** The session that works on it, once known. */
+    sessionId: string
+  }
+}
+
+/** A subagent of the engine. Those of outside agents are kept by their adapters. */
+export interface HostSubagent extends SubagentDetail {
+  activity: ActivityItem[]
+  /** Numbers the items that have no id of their own. */
+  nextActivityNumber: number
+  readonly toolCalls: Map<string, TrackedToolCall>
+}
+
+export interface RecentTool {
+  readonly name: string
+  readonly command: string
+  readonly ok: boolean
+  readonly atMs: number
+}
+
+/** How often the program had to step in. */
+export interface HarnessDiagnostics {
+  streamLoopsAborted: number
+  steerPreemptions: number
+  tavikClassEExecCalls: number
+  tavikClassEExecRefusals: number
+}

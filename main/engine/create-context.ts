@@ -1,0 +1,92 @@
+import { Semaphore } from 'effect'
+import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { EngineHostContext } from './context.ts'
+import type { EngineHostEvent } from './host-event.ts'
+import type { VantrelEngineOptions } from './options.ts'
+import { resolveEnginePaths } from './paths.ts'
+import { sessionOf } from './sessions.ts'
+import { workingFolder } from './working-folder.ts'
+
+export function createEngineHostContext(
+  options: VantrelEngineOptions,
+  routeEvent: EngineHostContext['routeEvent'],
+): EngineHostContext {
+  const model = options.enforceAgentTavikOnly ? AGENT_TAVIK_MODEL_OPTION_ID : defaultCloudModelId
+  const ctx: EngineHostContext = {
+    options,
+    paths: resolveEnginePaths(options),
+    emit: (event) => emit(ctx, event),
+    listeners: new Set(),
+    routeEvent,
+    closing: new AbortController(),
+    engine: null,
+    engineScope: null,
+    boot: null,
+    background: new Set(),
+    sessionLock: Semaphore.makeUnsafe(1),
+    prewarms: { lastAt: new Map(), running: new Map(), local: null },
+    cwd: workingFolder(options.cwd),
+    selectedModel: model,
+    lastRequestedModel: model,
+    requireAuth: options.requireAuth ?? true,
+    authHeader: options.initialAuthHeader?.trim() || null,
+    pinnedContext: '',
+    timezone: '',
+    activeConversationId: '',
+    activeSessionId: null,
+    conversations: new Map(),
+    sessions: new Map(),
+    subagents: new Map(),
+    externalSubagentAdapters: [],
+    jobs: new Map(),
+    shells: new Map(),
+    usage: {
+      sessionId: '',
+      model,
+      inputTokens: 0,
+      outputTokens: 0,
+      reasoningTokens: 0,
+      cacheReadTokens: 0,
+      cacheWriteTokens: 0,
+      costUsd: 0,
+    },
+    recentTools: [],
+    nextTicket: 1,
+    harnessDiagnostics: {
+      streamLoopsAborted: 0,
+      steerPreemptions: 0,
+      tavikClassEExecCalls: 0,
+      tavikClassEExecRefusals: 0,
+    },
+    localTelemetry: null,
+    clearWorkspaceContext: null,
+  }
+  return ctx
+}
+
+/** One failing listener doesn't keep the others from hearing. */
+function emit(ctx: EngineHostContext, event: EngineHostEvent): void {
+  noteRequest(ctx, event)
+  for (const listener of [ctx.options.onEvent, ...ctx.listeners]) {
+    try {
+      listener?.(event)
+    } catch (error) {
+      logNonFatalError('engine', error, event.kind)
+    }
+  }
+}
+
+/** Whatever asks the person is closed by an event of its own, also when its turn is interrupted. */
+function noteRequest(ctx: EngineHostContext, event: EngineHostEvent): void {
+  switch (event.kind) {
+    case 'permission_asked':
+    case 'question_asked':
+      sessionOf(ctx, event.sessionId).openRequests.add(event.id)
+      break
+    case 'permission_replied':
+    case 'question_resolved':
+      sessionOf(ctx, event.sessionId).openRequests.delete(event.id)
+  }
+}

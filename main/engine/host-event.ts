@@ -1,0 +1,46 @@
+import type { PendingPermission, PermissionReply } from '#shared/contracts/questions.ts'
+import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+
+/** What the engine host tells the rest of the program. Most of it goes on to the pages as it is. */
+export type EngineHostEvent =
+  /** The engine runs. */
+  | { kind: 'ready' }
+  | PageEvent<
+      | 'turn_started'
+      | 'turn_status'
+      | 'thought'
+      | 'reply'
+      | 'ask'
+      | 'command'
+      | 'view'
+      | 'question_asked'
+      | 'subagent_spawned'
+      | 'subagent_update'
+      | 'subagent_activity'
+      | 'subagents_sync'
+      | 'job_update'
+      | 'jobs_sync'
+      | 'session_wakeups_sync'
+    >
+  | EndedEvent
+  | ({ kind: 'usage'; conversationId?: string } & SessionUsage)
+  /** The cloud account no longer answers for this turn. */
+  | { kind: 'auth_lost'; status: number; reason: string; sessionId?: string; conversationId?: string }
+  | ({ kind: 'permission_asked' } & PendingPermission)
+  | { kind: 'permission_replied'; id: string; sessionId: string; reply: PermissionReply; conversationId?: string }
+  | {
+      kind: 'question_resolved'
+      id: string
+      sessionId: string
+      status: 'replied' | 'cancelled'
+      conversationId?: string
+    }
+
+/** The end of a turn. Exactly one comes for each. */
+export type EndedEvent = PageEvent<'ended'> & { ending: TurnEnding }
+
+/** `acknowledged`: the agent woke up by itself, took note and had nothing to say. */
+export type TurnEnding = 'finished' | 'acknowledged' | 'interrupted' | 'auth_required' | 'error'
+
+type PageEvent<Kind extends AgentWorkerEvent['kind']> = Extract<AgentWorkerEvent, { kind: Kind }>

@@ -1,0 +1,36 @@
+import path from 'node:path'
+import { engineNames } from '#platform/engine/index.ts'
+import { resolveConfigRoot } from '../host/base/config-folder.ts'
+import type { VantrelEngineOptions } from './options.ts'
+
+/** Where engine and host keep their files. */
+export interface EngineHostPaths {
+  /** Or ":memory:". */
+  readonly database: string
+  /** Holds the engine's configuration. */
+  readonly config: string
+  /** The next three are absent when the owner of such files knows their place. */
+  readonly sessions?: string
+  readonly projects?: string
+  readonly searchDb?: string
+}
+
+type GivenPaths = Pick<
+  VantrelEngineOptions,
+  'databasePath' | 'configDir' | 'sessionsDir' | 'projectsDir' | 'searchDbPath'
+>
+
+/** A configuration folder of one's own takes everything else along, so that two programs share nothing. */
+export function resolveEnginePaths(given: GivenPaths, env: NodeJS.ProcessEnv = process.env): EngineHostPaths {
+  const root = resolveConfigRoot(env)
+  const usual = path.join(root, engineNames.folder)
+  const config = path.resolve(given.configDir?.trim() || usual)
+  const apart = config !== path.resolve(usual)
+  return {
+    database: given.databasePath ?? path.join(root, engineNames.databaseFile),
+    config,
+    sessions: given.sessionsDir ?? (apart ? path.join(config, 'sessions') : undefined),
+    projects: given.projectsDir ?? (apart ? path.join(config, 'projects') : undefined),
+    searchDb: given.searchDbPath ?? (apart ? path.join(config, 'agent', 'conversation-search.sqlite') : undefined),
+  }
+}

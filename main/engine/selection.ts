@@ -1,0 +1,33 @@
+import { resolveDirectory } from '../host/base/resolve-directory.ts'
+import type { EngineHostContext } from './context.ts'
+import { chosenModel } from './models.ts'
+import { conversationOf } from './sessions.ts'
+import { prewarmInferenceConnection } from './turns/prewarm.ts'
+
+/** What the person has before them: model, folder and conversation. */
+
+export function setModel(ctx: EngineHostContext, selection: string): void {
+  const model = chosenModel(ctx, selection)
+  ctx.selectedModel = model
+  ctx.lastRequestedModel = model
+  ctx.usage = { ...ctx.usage, model }
+}
+
+/** False for what is no folder, and while the shown turn works in the old one. */
+export function setCwd(ctx: EngineHostContext, folder: string): boolean {
+  if (ctx.activeSessionId && ctx.sessions.get(ctx.activeSessionId)?.turn) return false
+  const cwd = resolveDirectory(folder)
+  if (!cwd) return false
+  if (cwd !== ctx.cwd && !ctx.activeConversationId) ctx.activeSessionId = null
+  ctx.cwd = cwd
+  return true
+}
+
+/** "" shows none. */
+export function setConversation(ctx: EngineHostContext, conversationId: string): void {
+  const id = conversationId.trim()
+  ctx.activeConversationId = id
+  ctx.activeSessionId = id ? conversationOf(ctx, id).sessionId : null
+  if (!id) ctx.emit({ kind: 'subagents_sync', parentSessionId: '', subagents: [] })
+  if (ctx.options.autoPrewarmOnSessionSwitch) void prewarmInferenceConnection(ctx)
+}

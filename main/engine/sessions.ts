@@ -1,0 +1,109 @@
+import { Effect } from 'effect'
+import type { EngineApi, EngineError, SessionInfo } from '#platform/engine/index.ts'
+import type { EngineHostContext, HostConversation, HostSession } from './context.ts'
+
+/** The key under which the engine keeps a session's conversation, over restarts. */
+export const conversationMetadataKey = 'vantrelConversationId'
+
+/** What the host knows of a session. Begins empty. */
+export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSession {
+  const known = ctx.sessions.get(sessionId)
+  if (known) return known
+  const session: HostSession = {
+    id: sessionId,
+    managed: false,
+    conversationId: '',
+    cwd: '',
+    model: '',
+    turn: null,
+    toolCalls: new Map(),
+    holdsEnded: false,
+    heldEnded: null,
+    cancelStream: null,
+    preempted: false,
+    authLost: false,
+    onCompacted: null,
+    samplingBump: 0,
+    stepReasoningTokens: undefined,
+    openRequests: new Set(),
+  }
+  ctx.sessions.set(sessionId, session)
+  return session
+}
+
+/** What the host knows of a conversation. Begins empty. */
+export function conversationOf(ctx: EngineHostContext, conversationId: string): HostConversation {
+  const known = ctx.conversations.get(conversationId)
+  if (known) return known
+  const conversation: HostConversation = {
+    sessionId: null,
+    notes: [],
+    recallSeeded: false,
+    container: null,
+    remoteExecution: null,
+    underway: new Set(),
+  }
+  ctx.conversations.set(conversationId, conversation)
+  return conversation
+}
+
+/** The session at the top of a subagent's tree; any other session is its own root. */
+export function rootSession(ctx: EngineHostContext, sessionId: string): string {
+  const seen = new Set([sessionId])
+  let root = sessionId
+  for (;;) {
+    const parent = ctx.subagents.get(root)?.parentSessionId
+    if (!parent || seen.has(parent)) return root
+    seen.add(parent)
+    root = parent
+  }
+}
+
+/** The folder that a session works in. A subagent has its own. */
+export function sessionFolder(ctx: EngineHostContext, sessionId: string | null | undefined): string {
+  if (!sessionId) return ctx.cwd
+  const own = ctx.sessions.get(sessionId)?.cwd || ctx.subagents.get(sessionId)?.directory
+  return own || ctx.sessions.get(rootSession(ctx, sessionId))?.cwd || ctx.cwd
+}
+
+/** The conversation that a session works for, also as a subagent; "" for none. */
+export function sessionConversation(ctx: EngineHostContext, sessionId: string | null | undefined): string {
+  if (!sessionId) return ctx.activeConversationId
+  const root = rootSession(ctx, sessionId)
+  return ctx.sessions.get(root)?.conversationId || (root === ctx.activeSessionId ? ctx.activeConversationId : '')
+}
+
+/** Both find each other from now on. The session becomes the active one if its conversation is. */
+export function bindConversation(ctx: EngineHostContext, conversationId: string, sessionId: string): void {
+  const session = sessionOf(ctx, sessionId)
+  session.managed = true
+  session.conversationId = conversationId
+  conversationOf(ctx, conversationId).sessionId = sessionId
+  if (conversationId === ctx.activeConversationId) ctx.activeSessionId = sessionId
+}
+
+/**
+ * The session of a conversation, also one from an earlier run of the program and in whatever folder it works. A found
+ * one is bound to the conversation.
+ */
+export const findConversationSession = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  conversationId: string,
+): Effect.fn.Return<string | null, EngineError> {
+  const bound = ctx.conversations.get(conversationId)?.sessionId
+  if (bound || !conversationId) return bound ?? null
+  const { data } = yield* engine.sessions.list({ metadata: { [conversationMetadataKey]: conversationId }, limit: 1 })
+  const stored = data[0]
+  if (!stored) return null
+  adoptSession(ctx, stored)
+  bindConversation(ctx, conversationId, stored.id)
+  return stored.id
+})
+
+/** Folder and model of a session as the engine keeps them. */
+function adoptSession(ctx: EngineHostContext, { id, location, model }: SessionInfo): void {
+  const session = sessionOf(ctx, id)
+  session.cwd ||= location.directory
+  if (model) session.model ||= `${model.providerID}/${model.id}`
+}

@@ -1,0 +1,112 @@
+import type { Tokens } from '#platform/engine/index.ts'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import type { InferenceTelemetry } from '../../inference/telemetry.ts'
+import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
+import type { EndedEvent, TurnEnding } from '../host-event.ts'
+import { sessionModel } from '../models.ts'
+import { rootSession, sessionConversation, sessionOf } from '../sessions.ts'
+import { newTurnPerfRecord, recordTurnDelta, turnStats } from './turn-stats.ts'
+
+/**
+ * Notes that a turn runs in a session. A further prompt into a running turn doesn't begin another one, but the figures
+ * under the answer are those since the latest prompt.
+ */
+export function beginActiveTurn(ctx: EngineHostContext, sessionId: string, autonomous = false): void {
+  const session = sessionOf(ctx, sessionId)
+  session.managed = true
+  session.turn ??= newTurn()
+  session.turn.autonomous = autonomous
+  session.turn.acknowledged = false
+  session.turn.perf = newTurnPerfRecord(performance.now())
+}
+
+/**
+ * Ends the running turn and tells so, or keeps the event for the program that asked to hear of it first. Without a
+ * running turn nothing happens: its end was told already.
+ */
+export function endActiveTurn(ctx: EngineHostContext, sessionId: string, ending: TurnEnding, text = ''): void {
+  const session = sessionOf(ctx, sessionId)
+  const { turn } = session
+  if (!turn) return
+  const stats = turnStats(turn.perf, sessionModel(ctx, sessionId), performance.now())
+  const conversationId = sessionConversation(ctx, sessionId)
+  const ended: EndedEvent = {
+    kind: 'ended',
+    ending,
+    text,
+    ...(stats && { stats }),
+    ...(conversationId && { conversationId }),
+  }
+  forgetTurn(session)
+  if (session.holdsEnded) session.heldEnded = ended
+  else ctx.emit(ended)
+  session.holdsEnded = false
+  turn.resolveDone()
+}
+
+export interface TurnStatus {
+  readonly phase: string
+  readonly detail?: string
+  readonly sessionId?: string
+}
+
+/** Tells what a turn is waiting for. Requests of sessions that nobody looks at stay silent. */
+export function emitTurnStatus(ctx: EngineHostContext, { phase, detail, sessionId }: TurnStatus): void {
+  if (sessionId && !ctx.sessions.get(rootSession(ctx, sessionId))?.managed) return
+  const conversationId = sessionConversation(ctx, sessionId)
+  ctx.emit({
+    kind: 'turn_status',
+    phase,
+    ...(detail && { detail }),
+    ...(sessionId && { sessionId }),
+    ...(conversationId && { conversationId }),
+  })
+}
+
+/** Releases everybody who waits for a turn, without a word: the host closes. */
+export function dropActiveTurns(ctx: EngineHostContext): void {
+  for (const session of ctx.sessions.values()) {
+    session.turn?.resolveDone()
+    forgetTurn(session)
+  }
+}
+
+/** Whether a turn runs anywhere. */
+export const isAnyTurnActive = (ctx: EngineHostContext): boolean =>
+  ctx.sessions.values().some(({ turn }) => turn !== null)
+
+/** Notes the arrival of a piece of text or reasoning. */
+export function recordTurnDeltaTiming(ctx: EngineHostContext, sessionId: string): void {
+  const turn = ctx.sessions.get(sessionId)?.turn
+  if (turn) recordTurnDelta(turn.perf, performance.now())
+}
+
+/** Notes what the engine counted for a model request. */
+export function recordTurnUsage(ctx: EngineHostContext, sessionId: string, tokens: Tokens): void {
+  const session = sessionOf(ctx, sessionId)
+  if (tokens.reasoning > 0) session.stepReasoningTokens = tokens.reasoning
+  session.turn?.perf.usage.push(tokens)
+}
+
+/** Notes what a provider measured of a model request. */
+export function recordHttpTurnTelemetry(ctx: EngineHostContext, request: InferenceTelemetry): void {
+  const sessionId = request.sessionId || ctx.activeSessionId
+  if (!sessionId) return
+  const session = sessionOf(ctx, sessionId)
+  if (request.reasoningTokens > 0) session.stepReasoningTokens = request.reasoningTokens
+  session.turn?.perf.requests.push(request)
+  if (localProviders.includes(toEngineModelRef(sessionModel(ctx, sessionId)).providerID)) ctx.localTelemetry = request
+}
+
+const localProviders = ['agent-tavik', 'quorlix']
+
+function newTurn(): HostTurn {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const perf = newTurnPerfRecord(performance.now())
+  return { autonomous: false, acknowledged: false, perf, done: promise, resolveDone: resolve }
+}
+
+function forgetTurn(session: HostSession): void {
+  session.turn = null
+  session.toolCalls.clear()
+}

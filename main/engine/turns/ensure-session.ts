@@ -1,0 +1,105 @@
+import { Effect } from 'effect'
+import type { EngineApi, EngineError } from '#platform/engine/index.ts'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { EngineHostContext } from '../context.ts'
+import {
+  bindConversation,
+  conversationMetadataKey,
+  conversationOf,
+  findConversationSession,
+  sessionOf,
+} from '../sessions.ts'
+import { workingFolder } from '../working-folder.ts'
+
+export interface SessionWish {
+  readonly conversationId: string
+  readonly model: string
+  readonly cwd?: string
+  readonly agent?: string
+  readonly recall?: readonly RecallEntry[]
+}
+
+/** What was said before, in a conversation that the engine doesn't know yet. */
+export interface RecallEntry {
+  readonly task: string
+  readonly reply: string
+}
+
+/**
+ * The session for the next turn of a conversation, in the wished folder and with the wished model and agent. One at a
+ * time: two first prompts of a conversation must not get two sessions.
+ */
+export const ensureSession = (ctx: EngineHostContext, engine: EngineApi, wish: SessionWish) =>
+  ctx.sessionLock.withPermit(prepareSession(ctx, engine, wish))
+
+const prepareSession = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  { conversationId, ...wish }: SessionWish,
+): Effect.fn.Return<string, EngineError> {
+  const mirror = conversationOf(ctx, conversationId).container?.hostMirrorDir
+  const directory = workingFolder(wish.cwd?.trim() || mirror || ctx.cwd)
+  const location = { directory }
+  const agent = wish.agent?.trim() || undefined
+  const model = toEngineModelRef(wish.model)
+
+  const known = conversationId ? yield* findConversationSession(ctx, engine, conversationId) : looseSession(ctx)
+  const sessionID =
+    known ??
+    (yield* engine.sessions.create({
+      location,
+      ...(!ctx.options.autoTitle && { title: `Vantrel ${conversationId.slice(0, 12)}`.trim() }),
+      ...(conversationId && { metadata: { [conversationMetadataKey]: conversationId } }),
+      agent,
+      model,
+    })).id
+
+  if (conversationId) bindConversation(ctx, conversationId, sessionID)
+  const session = sessionOf(ctx, sessionID)
+  session.managed = true
+  session.cwd = directory
+  session.model = wish.model
+  if (!ctx.activeConversationId || ctx.activeConversationId === conversationId) {
+    ctx.activeConversationId = conversationId
+    ctx.activeSessionId = sessionID
+  }
+
+  if (known) {
+    yield* engine.sessions.move({ sessionID, location })
+    yield* engine.sessions.switchModel({ sessionID, model })
+    if (agent)
+      yield* Effect.catch(engine.sessions.switchAgent({ sessionID, agent }), (error) =>
+        Effect.sync(() => logNonFatalError('engine', error, 'switch-agent')),
+      )
+  }
+  if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
+  return sessionID
+})
+
+/** The session of prompts that belong to no conversation. */
+function looseSession(ctx: EngineHostContext): string | null {
+  const id = ctx.activeSessionId
+  return id && !sessionOf(ctx, id).conversationId ? id : null
+}
+
+const recallTitle = 'Prior conversation history synced from Vantrel Cloud:'
+
+/** Once for each conversation, and only when its session is still without a word of its own. */
+const seedRecall = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  { conversationId, sessionID, recall }: { conversationId: string; sessionID: string; recall: readonly RecallEntry[] },
+): Effect.fn.Return<void, EngineError> {
+  const conversation = conversationOf(ctx, conversationId)
+  if (conversationId && conversation.recallSeeded) return
+  const transcript = yield* engine.sessions.context({ sessionID })
+  if (!transcript.some(({ type }) => type === 'user')) {
+    const said = recall.flatMap(({ task, reply }) => [
+      ...(task.trim() ? [`User: ${task.trim()}`] : []),
+      ...(reply.trim() ? [`Assistant: ${reply.trim()}`] : []),
+    ])
+    yield* engine.sessions.synthetic({ sessionID, text: [recallTitle, ...said].join('\n\n'), resume: false })
+  }
+  conversation.recallSeeded = true
+})

@@ -1,0 +1,87 @@
+import { Effect } from 'effect'
+import type { EngineApi } from '#platform/engine/index.ts'
+import { cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { type EngineModelRef, toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { reportFailure } from '../background.ts'
+import type { EngineHostContext } from '../context.ts'
+import { AgentTurnError, messageOf } from '../errors.ts'
+import type { LocalServerHooks, TavikUnavailableFallback } from '../options.ts'
+import { sessionConversation, sessionOf } from '../sessions.ts'
+import { emitTurnStatus } from './active-turn.ts'
+
+/**
+ * Makes sure that somebody answers a turn of Agent Tavik: the computer that its route names, else the server on this one,
+ * started if need be, else whoever can step in. Fails with what the local server said when nobody can.
+ */
+export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  sessionId: string,
+  model: EngineModelRef,
+): Effect.fn.Return<void, AgentTurnError> {
+  const { agentTavik, quorlix } = ctx.options
+  const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
+  if (model.providerID !== 'agent-tavik' || !startServer) return
+  const route = yield* asked('inference-route', () => agentTavik?.resolveInferenceRoute?.(sessionId))
+  if (route && route.kind !== 'local') return
+
+  const localError = yield* Effect.tryPromise({ try: () => startServer(sessionId), catch: messageOf }).pipe(
+    Effect.match({ onSuccess: () => null, onFailure: (message) => message }),
+    Effect.raceFirst(reportStartup(ctx, sessionId, quorlix)),
+  )
+  if (localError === null) return
+
+  const fallback = yield* findFallback(ctx, sessionId, localError)
+  if (fallback?.fallbackModelId) {
+    yield* useModel(ctx, engine, sessionId, fallback.fallbackModelId)
+  } else if (!fallback?.reroutedRemote) {
+    return yield* new AgentTurnError({ sessionId, message: localError })
+  }
+  const label = fallback.routeLabel ?? (fallback.fallbackModelId ? 'Cloud' : 'remote GPU')
+  emitTurnStatus(ctx, { sessionId, phase: `Routed to ${label}`, detail: fallback.reason })
+})
+
+const startupPollMs = 120
+
+/** Tells how far the server is, for as long as it takes: a large model loads for minutes. */
+const reportStartup = (ctx: EngineHostContext, sessionId: string, servers?: LocalServerHooks): Effect.Effect<never> => {
+  let told = ''
+  const tell = Effect.sync(() => {
+    const status = servers?.getQwen4StartupStatus?.()
+    const news = JSON.stringify(status)
+    if (status && news !== told) emitTurnStatus(ctx, { ...status, sessionId })
+    told = news
+  })
+  return Effect.forever(Effect.andThen(tell, Effect.sleep(startupPollMs)))
+}
+
+function findFallback(
+  ctx: EngineHostContext,
+  sessionId: string,
+  localError: string,
+): Effect.Effect<TavikUnavailableFallback | null | undefined> {
+  const { resolveAgentTavikUnavailableFallback: resolve } = ctx.options
+  const conversationId = sessionConversation(ctx, sessionId)
+  if (resolve)
+    return asked('fallback', () => resolve({ sessionId, localError, ...(conversationId && { conversationId }) }))
+  const cloud = {
+    fallbackModelId: `${cloudProviderId}/${defaultCloudModelId}`,
+    routeLabel: 'Vantrel Cloud',
+    reason: localError,
+  }
+  return Effect.succeed(ctx.authHeader ? cloud : null)
+}
+
+const useModel = (ctx: EngineHostContext, engine: EngineApi, sessionId: string, model: string) =>
+  engine.sessions.switchModel({ sessionID: sessionId, model: toEngineModelRef(model) }).pipe(
+    Effect.mapError(({ message }) => new AgentTurnError({ sessionId, message })),
+    Effect.tap(() =>
+      Effect.sync(() => {
+        sessionOf(ctx, sessionId).model = model
+      }),
+    ),
+  )
+
+/** What a neighbour answers; a failure is no answer. */
+const asked = <A>(label: string, question: () => Promise<A> | undefined) =>
+  reportFailure(label)(Effect.promise(async () => question()))

@@ -1,0 +1,56 @@
+import { Deferred, Effect } from 'effect'
+import { reportFailure } from '../background.ts'
+import type { EngineHostContext } from '../context.ts'
+import { conversationOf } from '../sessions.ts'
+
+/** Stops the turn of a conversation, or the one that the window shows. Also one that the engine doesn't have yet. */
+export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effect.Effect<void> =>
+  Effect.suspend(() => {
+    const conversation = conversationOf(ctx, conversationId?.trim() || ctx.activeConversationId)
+    const sessionId = conversationId?.trim() ? conversation.sessionId : ctx.activeSessionId
+    turnBack(conversation.underway)
+    return interruptSessions(ctx, sessionId ? [sessionId] : [])
+  })
+
+export const interruptAll = (ctx: EngineHostContext): Effect.Effect<void> =>
+  Effect.suspend(() => {
+    for (const { underway } of ctx.conversations.values()) turnBack(underway)
+    return interruptSessions(
+      ctx,
+      [...ctx.sessions.values()].filter(({ turn }) => turn).map(({ id }) => id),
+    )
+  })
+
+/** Sends something to the engine, or runs `onStop` instead when the person stops the conversation before. */
+export const unlessStopped = <E>(
+  ctx: EngineHostContext,
+  conversationId: string,
+  sending: Effect.Effect<void, E>,
+  onStop: () => void,
+): Effect.Effect<void, E> =>
+  Effect.suspend(() => {
+    const { underway } = conversationOf(ctx, conversationId)
+    const stop = Deferred.makeUnsafe<void>()
+    underway.add(stop)
+    return Effect.as(sending, false).pipe(
+      Effect.raceFirst(Effect.as(Deferred.await(stop), true)),
+      Effect.tap((stopped) => Effect.sync(() => stopped && onStop())),
+      Effect.ensuring(Effect.sync(() => underway.delete(stop))),
+      Effect.asVoid,
+    )
+  })
+
+function turnBack(underway: Iterable<Deferred.Deferred<void>>): void {
+  for (const stop of underway) Deferred.doneUnsafe(stop, Effect.void)
+}
+
+/** The engine tells of each end by an event. */
+const interruptSessions = (ctx: EngineHostContext, sessionIds: readonly string[]) =>
+  Effect.forEach(
+    sessionIds,
+    (sessionID) =>
+      ctx.engine
+        ? reportFailure('interrupt')(ctx.engine.sessions.interrupt({ sessionID, resume: false }))
+        : Effect.void,
+    { concurrency: 'unbounded', discard: true },
+  )

@@ -1,0 +1,195 @@
+import { engineNames, modelFetch } from '#platform/engine/index.ts'
+import { cloudProviderId } from '#shared/models/cloud-models.ts'
+import { isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isLoopbackHost } from '#shared/net/loopback.ts'
+import { resolveCloudInferenceUrl } from '../../inference/cloud/inference-url.ts'
+import { refreshAuthHeader } from '../auth.ts'
+import type { EngineHostContext } from '../context.ts'
+import { type ActiveProviderContext, resolveActiveProviderAndContext } from '../models.ts'
+import { isAnyTurnActive } from './active-turn.ts'
+
+/**
+ * Before a prompt comes, the place that will answer it is made ready: a local server reads the beginning that all prompts
+ * share, to the cloud a connection is opened. Nothing depends on it, so nothing here fails.
+ */
+export interface PrewarmResult {
+  readonly warmed: boolean
+  readonly status?: number
+  readonly skippedReason?: SkippedReason
+  readonly elapsedMs: number
+}
+
+type SkippedReason =
+  | 'closed'
+  /** The model's server can't be made ready. */
+  | 'local_model'
+  /** A turn runs, or began meanwhile. */
+  | 'in_flight'
+  | 'cooldown'
+  | 'unauthenticated'
+  | 'offline'
+
+export interface PrewarmOptions {
+  /** Instead of the selected one. */
+  readonly model?: string
+  /** Also when it was done a moment ago. */
+  readonly force?: boolean
+  readonly timeoutMs?: number
+}
+
+/** What is remembered of prewarms, by endpoint. */
+export interface PrewarmState {
+  readonly lastAt: Map<string, number>
+  readonly running: Map<string, Promise<PrewarmResult>>
+  /** The one that a local server works on. */
+  local: AbortController | null
+}
+
+const usualCooldownMs = 60_000
+const shortestTimeoutMs = 250
+const longestTimeoutMs = 15_000
+const headers = { 'x-vantrel-client': engineNames.clientID, 'x-vantrel-prewarm': '1' }
+
+export async function prewarmInferenceConnection(
+  ctx: EngineHostContext,
+  options: PrewarmOptions = {},
+): Promise<PrewarmResult> {
+  const provider = resolveActiveProviderAndContext(ctx, ctx.activeSessionId)
+  if (isClosed(ctx)) return skipped('closed')
+  if (provider.providerID === cloudProviderId) return prewarmCloud(ctx, options)
+  const isQwen4 = provider.providerID === 'agent-tavik' || isQwen4ModelId(options.model ?? ctx.selectedModel)
+  return isQwen4 ? prewarmLocalPrefix(ctx, provider, options) : skipped('local_model')
+}
+
+/** A person's prompt goes first. */
+export function abortLocalPrefixPrewarm(ctx: EngineHostContext): void {
+  ctx.prewarms.local?.abort('qwen4_prewarm_preempted_by_user_turn')
+  ctx.prewarms.local = null
+}
+
+/** Any answer will do, also a refusal: the connection stands. */
+async function prewarmCloud(ctx: EngineHostContext, options: PrewarmOptions): Promise<PrewarmResult> {
+  const authorization = ctx.authHeader ?? (await refreshAuthHeader(ctx, { force: false }).catch(() => null))?.trim()
+  if (ctx.requireAuth && !authorization) return skipped('unauthenticated')
+  const endpoint = resolveCloudInferenceUrl(ctx.options.apiOrigin, ctx.options.inferenceUrl)
+  return warm(ctx, endpoint, options, async () => {
+    const { status } = await send(endpoint, {
+      method: 'OPTIONS',
+      headers: authorization ? { ...headers, authorization } : headers,
+      signal: timeLimit(options.timeoutMs ?? 5000),
+    })
+    return { ok: true, status }
+  })
+}
+
+/** What a Qwen4 server calls its model. */
+const qwen4Model = 'qwen4-35b-a3b'
+/** Makes a server without a prewarm of its own read the prompt, and next to nothing else. */
+const oneToken = {
+  max_tokens: 1,
+  temperature: 0,
+  repeat_penalty: 1,
+  presence_penalty: 0,
+  frequency_penalty: 0,
+  reasoning_effort: 'off',
+  stream: true,
+}
+
+async function prewarmLocalPrefix(
+  ctx: EngineHostContext,
+  { providerID, contextTokens }: ActiveProviderContext,
+  options: PrewarmOptions,
+): Promise<PrewarmResult> {
+  const { agentTavik, quorlix } = ctx.options
+  const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
+  const promptPrefix = quorlix?.getQwen4PromptPrefix
+  if (!startServer || !promptPrefix) return skipped('local_model')
+  if (isAnyTurnActive(ctx)) return skipped('in_flight')
+
+  const startedAt = performance.now()
+  const server = await startServer().then(localServerRoot, () => null)
+  if (isClosed(ctx)) return skipped('closed', startedAt)
+  if (isAnyTurnActive(ctx)) return skipped('in_flight', startedAt)
+  if (!server) return skipped('offline', startedAt)
+
+  const stop = new AbortController()
+  return warm(
+    ctx,
+    `${server}/v1/prefix/prewarm`,
+    options,
+    async (endpoint) => {
+      ctx.prewarms.local = stop
+      const signal = AbortSignal.any([stop.signal, ctx.closing.signal, timeLimit(options.timeoutMs ?? 8000)])
+      const post = (url: string, body: object) =>
+        send(url, {
+          method: 'POST',
+          headers: { ...headers, 'content-type': 'application/json' },
+          body: JSON.stringify({ model: qwen4Model, ...body }),
+          signal,
+        })
+      const model = { providerID, id: providerID === 'agent-tavik' ? providerID : qwen4Model }
+      const { system, reasoningEffort } = promptPrefix({ cwd: ctx.cwd, model, contextTokens })
+      const messages = [{ role: 'system', content: system }]
+
+      const answer = await post(endpoint, { reasoning_effort: reasoningEffort, messages })
+      if (![404, 405, 501].includes(answer.status)) return answer
+      return post(`${server}/v1/chat/completions`, {
+        ...oneToken,
+        messages: [...messages, { role: 'user', content: 'Ready.' }],
+      })
+    },
+    stop.signal,
+  )
+}
+
+/** Only a server on this computer gets the prompt. */
+function localServerRoot(baseUrl: string): string | null {
+  const url = URL.parse(baseUrl)
+  if (url?.protocol !== 'http:' || !isLoopbackHost(url.hostname)) return null
+  return url.origin + url.pathname.replace(/(\/v1)?(\/chat\/completions)?\/*$/, '')
+}
+
+/** One at a time for each endpoint, and none soon after one that worked. */
+async function warm(
+  ctx: EngineHostContext,
+  endpoint: string,
+  { force }: PrewarmOptions,
+  request: (endpoint: string) => Promise<Pick<Response, 'ok' | 'status'>>,
+  preempted?: AbortSignal,
+): Promise<PrewarmResult> {
+  const { lastAt, running } = ctx.prewarms
+  const begun = running.get(endpoint)
+  if (begun) return begun
+  const age = Date.now() - (lastAt.get(endpoint) ?? 0)
+  if (!force && age < (ctx.options.prewarmCooldownMs ?? usualCooldownMs)) return skipped('cooldown')
+
+  const startedAt = performance.now()
+  const result = request(endpoint).then(
+    ({ ok, status }): PrewarmResult => {
+      if (!ok) return { ...skipped('offline', startedAt), status }
+      lastAt.set(endpoint, Date.now())
+      return { warmed: true, status, elapsedMs: since(startedAt) }
+    },
+    () => skipped(isClosed(ctx) ? 'closed' : preempted?.aborted ? 'in_flight' : 'offline', startedAt),
+  )
+  running.set(endpoint, result)
+  return result.finally(() => running.delete(endpoint))
+}
+
+/** As the model requests go out, whose connections it shares; a connection stays open when the answer was read. */
+async function send(url: string, init: RequestInit): Promise<Response> {
+  const response = await modelFetch(url, init)
+  await response.arrayBuffer()
+  return response
+}
+
+const skipped = (skippedReason: SkippedReason, startedAt = performance.now()): PrewarmResult => ({
+  warmed: false,
+  skippedReason,
+  elapsedMs: since(startedAt),
+})
+
+const since = (startedAt: number) => Math.round((performance.now() - startedAt) * 100) / 100
+const timeLimit = (ms: number) =>
+  AbortSignal.timeout(Math.min(Math.max(Math.trunc(ms), shortestTimeoutMs), longestTimeoutMs))
+const isClosed = (ctx: EngineHostContext) => ctx.closing.signal.aborted

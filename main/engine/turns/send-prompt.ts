@@ -1,0 +1,110 @@
+import { Cause, Effect } from 'effect'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { reportFailure } from '../background.ts'
+import type { EngineHostContext } from '../context.ts'
+import { messageOf } from '../errors.ts'
+import type { TurnEnding } from '../host-event.ts'
+import { chosenModel } from '../models.ts'
+import { conversationOf, sessionOf } from '../sessions.ts'
+import { startEngine } from '../start.ts'
+import { beginActiveTurn, endActiveTurn } from './active-turn.ts'
+import { type PromptAttachment, promptFiles } from './attachments.ts'
+import { ensureSession, type RecallEntry } from './ensure-session.ts'
+import { ensureTavikInferenceRoute } from './inference-route.ts'
+import { unlessStopped } from './interrupt.ts'
+
+export interface SendPromptOptions {
+  /** Default: the active one. */
+  readonly conversationId?: string
+  /** For this turn; default: the selected one. */
+  readonly model?: string
+  /** The session works here from now on; default: the host's working folder. */
+  readonly cwd?: string
+  readonly agent?: string
+  readonly attachments?: readonly PromptAttachment[]
+  readonly recall?: readonly RecallEntry[]
+  /** A model has to answer, no rule. */
+  readonly bypassFastPath?: boolean
+  /** The `ended` of this turn waits for `consumeHeldEndedEvent`. */
+  readonly suppressEndedEvent?: boolean
+}
+
+/**
+ * Begins a turn. Done when the engine has the prompt. How the turn ends is told by `ended`, also when it can't even
+ * begin.
+ */
+export const sendPrompt = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  text: string,
+  options: SendPromptOptions = {},
+) {
+  const conversationId = options.conversationId?.trim() || ctx.activeConversationId
+  const model = chosenModel(ctx, options.model)
+  const turn: PromptedTurn = { ...options, text, conversationId, model, sessionId: null }
+
+  const end = (ending: TurnEnding, message = '') => {
+    if (turn.sessionId) endActiveTurn(ctx, turn.sessionId, ending, message)
+    else ctx.emit({ kind: 'ended', ending, text: message, ...(conversationId && { conversationId }) })
+  }
+  if (ctx.requireAuth && !ctx.authHeader && !shouldBypassCloudAuthForSubmit(model)) {
+    return end('auth_required', 'Log in to Vantrel to send messages.')
+  }
+  ctx.lastRequestedModel = model
+  yield* unlessStopped(ctx, conversationId, beginTurn(ctx, turn), () => end('interrupted')).pipe(
+    Effect.catchCause((cause) => Effect.sync(() => end('error', messageOf(Cause.squash(cause))))),
+  )
+})
+
+interface PromptedTurn extends SendPromptOptions {
+  readonly text: string
+  readonly conversationId: string
+  readonly model: string
+  /** Once the turn has one, it is that session's turn which ends. */
+  sessionId: string | null
+}
+
+const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
+  const { intercepted, promptForLlm } = yield* askFastPath(ctx, turn)
+  if (intercepted) return
+
+  const engine = yield* startEngine(ctx)
+  const sessionID = yield* ensureSession(ctx, engine, turn)
+  beginActiveTurn(ctx, sessionID)
+  turn.sessionId = sessionID
+  if (turn.suppressEndedEvent) {
+    const session = sessionOf(ctx, sessionID)
+    session.holdsEnded = true
+    session.heldEnded = null
+  }
+  yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model))
+
+  const { notes } = conversationOf(ctx, turn.conversationId)
+  const told = notes.length
+  const text = [...notes, promptForLlm].join('\n\n')
+  yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files: promptFiles(turn.attachments) })
+  notes.splice(0, told)
+})
+
+/** Without an answer by rule, a failure included, the model gets the prompt. */
+const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
+  const { fastPath } = ctx.options
+  const unanswered = { intercepted: false, promptForLlm: turn.text }
+  if (!fastPath?.isEnabled() || toEngineModelRef(turn.model).providerID !== 'agent-tavik') return unanswered
+  const conversation = conversationOf(ctx, turn.conversationId)
+  const asked = Effect.promise(() =>
+    fastPath.run({
+      text: turn.text,
+      model: turn.model,
+      conversationId: turn.conversationId,
+      cwd: turn.cwd ?? ctx.cwd,
+      hasAttachments: Boolean(turn.attachments?.length),
+      inContainer: conversation.container !== null,
+      bypass: turn.bypassFastPath === true,
+      suppressEnded: turn.suppressEndedEvent === true,
+      emit: ctx.emit,
+      queueNote: (note) => conversation.notes.push(note),
+    }),
+  )
+  return (yield* reportFailure('fast-path')(asked)) ?? unanswered
+})

@@ -1,0 +1,129 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { TavikUnavailableFallback } from '../options.ts'
+import { heard, startTestHost } from '../test-host.ts'
+import { interrupt } from './interrupt.ts'
+import { sendPrompt } from './send-prompt.ts'
+import { steer } from './steer.ts'
+
+let host: Awaited<ReturnType<typeof startTestHost>>
+afterEach(() => host.close())
+
+const said = (request: { body: { messages: readonly { role: string; content: unknown }[] } }) =>
+  request.body.messages.filter(({ role }) => role !== 'system').map(({ content }) => content)
+
+test('a conversation goes on after a restart of the program, in the folder that is open now', async () => {
+  host = await startTestHost({ answers: [['Hello.'], ['Here I am.']] })
+  const first = await host.ask('Hi', { conversationId: 'one' })
+  expect(first).toMatchObject({
+    ending: 'finished',
+    conversationId: 'one',
+    stats: { model: 'test/small', outputTokens: 1 },
+  })
+
+  await host.restart()
+  const cwd = join(host.folder, 'next')
+  await mkdir(cwd)
+  await host.ask('Where are you?', { conversationId: 'one', cwd })
+  expect(said(await host.model.request(2))).toEqual(['Hi', 'Hello.', 'Where are you?'])
+  expect((await host.model.request(2)).body.messages[0].content).toContain(cwd)
+})
+
+test('two first prompts at once share one session', async () => {
+  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Three.']] })
+  const send = (text: string) => Effect.runPromise(sendPrompt(host.ctx, text, { conversationId: 'one' }))
+  await Promise.all([send('1'), send('2')])
+  expect([...host.ctx.sessions.values()].filter(({ managed }) => managed)).toHaveLength(1)
+})
+
+test('history from the cloud, notes and attachments reach the model', async () => {
+  host = await startTestHost({ answers: [['Fine.'], ['Yes.']] })
+  const recall = [{ task: 'Fix it', reply: ' Done. ' }]
+  const png = { data: 'data:image/png;base64,aGk', mimeType: 'IMAGE/PNG' }
+  await host.ask('Look', { conversationId: 'one', recall, attachments: [{ ...png, data: ' ' }, ...Array(7).fill(png)] })
+  const [history, prompt] = said(await host.model.request(1))
+  expect(history).toBe('Prior conversation history synced from Vantrel Cloud:\n\nUser: Fix it\n\nAssistant: Done.')
+  expect(prompt).toHaveLength(7)
+
+  host.ctx.conversations.get('one')!.notes.push('The folder has changed.')
+  await host.ask('And now?', { conversationId: 'one', recall })
+  expect(said(await host.model.request(2)).slice(3)).toEqual(['The folder has changed.\n\nAnd now?'])
+})
+
+test('a steer cuts the answer short and stays in the same turn', async () => {
+  host = await startTestHost({ answers: [['I will ', { until: new Promise(() => {}) }], ['As you like.']] })
+  const endings: string[] = []
+  host.ctx.listeners.add((event) => event.kind === 'ended' && endings.push(event.ending))
+  const ended = heard(host.ctx, 'ended')
+  await Effect.runPromise(sendPrompt(host.ctx, 'Do it', { conversationId: 'one' }))
+  await host.model.request(1)
+  await Effect.runPromise(
+    steer(host.ctx, 'No, wait', { conversationId: 'one', attachments: [{ data: 'aGk=', mimeType: 'image/png' }] }),
+  )
+  await ended
+  expect(endings).toEqual(['finished'])
+  expect(said(await host.model.request(2)).at(-1)).toMatchObject([{ text: 'No, wait' }, { type: 'image_url' }])
+})
+
+test('a steer never lands in another conversation', async () => {
+  host = await startTestHost({ answers: [['One.'], ['Two.']] })
+  await host.ask('1', { conversationId: 'one' })
+  const ended = heard(host.ctx, 'ended')
+  await Effect.runPromise(steer(host.ctx, '2', { conversationId: 'two' }))
+  expect(await ended).toMatchObject({ conversationId: 'two' })
+  expect(said(await host.model.request(2))).toEqual(['2'])
+})
+
+test('a program can hear of the end of a turn before the person does', async () => {
+  host = await startTestHost({ answers: [['Done.']] })
+  await Effect.runPromise(sendPrompt(host.ctx, 'Practise', { conversationId: 'one', suppressEndedEvent: true }))
+  const session = host.ctx.sessions.get(host.ctx.activeSessionId!)!
+  await session.turn?.done
+  expect(session.heldEnded).toMatchObject({ ending: 'finished' })
+})
+
+test('without an account, cloud models refuse before anything starts', async () => {
+  host = await startTestHost({ host: { requireAuth: true } })
+  expect(await host.ask('Hi', { model: 'auto' })).toMatchObject({
+    ending: 'auth_required',
+    text: 'Log in to Vantrel to send messages.',
+  })
+  expect(host.ctx.engine).toBeNull()
+})
+
+const tavik = 'agent-tavik/agent-tavik'
+
+test('the person hears of a slow local server, and can stop waiting for it', async () => {
+  const quorlix = {
+    ensureQwen4ServerBaseUrl: () => new Promise<string>(() => {}),
+    getQwen4StartupStatus: () => ({ phase: 'Loading' }),
+  }
+  host = await startTestHost({ host: { quorlix } })
+  const ended = heard(host.ctx, 'ended')
+  const status = heard(host.ctx, 'turn_status')
+  const sending = Effect.runPromise(sendPrompt(host.ctx, 'Hi', { model: tavik, conversationId: 'one' }))
+  expect(await status).toMatchObject({ phase: 'Loading', conversationId: 'one' })
+  await Effect.runPromise(interrupt(host.ctx, 'one'))
+  expect(await ended).toMatchObject({ ending: 'interrupted' })
+  await sending
+  expect(host.model.requests).toHaveLength(0)
+})
+
+test('another model steps in for a local server that fails, if there is one', async () => {
+  let fallback: TavikUnavailableFallback | null = null
+  host = await startTestHost({
+    answers: [['Hello.']],
+    host: {
+      quorlix: { ensureQwen4ServerBaseUrl: () => Promise.reject(new Error('No model is installed.')) },
+      resolveAgentTavikUnavailableFallback: async () => fallback,
+    },
+  })
+  expect(await host.ask('Hi', { model: tavik })).toMatchObject({ ending: 'error', text: 'No model is installed.' })
+
+  fallback = { fallbackModelId: 'test/small', routeLabel: 'Spare' }
+  const status = heard(host.ctx, 'turn_status')
+  expect(await host.ask('Hi', { model: tavik })).toMatchObject({ ending: 'finished', stats: { model: 'test/small' } })
+  expect(await status).toMatchObject({ phase: 'Routed to Spare' })
+})

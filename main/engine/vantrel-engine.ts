@@ -1,0 +1,228 @@
+import { Effect } from 'effect'
+import type { EngineApi } from '#platform/engine/index.ts'
+import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import type { InferenceTelemetry } from '../inference/telemetry.ts'
+import { setAuthHeader } from './auth.ts'
+import {
+  bindConversationContainer,
+  bindConversationRemoteExecution,
+  type ContainerBinding,
+  conversationContainer,
+  conversationRemoteExecution,
+  type RemoteExecutionBinding,
+  type SwitchOptions,
+} from './bindings.ts'
+import { closeEngine } from './close.ts'
+import type { EngineHostContext, HarnessDiagnostics, RecentTool } from './context.ts'
+import { createEngineHostContext } from './create-context.ts'
+import type { EndedEvent, EngineHostEvent } from './host-event.ts'
+import type { VantrelEngineOptions } from './options.ts'
+import { setConversation, setCwd, setModel } from './selection.ts'
+import { conversationOf } from './sessions.ts'
+import { startEngine } from './start.ts'
+import { isAnyTurnActive } from './turns/active-turn.ts'
+import { interrupt, interruptAll } from './turns/interrupt.ts'
+import { type PrewarmOptions, type PrewarmResult, prewarmInferenceConnection } from './turns/prewarm.ts'
+import { type SendPromptOptions, sendPrompt } from './turns/send-prompt.ts'
+import { steer } from './turns/steer.ts'
+
+/**
+ * The way of the whole program to its agents; there is one. Operations name a conversation by the id that the page gave
+ * it; without one they mean the conversation that the window shows.
+ */
+export class VantrelEngine {
+  readonly #ctx: EngineHostContext
+
+  /** Starts nothing yet: the engine starts when it is first needed. */
+  constructor(options: VantrelEngineOptions, routeEvent: EngineHostContext['routeEvent']) {
+    this.#ctx = createEngineHostContext(options, routeEvent)
+  }
+
+  start(): Promise<EngineApi> {
+    return Effect.runPromise(startEngine(this.#ctx))
+  }
+
+  /** For good. */
+  close(): Promise<void> {
+    return Effect.runPromise(closeEngine(this.#ctx))
+  }
+
+  // Events
+
+  /** Gives the way to stop listening. */
+  addEventListener(listener: (event: EngineHostEvent) => void): () => void {
+    this.#ctx.listeners.add(listener)
+    return () => this.#ctx.listeners.delete(listener)
+  }
+
+  /** For those who work beside the engine: outside agents, rules that answer prompts. */
+  emitEngineEvent(event: EngineHostEvent): void {
+    this.#ctx.emit(event)
+  }
+
+  /** Numbers a tool call or a subagent that isn't the engine's. */
+  nextExternalTicket(): number {
+    return this.#ctx.nextTicket++
+  }
+
+  // Turns
+
+  /** Settles when the engine has the prompt. How the turn ends is told by `ended`, also when it can't begin. */
+  sendPrompt(text: string, options?: SendPromptOptions): Promise<void> {
+    return Effect.runPromise(sendPrompt(this.#ctx, text, options))
+  }
+
+  /** Says something into the running turn, or begins one. Fails with a message for people. */
+  steer(text: string, options?: SendPromptOptions): Promise<void> {
+    return Effect.runPromise(steer(this.#ctx, text, options))
+  }
+
+  interrupt(conversationId?: string): Promise<void> {
+    return Effect.runPromise(interrupt(this.#ctx, conversationId))
+  }
+
+  interruptAll(): Promise<void> {
+    return Effect.runPromise(interruptAll(this.#ctx))
+  }
+
+  /** Without a conversation: whether any turn runs. */
+  isTurnActive(conversationId?: string): boolean {
+    if (conversationId === undefined) return isAnyTurnActive(this.#ctx)
+    const sessionId = this.#ctx.conversations.get(conversationId.trim())?.sessionId
+    return Boolean(sessionId && this.#ctx.sessions.get(sessionId)?.turn)
+  }
+
+  /** The `ended` of a prompt that was sent with `suppressEndedEvent`; each is given once. */
+  consumeHeldEndedEvent(conversationId?: string): EndedEvent | null {
+    const session = this.#ctx.sessions.get(this.resolveSessionIdForConversation(conversationId) ?? '')
+    const ended = session?.heldEnded ?? null
+    if (session) session.heldEnded = null
+    return ended
+  }
+
+  /** Told to the model with the next prompt. */
+  queueConversationContextNote(conversationId: string, note: string): void {
+    const { notes } = conversationOf(this.#ctx, conversationId.trim() || this.#ctx.activeConversationId)
+    if (note.trim()) notes.push(note.trim())
+  }
+
+  /** Makes the next answer come sooner, where that is possible. */
+  prewarmInferenceConnection(options?: PrewarmOptions): Promise<PrewarmResult> {
+    return prewarmInferenceConnection(this.#ctx, options)
+  }
+
+  // What the person has before them
+
+  setModel(selection: string): void {
+    setModel(this.#ctx, selection)
+  }
+
+  getModel(): string {
+    return this.#ctx.selectedModel
+  }
+
+  /** False when it is no folder or when the shown turn still works in the old one. */
+  setCwd(folder: string): boolean {
+    return setCwd(this.#ctx, folder)
+  }
+
+  getCwd(): string {
+    return this.#ctx.cwd
+  }
+
+  setConversation(conversationId: string): void {
+    setConversation(this.#ctx, conversationId)
+  }
+
+  getActiveConversationId(): string {
+    return this.#ctx.activeConversationId
+  }
+
+  getActiveSessionId(): string | null {
+    return this.#ctx.activeSessionId
+  }
+
+  /** Also takes the id of a session that the host works with. */
+  resolveSessionIdForConversation(id?: string): string | null {
+    const name = id?.trim()
+    if (!name) return this.#ctx.activeSessionId
+    return this.#ctx.conversations.get(name)?.sessionId ?? (this.#ctx.sessions.get(name)?.managed ? name : null)
+  }
+
+  setAuthHeader(header: string | null): void {
+    setAuthHeader(this.#ctx, header)
+  }
+
+  setAccessToken(token: string | null): void {
+    setAuthHeader(this.#ctx, token?.trim() ? `Bearer ${token.trim()}` : null)
+  }
+
+  setPinnedContext(text: string): void {
+    this.#ctx.pinnedContext = text
+  }
+
+  setTimezone(timezone: string): void {
+    this.#ctx.timezone = timezone.trim()
+  }
+
+  // Where tools run
+
+  /** Null ends the binding. */
+  bindConversationContainer(conversationId: string, container: ContainerBinding | null): void {
+    bindConversationContainer(this.#ctx, conversationId, container)
+  }
+
+  getConversationContainer(conversationId?: string): ContainerBinding | null {
+    return conversationContainer(this.#ctx, conversationId?.trim() || this.#ctx.activeConversationId)
+  }
+
+  /** Null brings the tools back to this computer. Gives what a look at the other one told. */
+  bindConversationRemoteExecution(
+    conversationId: string,
+    binding: RemoteExecutionBinding | null,
+    options?: SwitchOptions,
+  ): Promise<unknown> {
+    return bindConversationRemoteExecution(this.#ctx, conversationId, binding, options)
+  }
+
+  getConversationRemoteExecution(conversationId?: string): RemoteExecutionBinding | null {
+    return conversationRemoteExecution(this.#ctx, conversationId?.trim() || this.#ctx.activeConversationId)
+  }
+
+  // Figures
+
+  getDiagnostics(): EngineDiagnostics {
+    const { activeConversationId, activeSessionId, cwd, localTelemetry, recentTools, sessions, usage } = this.#ctx
+    return {
+      cwd,
+      model: this.#ctx.selectedModel,
+      activeConversationId,
+      activeSessionId,
+      turnActive: activeSessionId ? Boolean(sessions.get(activeSessionId)?.turn) : isAnyTurnActive(this.#ctx),
+      usage,
+      recentTools: [...recentTools],
+      harness: this.getHarnessDiagnostics(),
+      localTelemetry,
+    }
+  }
+
+  getHarnessDiagnostics(): HarnessDiagnostics {
+    return { ...this.#ctx.harnessDiagnostics }
+  }
+
+  getLocalTelemetry(): InferenceTelemetry | null {
+    return this.#ctx.localTelemetry
+  }
+}
+
+export interface EngineDiagnostics {
+  readonly cwd: string
+  readonly model: string
+  readonly activeConversationId: string
+  readonly activeSessionId: string | null
+  readonly turnActive: boolean
+  readonly usage: SessionUsage
+  readonly recentTools: readonly RecentTool[]
+  readonly harness: HarnessDiagnostics
+  readonly localTelemetry: InferenceTelemetry | null
+}

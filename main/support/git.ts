@@ -1,0 +1,96 @@
+import { execFile } from 'node:child_process'
+import path from 'node:path'
+
+const defaultTimeout = 8000
+const defaultOutputLimit = 8 * 1024 * 1024
+
+/** Arguments before a command's own: none of the repository's hooks runs. */
+export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
+
+/** The same for large files: they stay the short pointers that the repository holds, and nothing is downloaded. */
+export const withoutLargeFiles = ['-c', 'filter.lfs.process=', '-c', 'filter.lfs.smudge=', '-c', 'filter.lfs.clean=']
+
+export interface GitOptions {
+  /** After this time git is asked to end, so that it can still remove its lock files. */
+  timeoutMs?: number
+  /** With more output than this git fails. */
+  maxOutputBytes?: number
+  /** Added to the process's environment. */
+  env?: Record<string, string>
+  /** What git reads from its standard input. */
+  input?: string | Uint8Array
+}
+
+export interface GitResult {
+  /** Git ended by itself, without an error. */
+  ok: boolean
+  /** 1 when git was killed or couldn't be started. */
+  code: number
+  stdout: string
+  /** The same output as it came, for patches and other content of files. */
+  stdoutBytes: Uint8Array
+  /** What git said; when it said nothing at all, why it failed. */
+  stderr: string
+}
+
+/** Runs git in a folder. It never asks for passwords and never fails: the result tells. */
+export function runGit(folder: string, args: readonly string[], options: GitOptions = {}): Promise<GitResult> {
+  const { timeoutMs = defaultTimeout, maxOutputBytes = defaultOutputLimit, env, input } = options
+  return new Promise((resolve) => {
+    const git = execFile(
+      'git',
+      args,
+      {
+        cwd: folder,
+        env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...env },
+        timeout: timeoutMs,
+        maxBuffer: maxOutputBytes,
+        encoding: 'buffer',
+        windowsHide: true,
+      },
+      (error, output, errors) => {
+        const stdout = output.toString()
+        resolve({
+          ok: !error,
+          code: error ? exitCode(error) : 0,
+          stdout,
+          stdoutBytes: output,
+          stderr: errors.toString() || (error && !stdout ? error.message : ''),
+        })
+      },
+    )
+    // Git may end before it has read everything.
+    git.stdin?.on('error', () => {})
+    git.stdin?.end(input)
+  })
+}
+
+const exitCode = ({ code }: { code?: string | number | null }) => (typeof code === 'number' ? code : 1)
+
+/** Files that differ from the last commit and still exist, seen from the folder. None when git fails or takes long. */
+export async function listGitDirtyPaths(folder: string, limit: number): Promise<string[]> {
+  if (!folder) return []
+  const limits = { timeoutMs: 1200, maxOutputBytes: 64 * 1024 }
+  const [status, prefix] = await Promise.all([
+    runGit(folder, ['--no-optional-locks', 'status', '--porcelain', '-z'], limits),
+    runGit(folder, ['rev-parse', '--show-prefix'], limits),
+  ])
+  if (!status.ok || !prefix.ok) return []
+  const fromRoot = parseDirtyPaths(status.stdout).slice(0, limit)
+  return fromRoot.map((file) => path.posix.relative(prefix.stdout.trimEnd(), file))
+}
+
+/** Reads `git status --porcelain -z`: two letters, a blank and the path from the repository's root; folders end in "/". */
+function parseDirtyPaths(status: string): string[] {
+  const paths: string[] = []
+  const entries = status.split('\0')
+  for (let index = 0; index < entries.length; index++) {
+    const entry = entries[index]!
+    const letters = entry.slice(0, 2)
+    const file = entry.slice(3)
+    // After a renamed or copied file comes the name that it had.
+    if (/[RC]/.test(letters)) index++
+    if (file && !/[D!]/.test(letters) && !file.endsWith('/')) paths.push(file)
+  }
+  return paths
+}

@@ -1,0 +1,93 @@
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { SessionHooks } from '../contract/plugin.ts'
+import { startTestEngine } from '../test-engine.ts'
+
+let engine: Awaited<ReturnType<typeof startTestEngine>>
+afterEach(() => engine.close())
+
+const compact = async () => {
+  await Effect.runPromise(engine.engine.sessions.compact({ sessionID: engine.sessionID }))
+  await engine.wait()
+}
+
+/** What the model was told last, without the system text. */
+const told = (): string[] =>
+  engine.model.requests
+    .at(-1)!
+    .body.messages.slice(1)
+    .map((message) => message.content)
+
+const checkpoint = (summary: string) => expect.stringContaining(`<summary>\n${summary}\n</summary>`)
+
+test('a full window is compacted before the next request; the transcript keeps everything', async () => {
+  const old = 'old '.repeat(100)
+  engine = await startTestEngine({
+    config: { compaction: { buffer: 200, keep: { tokens: 100 } } },
+    model: { limit: { context: 1000, output: 100 } },
+    answers: [
+      [old, { end: 'stop', usage: { prompt_tokens: 300, completion_tokens: 100 } }],
+      ['Newer.', { end: 'stop', usage: { prompt_tokens: 780, completion_tokens: 10 } }],
+      ['Newest.'],
+    ],
+    aside: ({ body }) => (body.messages.at(-1).content.startsWith('Write the summary') ? ['They talked.'] : undefined),
+  })
+  await engine.ask('One')
+  await engine.ask('Two')
+  expect(told()).toEqual(['One', old, 'Two'])
+  await engine.ask('Three')
+
+  expect(told()).toEqual([checkpoint('They talked.'), 'Two', 'Newer.', 'Three'])
+  const types = (await engine.transcript()).map(({ type }) => type)
+  expect(types.filter((type) => type !== 'idle')).toEqual([
+    'user',
+    'assistant',
+    'user',
+    'assistant',
+    'user',
+    'compaction',
+    'assistant',
+  ])
+})
+
+test('a hook writes the summary and decides about the tail', async () => {
+  let metadata: NonNullable<SessionHooks['compaction']['result']>['metadata']
+  const seen: (string | undefined)[][] = []
+  engine = await startTestEngine({
+    answers: [['A.'], ['B.'], ['C.'], ['D.']],
+    plugin: (plugin) =>
+      plugin.session.hook('compaction', (event) => {
+        seen.push(event.messages.map(({ id }) => id))
+        event.result = { summary: `Summary ${seen.length}`, metadata }
+      }),
+  })
+  await engine.ask('One')
+  await compact()
+  await compact()
+  await engine.ask('Two')
+  expect(told()).toEqual([checkpoint('Summary 1'), 'One', 'A.', 'Two'])
+
+  metadata = {}
+  await compact()
+  await engine.ask('Three')
+  expect(told()).toEqual([checkpoint('Summary 2'), 'Three'])
+
+  metadata = { keepID: (await engine.transcript()).findLast(({ type }) => type === 'assistant')!.id }
+  await compact()
+  await engine.ask('Four')
+  expect(told()).toEqual([checkpoint('Summary 3'), 'C.', 'Four'])
+  expect(seen.map((ids) => ids.length)).toEqual([2, 5, 3])
+  expect(engine.eventTypes().filter((type) => type === 'session.execution.started')).toHaveLength(4)
+})
+
+test('without a summary the turn fails and nothing is lost', async () => {
+  engine = await startTestEngine({
+    config: { compaction: { buffer: 32760 } },
+    answers: [['A.']],
+    aside: ({ body }) => (body.messages.length > 3 ? { status: 500, error: 'Out of memory.' } : undefined),
+  })
+  await engine.ask('One')
+  await engine.ask('Two')
+  expect(engine.events.at(-1)).toMatchObject({ data: { error: { message: 'Out of memory.' } } })
+  expect((await engine.transcript()).map(({ type }) => type)).toEqual(['user', 'assistant', 'idle', 'user', 'idle'])
+})

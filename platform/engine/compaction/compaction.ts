@@ -1,0 +1,89 @@
+import { Effect } from 'effect'
+import { EngineError } from '../contract/common.ts'
+import type { SessionHooks } from '../contract/plugin.ts'
+import type { SessionInfo } from '../contract/records.ts'
+import { newID } from '../ids.ts'
+import type { EngineParts, FailedRequest, ResolvedModel } from '../parts.ts'
+import type { EngineStore } from '../store/store.ts'
+import { contextMessages } from './checkpoint.ts'
+import { lastAnswer, startOfTail, windowIsFull } from './window.ts'
+
+const request =
+  'Write the summary of our conversation up to here, as you were instructed. Somebody who has read only your summary must be able to go on with the work.'
+
+export interface Compaction {
+  /** Sessions that somebody wants compacted before their next request, whatever room is left. */
+  readonly asked: Set<string>
+  /** Whether it is to happen before the next request. */
+  readonly isDue: (sessionID: string, to: ResolvedModel) => boolean
+  /**
+   * Puts a summary in the place of the session's older messages; nothing is deleted. Does nothing when there was no
+   * answer since the last time. When it fails or is interrupted the transcript stays as it was.
+   */
+  readonly run: (session: SessionInfo, to: ResolvedModel) => Effect.Effect<void, EngineError | FailedRequest>
+}
+
+export function makeCompaction({
+  agents,
+  config,
+  hooks,
+  models,
+  store,
+}: Pick<EngineParts, 'agents' | 'config' | 'hooks' | 'models'> & { store: EngineStore }): Compaction {
+  const asked = new Set<string>()
+
+  const summarise = Effect.fnUntraced(function* (
+    { id: sessionID }: SessionInfo,
+    to: ResolvedModel,
+    messages: SessionHooks['compaction']['messages'],
+  ) {
+    let summary = ''
+    const system = agents.get('compaction')?.system
+    yield* models.send(
+      {
+        sessionID,
+        messageID: newID('msg'),
+        kind: 'compaction',
+        to,
+        system: system ? [{ type: 'text', text: system }] : [],
+        tools: {},
+        messages: [...messages, { role: 'user', content: request }],
+      },
+      (piece) => {
+        if (piece.type === 'text') summary += piece.delta
+      },
+    )
+    if (summary.trim()) return summary.trim()
+    return yield* new EngineError({ code: 'model', message: 'The model wrote no summary of the conversation.' })
+  })
+
+  return {
+    asked,
+    isDue: (sessionID, { model }) =>
+      asked.has(sessionID) ||
+      windowIsFull(store.transcript.readContext(sessionID), model.limit.context, config.compaction),
+    run: Effect.fnUntraced(function* (session, to) {
+      asked.delete(session.id)
+      const context = store.transcript.readContext(session.id)
+      if (!lastAnswer(context)) return
+      const event: SessionHooks['compaction'] = {
+        sessionID: session.id,
+        model: { providerID: to.provider.id, id: to.model.id },
+        messages: contextMessages(context, to.provider.id),
+      }
+      yield* hooks.run('compaction', event, to.provider.id)
+      const summary = event.result?.summary ?? (yield* summarise(session, to, event.messages))
+      // A hook that says something about the tail decides about it, also that there is none.
+      const chosen = event.result?.metadata
+      const keepID = chosen ? chosen.keepID : startOfTail(context, config.compaction)
+      const now = Date.now()
+      store.transcript.append(session.id, {
+        type: 'compaction',
+        id: newID('msg'),
+        summary,
+        ...(keepID !== undefined && { keepID }),
+        time: { created: now, completed: now },
+      })
+    }),
+  }
+}

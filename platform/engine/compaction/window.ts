@@ -1,0 +1,54 @@
+import type { EngineConfig } from '../contract/engine.ts'
+import { transcriptToMessages } from '../model/transcript-to-messages.ts'
+import { estimateTokens } from '../model/usage.ts'
+import type { StoredAnswer, StoredMessage } from '../parts.ts'
+import type { ContextMessages } from '../store/messages.ts'
+
+const defaultBuffer = '10%'
+const defaultKeptTokens = 2048
+
+/** The newest answer since the last compaction. Without one there is nothing new to compact. */
+export function lastAnswer({ compaction, messages }: ContextMessages): StoredAnswer | undefined {
+  const answer = messages.findLast((message) => message.type === 'assistant' && message.contextTokens !== undefined)
+  // Messages that a compaction kept are older than it. Ids sort by time.
+  return answer?.type === 'assistant' && answer.id > (compaction?.id ?? '') ? answer : undefined
+}
+
+/**
+ * Whether the next request would leave too little room in the window. It goes by the size of the last request as it
+ * was sent: the context hooks may have shortened the messages already.
+ */
+export function windowIsFull(context: ContextMessages, window: number, config: EngineConfig['compaction']): boolean {
+  const answer = lastAnswer(context)
+  if (!answer) return false
+  const results = answer.content.filter((part) => part.type === 'tool')
+  const later = context.messages.slice(context.messages.indexOf(answer) + 1)
+  const added = results.length > 0 || later.length > 0 ? sizeOf([{ ...answer, content: results }, ...later]) : 0
+  return (answer.contextTokens ?? 0) + added > window - bufferOf(window, config?.buffer)
+}
+
+/** The first message that stays as it is: the newest that fit, and at least what nobody has answered yet. */
+export function startOfTail({ messages }: ContextMessages, config: EngineConfig['compaction']): string | undefined {
+  const room = config?.keep?.tokens ?? defaultKeptTokens
+  let keepID: string | undefined
+  let size = 0
+  let answered = false
+  for (const message of messages.toReversed()) {
+    if (message.type === 'assistant') answered = true
+    size += sizeOf([message])
+    if (size > room && answered) break
+    keepID = message.id
+  }
+  return keepID
+}
+
+const sizeOf = (messages: readonly StoredMessage[]) => {
+  const told = transcriptToMessages(messages, '')
+  return told.length === 0 ? 0 : estimateTokens(told)
+}
+
+function bufferOf(window: number, buffer: string | number = defaultBuffer): number {
+  if (typeof buffer === 'number') return buffer
+  const amount = Number.parseFloat(buffer)
+  return buffer.trim().endsWith('%') ? (window * amount) / 100 : amount
+}

@@ -1,0 +1,130 @@
+import * as NodeChildProcessSpawner from '@effect/platform-node/NodeChildProcessSpawner'
+import * as NodeFileSystem from '@effect/platform-node/NodeFileSystem'
+import * as NodePath from '@effect/platform-node/NodePath'
+import { Deferred, Effect, Layer, Option, Predicate, type Scope, Stream } from 'effect'
+import * as McpClient from 'effect/ai/McpClient'
+import type { McpClientError } from 'effect/ai/McpClientError'
+import * as McpProtocol from 'effect/ai/McpProtocol'
+import * as FetchHttpClient from 'effect/http/FetchHttpClient'
+import * as HttpClient from 'effect/http/HttpClient'
+import * as HttpClientRequest from 'effect/http/HttpClientRequest'
+import type { PlatformError } from 'effect/PlatformError'
+import * as ChildProcess from 'effect/process/ChildProcess'
+import * as Spawner from 'effect/process/ChildProcessSpawner'
+import type { McpServerConfig } from '../contract/records.ts'
+import { modelFetch } from '../model/model-fetch.ts'
+
+export type Protocol = McpClient.Transport['protocol']
+
+/** A server that can be talked to, in whatever version of the protocol. */
+export interface Line {
+  readonly speaking: (protocol: Protocol) => Effect.Effect<McpClient.Transport, McpClientError, Scope.Scope>
+  /** Waits until the server ends by itself, and says so. */
+  readonly lost: Effect.Effect<string>
+  /** What a local server wrote to its error output last: often the reason why it doesn't work. */
+  readonly complaint: Effect.Effect<string>
+}
+
+/** How long a local server may take to end once its input has ended. */
+const patienceMs = 2000
+/** In characters. */
+const keptComplaint = 500
+/** The reason of a failure may still be on its way when the failure shows. */
+const complaintDelayMs = 500
+
+const processes = Layer.provide(NodeChildProcessSpawner.layer, Layer.mergeAll(NodeFileSystem.layer, NodePath.layer))
+
+/** Starts a local server, in `folder`, until the scope closes. A remote one is reached only when it is spoken to. */
+export const openLine = (
+  config: McpServerConfig,
+  folder: string,
+): Effect.Effect<Line, McpClientError | PlatformError, Scope.Scope> =>
+  config.type === 'local' ? openLocal(config, folder) : Effect.succeed(openRemote(config))
+
+const openLocal = Effect.fnUntraced(function* (
+  { command: [program = '', ...args], environment }: Extract<McpServerConfig, { type: 'local' }>,
+  cwd: string,
+) {
+  const spawner = yield* Spawner.ChildProcessSpawner
+  const command = ChildProcess.make(program, args, {
+    cwd,
+    env: environment,
+    extendEnv: true,
+    forceKillAfter: patienceMs,
+  })
+  const process = yield* spawner.spawn(command)
+  let complaint = ''
+  const silent = yield* Deferred.make<void>()
+  const stderr = process.stderr.pipe(
+    Stream.tap((bytes) =>
+      Effect.sync(() => {
+        complaint = (complaint + Buffer.from(bytes).toString()).slice(-keptComplaint)
+      }),
+    ),
+    Stream.ensuring(Deferred.succeed(silent, undefined)),
+  )
+  // Many servers, and the tools that start them, also greet people there.
+  const stdout = process.stdout.pipe(
+    Stream.decodeText(),
+    Stream.splitLines,
+    Stream.filter((line) => line.trimStart().startsWith('{')),
+    Stream.map((line) => `${line}\n`),
+    Stream.encodeText,
+  )
+  const transport = yield* McpClient.stdio({ command, protocol: McpProtocol.v2025_11_25 }).pipe(
+    Effect.provideService(
+      Spawner.ChildProcessSpawner,
+      Spawner.make(() => Effect.succeed(Spawner.makeHandle({ ...process, stdout, stderr }))),
+    ),
+  )
+  // The transport ends the server's input and then waits for it much longer than anybody would.
+  const killIfNeeded = Effect.gen(function* () {
+    const end = yield* Effect.timeoutOption(Effect.exit(process.exitStatus), patienceMs)
+    if (Option.isNone(end)) yield* Effect.ignore(process.kill({ killSignal: 'SIGKILL' }))
+  })
+  yield* Effect.addFinalizer(() => Effect.forkDetach(killIfNeeded))
+  return {
+    speaking: (protocol: Protocol) => Effect.succeed(anyVersion({ ...transport, protocol })),
+    lost: Effect.as(Effect.exit(process.exitStatus), 'The server has ended.'),
+    complaint: Effect.map(Effect.timeoutOption(Deferred.await(silent), complaintDelayMs), () => complaint.trim()),
+  }
+}, Effect.provide(processes))
+
+function openRemote({ url, headers }: Extract<McpServerConfig, { type: 'remote' }>): Line {
+  return {
+    speaking: Effect.fnUntraced(
+      function* (protocol: Protocol) {
+        // The header names the version that the server chose, as soon as it is known.
+        let version: string = protocol.protocolVersion
+        const client = HttpClient.mapRequest(yield* HttpClient.HttpClient, (request) =>
+          HttpClientRequest.setHeader(request, 'mcp-protocol-version', version),
+        )
+        const transport = yield* McpClient.http({ url, headers, protocol }).pipe(
+          Effect.provideService(HttpClient.HttpClient, client),
+        )
+        return anyVersion(transport, (chosen) => {
+          version = chosen
+        })
+      },
+      Effect.provide(FetchHttpClient.layer),
+      Effect.provideService(FetchHttpClient.Fetch, modelFetch),
+    ),
+    lost: Effect.never,
+    complaint: Effect.succeed(''),
+  }
+}
+
+/**
+ * Servers answer the greeting with an older version when they don't speak ours. All that the engine says and hears is
+ * the same in these versions, so the client is told that its own was accepted.
+ */
+const anyVersion = (transport: McpClient.Transport, onVersion = (_: string) => {}): McpClient.Transport => ({
+  ...transport,
+  request: (message, tool) =>
+    Effect.map(transport.request(message, tool), (response) => {
+      if (message.method !== 'initialize' || response.error || !Predicate.isObject(response.result)) return response
+      const { protocolVersion } = response.result as { protocolVersion?: unknown }
+      if (Predicate.isString(protocolVersion)) onVersion(protocolVersion)
+      return { ...response, result: { ...response.result, protocolVersion: transport.protocol.protocolVersion } }
+    }),
+})

@@ -1,0 +1,114 @@
+import { fileURLToPath } from 'node:url'
+import { Effect } from 'effect'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startMcpPeer } from '#test/peers/mcp-server.ts'
+import type { McpServerConfig } from '../contract/records.ts'
+import { startTestEngine } from '../test-engine.ts'
+
+// Starting and ending processes takes its time on a busy machine.
+vi.setConfig({ testTimeout: 20_000 })
+
+let engine: Awaited<ReturnType<typeof startTestEngine>>
+afterEach(() => engine.close())
+
+const { runPromise } = Effect
+const peerFile = fileURLToPath(import.meta.resolve('#test/peers/mcp-server.ts'))
+const local = (...options: string[]): McpServerConfig => ({
+  type: 'local',
+  command: [process.execPath, peerFile, ...options],
+})
+const statuses = async () => {
+  const { data } = await runPromise(engine.engine.mcp.list())
+  return Object.fromEntries(data.map(({ name, status }) => [name, status]))
+}
+
+test.each(['2026-07-28', '2025-11-25', '2025-06-18', '2024-11-05'])(
+  'speaks version %s over standard streams and HTTP',
+  async (version) => {
+    const peer = await startMcpPeer({ version, token: 'secret' })
+    const remote = { type: 'remote', url: peer.url, headers: { authorization: 'Bearer secret' } } as const
+    engine = await startTestEngine({
+      config: { mcp: { near: local(version), far: remote } },
+      answers: [
+        [
+          { call: 'near_echo', input: { text: 'Hi' } },
+          { call: 'far_echo', input: { text: 'Hello' } },
+        ],
+        ['Done.'],
+      ],
+    })
+    await runPromise(
+      Effect.all([engine.engine.mcp.connect({ name: 'near' }), engine.engine.mcp.connect({ name: 'far' })]),
+    )
+    expect(await statuses()).toEqual({ near: 'connected', far: 'connected' })
+    await engine.prompt('Go')
+    for (const number of [1, 2]) {
+      const { sessionID, id } = await engine.event('permission.asked', number)
+      await runPromise(engine.engine.permission.reply({ sessionID, requestID: id, decision: 'once' }))
+    }
+    await engine.wait()
+    expect(engine.model.requests[1]!.body.messages.slice(-2)).toMatchObject([{ content: 'Hi' }, { content: 'Hello' }])
+    await peer.close()
+  },
+)
+
+test('a picture comes as a file, a failure as an error, and a server that was started anew is greeted again', async () => {
+  const peer = await startMcpPeer()
+  engine = await startTestEngine({
+    config: { mcp: { far: { type: 'remote', url: peer.url } } },
+    answers: [
+      [
+        { call: 'far_draw_dot', input: {} },
+        { call: 'far_fail', input: {} },
+      ],
+      ['Done.'],
+    ],
+    plugin: ({ permission }) =>
+      permission.hook('evaluate', (event) => {
+        if (event.action.startsWith('mcp.far.')) event.effect = 'allow'
+      }),
+  })
+  await runPromise(engine.engine.mcp.connect({ name: 'far' }))
+  peer.forgetSessions()
+  await engine.ask('Go')
+  expect(await engine.event('session.tool.success')).toMatchObject({
+    content: [{ type: 'file', mime: 'image/png', uri: 'data:image/png;base64,ZG90' }],
+  })
+  expect(await engine.event('session.tool.failed')).toMatchObject({ error: { message: 'It does not work.' } })
+  expect(peer.sessions()).toBe(1)
+  await runPromise(engine.engine.mcp.disconnect({ name: 'far' }))
+  expect(peer.sessions()).toBe(0)
+  await peer.close()
+})
+
+test('a server that hangs holds nothing up; one that fails or ends says why', async () => {
+  const hanging = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)'
+  engine = await startTestEngine({
+    config: {
+      mcp: {
+        hanging: { type: 'local', command: [process.execPath, '-e', hanging] },
+        broken: { type: 'local', command: [process.execPath, '-e', 'throw "No key was given."'] },
+        missing: { type: 'local', command: ['no-such-program'] },
+        off: { ...local(), enabled: false },
+        leaving: local(),
+      },
+    },
+    answers: [[{ call: 'leaving_leave', input: {} }], ['It left.'], [{ call: 'leaving_echo', input: {} }], ['Gone.']],
+    plugin: ({ permission }) =>
+      permission.hook('evaluate', (event) => {
+        if (event.action.startsWith('mcp.')) event.effect = 'allow'
+      }),
+  })
+  await runPromise(engine.engine.mcp.connect({ name: 'leaving' }))
+  await expect.poll(statuses, { timeout: 3000 }).toEqual({
+    hanging: 'connecting',
+    broken: { type: 'failed', error: expect.stringContaining('No key was given.') },
+    missing: { type: 'failed', error: expect.stringContaining('no-such-program') },
+    off: 'disabled',
+    leaving: 'connected',
+  })
+  await engine.ask('Let it leave')
+  expect(await statuses()).toMatchObject({ leaving: { type: 'failed', error: 'The server has ended.' } })
+  await engine.ask('Is it there?')
+  expect(engine.model.requests[3]!.body.messages.at(-1).content).toBe('Unknown tool "leaving_echo".')
+})

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { Json } from '../contract/common.ts'
+import { collectAnswer } from './answer.ts'
+
+/** Two calls of `read`, the way different providers write them. */
+const dialects: Record<string, Json[]> = {
+  'index without id after the first delta': [
+    { index: 0, id: 'a', function: { name: 'read', arguments: '{"path":' } },
+    { index: 1, id: 'b', function: { name: 'read', arguments: '{"path":"2"}' } },
+    { index: 0, function: { arguments: '"1"}' } },
+  ],
+  'no index': [
+    { id: 'a', function: { name: 'read', arguments: '{"path":' } },
+    { function: { arguments: '"1"}' } },
+    { id: 'b', function: { name: 'read', arguments: '{"path":' } },
+    { id: 'b', function: { arguments: '"2"}' } },
+  ],
+  'the same index for both': [
+    { index: 0, id: 'a', function: { name: 'read', arguments: '{"path":"1"}' } },
+    { index: 0, id: 'b', function: { name: 'read', arguments: '{"path":' } },
+    { index: 0, id: '', function: { name: null, arguments: '"2"}' } },
+  ],
+  'a new id with every delta': [
+    { index: 0, id: 'a', function: { name: 'read' } },
+    { index: 0, id: 'x', function: { arguments: '{"path":"1"}' } },
+    { index: 1, id: 'b', function: { name: 'read' } },
+    { index: 1, id: 'y', function: { arguments: '{"path":"2"}' } },
+  ],
+  'arguments before the name': [
+    { index: 0, id: 'a', function: { arguments: '{"path":' } },
+    { index: 0, function: { name: 'read', arguments: '"1"}' } },
+    { index: 1, id: 'b', function: { name: 'read', arguments: '{"path":"2"}' } },
+  ],
+  'arguments as a record': [
+    { id: 'a', function: { name: 'read', arguments: { path: '1' } } },
+    { id: 'b', function: { name: 'read', arguments: { path: '2' } } },
+  ],
+}
+
+test.each(Object.entries(dialects))('tool calls: %s', (_, deltas) => {
+  const calls: Record<string, string> = {}
+  const answer = collectAnswer('msg_00000001', (piece) => {
+    if (piece.type === 'call') calls[piece.id] = `${piece.name} `
+    if (piece.type === 'arguments') calls[piece.id] += piece.delta
+  })
+  for (const delta of deltas) answer.take({ choices: [{ delta: { tool_calls: [delta] } }] })
+  answer.take({ choices: [{ delta: {}, finish_reason: 'stop' }] })
+  expect(answer.end().finish).toBe('tool_calls')
+  expect(calls).toEqual({ a_00000001: 'read {"path":"1"}', b_00000001: 'read {"path":"2"}' })
+})
+
+test('calls without any id get one each', () => {
+  const ids: string[] = []
+  const answer = collectAnswer('msg_00000001', (piece) => piece.type === 'call' && ids.push(piece.id))
+  const call = { function: { name: 'read', arguments: '{}' } }
+  answer.take({ choices: [{ message: { content: null, tool_calls: [call, call] }, finish_reason: 'eos' }] })
+  expect(answer.end().finish).toBe('tool_calls')
+  expect(ids).toEqual(['call1_00000001', 'call2_00000001'])
+})
+
+test('unknown fields add up', () => {
+  const answer = collectAnswer('msg_00000001', () => {})
+  const deltas: Json[] = [
+    { role: 'assistant', content: '', refusal: null, details: ['a'], google: { a: 1 }, version: 1 },
+    { details: ['b'], google: { b: 2 }, version: 2 },
+    JSON.parse('{ "__proto__": { "polluted": true } }'),
+  ]
+  for (const delta of deltas) answer.take({ choices: [{ delta }] })
+  answer.take({ choices: [{ finish_reason: 'stop' }] })
+  expect(answer.end().providerMetadata).toEqual({ details: ['a', 'b'], google: { a: 1, b: 2 }, version: 2 })
+  expect({}).not.toHaveProperty('polluted')
+})

@@ -1,0 +1,126 @@
+import { Predicate } from 'effect'
+import type { Json } from '../contract/common.ts'
+import type { Answer, AnswerPiece } from '../parts.ts'
+import { incompleteStream, reportedFailure } from './failure.ts'
+
+/** Puts an answer together from its chunks. Both functions throw a `ModelFailure` when there is no complete answer. */
+export interface AnswerCollector {
+  /** Takes a chunk of a stream, or a completion as a whole, and tells at once what it brings. */
+  readonly take: (chunk: Json) => void
+  readonly end: () => CollectedAnswer
+}
+
+export type CollectedAnswer = Pick<Answer, 'finish' | 'providerMetadata' | 'callMetadata'> & {
+  /** As the provider wrote it. */
+  readonly usage?: Fields
+  /** Of text, reasoning and arguments. */
+  readonly characters: number
+}
+
+type Fields = Readonly<Record<string, Json>>
+
+interface Call {
+  readonly id: string
+  readonly wireID?: string
+  readonly index?: Json
+  named: boolean
+  /** Arguments that came before the name. */
+  early: string
+  readonly metadata: Record<string, Json>
+}
+
+export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) => void): AnswerCollector {
+  const calls: Call[] = []
+  const metadata: Record<string, Json> = {}
+  let finishReason: string | undefined
+  let usage: Fields | undefined
+  let characters = 0
+
+  function takeMessage(message: Fields) {
+    const { role, content, reasoning_content, reasoning, tool_calls, ...others } = message
+    const thought = textOf(reasoning_content) || textOf(reasoning)
+    if (thought) receive({ type: 'reasoning', delta: thought })
+    const text = textOf(content)
+    if (text) receive({ type: 'text', delta: text })
+    characters += thought.length + text.length
+    if (Array.isArray(tool_calls)) for (const call of tool_calls) if (isRecord(call)) takeCall(call)
+    merge(metadata, others)
+  }
+
+  function takeCall(delta: Fields) {
+    const { index, id, type, function: called, ...others } = delta
+    const { name, arguments: input } = isRecord(called) ? called : {}
+    const call = findCall(index, textOf(id), textOf(name)) ?? beginCall(index, textOf(id))
+    if (!call.named && textOf(name)) announce(call, textOf(name))
+    const text = isRecord(input) ? JSON.stringify(input) : textOf(input)
+    if (!call.named) call.early += text
+    else if (text) receive({ type: 'arguments', id: call.id, delta: text })
+    characters += text.length
+    merge(call.metadata, others)
+  }
+
+  /** The call that a delta goes on with. Some providers leave out the index, others give the same one to all calls. */
+  function findCall(index: Json | undefined, id: string, name: string): Call | undefined {
+    if (typeof index === 'number') {
+      return calls.findLast((call) => call.index === index && !(name && id && id !== call.wireID))
+    }
+    if (id) return calls.find((call) => call.wireID === id)
+    return name ? undefined : calls.at(-1)
+  }
+
+  /** Some models number their calls anew in every answer, so the message's id makes theirs unique. */
+  function beginCall(index: Json | undefined, wireID: string): Call {
+    const id = `${wireID || `call${calls.length + 1}`}_${messageID.slice(-8)}`
+    const call: Call = { id, wireID, index, named: false, early: '', metadata: {} }
+    calls.push(call)
+    return call
+  }
+
+  function announce(call: Call, name: string) {
+    call.named = true
+    receive({ type: 'call', id: call.id, name })
+    if (call.early) receive({ type: 'arguments', id: call.id, delta: call.early })
+  }
+
+  return {
+    take(chunk) {
+      if (!isRecord(chunk)) return
+      if (chunk.error) throw reportedFailure(chunk.error)
+      if (isRecord(chunk.usage)) usage = chunk.usage
+      const choice = Array.isArray(chunk.choices) ? chunk.choices[0] : undefined
+      if (!isRecord(choice)) return
+      const message = choice.delta ?? choice.message
+      if (isRecord(message)) takeMessage(message)
+      finishReason = textOf(choice.finish_reason) || finishReason
+    },
+    end() {
+      if (!finishReason) throw incompleteStream()
+      for (const call of calls) if (!call.named) announce(call, '')
+      const cutOff = finishReason === 'length' || finishReason === 'content_filter' ? finishReason : undefined
+      return {
+        finish: cutOff ?? (calls.length > 0 ? 'tool_calls' : 'stop'),
+        providerMetadata: isEmpty(metadata) ? undefined : metadata,
+        callMetadata: Object.fromEntries(
+          calls.filter((call) => !isEmpty(call.metadata)).map((call) => [call.id, call.metadata]),
+        ),
+        usage,
+        characters,
+      }
+    },
+  }
+}
+
+/** Lists grow, records merge, other values are replaced; null says nothing. */
+function merge(target: Record<string, Json>, source: Fields) {
+  for (const [key, value] of Object.entries(source)) {
+    const before = Object.hasOwn(target, key) ? target[key] : undefined
+    if (value === null || value === undefined) continue
+    if (Array.isArray(before) && Array.isArray(value)) before.push(...value)
+    else if (isRecord(before) && isRecord(value)) merge(before, value)
+    else target[key] = value
+  }
+}
+
+const textOf = (value: Json | undefined) => (typeof value === 'string' ? value : '')
+const isEmpty = (fields: object) => Object.keys(fields).length === 0
+const isRecord = (value: Json | undefined): value is Fields => Predicate.isObject(value)

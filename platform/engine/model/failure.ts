@@ -1,0 +1,67 @@
+import { Data, Predicate } from 'effect'
+import type { FailedRequest } from '../parts.ts'
+
+/** Why there is no answer. */
+export class ModelFailure extends Data.TaggedError('FailedRequest')<Omit<FailedRequest, '_tag'>> {}
+
+/** The provider answered with an error status. */
+export async function statusFailure(response: Response): Promise<ModelFailure> {
+  const { status } = response
+  const body = await response.text().catch(() => '')
+  const { message, type } = errorRecord(body)
+  return new ModelFailure({
+    message: message || body.slice(0, 500) || `HTTP ${status}`,
+    status,
+    type,
+    response: { status, body },
+    retryAfterMs: retryAfterMs(response.headers.get('retry-after')),
+  })
+}
+
+/** The provider reported an error in the middle of an answer, when the status had already said that all is well. */
+export function reportedFailure(error: unknown): ModelFailure {
+  const { message, type, code } = Predicate.isObject(error) ? error : { message: error }
+  return new ModelFailure({
+    message: text(message) || JSON.stringify(error),
+    status: typeof code === 'number' && code >= 400 && code < 600 ? code : undefined,
+    type: text(type),
+  })
+}
+
+/** No answer arrived, or it broke off. An abort isn't the network's fault; who aborted reads the message again. */
+export function connectionFailure(error: unknown, signal: AbortSignal): ModelFailure {
+  return new ModelFailure({ message: describe(error), network: signal.aborted ? undefined : true })
+}
+
+export const incompleteStream = () =>
+  new ModelFailure({
+    message: 'Model stream ended without finish_reason.',
+    type: 'incomplete-stream',
+    network: true,
+  })
+
+function errorRecord(body: string): { message?: string; type?: string } {
+  try {
+    const error = JSON.parse(body)?.error
+    return { message: text(error?.message), type: text(error?.type) }
+  } catch {
+    return {}
+  }
+}
+
+/** `fetch` says only "fetch failed" and keeps the reason as its cause. */
+function describe(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  if (error.name === 'AbortError') return String(error)
+  const cause = error.cause instanceof Error ? error.cause.message || (error.cause as NodeJS.ErrnoException).code : ''
+  return cause ? `${error.message}: ${cause}` : error.message
+}
+
+/** The header holds seconds or a date. */
+function retryAfterMs(header: string | null): number | undefined {
+  if (!header) return undefined
+  const ms = Number.isNaN(Number(header)) ? Date.parse(header) - Date.now() : Number(header) * 1000
+  return Number.isNaN(ms) ? undefined : Math.max(0, ms)
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined)

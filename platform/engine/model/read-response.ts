@@ -1,0 +1,45 @@
+import type { Json } from '../contract/common.ts'
+import { connectionFailure, ModelFailure, statusFailure } from './failure.ts'
+import { eventReader } from './sse.ts'
+
+/** How long a stream may stay open after its last event. */
+const lingerMs = 1000
+
+/** Hands on the chunks of an answer as they arrive; one that isn't streamed is a single chunk. */
+export async function readResponse(response: Response, take: (chunk: Json) => void, signal: AbortSignal) {
+  if (!response.ok) throw await statusFailure(response)
+  const failed = (error: unknown) => Promise.reject(connectionFailure(error, signal))
+  if (response.headers.get('content-type')?.startsWith('application/json')) {
+    return take(parseJson(await response.text().catch(failed)))
+  }
+  if (!response.body) return
+
+  let done = false
+  const readEvents = eventReader((data) => {
+    if (data === '[DONE]') done = true
+    else if (!done) take(parseJson(data))
+  })
+  const reader = response.body.getReader()
+  const decoder = new TextDecoder()
+  let lingering: NodeJS.Timeout | undefined
+  try {
+    for (;;) {
+      const next = await reader.read().catch((error) => (done ? { done: true as const } : failed(error)))
+      if (next.done) return
+      readEvents(decoder.decode(next.value, { stream: true }))
+      // Whoever wrapped the body waits for its end, and the connection can be used again after it.
+      if (done) lingering ??= setTimeout(() => reader.cancel().catch(() => {}), lingerMs)
+    }
+  } finally {
+    clearTimeout(lingering)
+    reader.cancel().catch(() => {})
+  }
+}
+
+function parseJson(text: string): Json {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new ModelFailure({ message: `The model's answer can't be read: ${text.slice(0, 200)}` })
+  }
+}

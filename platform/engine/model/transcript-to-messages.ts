@@ -1,0 +1,53 @@
+import type { ModelMessage, ModelPart, ModelResult, PromptFile, ToolState, WireExtras } from '../contract/records.ts'
+import type { StoredAnswer, TranscriptToMessages } from '../parts.ts'
+
+/** What a model is told of a transcript; the same transcript always gives the same messages. */
+export const transcriptToMessages: TranscriptToMessages = (transcript, providerID) =>
+  transcript.flatMap((message): ModelMessage[] => {
+    switch (message.type) {
+      case 'user':
+        return [{ id: message.id, role: 'user', content: promptContent(message.text, message.files) }]
+      case 'synthetic':
+        return [{ id: message.id, role: 'user', content: message.text }]
+      case 'assistant':
+        return message.superseded ? [] : answerMessages(message, message.model.providerID === providerID)
+      default:
+        return []
+    }
+  })
+
+function promptContent(text: string, files: readonly PromptFile[] = []): string | ModelPart[] {
+  if (files.length === 0) return text
+  const parts = files.map(({ uri, name }): ModelPart => ({ type: 'file', uri, mime: mimeOf(uri), name }))
+  return text ? [{ type: 'text', text }, ...parts] : parts
+}
+
+/** Reasoning and unknown fields are only for the provider that wrote them. A call that hasn't ended isn't told. */
+function answerMessages(answer: StoredAnswer, sameProvider: boolean): ModelMessage[] {
+  const extrasOf = (of: { providerMetadata?: WireExtras }) =>
+    sameProvider && of.providerMetadata ? { providerMetadata: of.providerMetadata } : {}
+  const said: ModelPart[] = []
+  const results: ModelPart[] = []
+  for (const part of answer.content) {
+    if (part.type === 'text') said.push({ type: 'text', text: part.text })
+    else if (part.type === 'reasoning') sameProvider && said.push({ type: 'reasoning', text: part.text })
+    else if (part.state.status === 'completed' || part.state.status === 'error') {
+      const { id, name, state } = part
+      said.push({ type: 'tool-call', id, name, input: state.input, ...extrasOf(part) })
+      results.push({ type: 'tool-result', id, name, result: resultOf(state) })
+    }
+  }
+  if (said.every((part) => part.type === 'reasoning')) return []
+  const { id } = answer
+  const message: ModelMessage = { id, role: 'assistant', content: said, ...extrasOf(answer) }
+  return results.length > 0 ? [message, { id, role: 'tool', content: results }] : [message]
+}
+
+function resultOf(state: Extract<ToolState, { status: 'completed' | 'error' }>): ModelResult {
+  if (state.status === 'error') return { type: 'error', value: state.error.message }
+  const texts = state.content.filter((part) => part.type === 'text')
+  if (texts.length < state.content.length) return { type: 'content', value: [...state.content] }
+  return { type: 'text', value: texts.map((part) => part.text).join('\n') }
+}
+
+const mimeOf = (dataURL: string) => /^data:([^;,]*)/.exec(dataURL)?.[1] ?? ''

@@ -1,0 +1,46 @@
+import { Predicate, Schema } from 'effect'
+import type { ModelRecord } from '../contract/plugin.ts'
+import type { Tokens } from '../contract/records.ts'
+import type { EstimateTokens } from '../parts.ts'
+import { toolParameters } from './tool-parameters.ts'
+
+/** What an image or a document counts, whatever its size. */
+const tokensPerFile = 1500
+
+/** For everything that a model is given: messages, system parts, tools. A token is taken for four characters of JSON. */
+export const estimateTokens: EstimateTokens = (content) => {
+  let files = 0
+  const text = JSON.stringify(content, (_key, value) => {
+    if (Schema.isSchema(value)) return toolParameters(value)
+    if (typeof value !== 'string' || !/^data:[^\s,]*,/.test(value)) return value
+    files++
+    return ''
+  })
+  return Math.ceil((text?.length ?? 0) / 4) + files * tokensPerFile
+}
+
+/** Reads the `usage` record of an answer, where output includes reasoning; here it doesn't. */
+export function readTokens(usage: Readonly<Record<string, unknown>>): Tokens {
+  const prompt = Predicate.isObject(usage.prompt_tokens_details) ? usage.prompt_tokens_details : {}
+  const completion = Predicate.isObject(usage.completion_tokens_details) ? usage.completion_tokens_details : {}
+  const input = count(usage.prompt_tokens)
+  const output = count(usage.completion_tokens)
+  const reasoning = Math.min(count(completion.reasoning_tokens), output)
+  const read = Math.min(count(prompt.cached_tokens ?? usage.cached_tokens), input)
+  const write = Math.min(count(prompt.cache_write_tokens), input - read)
+  return { input, output: output - reasoning, reasoning, cache: { read, write } }
+}
+
+/** In US dollars. */
+export function costOf({ input, output, reasoning, cache }: Tokens, { cost: [price] }: ModelRecord): number {
+  if (!price) return 0
+  const fresh = input - cache.read - cache.write
+  const millionths =
+    fresh * price.input +
+    cache.read * price.cache.read +
+    cache.write * price.cache.write +
+    (output + reasoning) * price.output
+  return millionths / 1_000_000
+}
+
+const count = (value: unknown) => (typeof value === 'number' && value > 0 ? Math.round(value) : 0)

@@ -1,0 +1,106 @@
+import { mkdir, mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { PermissionRequest, PluginHandle } from '../contract/plugin.ts'
+import type { PermissionReply } from '../contract/records.ts'
+import { startTestEngine } from '../test-engine.ts'
+
+let engine: Awaited<ReturnType<typeof startTestEngine>>
+afterEach(() => engine.close())
+
+const reply = (requestID: string, decision: PermissionReply, message?: string) =>
+  Effect.runPromise(
+    engine.engine.permission.reply({ sessionID: engine.sessionID, requestID, decision, message }).pipe(Effect.result),
+  )
+const count = (type: string) => engine.events.filter((event) => event.type === type).length
+const results = async () =>
+  (await engine.transcript())
+    .flatMap((message) => (message.type === 'assistant' ? message.content : []))
+    .flatMap((part) => (part.type === 'tool-result' ? part.result.value : []))
+
+test('the user answers once, for always, with a refusal, or not at all', async () => {
+  const outside = await mkdtemp(join(tmpdir(), 'outside-'))
+  await writeFile(join(outside, 'a'), 'A')
+  const read = { call: 'read', input: { path: join(outside, 'a') } }
+  engine = await startTestEngine({ answers: [[read], [read, read], ['Yes.'], [read], [read], ['No.'], [read]] })
+
+  await engine.prompt('Look')
+  const first = await engine.event('permission.asked')
+  expect(first).toMatchObject({ action: 'external_directory', resources: [`${outside}/*`] })
+  await reply(first.id, 'once')
+  await engine.event('permission.asked', 3)
+  await reply((await engine.event('permission.asked', 2)).id, 'always')
+  await engine.wait()
+  expect(await results()).toEqual(['1| A', '1| A', '1| A'])
+
+  const { saved } = engine.engine.permission
+  await engine.prompt('Once more')
+  await engine.event('session.tool.success', 4)
+  expect(count('permission.asked')).toBe(3)
+  for (const { id } of await Effect.runPromise(saved.list())) await Effect.runPromise(saved.remove({ id }))
+  await reply((await engine.event('permission.asked', 4)).id, 'reject', 'Those are private.')
+  await engine.wait()
+  expect((await results()).at(-1)).toBe('The user rejected this action. Those are private.')
+
+  await engine.prompt('Please')
+  const last = await engine.event('permission.asked', 5)
+  await engine.interrupt()
+  expect(await engine.event('permission.replied', 5)).toMatchObject({ requestID: last.id, reply: 'reject' })
+  expect(await reply(last.id, 'once')).toMatchObject({ failure: { code: 'not_found' } })
+  await rm(outside, { recursive: true })
+})
+
+test('a patch into a protected folder writes nothing', async () => {
+  const patchText = `*** Begin Patch
+*** Add File: mine
++1
+*** Add File: link/new
++2
+*** End Patch`
+  engine = await startTestEngine({
+    answers: [[{ call: 'patch', input: { patchText } }], ['Sorry.']],
+    plugin: (plugin) =>
+      plugin.permission.hook('evaluate', (event) => {
+        if (event.action !== 'edit' || !event.resources.some((path) => path.startsWith('managed/'))) return
+        event.effect = 'deny'
+        event.message = 'That folder is managed.'
+      }),
+  })
+  await mkdir(join(engine.folder, 'managed'))
+  await symlink('managed', join(engine.folder, 'link'))
+  await engine.ask('Go')
+  expect(await results()).toEqual(['That folder is managed.'])
+  expect(await readdir(engine.folder)).toEqual(['link', 'managed'])
+})
+
+test('plugins ask too: hooks can refuse, and what must be confirmed is', async () => {
+  let plugin!: PluginHandle
+  engine = await startTestEngine({
+    plugin: (handle) => {
+      plugin = handle
+      plugin.permission.hook('evaluate', (event) => {
+        if (event.action === 'broken') return Effect.fail(new Error('Out of order.'))
+        event.effect = event.action === 'forbidden' ? 'deny' : 'allow'
+      })
+    },
+  })
+  const assert = (request: Partial<PermissionRequest>) =>
+    Effect.runPromise(
+      plugin.permission
+        .assert({ sessionID: engine.sessionID, action: 'pay', resources: ['10'], message: 'Pay?', ...request })
+        .pipe(Effect.match({ onSuccess: () => 'allowed', onFailure: ({ message }) => message })),
+    )
+  expect(await assert({ action: 'external_directory' })).toBe('allowed')
+  expect(await assert({ action: 'broken' })).toBe('Out of order.')
+  expect(await assert({ action: 'forbidden', confirm: true })).toBe('Permission denied: forbidden.')
+
+  for (const number of [1, 2]) {
+    const paying = assert({ confirm: true, save: ['10'] })
+    const asked = await engine.event('permission.asked', number)
+    expect(asked.message).toBe('Pay?')
+    await reply(asked.id, 'always')
+    expect(await paying).toBe('allowed')
+  }
+})

@@ -1,0 +1,48 @@
+import type { AgentRecord, PermissionRequest, ToolDefinition } from '../contract/plugin.ts'
+import type { PermissionEffect, PermissionRule, SavedRule } from '../contract/records.ts'
+
+/** What holds for every agent. Its own rules follow, and the last one that fits decides. */
+const baseRules: readonly PermissionRule[] = [
+  { action: '*', resource: '*', effect: 'allow' },
+  { action: 'external_directory', resource: '*', effect: 'ask' },
+  { action: 'mcp.*', resource: '*', effect: 'ask' },
+]
+
+type Asked = Pick<PermissionRequest, 'action' | 'resources' | 'save'>
+
+/** The strictest effect that any of the resources has. A saved rule answers a question, but never lifts a refusal. */
+export function effectOf(
+  { action, resources }: Asked,
+  agent: AgentRecord | undefined,
+  saved: () => readonly SavedRule[],
+): PermissionEffect {
+  const rules = [...baseRules, ...(agent?.permissions ?? [])]
+  const effects = (resources.length > 0 ? resources : ['']).map((resource) => {
+    const covers = (rule: SavedRule | PermissionRule) => fits(rule.action, action) && fits(rule.resource, resource)
+    const effect = rules.findLast(covers)?.effect
+    return effect === 'ask' && saved().some(covers) ? 'allow' : effect
+  })
+  return (['deny', 'ask'] as const).find((effect) => effects.includes(effect)) ?? 'allow'
+}
+
+/** What "always" may store. */
+export function rulesToSave({ action, resources, save = [] }: Asked): readonly Omit<SavedRule, 'id'>[] {
+  // Only folders are asked about as patterns. In a command or a file name a "*" is just a character, and as a rule
+  // "rm *" would allow far more than what was asked.
+  const asName = (resource: string) =>
+    action !== 'external_directory' && resource.includes('*') && resources.includes(resource)
+  return save.filter((resource) => !asName(resource)).map((resource) => ({ action, resource }))
+}
+
+/** Whether the agent may not use the tool on anything. */
+export function deniesTool({ permissions }: AgentRecord, { name, options }: ToolDefinition): boolean {
+  const rules = permissions.filter((rule) => fits(rule.action, options?.permission ?? name))
+  const last = rules.findLast(({ effect, resource }) => effect !== 'deny' || resource === '*')
+  return last?.effect === 'deny'
+}
+
+/** In a pattern "*" stands for any run of characters. */
+function fits(pattern: string, text: string): boolean {
+  if (!pattern.includes('*')) return pattern === text
+  return new RegExp(`^${pattern.split('*').map(RegExp.escape).join('.*')}$`, 's').test(text)
+}

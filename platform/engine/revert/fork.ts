@@ -1,0 +1,23 @@
+import type { SessionInfo } from '../contract/records.ts'
+import { newID } from '../ids.ts'
+import { endAnswer } from '../store/end-answer.ts'
+import type { EngineStore } from '../store/store.ts'
+
+/** A root session with the same past. What is still being answered counts as interrupted there. */
+export function forkSession(store: EngineStore, session: SessionInfo): SessionInfo {
+  const { parentID: _, ...rest } = session
+  const now = Date.now()
+  const fork: SessionInfo = { ...rest, id: newID('ses'), time: { created: now, updated: now } }
+  store.write(() => {
+    store.sessions.add(fork)
+    const ids = new Map<string, string>()
+    for (const message of store.transcript.read(session.id)) {
+      const copy = { ...message, id: newID('msg') }
+      ids.set(message.id, copy.id)
+      if (copy.type === 'compaction' && copy.keepID !== undefined) copy.keepID = ids.get(copy.keepID)
+      store.transcript.append(fork.id, copy)
+      if (copy.type === 'assistant') endAnswer(store, copy, { finish: 'interrupted', reason: 'Interrupted.' })
+    }
+  })
+  return fork
+}

@@ -1,0 +1,34 @@
+import { open } from 'node:fs/promises'
+
+/** In bytes. Of a longer output the model gets only the two ends; the rest stays in the file. */
+const longestOutput = 64 * 1024
+
+/** Reads `limit` bytes from `from` on, which counts from the end when it is negative. */
+export async function readPart(file: string, from: number, limit: number) {
+  const handle = await open(file)
+  try {
+    const { size } = await handle.stat()
+    const start = from < 0 ? Math.max(0, size + from) : Math.min(from, size)
+    const length = Math.max(0, Math.min(limit, size - start))
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, start)
+    return { output: buffer.toString('utf8', 0, bytesRead), size, truncated: start + bytesRead < size }
+  } finally {
+    await handle.close()
+  }
+}
+
+/** What a model is shown of a command's output. */
+export async function readForModel(file: string): Promise<{ text: string; truncated: boolean }> {
+  const { output, truncated } = await readPart(file, 0, longestOutput)
+  if (!truncated) return { text: output, truncated }
+  const half = longestOutput / 2
+  const note = `[full output saved to ${file}]`
+  return { text: `${output.slice(0, half).toWellFormed()}\n${note}\n${await readEnd(file, half)}`, truncated }
+}
+
+/** The last characters of the output. */
+export async function readEnd(file: string, length: number): Promise<string> {
+  const longestCharacter = 4
+  const { output } = await readPart(file, -length * longestCharacter, length * longestCharacter)
+  return output.slice(-length).toWellFormed()
+}

@@ -1,0 +1,116 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { mkdir, open, readFile, stat } from 'node:fs/promises'
+import { constants } from 'node:os'
+import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import type { ShellCreateEvent } from '../contract/plugin.ts'
+
+/** How long processes that were asked to end may take until they are killed. */
+const patienceMs = 2000
+const lookEveryMs = 25
+const ownerOnly = 0o600
+
+export interface ShellProcess {
+  readonly pid: number
+  readonly ended: Promise<ProcessEnd>
+}
+
+export interface ProcessEnd {
+  /** As a shell reports it: 128 and the signal's number for a process that a signal ended. */
+  readonly exit: number
+  readonly signal?: string
+}
+
+/** The user's shell. */
+export function defaultShell(env: NodeJS.ProcessEnv): string {
+  if (process.platform === 'win32') return env.ComSpec || 'cmd.exe'
+  return env.SHELL || (existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh')
+}
+
+/**
+ * Starts a command as the leader of a process group of its own, without input. What it prints goes straight into the
+ * file: nothing is lost when this process is busy or crashes, and whoever shortens the file sees it go on from there.
+ */
+export async function startCommand(event: ShellCreateEvent, outputFile: string): Promise<ShellProcess> {
+  const { command, cwd, env, shell } = event
+  if (!(await isFolder(cwd))) throw new Error(`there is no folder ${cwd}.`)
+  await mkdir(dirname(outputFile), { recursive: true })
+  const output = await open(outputFile, 'a', ownerOnly)
+  try {
+    const byWindows = process.platform === 'win32' && /cmd(\.exe)?$/i.test(shell)
+    const child = spawn(shell, byWindows ? ['/d', '/s', '/c', `"${command}"`] : ['-c', command], {
+      cwd,
+      env,
+      detached: true,
+      stdio: ['ignore', output.fd, output.fd],
+      windowsHide: true,
+      windowsVerbatimArguments: byWindows,
+    })
+    const ended = endOf(child)
+    await once(child, 'spawn')
+    return { pid: child.pid!, ended }
+  } finally {
+    await output.close()
+  }
+}
+
+const endOf = (child: ChildProcess) =>
+  new Promise<ProcessEnd>((resolve) =>
+    child.once('exit', (exit, signal) =>
+      resolve(signal ? { exit: 128 + constants.signals[signal], signal } : { exit: exit ?? 0 }),
+    ),
+  )
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
+
+/** Ends a process and everything it started: first politely, then by force. */
+export async function endGroup(pid: number): Promise<void> {
+  if (process.platform === 'win32') {
+    await run('taskkill', ['/pid', String(pid), '/t', '/f']).catch(() => {})
+    return
+  }
+  const impatientAt = Date.now() + patienceMs
+  let isThere = signalGroup(pid, 'SIGTERM')
+  while (isThere && Date.now() < impatientAt) {
+    await sleep(lookEveryMs)
+    isThere = signalGroup(pid, 0)
+  }
+  if (isThere) signalGroup(pid, 'SIGKILL')
+}
+
+/** Whether there was somebody to receive it. */
+function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-pid, signal)
+  } catch {
+    return false
+  }
+}
+
+/**
+ * When the process started, by the system's own count; undefined when it's gone. A process id is used again, but not
+ * with the same start.
+ */
+export async function startOfProcess(pid: number): Promise<number | undefined> {
+  try {
+    if (process.platform !== 'linux') {
+      const { stdout } = await run('ps', ['-o', 'lstart=', '-p', String(pid)], { env: { ...process.env, LC_ALL: 'C' } })
+      return Date.parse(stdout) || undefined
+    }
+    const stat = await readFile(`/proc/${pid}/stat`, 'latin1')
+    // The program's name stands in parentheses and may hold anything. After it come the state and, as the 20th, the start.
+    const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+    return fields[0] === 'Z' ? undefined : Number(fields[19])
+  } catch {
+    return undefined
+  }
+}
+
+const run = promisify(execFile)

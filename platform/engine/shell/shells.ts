@@ -1,0 +1,177 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Effect, Fiber, type Scope } from 'effect'
+import { EngineError, EngineToolError, engineNames } from '../contract/common.ts'
+import type { ShellCreateEvent } from '../contract/plugin.ts'
+import type { ShellInfo } from '../contract/records.ts'
+import { newID } from '../ids.ts'
+import type { EngineParts, Shells, StoredShell } from '../parts.ts'
+import { storeOp } from '../store/database.ts'
+import { chosenModel } from '../turn/chosen-model.ts'
+import { removeOldFiles } from './old-files.ts'
+import { readPart } from './output.ts'
+import { defaultShell, endGroup, type ShellProcess, startCommand, startOfProcess } from './processes.ts'
+
+const keptShells = 200
+const keptFilesMs = 7 * 24 * 60 * 60 * 1000
+/** In bytes, for readers that name none. */
+const outputLimit = 64 * 1024
+
+type Needs = Pick<EngineParts, 'agents' | 'catalogue' | 'config' | 'events' | 'hooks' | 'paths' | 'store'>
+
+/** A process that this engine started. */
+interface Running {
+  readonly pid: number
+  /** Ends when everybody was told of the shell's end. */
+  readonly watching: Fiber.Fiber<void>
+  stopped?: 'killed' | 'timeout'
+}
+
+export const makeShells = Effect.fnUntraced(function* (
+  needs: Needs,
+): Effect.fn.Return<Shells, EngineError, Scope.Scope> {
+  const { events, hooks, paths, store } = needs
+  const shells = new Map((yield* storeOp(store.shells.list)).map((shell) => [shell.info.id, shell]))
+  const running = new Map<string, Running>()
+  const listeners: ((shell: StoredShell) => Effect.Effect<void>)[] = []
+
+  const isRunning = (id: string) => shells.get(id)?.info.status === 'running'
+  const save = (shell: StoredShell) =>
+    storeOp(() => {
+      shells.set(shell.info.id, shell)
+      store.shells.save(shell)
+    })
+  const tellListeners = (shell: StoredShell) =>
+    Effect.forEach(listeners, (listener) => listener(shell), { discard: true })
+
+  /** Runs masked: a process must never be left without a record. */
+  const start = Effect.fnUntraced(function* (sessionID: string, cwd: string, event: ShellCreateEvent) {
+    const id = newID('sh')
+    const file = join(paths.shells, sessionID, `${id}.out`)
+    const process = yield* Effect.tryPromise({
+      try: () => startCommand(event, file),
+      catch: (error) => new EngineToolError({ message: `The command can't be started: ${(error as Error).message}` }),
+    })
+    const { pid } = process
+    const { command } = event
+    const time = { started: Date.now() }
+    const info: ShellInfo = { id, sessionID, status: 'running', command, cwd, file, pid, time }
+    const processStarted = yield* Effect.promise(() => startOfProcess(pid))
+    yield* save({ info, background: false, processStarted }).pipe(
+      Effect.tapError(() => Effect.promise(() => endGroup(pid))),
+      Effect.mapError(({ message }) => new EngineToolError({ message })),
+    )
+    events.publish('shell.created', { info })
+    const watching = yield* Effect.forkDetach(watch(id, process))
+    running.set(id, { pid, watching })
+    return { id, watching }
+  })
+
+  const watch = (id: string, process: ShellProcess) =>
+    Effect.promise(() => process.ended).pipe(
+      Effect.flatMap((end) => ended(id, { status: running.get(id)?.stopped ?? 'exited', ...end })),
+      Effect.ensuring(Effect.sync(() => running.delete(id))),
+    )
+
+  const ended = Effect.fnUntraced(function* (id: string, how: Pick<ShellInfo, 'status' | 'exit' | 'signal'>) {
+    const { info, ...rest } = shells.get(id)!
+    const shell = { ...rest, info: { ...info, ...how, time: { ...info.time, completed: Date.now() } } }
+    yield* save(shell).pipe(logged('The end of a shell could not be stored.'))
+    events.publish('shell.exited', { id, exit: how.exit, status: how.status })
+    if (shell.background) yield* tellListeners(shell)
+    const over = [...shells.values()].filter((shell) => !isRunning(shell.info.id)).slice(0, -keptShells)
+    yield* Effect.forEach(over, remove, { discard: true })
+  })
+
+  const toBackground = (id: string) => {
+    const shell = { ...shells.get(id)!, background: true }
+    return Effect.andThen(save(shell).pipe(logged('A background shell could not be stored.')), tellListeners(shell))
+  }
+
+  const stop = (id: string, status: 'killed' | 'timeout') =>
+    Effect.suspend(() => {
+      const shell = running.get(id)
+      if (!shell) return Effect.void
+      shell.stopped ??= status
+      const end = isRunning(id) ? Effect.promise(() => endGroup(shell.pid)) : Effect.void
+      return Effect.andThen(end, Fiber.await(shell.watching))
+    })
+
+  const remove = ({ info: { id, file } }: StoredShell) =>
+    Effect.gen(function* () {
+      yield* Effect.promise(() => rm(file, { force: true }))
+      yield* storeOp(() => store.shells.remove(id))
+      shells.delete(id)
+      events.publish('shell.deleted', { id })
+    }).pipe(logged('An old shell could not be removed.'))
+
+  /** A shell of an engine that crashed. The process that has its id now may be another one. */
+  const endLeftOver = Effect.fnUntraced(function* ({ info: { id, pid }, processStarted }: StoredShell) {
+    yield* Effect.promise(async () => {
+      if (pid && processStarted && (await startOfProcess(pid)) === processStarted) await endGroup(pid)
+    })
+    yield* ended(id, { status: 'killed' })
+  })
+
+  const backgroundOf = (sessionID: string) =>
+    [...shells.values()].filter(({ background, info }) => background && info.sessionID === sessionID)
+
+  yield* Effect.addFinalizer(() =>
+    Effect.forEach([...running.keys()], (id) => stop(id, 'killed'), { concurrency: 'unbounded', discard: true }),
+  )
+
+  const find = (id: string, directory?: string) =>
+    Effect.suspend(() => {
+      const shell = shells.get(id)
+      if (shell && (directory === undefined || directory === shell.info.cwd)) return Effect.succeed(shell.info)
+      return Effect.fail(new EngineError({ code: 'not_found', message: `There is no shell ${id}.` }))
+    })
+
+  return {
+    run: ({ sessionID, command, cwd, limitMs, atLimit }) =>
+      Effect.uninterruptibleMask(
+        Effect.fnUntraced(function* (restore) {
+          const env = { ...process.env, [engineNames.sessionVariable]: sessionID } as Record<string, string>
+          const event: ShellCreateEvent = { command, cwd, shell: defaultShell(env), env }
+          const session = store.sessions.get(sessionID)
+          yield* restore(hooks.run('create.before', event, session && chosenModel(needs, session)?.providerID)).pipe(
+            Effect.mapError(({ message }) => new EngineToolError({ message })),
+          )
+          const { id, watching } = yield* start(sessionID, cwd, event)
+          yield* restore(Effect.timeoutOption(Fiber.await(watching), limitMs)).pipe(
+            Effect.onInterrupt(() => stop(id, 'killed')),
+          )
+          if (isRunning(id)) yield* atLimit === 'leave' ? toBackground(id) : stop(id, 'timeout')
+          return shells.get(id)!.info
+        }),
+      ),
+    list: ({ location } = {}) =>
+      Effect.sync(() => {
+        const all = [...shells.values()].map(({ info }) => info)
+        return { data: location ? all.filter(({ cwd }) => cwd === location.directory) : all }
+      }),
+    get: ({ id, location }) => find(id, location?.directory),
+    output: ({ id, cursor = 0, limit = outputLimit, location }) =>
+      Effect.flatMap(find(id, location?.directory), ({ file }) =>
+        Effect.tryPromise({
+          try: () => readPart(file, cursor, limit),
+          catch: (cause) =>
+            new EngineError({ code: 'storage', message: `The output of ${id} can't be read: ${cause}`, cause }),
+        }),
+      ),
+    kill: (id) => Effect.andThen(find(id), stop(id, 'killed')),
+    running: (sessionID) => backgroundOf(sessionID).filter(({ info }) => isRunning(info.id)).length,
+    background: backgroundOf,
+    onBackground: (listener) => void listeners.push(listener),
+    cleanUp: Effect.gen(function* () {
+      const leftOver = [...shells.values()].filter(({ info: { id } }) => isRunning(id) && !running.has(id))
+      yield* Effect.forEach(leftOver, endLeftOver, { concurrency: 'unbounded', discard: true })
+      const before = Date.now() - keptFilesMs
+      const old = [...shells.values()].filter(({ info }) => (info.time.completed ?? Infinity) < before)
+      yield* Effect.forEach(old, remove, { discard: true })
+      yield* Effect.promise(() => removeOldFiles(paths.shells, before))
+    }),
+  }
+})
+
+const logged = (message: string) => Effect.catch((error: unknown) => Effect.logError(message, error))

@@ -1,0 +1,101 @@
+import { chmodSync, closeSync, openSync } from 'node:fs'
+import { DatabaseSync, type SQLTagStore } from 'node:sqlite'
+import { Effect } from 'effect'
+import { EngineError } from '../contract/common.ts'
+import type { Op } from '../contract/engine.ts'
+import { migrations } from './migrations.ts'
+
+const ownerOnly = 0o600
+const busyTimeoutMs = 3000
+
+export interface Database {
+  /** Tags for queries: ``sql.get`SELECT ... ${value}` `` binds the value and keeps the statement prepared. */
+  readonly sql: SQLTagStore
+  /** Runs `change` in one transaction: all of it is stored when this returns, or none of it. May be nested. */
+  readonly write: <A>(change: () => A) => A
+  /** Runs `then` once the open transaction is stored, never if it fails; at once when none is open. */
+  readonly afterCommit: (then: () => void) => void
+  readonly close: () => void
+}
+
+/** Opens the file, or makes it, and brings its tables up to date. */
+export function openDatabase(path: string): Database {
+  const inMemory = path === ':memory:'
+  if (!inMemory) {
+    closeSync(openSync(path, 'a', ownerOnly))
+    chmodSync(path, ownerOnly)
+  }
+  const db = new DatabaseSync(path, { timeout: busyTimeoutMs, enableForeignKeyConstraints: true })
+  const { write, afterCommit } = transactions(db)
+  try {
+    db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    migrate(db, write)
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  return { sql: db.createTagStore(), write, afterCommit, close: () => db.close() }
+}
+
+/** Runs a synchronous piece of work on the store as an operation; what it throws becomes an `EngineError`. */
+export const storeOp = <A>(run: () => A): Op<A> =>
+  Effect.try({
+    try: run,
+    catch: (cause) =>
+      cause instanceof EngineError
+        ? cause
+        : new EngineError({ code: 'storage', message: `The session database failed: ${messageOf(cause)}`, cause }),
+  })
+
+function transactions(db: DatabaseSync): Pick<Database, 'write' | 'afterCommit'> {
+  let waiting: (() => void)[] | undefined
+  return {
+    write(change) {
+      if (waiting) return change()
+      // Another part of the program writes to the same file: IMMEDIATE waits for its turn at the start, where
+      // waiting works, instead of failing at the first write.
+      db.exec('BEGIN IMMEDIATE')
+      const committed: (() => void)[] = []
+      waiting = committed
+      let result: ReturnType<typeof change>
+      try {
+        result = change()
+        db.exec('COMMIT')
+      } catch (error) {
+        if (db.isTransaction) db.exec('ROLLBACK')
+        throw error
+      } finally {
+        waiting = undefined
+      }
+      for (const then of committed) then()
+      return result
+    },
+    afterCommit(then) {
+      if (waiting) waiting.push(then)
+      else then()
+    },
+  }
+}
+
+// The version has a table of its own: the file's `user_version` belongs to whoever made the file first.
+function migrate(db: DatabaseSync, write: Database['write']): void {
+  write(() => {
+    db.exec('CREATE TABLE IF NOT EXISTS engine_schema (version INTEGER NOT NULL) STRICT')
+    if (!db.prepare('SELECT version FROM engine_schema').get()) db.exec('INSERT INTO engine_schema VALUES (0)')
+  })
+  const version = Number(db.prepare('SELECT version FROM engine_schema').get()?.version)
+  if (version > migrations.length) {
+    throw new EngineError({ code: 'storage', message: 'The session database was written by a newer version.' })
+  }
+  for (const [index, step] of migrations.entries()) {
+    if (index < version) continue
+    write(() => {
+      step(db)
+      db.prepare('UPDATE engine_schema SET version = ?').run(index + 1)
+    })
+  }
+}
+
+function messageOf(cause: unknown): string {
+  return cause instanceof Error ? cause.message : String(cause)
+}

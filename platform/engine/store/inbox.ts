@@ -1,0 +1,36 @@
+import type { StoredMessage } from '../parts.ts'
+import type { Database } from './database.ts'
+
+/** Messages that were accepted and wait for the point at which they may join the transcript. */
+export interface Inbox {
+  /** Oldest first. */
+  readonly waiting: (sessionID: string) => readonly WaitingMessage[]
+  readonly add: (sessionID: string, waiting: WaitingMessage) => void
+  readonly remove: (messageID: string) => void
+  readonly wantsAnswer: (sessionID: string) => boolean
+  /** What waits now will join the transcript, but no longer asks for an answer. */
+  readonly expectNoAnswer: (sessionID: string) => void
+}
+
+export interface WaitingMessage {
+  readonly message: Extract<StoredMessage, { type: 'user' | 'synthetic' | 'location-switched' }>
+  /** Whether the message wants an answer. */
+  readonly resume: boolean
+}
+
+export function makeInbox({ sql }: Database): Inbox {
+  return {
+    waiting: (sessionID) =>
+      sql.all`SELECT data, resume FROM inbox WHERE session_id = ${sessionID} ORDER BY id`.map((row) => ({
+        message: JSON.parse(String(row.data)) as WaitingMessage['message'],
+        resume: row.resume === 1,
+      })),
+    add: (sessionID, { message, resume }) =>
+      void sql.run`INSERT INTO inbox VALUES
+        (${message.id}, ${sessionID}, ${message.type}, ${JSON.stringify(message)}, ${resume ? 1 : 0})`,
+    remove: (messageID) => void sql.run`DELETE FROM inbox WHERE id = ${messageID}`,
+    wantsAnswer: (sessionID) =>
+      sql.get`SELECT 1 FROM inbox WHERE session_id = ${sessionID} AND resume = 1` !== undefined,
+    expectNoAnswer: (sessionID) => void sql.run`UPDATE inbox SET resume = 0 WHERE session_id = ${sessionID}`,
+  }
+}

@@ -1,0 +1,123 @@
+import type { Outcome, StoredAnswer, StoredMessage, StoredPart } from '../parts.ts'
+import type { Database } from './database.ts'
+
+/** Transcripts. An answer's parts have rows of their own, since they grow while the answer arrives. */
+export interface MessageStore {
+  /** The whole transcript, oldest first. */
+  readonly read: (sessionID: string) => readonly StoredMessage[]
+  /**
+   * What the next model request is made of: the newest compaction, if any, and the messages that it left standing.
+   * It is kept in memory, so it may be asked for only while no answer of the session is being written.
+   */
+  readonly readContext: (sessionID: string) => ContextMessages
+  readonly lastOutcome: (sessionID: string) => Outcome | undefined
+  readonly append: (sessionID: string, message: StoredMessage) => void
+  /** Replaces all of an answer but its parts. */
+  readonly saveAnswer: (answer: StoredAnswer) => void
+  /** Writes the part at this place of the answer, new or changed. */
+  readonly savePart: (answer: StoredAnswer, index: number) => void
+  /** Place of a message in its session's transcript; undefined when it isn't in it. */
+  readonly place: (sessionID: string, messageID: string) => number | undefined
+  /** Deletes the message and all later ones. */
+  readonly deleteFrom: (sessionID: string, messageID: string) => void
+}
+
+export interface ContextMessages {
+  readonly compaction?: Extract<StoredMessage, { type: 'compaction' }>
+  readonly messages: readonly StoredMessage[]
+}
+
+/** Contexts of this many sessions stay in memory: reading thousands of messages anew would delay every request. */
+const keptContexts = 8
+
+interface MessageRow {
+  id: string
+  data: string
+  part: string | null
+}
+
+export function makeMessageStore({ sql, write, afterCommit }: Database): MessageStore {
+  const contexts = new Map<string, { compaction?: ContextMessages['compaction']; messages: StoredMessage[] }>()
+
+  const readFrom = (sessionID: string, seq: number): StoredMessage[] =>
+    messagesOf(
+      sql.iterate`
+      SELECT message.id, message.data, part.data AS part FROM message LEFT JOIN part ON part.message_id = message.id
+      WHERE session_id = ${sessionID} AND seq >= ${seq} ORDER BY seq, idx` as Iterable<MessageRow>,
+    )
+
+  const place: MessageStore['place'] = (sessionID, messageID) => {
+    const row = sql.get`SELECT seq FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
+    return row && Number(row.seq)
+  }
+
+  const readStoredContext = (sessionID: string) => {
+    const newest = sql.get`SELECT seq, data FROM message WHERE session_id = ${sessionID} AND type = 'compaction'
+      ORDER BY seq DESC LIMIT 1`
+    if (!newest) return { messages: readFrom(sessionID, 0) }
+    const compaction = JSON.parse(String(newest.data)) as Extract<StoredMessage, { type: 'compaction' }>
+    const kept = compaction.keepID === undefined ? undefined : place(sessionID, compaction.keepID)
+    const messages = readFrom(sessionID, kept ?? Number(newest.seq))
+    return { compaction, messages: messages.filter((message) => message.type !== 'compaction') }
+  }
+
+  const writePart = (answer: StoredAnswer, index: number): void => {
+    sql.run`INSERT INTO part VALUES (${answer.id}, ${index}, ${JSON.stringify(answer.content[index])})
+      ON CONFLICT DO UPDATE SET data = excluded.data`
+  }
+
+  return {
+    place,
+    read: (sessionID) => readFrom(sessionID, 0),
+    readContext(sessionID) {
+      const context = contexts.get(sessionID) ?? readStoredContext(sessionID)
+      contexts.delete(sessionID)
+      contexts.set(sessionID, context)
+      if (contexts.size > keptContexts) contexts.delete(contexts.keys().next().value!)
+      return context
+    },
+    lastOutcome(sessionID) {
+      const row = sql.get`SELECT data FROM message WHERE session_id = ${sessionID} AND type = 'idle'
+        ORDER BY seq DESC LIMIT 1`
+      return row && (JSON.parse(String(row.data)) as Extract<StoredMessage, { type: 'idle' }>).outcome
+    },
+    append(sessionID, message) {
+      write(() => {
+        sql.run`INSERT INTO message VALUES (${message.id}, ${sessionID},
+          (SELECT coalesce(max(seq), 0) + 1 FROM message WHERE session_id = ${sessionID}),
+          ${message.type}, ${dataOf(message)}, ${message.time.created})`
+        if (message.type === 'assistant') for (const index of message.content.keys()) writePart(message, index)
+      })
+      afterCommit(() => {
+        if (message.type === 'compaction') contexts.delete(sessionID)
+        else contexts.get(sessionID)?.messages.push(message)
+      })
+    },
+    saveAnswer: (answer) => void sql.run`UPDATE message SET data = ${dataOf(answer)} WHERE id = ${answer.id}`,
+    savePart: writePart,
+    deleteFrom(sessionID, messageID) {
+      contexts.delete(sessionID)
+      sql.run`DELETE FROM message WHERE session_id = ${sessionID}
+        AND seq >= (SELECT seq FROM message WHERE id = ${messageID} AND session_id = ${sessionID})`
+    },
+  }
+}
+
+function dataOf(message: StoredMessage): string {
+  return JSON.stringify(message.type === 'assistant' ? { ...message, content: undefined } : message)
+}
+
+/** Rows come ordered by message and part, one for each part. */
+function messagesOf(rows: Iterable<MessageRow>): StoredMessage[] {
+  const messages: StoredMessage[] = []
+  let last: StoredMessage | undefined
+  for (const { id, data, part } of rows) {
+    if (last?.id !== id) {
+      last = JSON.parse(data) as StoredMessage
+      if (last.type === 'assistant') last.content = []
+      messages.push(last)
+    }
+    if (part !== null && last.type === 'assistant') last.content.push(JSON.parse(part) as StoredPart)
+  }
+  return messages
+}

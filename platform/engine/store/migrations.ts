@@ -1,0 +1,87 @@
+import type { DatabaseSync } from 'node:sqlite'
+
+/** Step n brings a file of version n to version n + 1. Steps that were released are never changed. */
+export const migrations: readonly ((db: DatabaseSync) => void)[] = [
+  (db) =>
+    db.exec(`
+      CREATE TABLE session (
+        id TEXT PRIMARY KEY,
+        parent_id TEXT REFERENCES session ON DELETE CASCADE,
+        title TEXT NOT NULL,
+        agent TEXT NOT NULL,
+        provider_id TEXT,
+        model_id TEXT,
+        directory TEXT NOT NULL,
+        metadata TEXT NOT NULL,
+        state TEXT NOT NULL DEFAULT 'idle' CHECK (state IN ('idle', 'running')),
+        revert TEXT,
+        created INTEGER NOT NULL,
+        updated INTEGER NOT NULL
+      ) STRICT;
+      CREATE INDEX session_parent ON session (parent_id, updated);
+
+      CREATE TABLE message (
+        id TEXT PRIMARY KEY,
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        seq INTEGER NOT NULL,
+        type TEXT NOT NULL,
+        data TEXT NOT NULL,
+        created INTEGER NOT NULL,
+        UNIQUE (session_id, seq)
+      ) STRICT;
+
+      CREATE TABLE part (
+        message_id TEXT NOT NULL REFERENCES message ON DELETE CASCADE,
+        idx INTEGER NOT NULL,
+        data TEXT NOT NULL,
+        PRIMARY KEY (message_id, idx)
+      ) STRICT;
+
+      CREATE TABLE inbox (
+        id TEXT PRIMARY KEY,
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        type TEXT NOT NULL,
+        data TEXT NOT NULL,
+        resume INTEGER NOT NULL
+      ) STRICT;
+      CREATE INDEX inbox_session ON inbox (session_id, id);
+
+      CREATE TABLE shell (
+        id TEXT PRIMARY KEY,
+        session_id TEXT NOT NULL,
+        background INTEGER NOT NULL,
+        pid INTEGER,
+        started INTEGER,
+        data TEXT NOT NULL
+      ) STRICT;
+
+      CREATE TABLE permission_rule (
+        id TEXT PRIMARY KEY,
+        action TEXT NOT NULL,
+        resource TEXT NOT NULL,
+        created INTEGER NOT NULL,
+        UNIQUE (action, resource)
+      ) STRICT;
+
+      CREATE TABLE blob (hash TEXT PRIMARY KEY, data BLOB NOT NULL) STRICT;
+
+      CREATE TABLE file_change (
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        message_id TEXT NOT NULL REFERENCES message ON DELETE CASCADE,
+        path TEXT NOT NULL,
+        before TEXT REFERENCES blob,
+        after TEXT,
+        mode INTEGER,
+        PRIMARY KEY (message_id, path)
+      ) STRICT;
+      CREATE INDEX file_change_session ON file_change (session_id);
+      CREATE INDEX file_change_before ON file_change (before);
+
+      CREATE TABLE plugin_storage (
+        plugin_id TEXT NOT NULL,
+        key TEXT NOT NULL,
+        value TEXT NOT NULL,
+        PRIMARY KEY (plugin_id, key)
+      ) STRICT;
+    `),
+]

@@ -1,0 +1,44 @@
+import { newID } from '../ids.ts'
+import type { Outcome } from '../parts.ts'
+import { endAnswer } from './end-answer.ts'
+import type { EngineStore } from './store.ts'
+
+const reason = 'Interrupted by a restart.'
+
+/**
+ * Brings sessions to rest that were running when the engine was cut off. Their turns aren't resumed: nobody knows
+ * how far the tools had come.
+ */
+export function recoverSessions(store: EngineStore): void {
+  for (const sessionID of store.sessions.running()) {
+    store.write(() => {
+      const answer = store.transcript.read(sessionID).findLast((message) => message.type === 'assistant')
+      if (answer) endAnswer(store, answer, { finish: 'interrupted', error: { message: reason }, reason })
+      joinWaiting(store, sessionID)
+      endExecution(store, sessionID, 'interrupted')
+    })
+  }
+}
+
+/** Moves what still waits into the transcript, where the next turn finds it. */
+export function joinWaiting(store: EngineStore, sessionID: string): void {
+  store.write(() => {
+    for (const { message } of store.inbox.waiting(sessionID)) {
+      store.inbox.remove(message.id)
+      store.transcript.append(sessionID, message)
+    }
+  })
+}
+
+export function endExecution(store: EngineStore, sessionID: string, outcome: Outcome): void {
+  const now = Date.now()
+  store.write(() => {
+    store.transcript.append(sessionID, {
+      type: 'idle',
+      id: newID('msg'),
+      outcome,
+      time: { created: now, completed: now },
+    })
+    store.sessions.setRunning(sessionID, false)
+  })
+}

@@ -1,0 +1,106 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { EngineModelRef, Json } from '../contract/common.ts'
+import type { SessionOperations } from '../contract/engine.ts'
+import type { SessionInfo } from '../contract/records.ts'
+import type { Database } from './database.ts'
+
+export interface SessionStore {
+  readonly get: (id: string) => SessionInfo | undefined
+  readonly list: (filter?: Parameters<SessionOperations['list']>[0]) => readonly SessionInfo[]
+  /** Child sessions, oldest first. */
+  readonly children: (parentID: string) => readonly SessionInfo[]
+  readonly add: (session: SessionInfo) => void
+  readonly rename: (id: string, title: string) => void
+  readonly setAgent: (id: string, agent: string) => void
+  readonly setModel: (id: string, model: EngineModelRef) => void
+  readonly setDirectory: (id: string, directory: string) => void
+  /** Also notes the time of the change, by which sessions are listed. */
+  readonly setRunning: (id: string, running: boolean) => void
+  /** Ids of the sessions that were running when this was last written, in this or an earlier process. */
+  readonly running: () => readonly string[]
+  readonly stagedRevert: (id: string) => StagedRevert | undefined
+  readonly stageRevert: (id: string, revert: StagedRevert | undefined) => void
+}
+
+export interface StagedRevert {
+  readonly messageID: string
+  readonly files: boolean
+}
+
+interface SessionRow {
+  id: string
+  parent_id: string | null
+  title: string
+  agent: string
+  provider_id: string | null
+  model_id: string | null
+  directory: string
+  metadata: string
+  revert: string | null
+  created: number
+  updated: number
+}
+
+export function makeSessionStore({ sql }: Database): SessionStore {
+  const row = (id: string) => sql.get`SELECT * FROM session WHERE id = ${id}` as SessionRow | undefined
+
+  return {
+    get(id) {
+      const found = row(id)
+      return found && sessionOf(found)
+    },
+    list({ directory, parentID, limit = Infinity, metadata = {} } = {}) {
+      const wanted = Object.entries(metadata)
+      const found: SessionInfo[] = []
+      const rows = sql.iterate`
+        SELECT * FROM session WHERE parent_id IS ${parentID ?? null} ORDER BY updated DESC, id DESC`
+      for (const row of rows as Iterable<SessionRow>) {
+        if (found.length >= limit) break
+        if (directory !== undefined && row.directory !== directory) continue
+        const session = sessionOf(row)
+        if (wanted.every(([key, value]) => isDeepStrictEqual(session.metadata[key], value))) found.push(session)
+      }
+      return found
+    },
+    children(parentID) {
+      return (sql.all`SELECT * FROM session WHERE parent_id = ${parentID} ORDER BY id` as unknown as SessionRow[]).map(
+        sessionOf,
+      )
+    },
+    add(session) {
+      const { id, parentID, title, agent, model, location, metadata, time } = session
+      sql.run`
+        INSERT INTO session (id, parent_id, title, agent, provider_id, model_id, directory, metadata, created, updated)
+        VALUES (${id}, ${parentID ?? null}, ${title}, ${agent}, ${model?.providerID ?? null}, ${model?.id ?? null},
+          ${location.directory}, ${JSON.stringify(metadata)}, ${time.created}, ${time.updated})`
+    },
+    rename: (id, title) => void sql.run`UPDATE session SET title = ${title} WHERE id = ${id}`,
+    setAgent: (id, agent) => void sql.run`UPDATE session SET agent = ${agent} WHERE id = ${id}`,
+    setModel: (id, model) =>
+      void sql.run`UPDATE session SET provider_id = ${model.providerID}, model_id = ${model.id} WHERE id = ${id}`,
+    setDirectory: (id, directory) => void sql.run`UPDATE session SET directory = ${directory} WHERE id = ${id}`,
+    setRunning: (id, running) =>
+      void sql.run`UPDATE session SET state = ${running ? 'running' : 'idle'}, updated = ${Date.now()} WHERE id = ${id}`,
+    running: () => sql.all`SELECT id FROM session WHERE state = 'running'`.map((row) => String(row.id)),
+    stagedRevert(id) {
+      const revert = row(id)?.revert
+      return revert ? (JSON.parse(revert) as StagedRevert) : undefined
+    },
+    stageRevert: (id, revert) =>
+      void sql.run`UPDATE session SET revert = ${revert ? JSON.stringify(revert) : null} WHERE id = ${id}`,
+  }
+}
+
+function sessionOf(row: SessionRow): SessionInfo {
+  return {
+    id: row.id,
+    ...(row.parent_id !== null && { parentID: row.parent_id }),
+    title: row.title,
+    agent: row.agent,
+    ...(row.provider_id !== null &&
+      row.model_id !== null && { model: { providerID: row.provider_id, id: row.model_id } }),
+    location: { directory: row.directory },
+    metadata: JSON.parse(row.metadata) as Record<string, Json>,
+    time: { created: row.created, updated: row.updated },
+  }
+}

@@ -1,0 +1,32 @@
+import type { Store } from '../parts.ts'
+import { type Database, openDatabase } from './database.ts'
+import { type FileChangeStore, makeFileChangeStore } from './file-changes.ts'
+import { type Inbox, makeInbox } from './inbox.ts'
+import { type MessageStore, makeMessageStore } from './messages.ts'
+import { makePermissionRuleStore } from './permission-rules.ts'
+import { makePluginStorage } from './plugin-storage.ts'
+import { makeSessionStore, type SessionStore } from './sessions.ts'
+import { makeShellStore } from './shells.ts'
+
+/** All that the engine keeps on disk. */
+export interface EngineStore extends Store, Pick<Database, 'write' | 'close'> {
+  readonly sessions: SessionStore
+  readonly transcript: MessageStore
+  readonly inbox: Inbox
+  readonly fileChanges: FileChangeStore
+}
+
+export function openStore(path: string): EngineStore {
+  const database = openDatabase(path)
+  return {
+    write: database.write,
+    close: database.close,
+    sessions: makeSessionStore(database),
+    transcript: makeMessageStore(database),
+    inbox: makeInbox(database),
+    fileChanges: makeFileChangeStore(database),
+    permissionRules: makePermissionRuleStore(database),
+    shells: makeShellStore(database),
+    pluginStorage: makePluginStorage(database),
+  }
+}

@@ -1,0 +1,124 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { Answer } from '#test/peers/chat-model.ts'
+import { openStore } from '../store/store.ts'
+import { startTestEngine } from '../test-engine.ts'
+
+let engine: Awaited<ReturnType<typeof startTestEngine>>
+afterEach(() => engine.close())
+
+const start = async (answers: readonly Answer[], ofChild: readonly Answer[]) => {
+  let asked = 0
+  engine = await startTestEngine({
+    answers,
+    aside: ({ body }) => {
+      const isChild = body.messages[1].content.startsWith('You are a subagent spawned by another session.\n')
+      return isChild ? ofChild[asked++] : undefined
+    },
+  })
+}
+const spawn = { call: 'subagent', input: { agent: 'general', description: 'Count files', prompt: 'How many?' } }
+const { runPromise } = Effect
+
+test('a subagent wakes its parent with its answer, and starts only after the call that started it has ended', async () => {
+  const parentIsIdle = Promise.withResolvers<void>()
+  const ofChild = [['Let me see. ', { until: parentIsIdle.promise }, '3 files.']]
+  await start([[spawn], ['I wait.'], ['There are 3.']], ofChild)
+  await engine.ask('How many files?')
+  parentIsIdle.resolve()
+  await engine.event('session.execution.succeeded', 3)
+
+  const { metadata } = await engine.event('session.tool.success')
+  const childID = String(metadata.sessionID)
+  const place = (type: string, sessionID: string) =>
+    engine.events.findIndex(
+      (event) => event.type === type && 'sessionID' in event.data && event.data.sessionID === sessionID,
+    )
+  expect(place('session.execution.started', childID)).toBeGreaterThan(place('session.tool.success', engine.sessionID))
+  expect(engine.model.requests[2]!.body.messages.at(-1).content).toBe(
+    `<background-result kind="subagent" id="${childID}" status="completed" description="Count files">
+Let me see. 3 files.
+</background-result>`,
+  )
+  expect(await runPromise(engine.engine.experimental.job.list({ sessionID: engine.sessionID }))).toMatchObject([
+    { id: childID, kind: 'subagent', status: 'completed', agent: 'general', description: 'Count files' },
+  ])
+})
+
+test('a running parent reads of the end within the same run; it is told once, whatever happened on the way', async () => {
+  const steered = Promise.withResolvers<void>()
+  const ended = Promise.withResolvers<void>()
+  const cutOff = { chunk: { error: { message: 'steer_preempted_idle_sample' } } }
+  await start(
+    [[spawn], [{ until: ended.promise }, 'I go on.'], ['There are 4.']],
+    [['I count', { until: steered.promise }, cutOff], ['4 with the hidden one.']],
+  )
+  await engine.prompt('How many files?')
+  const { sessionID } = await engine.event('session.created', 2)
+  await engine.model.request(2)
+  await expect.poll(() => engine.events.filter(({ type }) => type === 'session.text.delta')).toHaveLength(1)
+  await runPromise(engine.engine.sessions.prompt({ sessionID, text: 'Also hidden ones.' }))
+  steered.resolve()
+  await runPromise(engine.engine.sessions.wait({ sessionID }))
+  ended.resolve()
+  await engine.wait()
+
+  const results = (await engine.transcript()).filter(({ type }) => type === 'synthetic')
+  expect(results).toMatchObject([{ text: expect.stringContaining('\n4 with the hidden one.\n') }])
+  expect((await engine.transcript()).filter(({ type }) => type === 'idle')).toHaveLength(1)
+})
+
+test('a subagent that somebody stops wakes nobody, and can go on with what it knows', async () => {
+  const answers: Answer[] = [[spawn], ['I wait.']]
+  const parentIsIdle = Promise.withResolvers<void>()
+  await start(answers, [
+    ['I count', { until: new Promise(() => {}) }],
+    [{ until: parentIsIdle.promise }, '3.'],
+  ])
+  await engine.ask('How many files?')
+  const sessionID = String((await engine.event('session.tool.success')).metadata.sessionID)
+  await runPromise(engine.engine.experimental.job.cancel({ id: sessionID }))
+  expect((await engine.transcript()).at(-1)).toMatchObject({ text: expect.stringContaining('status="stopped"') })
+  expect(await runPromise(engine.engine.sessions.active())).toEqual({})
+
+  const input = { ...spawn.input, prompt: 'Go on.', sessionID }
+  answers.push([
+    { call: 'subagent', input },
+    { call: 'subagent', input: { ...input, sessionID: engine.sessionID } },
+  ])
+  answers.push(['I wait.'], ['3 files.'])
+  await engine.ask('Let it go on')
+  parentIsIdle.resolve()
+  await engine.event('session.execution.succeeded', 4)
+  const child = await runPromise(engine.engine.sessions.context({ sessionID }))
+  expect(child.filter(({ type }) => type === 'user')).toMatchObject([{}, { text: 'Go on.' }])
+  expect(await engine.event('session.tool.failed')).toMatchObject({
+    error: { message: `${engine.sessionID} is no subagent of yours.` },
+  })
+})
+
+test('after a crash the parent of a subagent that was running knows that it has stopped', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'subagent-test-'))
+  const database = join(folder, 'engine.db')
+  const session = {
+    title: 'Count files',
+    agent: 'general',
+    location: { directory: folder },
+    metadata: {},
+    time: { created: 1, updated: 1 },
+  }
+  const store = openStore(database)
+  store.sessions.add({ ...session, id: 'ses_parent' })
+  store.sessions.add({ ...session, id: 'ses_child', parentID: 'ses_parent' })
+  store.sessions.setRunning('ses_child', true)
+  store.close()
+
+  engine = await startTestEngine({ database })
+  expect(await runPromise(engine.engine.sessions.context({ sessionID: 'ses_parent' }))).toMatchObject([
+    { type: 'synthetic', text: expect.stringContaining('id="ses_child" status="stopped"') },
+  ])
+  await rm(folder, { recursive: true })
+})

@@ -1,0 +1,27 @@
+const file = { filePath: 'path', file_path: 'path' }
+
+/** Other names that models use for the arguments of the built-in tools. */
+const aliases: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  read: file,
+  write: file,
+  edit: { ...file, old_string: 'oldString', new_string: 'newString', replace_all: 'replaceAll' },
+  patch: { patch: 'patchText' },
+  glob: file,
+  grep: file,
+  shell: { cmd: 'command', cwd: 'workdir' },
+}
+
+/**
+ * Gives every argument its one name, so that whoever checks a call sees the same path as the tool. The proper name wins
+ * over its aliases.
+ */
+export function foldArguments(tool: string, input: Readonly<Record<string, unknown>>): Record<string, unknown> {
+  const folded = { ...input }
+  const names = Object.hasOwn(aliases, tool) ? aliases[tool] : {}
+  for (const [alias, name] of Object.entries(names ?? {})) {
+    if (!Object.hasOwn(folded, alias)) continue
+    folded[name] ??= folded[alias]
+    delete folded[alias]
+  }
+  return folded
+}

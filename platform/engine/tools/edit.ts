@@ -1,0 +1,59 @@
+import { statSync } from 'node:fs'
+import { Effect, Schema } from 'effect'
+import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
+import type { EngineParts } from '../parts.ts'
+import { applyEdit } from './apply-edit.ts'
+import { type FileAccess, openPath, withFile } from './file-access.ts'
+import { refusal } from './refusal.ts'
+import { readText, replaceFile } from './text-file.ts'
+
+const Input = Schema.Struct({
+  path: Schema.String,
+  oldString: Schema.String.annotate({
+    description:
+      'The text to replace, exactly as it stands in the file. It must occur only once. Empty: makes a new file.',
+  }),
+  newString: Schema.String,
+  replaceAll: Schema.optional(Schema.Boolean.annotate({ description: 'Replace every occurrence.' })),
+})
+type Input = typeof Input.Type
+
+export const editTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDefinition => ({
+  name: 'edit',
+  description: 'Replaces a text in a file. Read the file first.',
+  input: Input,
+  execute: Effect.fnUntraced(function* (input: Input, context: ToolContext) {
+    const path = yield* openPath(needs, context, 'edit', input.path)
+    const change = withFile(input.path, () => {
+      const edited = input.oldString === '' ? newFile(path, input) : editedFile(path, input)
+      replaceFile(path, edited.text)
+      return edited
+    })
+    const { text, count } = yield* needs.files.around(context, [path], change)
+    return {
+      content: `Applied ${count} edit(s) to ${input.path} (${Buffer.byteLength(text)} bytes).`,
+      metadata: { path, appliedEdits: count },
+    }
+  }),
+})
+
+function editedFile(path: string, { path: given, oldString, newString, replaceAll }: Input) {
+  const edited = applyEdit(readText(path), oldString, newString)
+  const { count } = edited
+  if (count === 0) {
+    throw refusal(`oldString not found in ${given}. Read ${given} first to verify exact text and whitespace.`)
+  }
+  if (count > 1 && !replaceAll) {
+    throw refusal(
+      `oldString matched ${count} times in ${given}. Provide more surrounding context or set replaceAll: true.`,
+    )
+  }
+  return edited
+}
+
+function newFile(path: string, { newString }: Input) {
+  if (statSync(path, { throwIfNoEntry: false })?.size) {
+    throw refusal('oldString must be non-empty when editing an existing file.')
+  }
+  return { text: newString, count: 1 }
+}

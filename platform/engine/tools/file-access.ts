@@ -1,0 +1,84 @@
+import { realpath, stat } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { Effect } from 'effect'
+import { EngineToolError } from '../contract/common.ts'
+import type { ToolContext } from '../contract/plugin.ts'
+import type { EngineParts } from '../parts.ts'
+
+export interface FileAccess extends Pick<EngineParts, 'paths'> {
+  readonly permission: Pick<EngineParts['permission'], 'assert'>
+}
+
+/** Actions that may look at what the engine keeps for a session without asking. */
+const readingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
+
+/**
+ * Asks for permission to leave the session's folder, if a path does, and then for each action on all the paths. Gives
+ * where the paths really lead, behind all symbolic links: the rules are asked about that, and the tool works with it.
+ */
+export const openPaths = Effect.fnUntraced(function* (
+  { permission, paths }: FileAccess,
+  { sessionID, location }: ToolContext,
+  actions: readonly string[],
+  given: readonly string[],
+) {
+  const home = yield* realLocation(location.directory)
+  const opened = yield* Effect.forEach(given, (path) => realLocation(resolve(location.directory, path)))
+
+  const free = [home]
+  if (actions.every((action) => readingActions.has(action))) {
+    free.push(yield* realLocation(join(paths.shells, sessionID)), yield* realLocation(paths.toolOutput))
+  }
+  const outside = opened.filter((path) => !free.some((folder) => isInside(folder, path)))
+  if (outside.length > 0) {
+    const folders = new Set(yield* Effect.forEach(outside, folderOf))
+    const resources = [...folders].map((folder) => slashed(join(folder, '*')))
+    yield* permission.assert({ sessionID, action: 'external_directory', resources, save: resources })
+  }
+
+  const resources = opened.map((path) => slashed(isInside(home, path) ? relative(home, path) || '.' : path))
+  for (const action of actions) yield* permission.assert({ sessionID, action, resources, save: resources })
+  return opened
+})
+
+export const openPath = (needs: FileAccess, context: ToolContext, action: string, given: string) =>
+  Effect.map(openPaths(needs, context, [action], [given]), ([path]) => path!)
+
+/** Runs what reads or writes the file and turns its errors into what the model can act on. */
+export const withFile = <A>(given: string, run: () => A | Promise<A>): Effect.Effect<A, EngineToolError> =>
+  Effect.tryPromise({
+    try: async () => run(),
+    catch: (error) =>
+      error instanceof EngineToolError ? error : new EngineToolError({ message: reason(given, error) }),
+  })
+
+function reason(given: string, error: unknown): string {
+  const { code, message } = error as NodeJS.ErrnoException
+  if (code === 'ENOENT') return `File not found: ${given}`
+  if (code === 'EISDIR') return `${given} is a folder.`
+  if (code === 'EACCES' || code === 'EPERM') return `The system doesn't allow access to ${given}.`
+  return `${given}: ${message}`
+}
+
+/** A path that doesn't exist yet leads to where its folder leads. */
+const realLocation = (path: string): Effect.Effect<string> => Effect.promise(() => resolveLinks(path))
+
+async function resolveLinks(path: string): Promise<string> {
+  const parent = dirname(path)
+  return realpath(path).catch(async () => (parent === path ? path : join(await resolveLinks(parent), basename(path))))
+}
+
+const folderOf = (path: string) =>
+  Effect.promise(() =>
+    stat(path).then(
+      (stats) => (stats.isDirectory() ? path : dirname(path)),
+      () => dirname(path),
+    ),
+  )
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+const slashed = (path: string) => path.replaceAll(sep, '/')

@@ -1,0 +1,165 @@
+import { chmod, mkdir, mkdtemp, readFile, realpath, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { Effect, Schema } from 'effect'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { PermissionRequest, ToolContext } from '../contract/plugin.ts'
+import { fileTools } from './file-tools.ts'
+
+let home: string
+let folder: string
+let asked: PermissionRequest[]
+
+beforeEach(async () => {
+  home = await realpath(await mkdtemp(join(tmpdir(), 'file-tools-')))
+  folder = join(home, 'project')
+  asked = []
+  await files({ 'project/.gitignore': 'dist\n' })
+})
+afterEach(() => rm(home, { recursive: true }))
+
+const files = async (texts: Record<string, string | Buffer>) => {
+  for (const [path, text] of Object.entries(texts)) {
+    await mkdir(dirname(join(home, path)), { recursive: true })
+    await writeFile(join(home, path), text)
+  }
+}
+const text = (path: string) => readFile(join(folder, path), 'utf8')
+
+const permission = {
+  assert: (request: PermissionRequest) => Effect.sync(() => void asked.push(request)),
+}
+
+/** Runs a tool with arguments as a model writes them; gives the text or the error that the model reads. */
+async function call(name: string, input: unknown): Promise<string> {
+  const tools = fileTools({
+    permission,
+    paths: { config: home, shells: join(home, 'shell'), toolOutput: join(home, 'tool-output') },
+    files: { around: (_call, _paths, change) => change },
+  })
+  const tool = tools.find((tool) => tool.name === name)!
+  const decoded = Schema.decodeUnknownSync(tool.input as Schema.Decoder<unknown>)(input)
+  const context = { sessionID: 'ses_1', messageID: 'msg_1', location: { directory: folder } } as ToolContext
+  const result = await Effect.runPromise(
+    tool
+      .execute(decoded, context)
+      .pipe(Effect.catch(({ message }) => Effect.succeed({ content: `Error: ${message}` }))),
+  )
+  return typeof result.content === 'string' ? result.content : JSON.stringify(result.content)
+}
+
+test('read shows numbered lines, window by window', async () => {
+  await files({ 'project/a.txt': '\uFEFFone\r\ntwo\n\nfour', 'project/sub/b': 'x', 'project/empty': '' })
+  expect(await call('read', { path: 'a.txt' })).toBe('1| one\n2| two\n3| \n4| four')
+  expect(await call('read', { path: 'a.txt', offset: 2, limit: 1 })).toBe(
+    '2| two\n(More lines follow. Go on with offset 3.)',
+  )
+  expect(await call('read', { path: 'a.txt', offset: 9 })).toBe('(There are only 4 lines.)')
+  expect(await call('read', { path: 'empty' })).toBe('(Empty.)')
+  expect(await call('read', { path: '.' })).toBe('.gitignore\na.txt\nempty\nsub/')
+  expect(await call('read', { path: 'missing' })).toBe('Error: File not found: missing')
+})
+
+test('read attaches images by what they are, not by their name', async () => {
+  await files({
+    'project/photo.txt': Buffer.from('89504e470d0a1a0a00', 'hex'),
+    'project/photo.png': Buffer.from([0, 1]),
+  })
+  expect(JSON.parse(await call('read', { path: 'photo.txt' }))[1]).toEqual({
+    type: 'file',
+    uri: 'data:image/png;base64,iVBORw0KGgoA',
+    mime: 'image/png',
+    name: 'photo.txt',
+  })
+  expect(await call('read', { path: 'photo.png' })).toBe('Error: photo.png is a binary file.')
+})
+
+test('write and edit keep the mode, the line ends and everything else', async () => {
+  expect(await call('write', { path: 'new/run.sh', content: 'é' })).toBe('Wrote 2 bytes to new/run.sh.')
+  await files({ 'project/run.sh': '\uFEFFecho 1\r\necho 2\r\necho 1\r\n' })
+  await chmod(join(folder, 'run.sh'), 0o755)
+  expect(await call('edit', { path: 'run.sh', oldString: '1\necho 2\n', newString: '$&\n\n' })).toBe(
+    'Applied 1 edit(s) to run.sh (22 bytes).',
+  )
+  expect(await text('run.sh')).toBe('\uFEFFecho $&\r\n\r\necho 1\r\n')
+  expect((await stat(join(folder, 'run.sh'))).mode & 0o777).toBe(0o755)
+})
+
+test('edit refuses what is not clear', async () => {
+  await files({ 'project/a.txt': 'x x', 'project/latin': Buffer.from([0xe9]) })
+  const edit = (path: string, oldString: string, more = {}) =>
+    call('edit', { path, oldString, newString: 'y', ...more })
+  expect(await edit('a.txt', 'z')).toMatch('Error: oldString not found in a.txt.')
+  expect(await edit('a.txt', 'x')).toMatch('Error: oldString matched 2 times in a.txt.')
+  expect(await edit('a.txt', '')).toMatch('Error: oldString must be non-empty')
+  expect(await edit('latin', 'e')).toMatch('is no UTF-8 text')
+  expect(await text('a.txt')).toBe('x x')
+  await edit('a.txt', 'x', { replaceAll: true })
+  expect(await text('a.txt')).toBe('y y')
+})
+
+test('edits that run side by side all stay', async () => {
+  await files({ 'project/a.txt': 'a b c d' })
+  await Promise.all(
+    ['a', 'b', 'c', 'd'].map((old) => call('edit', { path: 'a.txt', oldString: old, newString: `${old}${old}` })),
+  )
+  expect(await text('a.txt')).toBe('aa bb cc dd')
+})
+
+test('patch changes all files or none', async () => {
+  await files({ 'project/a.ts': 'one\ntwo\n', 'project/b.ts': 'b\n', 'project/c.ts': 'c\n' })
+  const patch = (...lines: string[]) =>
+    call('patch', { patchText: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') })
+  const good = ['*** Add File: new/n.ts', '+n', '*** Update File: a.ts', '@@', ' one', '-two', '+2']
+  expect(await patch(...good, '*** Update File: b.ts', '-not there')).toMatch("Error: The patch doesn't fit b.ts")
+  expect(await text('a.ts')).toBe('one\ntwo\n')
+
+  asked = []
+  expect(await patch(...good, '*** Update File: b.ts', '*** Move to: d.ts', '-b', '+d', '*** Delete File: c.ts')).toBe(
+    'Added new/n.ts\nUpdated a.ts\nMoved b.ts to d.ts\nDeleted c.ts',
+  )
+  expect(await call('grep', { pattern: '.' })).toBe('.gitignore:1:dist\na.ts:1:one\na.ts:2:2\nd.ts:1:d\nnew/n.ts:1:n')
+  const resources = ['new/n.ts', 'a.ts', 'b.ts', 'd.ts', 'c.ts']
+  expect(asked).toMatchObject([{ action: 'patch', resources }, { action: 'edit', resources }, { action: 'grep' }])
+})
+
+test('glob and grep leave out what the project ignores', async () => {
+  await files({
+    'project/src/a.ts': 'const a = 1\r\n',
+    'project/src/b.js': 'const b = 1',
+    'project/dist/a.ts': 'const a = 1',
+  })
+  await utimes(join(folder, 'src/a.ts'), 0, 0)
+  expect(await call('glob', { pattern: '*.ts' })).toBe('src/a.ts')
+  expect(await call('glob', { pattern: '**/*.{ts,js}', path: 'src' })).toBe('src/b.js\nsrc/a.ts')
+  expect(await call('glob', { pattern: '*.css' })).toBe('No files match "*.css".')
+  expect(await call('glob', { pattern: '*', path: 'nowhere' })).toBe('Error: File not found: nowhere')
+  expect(await call('grep', { pattern: 'const \\w' })).toBe('src/a.ts:1:const a = 1\nsrc/b.js:1:const b = 1')
+  expect(await call('grep', { pattern: '-a', path: 'src/a.ts' })).toBe('No matches found.')
+  expect(await call('grep', { pattern: 'const', path: 'src', include: '*.js' })).toBe('src/b.js:1:const b = 1')
+  expect(await call('grep', { pattern: 'a', path: 'nowhere' })).toBe('Error: File not found: nowhere')
+  expect(await call('grep', { pattern: '(' })).toMatch('Error: The search failed:')
+})
+
+test('rules are asked about the place that a path leads to', async () => {
+  await files({ 'other/secret': 's', 'shell/ses_1/sh_1.out': 'o', 'shell/ses_2/sh_2.out': 'o' })
+  await symlink(join(home, 'other'), join(folder, 'link'))
+  await symlink(join(folder, '.gitignore'), join(folder, 'innocent'))
+  const requests = async (name: string, input: unknown) => {
+    asked = []
+    await call(name, input)
+    return asked.map(({ action, resources }) => `${action} ${resources}`)
+  }
+  expect(await requests('read', { path: 'link/secret' })).toEqual([
+    `external_directory ${home}/other/*`,
+    `read ${home}/other/secret`,
+  ])
+  expect(await requests('write', { path: 'link/new/file', content: '' })).toEqual([
+    `external_directory ${home}/other/new/*`,
+    `write ${home}/other/new/file`,
+  ])
+  expect(await requests('edit', { path: 'innocent', oldString: 'dist', newString: '' })).toEqual(['edit .gitignore'])
+  expect(await requests('read', { path: join(home, 'shell/ses_1/sh_1.out') })).toHaveLength(1)
+  expect(await requests('read', { path: join(home, 'shell/ses_2/sh_2.out') })).toHaveLength(2)
+  expect(await requests('write', { path: join(home, 'shell/ses_1/sh_1.out'), content: '' })).toHaveLength(2)
+})

@@ -1,0 +1,91 @@
+import { rmSync, statSync } from 'node:fs'
+import { Effect, Schema } from 'effect'
+import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
+import type { EngineParts } from '../parts.ts'
+import { type FileAccess, openPaths, withFile } from './file-access.ts'
+import { applyHunks, type FileChange, parsePatch } from './patch-format.ts'
+import { refusal } from './refusal.ts'
+import { readText, replaceFile } from './text-file.ts'
+
+const Input = Schema.Struct({
+  patchText: Schema.String.annotate({
+    description: `*** Begin Patch
+*** Add File: <path>
++<line>
+*** Update File: <path>
+*** Move to: <path>   (only to move it)
+@@ <a line before the change, such as the head of its function>
+ <line that stays>
+-<line that goes>
++<line that comes>
+*** Delete File: <path>
+*** End Patch`,
+  }),
+})
+
+export const patchTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDefinition => ({
+  name: 'patch',
+  description: 'Changes several files at once. Nothing is written unless everything fits.',
+  input: Input,
+  execute: Effect.fnUntraced(function* ({ patchText }: typeof Input.Type, context: ToolContext) {
+    const changes = yield* withFile('The patch', () => parsePatch(patchText))
+    const names = [...new Set(changes.flatMap(namesIn))]
+    // Rules that protect folders look at `edit`.
+    const paths = yield* openPaths(needs, context, ['patch', 'edit'], names)
+    const places = new Map(names.map((name, index) => [name, paths[index]!]))
+    const change = withFile('The patch', () => writeDrafts(draftFiles(changes, (name) => places.get(name)!)))
+    yield* needs.files.around(context, paths, change)
+    return { content: changes.map(describe).join('\n'), metadata: { files: paths } }
+  }),
+})
+
+interface Draft {
+  /** Left out when the file goes. */
+  readonly text?: string
+  /** The file whose mode it gets. */
+  readonly like: string
+}
+
+/** What the touched files are to hold, by path. A later change of the patch goes on from an earlier one. */
+function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => string): ReadonlyMap<string, Draft> {
+  const drafts = new Map<string, Draft>()
+  const exists = (path: string) =>
+    drafts.has(path) ? drafts.get(path)?.text !== undefined : statSync(path, { throwIfNoEntry: false }) !== undefined
+
+  const create = (name: string, draft: Required<Draft>) => {
+    if (exists(placeOf(name))) throw refusal(`${name} exists already.`)
+    drafts.set(placeOf(name), draft)
+  }
+  for (const change of changes) {
+    const path = placeOf(change.path)
+    if (change.type === 'add') {
+      create(change.path, { text: change.text, like: path })
+      continue
+    }
+    if (!exists(path)) throw refusal(`File not found: ${change.path}`)
+    if (change.type === 'delete') {
+      drafts.set(path, { like: path })
+      continue
+    }
+    const text = applyHunks(change.path, drafts.get(path)?.text ?? readText(path), change.hunks)
+    if (change.moveTo) {
+      drafts.set(path, { like: path })
+      create(change.moveTo, { text, like: path })
+    } else drafts.set(path, { text, like: path })
+  }
+  return drafts
+}
+
+function writeDrafts(drafts: ReadonlyMap<string, Draft>): void {
+  for (const [path, { text, like }] of drafts) if (text !== undefined) replaceFile(path, text, like)
+  for (const [path, { text }] of drafts) if (text === undefined) rmSync(path, { force: true })
+}
+
+const namesIn = (change: FileChange) =>
+  change.type === 'update' && change.moveTo ? [change.path, change.moveTo] : [change.path]
+
+function describe(change: FileChange): string {
+  if (change.type === 'add') return `Added ${change.path}`
+  if (change.type === 'delete') return `Deleted ${change.path}`
+  return change.moveTo ? `Moved ${change.path} to ${change.moveTo}` : `Updated ${change.path}`
+}

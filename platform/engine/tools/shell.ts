@@ -1,0 +1,75 @@
+import { resolve } from 'node:path'
+import { Effect, Schema } from 'effect'
+import type { EngineToolResult, ToolContext, ToolDefinition } from '../contract/plugin.ts'
+import type { ShellInfo } from '../contract/records.ts'
+import type { EngineParts } from '../parts.ts'
+import { readForModel } from '../shell/output.ts'
+import { withFile } from './file-access.ts'
+
+const defaultLimitMs = 120_000
+const longestLimitMs = 600_000
+/** A command that fails at once is reported at once, also when it was meant for the background. */
+const settlingMs = 500
+
+const Input = Schema.Struct({
+  command: Schema.String,
+  workdir: Schema.optional(
+    Schema.String.annotate({ description: 'Where to run it; the working folder when left out. Better than "cd".' }),
+  ),
+  timeout: Schema.optional(
+    Schema.Int.annotate({
+      description: `In milliseconds; ${defaultLimitMs} when left out, at most ${longestLimitMs}. Without meaning in the background.`,
+    }),
+  ),
+  background: Schema.optional(
+    Schema.Boolean.annotate({
+      description:
+        'For servers and other commands that run long: the call returns at once, and you are told when the command has ended.',
+    }),
+  ),
+})
+
+export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission' | 'shells'>): ToolDefinition => ({
+  name: 'shell',
+  description: `Runs a command in the user's shell and gives what it printed. Every call starts a new shell, and nobody can type into it: choose options that need no answers.`,
+  input: Input,
+  execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID, location }: ToolContext) {
+    const { command, workdir, timeout, background } = input
+    yield* permission.assert({ sessionID, action: 'shell', resources: [command], save: [command] })
+    const shell = yield* shells.run({
+      sessionID,
+      command,
+      cwd: resolve(location.directory, workdir || '.'),
+      ...(background
+        ? { limitMs: settlingMs, atLimit: 'leave' }
+        : { limitMs: Math.min(timeout ?? defaultLimitMs, longestLimitMs), atLimit: 'kill' }),
+    })
+    return shell.status === 'running' ? goesOn(shell) : yield* hasEnded(shell)
+  }),
+})
+
+/** Whoever follows the output looks for the last line. */
+function goesOn(shell: ShellInfo): EngineToolResult {
+  const content = `The command runs in the background; you will be told when it ends. To end it: kill -- -${shell.pid}
+Output is streaming to: ${shell.file}`
+  return { content, metadata: metadataOf(shell) }
+}
+
+const hasEnded = Effect.fnUntraced(function* (shell: ShellInfo) {
+  const { text, truncated } = yield* withFile(shell.file, () => readForModel(shell.file))
+  const notes = []
+  if (shell.status === 'timeout') notes.push('[killed at the time limit]')
+  if (shell.status === 'killed') notes.push('[killed]')
+  if (shell.exit !== 0) notes.push(`[exit code: ${shell.exit}]`)
+  const output = text.replace(/\n$/, '')
+  return {
+    content: [...(output ? [output] : []), ...notes].join('\n') || '(No output.)',
+    metadata: {
+      ...metadataOf(shell),
+      ...(truncated && { truncated, outputPath: shell.file }),
+      ...(shell.status === 'timeout' && { timeout: true }),
+    },
+  }
+})
+
+const metadataOf = ({ id, pid, file, exit, status }: ShellInfo) => ({ shellID: id, pid, file, exit, status })

@@ -1,0 +1,34 @@
+import { randomUUID } from 'node:crypto'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { refusal } from './refusal.ts'
+
+// These work synchronously. Calls of one answer run side by side, and no two changes of a file may overlap.
+
+/** The text as it is, byte-order mark and line ends included. Refuses a file whose bytes would not survive a change. */
+export function readText(path: string): string {
+  const bytes = readFileSync(path)
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+  } catch {
+    throw refusal(`${path} is no UTF-8 text, so it can't be changed without damage.`)
+  }
+}
+
+/**
+ * Replaces the file or makes a new one, with its folders. Whoever reads it meanwhile sees the old or the new text. The
+ * mode is that of `like`.
+ */
+export function replaceFile(path: string, text: string, like = path): void {
+  mkdirSync(dirname(path), { recursive: true })
+  const mode = statSync(like, { throwIfNoEntry: false })?.mode
+  const draft = join(dirname(path), `.${randomUUID()}.tmp`)
+  try {
+    writeFileSync(draft, text)
+    if (mode !== undefined) chmodSync(draft, mode)
+    renameSync(draft, path)
+  } catch (error) {
+    rmSync(draft, { force: true })
+    throw error
+  }
+}

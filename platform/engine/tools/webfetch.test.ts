@@ -1,0 +1,68 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Effect } from 'effect'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ToolContext } from '../contract/plugin.ts'
+import { webfetchTool } from './webfetch.ts'
+
+const pages: Record<string, { type: string; body: string | Buffer }> = {
+  '/docs/page': {
+    type: 'text/html',
+    body: Buffer.from(
+      `<head><meta charset="windows-1252"><title>Caf\xe9</title><style>a {}</style></head>
+      <script>track()</script><h1>my_name</h1><p>See <a href="../b?c"><b>the\nrest</b></a> or <a href="#x">below</a>.
+      <img src="data:image/png;base64,AAAA" alt="A cat"><table><tr><th>Key</th><th>Value</th></tr>
+      <tr><td>a</td><td><code>1</code></td></tr></table><pre><code class="language-js">f(\n  1)</code></pre>`,
+      'latin1',
+    ),
+  },
+  '/data.json': { type: 'application/json', body: '{"<b>": 1}' },
+  '/long': { type: 'text/plain', body: 'x'.repeat(3_000_000) },
+  '/photo': { type: 'image/png', body: Buffer.from([0x89, 0x50, 0]) },
+}
+
+const server = createServer(({ url = '' }, response) => {
+  const page = pages[url]
+  if (url === '/moved') response.writeHead(302, { location: '/docs/page' }).end()
+  else if (page) response.writeHead(200, { 'content-type': page.type }).end(page.body)
+  else response.writeHead(404).end()
+})
+let origin: string
+beforeAll(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterAll(() => server.close())
+
+const read = (url: string) =>
+  Effect.runPromise(
+    webfetchTool({ permission: { assert: () => Effect.void } as never })
+      .execute({ url }, { sessionID: 'ses_1' } as ToolContext)
+      .pipe(Effect.match({ onSuccess: ({ content }) => content as string, onFailure: ({ message }) => message })),
+  )
+
+test('a page becomes the text that a model needs', async () => {
+  expect(await read(`${origin}/moved`)).toBe(`Café
+
+# my_name
+
+See [**the rest**](${origin}/b?c) or below. A cat
+
+Key | Value
+a | \`1\`
+
+\`\`\`js
+f(
+  1)
+\`\`\``)
+  expect(await read(`${origin}/data.json`)).toBe('{"<b>": 1}')
+  expect(await read(`${origin}/long`)).toHaveLength(100_000)
+})
+
+test('what is no page is told', async () => {
+  expect(await read(`${origin}/photo`)).toBe(`${origin}/photo is no text, but image/png.`)
+  expect(await read(`${origin}/missing`)).toBe(`${origin}/missing can't be read: HTTP 404 Not Found`)
+  expect(await read('http://127.0.0.1:1/')).toMatch(/^http:\/\/127.0.0.1:1\/ can't be read: .+/)
+  expect(await read('file:///etc/passwd')).toMatch('is no address')
+})

@@ -1,0 +1,94 @@
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { PluginHandle } from '../contract/plugin.ts'
+import { startTestEngine } from '../test-engine.ts'
+
+let engine: Awaited<ReturnType<typeof startTestEngine>>
+afterEach(() => engine.close())
+
+const never = new Promise<never>(() => {})
+const count = (type: string) => engine.eventTypes().filter((event) => event === type).length
+
+test('while the model writes', async () => {
+  engine = await startTestEngine({ answers: [['Once upon ', { call: 'look', input: {} }, { until: never }], ['Yes?']] })
+  await engine.prompt('Tell me a story')
+  await engine.event('session.tool.input.started')
+  await engine.prompt('A short one')
+  await engine.interrupt()
+
+  await engine.model.requests[0]!.closed
+  expect(engine.events.at(-1)).toMatchObject({ type: 'session.execution.interrupted' })
+  expect(await engine.transcript()).toMatchObject([
+    { text: 'Tell me a story' },
+    {
+      finish: 'interrupted',
+      content: [{ text: 'Once upon ' }, { state: { error: { message: 'Interrupted.' } } }, { type: 'tool-result' }],
+    },
+    { text: 'A short one' },
+    { type: 'idle', outcome: 'interrupted' },
+  ])
+
+  await engine.ask('Hello?')
+  expect(engine.model.requests[1]!.body.messages).toHaveLength(6)
+  expect(engine.events.at(-1)).toMatchObject({ type: 'session.execution.succeeded' })
+})
+
+test('while tools run: each is told, its closing hooks run, and a prompt sent meanwhile is answered', async () => {
+  const closed: string[] = []
+  let aborted = 0
+  const closing = Promise.withResolvers<void>()
+  const hanging = (plugin: PluginHandle, name: string) =>
+    plugin.tool.transform((tools) =>
+      tools.add({
+        name,
+        description: name,
+        input: { type: 'object' },
+        execute: (_, { signal }) => {
+          signal.addEventListener('abort', () => aborted++)
+          return Effect.never
+        },
+      }),
+    )
+  engine = await startTestEngine({
+    answers: [
+      [
+        { call: 'one', input: {} },
+        { call: 'two', input: {} },
+        { call: 'held', input: {} },
+      ],
+      ['Yes?'],
+    ],
+    plugin: (plugin) => {
+      plugin.tool.hook('execute.before', ({ tool }) => (tool === 'held' ? Effect.never : undefined))
+      plugin.tool.hook('execute.after', ({ tool, error }) => {
+        closed.push(`${tool}: ${error?.message}`)
+        return Effect.promise(() => closing.promise)
+      })
+      return Effect.all([hanging(plugin, 'one'), hanging(plugin, 'two')])
+    },
+  })
+  await engine.prompt('Go')
+  await engine.event('session.tool.called', 3)
+  const interrupted = engine.interrupt()
+  await engine.prompt('Something else')
+  closing.resolve()
+  await interrupted
+  await engine.wait()
+
+  expect(closed.sort()).toEqual(['held: Interrupted.', 'one: Interrupted.', 'two: Interrupted.'])
+  expect(aborted).toBe(2)
+  expect(count('session.execution.interrupted')).toBe(1)
+  expect(count('session.tool.failed')).toBe(0)
+  expect(engine.events.at(-1)).toMatchObject({ type: 'session.execution.succeeded' })
+  expect(engine.model.requests[1]!.body.messages.at(-1)).toMatchObject({ content: 'Something else' })
+})
+
+test('while it waits for the next attempt, and when nothing runs', async () => {
+  engine = await startTestEngine({ answers: [{ status: 503, headers: { 'retry-after': '30' } }] })
+  await engine.prompt('Go')
+  await engine.model.request(1)
+  await expect.poll(async () => (await engine.transcript())[1]).toMatchObject({ superseded: true })
+  await engine.interrupt()
+  await engine.interrupt()
+  expect(count('session.execution.interrupted')).toBe(1)
+})

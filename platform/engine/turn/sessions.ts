@@ -1,0 +1,178 @@
+import { isAbsolute } from 'node:path'
+import { Effect, Fiber, type Scope } from 'effect'
+import { makeCompaction } from '../compaction/compaction.ts'
+import { EngineError } from '../contract/common.ts'
+import type { Op } from '../contract/engine.ts'
+import type { SessionInfo } from '../contract/records.ts'
+import { newID } from '../ids.ts'
+import type { EngineParts, Sessions } from '../parts.ts'
+import { forkSession } from '../revert/fork.ts'
+import { commitRevert, stageRevert } from '../revert/revert.ts'
+import { storeOp } from '../store/database.ts'
+import type { WaitingMessage } from '../store/inbox.ts'
+import type { EngineStore } from '../store/store.ts'
+import { transcriptView } from '../store/transcript-view.ts'
+import { resolveModel } from './chosen-model.ts'
+import { execute } from './execution.ts'
+import { makeRunner } from './runner.ts'
+import { nameSession, untitled } from './title.ts'
+import { makeToolCalls } from './tool-calls.ts'
+
+const defaultAgent = 'build'
+
+type Needs = Pick<
+  EngineParts,
+  'agents' | 'catalogue' | 'config' | 'events' | 'hooks' | 'models' | 'permission' | 'shells' | 'tools'
+> & { store: EngineStore }
+
+/** When the scope closes, everything that runs is interrupted. */
+export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.fn.Return<Sessions, never, Scope.Scope> {
+  const { events, hooks, shells, store } = needs
+  const scope = yield* Effect.scope
+  const runFork = Effect.runForkWith(yield* Effect.context<never>())
+  const background = (work: Effect.Effect<void, unknown>) =>
+    void Fiber.runIn(
+      runFork(Effect.catchCause(work, (cause) => Effect.logWarning('Work beside a turn failed.', cause))),
+      scope,
+    )
+
+  const compaction = makeCompaction(needs)
+  const toolCalls = makeToolCalls(needs, background)
+  const named = new Set<string>()
+  const turnNeeds = {
+    ...needs,
+    compaction,
+    toolCalls,
+    jobs: (sessionID: string) =>
+      shells.running(sessionID) + store.sessions.children(sessionID).filter(({ id }) => runner.active().has(id)).length,
+    answered: (session: SessionInfo) => {
+      if (session.title !== untitled || named.has(session.id)) return
+      named.add(session.id)
+      background(nameSession(needs, session))
+    },
+  }
+  const runner = makeRunner({ events, store, fork: runFork, execute: (turn, open) => execute(turnNeeds, turn, open) })
+  yield* Effect.addFinalizer(() => runner.stop)
+
+  const compactNow = (session: SessionInfo) =>
+    runner.upkeep(
+      session.id,
+      Effect.gen(function* () {
+        yield* needs.catalogue.refresh()
+        yield* compaction.run(session, yield* resolveModel(needs, session, 'primary'))
+      }).pipe(Effect.catchCause((cause) => Effect.logWarning('A session could not be compacted.', cause))),
+    )
+  runner.onIdle((sessionID, outcome) => {
+    if (outcome === 'interrupted') compaction.asked.delete(sessionID)
+    else if (compaction.asked.has(sessionID)) compactNow(known(sessionID))
+  })
+
+  const known = (sessionID: string): SessionInfo => {
+    const session = store.sessions.get(sessionID)
+    if (session) return session
+    throw new EngineError({ code: 'not_found', message: `There is no session ${sessionID}.` })
+  }
+
+  const knownAgent = (id: string): string => {
+    if (needs.agents.get(id)) return id
+    throw new EngineError({ code: 'not_found', message: `Unknown agent ${id}.` })
+  }
+
+  /** Whoever reads a transcript sees the answer that is just arriving as far as the events have told of it. */
+  const storeArrived = (sessionID: string) => runner.active().get(sessionID)?.turn.answer?.writer.flush()
+
+  /** An operation on a session that must exist. */
+  const on = <I extends { sessionID: string }, A>(run: (session: SessionInfo, i: I) => A) => {
+    return (i: I): Op<A> => storeOp(() => run(known(i.sessionID), i))
+  }
+
+  const create = (session: Pick<SessionInfo, 'location'> & Partial<SessionInfo>): SessionInfo => {
+    const { directory } = session.location
+    if (!isAbsolute(directory)) {
+      throw new EngineError({ code: 'invalid', message: `A session needs an absolute folder, not "${directory}".` })
+    }
+    const now = Date.now()
+    const created: SessionInfo = {
+      ...session,
+      id: newID('ses'),
+      title: session.title ?? untitled,
+      agent: knownAgent(session.agent ?? defaultAgent),
+      metadata: session.metadata ?? {},
+      time: { created: now, updated: now },
+    }
+    store.sessions.add(created)
+    const { id: sessionID, parentID, title, agent, location } = created
+    events.publish('session.created', { sessionID, parentID, title, agent, directory, location })
+    return created
+  }
+
+  const admit = (sessionID: string, waiting: WaitingMessage) => {
+    runner.admit(sessionID, waiting)
+    return { id: waiting.message.id }
+  }
+
+  return {
+    list: (filter) => storeOp(() => ({ data: store.sessions.list(filter) })),
+    get: on((session) => session),
+    active: () => Effect.sync(() => Object.fromEntries([...runner.active()].map(([id, { since }]) => [id, { since }]))),
+    create: ({ location, title, metadata, agent, model }) =>
+      storeOp(() => create({ location, title, metadata, agent, model })),
+    createChild: ({ parentID, title, agent, model }) =>
+      storeOp(() => create({ parentID, title, agent, model, location: known(parentID).location })),
+    switchAgent: on(({ id }, { agent }) => store.sessions.setAgent(id, knownAgent(agent))),
+    switchModel: on(({ id }, { model }) => store.sessions.setModel(id, model)),
+    move: on((session, { location: { directory } }) => {
+      if (directory === session.location.directory) return
+      const message = { type: 'location-switched', id: newID('msg'), directory, time: { created: Date.now() } } as const
+      store.write(() => {
+        store.sessions.setDirectory(session.id, directory)
+        runner.admit(session.id, { message, resume: false })
+      })
+      events.publish('session.moved', { sessionID: session.id, directory })
+    }),
+    context: on(({ id }) => {
+      storeArrived(id)
+      return transcriptView(store.transcript.read(id))
+    }),
+    prompt: on(({ id }, { text, files }) => {
+      const time = { created: Date.now() }
+      return admit(id, { message: { type: 'user', id: newID('msg'), text, files, time }, resume: true })
+    }),
+    synthetic: on(({ id }, { text, resume, metadata }) => {
+      const time = { created: Date.now() }
+      return admit(id, { message: { type: 'synthetic', id: newID('msg'), text, metadata, time }, resume })
+    }),
+    wait: (i) => Effect.andThen(on(() => {})(i), runner.wait(i.sessionID)),
+    interrupt: (i) => Effect.andThen(on(() => {})(i), runner.interrupt(i.sessionID)),
+    compact: on((session) => {
+      compaction.asked.add(session.id)
+      if (runner.isIdle(session.id)) compactNow(session)
+    }),
+    fork: (i) =>
+      Effect.gen(function* () {
+        const session = yield* on((original) => {
+          storeArrived(original.id)
+          return forkSession(store, original)
+        })(i)
+        const { id: sessionID, title, agent, location } = session
+        events.publish('session.created', { sessionID, title, agent, directory: location.directory, location })
+        yield* hooks.run('fork', { sessionID }, session.model?.providerID)
+        return session
+      }),
+    revert: {
+      stage: on((session, { messageID, files }) => stageRevert(store, session.id, { messageID, files })),
+      commit: (i) =>
+        Effect.flatten(
+          on(({ id }) => {
+            if (!runner.isIdle(id)) {
+              throw new EngineError({ code: 'unavailable', message: 'The session is running. Stop it to revert.' })
+            }
+            return Fiber.join(runner.upkeep(id, Effect.uninterruptible(commitRevert(store, id))))
+          })(i),
+        ),
+    },
+    isRunning: (sessionID) => runner.active().has(sessionID),
+    afterCall: toolCalls.afterCall,
+    onIdle: runner.onIdle,
+  }
+})

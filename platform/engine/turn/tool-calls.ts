@@ -1,0 +1,200 @@
+import { Cause, Effect, Exit, Predicate, Record, Schema } from 'effect'
+import { EngineToolError, type Location } from '../contract/common.ts'
+import type { EngineToolResult, RegisteredTool, ToolCallEvent, ToolContext } from '../contract/plugin.ts'
+import type { ResultPart, ToolState } from '../contract/records.ts'
+import type { EngineHooks, EngineParts, StoredAnswer, StoredCall } from '../parts.ts'
+import type { EngineStore } from '../store/store.ts'
+import type { Restore } from './turn.ts'
+
+export interface ToolCalls {
+  /** Runs the calls of a finished answer side by side. When interrupted it still runs their closing hooks and writes. */
+  readonly run: (calling: CallingAnswer) => Effect.Effect<void>
+  readonly afterCall: (callID: string, action: Effect.Effect<void, unknown>) => void
+}
+
+export interface CallingAnswer {
+  readonly sessionID: string
+  readonly location: Location
+  readonly answer: StoredAnswer
+}
+
+/** A call of the model, or one that a tool makes in its place. */
+interface Call {
+  readonly id: string
+  readonly calling: CallingAnswer
+  /** The model's own call, under whose id and name everything is reported. */
+  readonly outermost: StoredCall
+  readonly codemode: boolean
+  /** What is to happen once the outermost call was reported. */
+  readonly afterwards: Effect.Effect<void, unknown>[]
+}
+
+/** The texts for a model whose call came to nothing. */
+const interruptedText = 'Interrupted.'
+const incompleteText = 'Tool call arguments were not completed.'
+
+export function makeToolCalls(
+  { events, hooks, store, tools }: Pick<EngineParts, 'events' | 'hooks' | 'tools'> & { store: EngineStore },
+  background: (action: Effect.Effect<void, unknown>) => void,
+): ToolCalls {
+  const running = new Map<string, Call>()
+
+  /** One of the model's calls: it has a place in the transcript, and events. */
+  const runOwnCall = Effect.fnUntraced(function* (calling: CallingAnswer, index: number, restore: Restore) {
+    const { answer, sessionID } = calling
+    const part = answer.content[index] as StoredCall
+    const { id, name } = part
+    const ofCall = { sessionID, messageID: answer.id, id, name }
+    const save = (state: ToolState, time: Partial<StoredCall['time']>) => {
+      part.state = state
+      Object.assign(part.time, time)
+      store.transcript.savePart(answer, index)
+    }
+
+    const sent = part.state.status === 'running' ? part.state.input : undefined
+    const input = sent && tools.foldArguments(name, sent)
+    if (sent && input) {
+      save({ status: 'running', input: sent }, { ran: Date.now() })
+      events.publish('session.tool.called', { ...ofCall, input })
+    }
+    const call: Call = { id, calling, outermost: part, codemode: false, afterwards: [] }
+    const { status, result, error, interrupted } = yield* perform(call, name, input, restore)
+
+    const content = contentOf(result)
+    const end = { input: sent ?? {}, content, metadata: result?.metadata ?? error?.metadata ?? {} }
+    if (status === 'completed') {
+      save({ status, ...end }, { completed: Date.now() })
+      events.publish('session.tool.success', { ...ofCall, content, metadata: end.metadata })
+    } else {
+      const reason = { message: error?.message ?? interruptedText }
+      save({ status, ...end, error: reason }, { completed: Date.now() })
+      // The end of the execution closes interrupted calls for whoever follows the events.
+      if (interrupted) return
+      events.publish('session.tool.failed', { ...ofCall, error: reason, content, metadata: end.metadata })
+    }
+    for (const action of call.afterwards) background(action)
+  })
+
+  /** Runs any call with its hooks; itself masked. `input` is undefined when the model's arguments were no record. */
+  const perform = Effect.fnUntraced(function* (
+    call: Call,
+    name: string,
+    input: Record<string, unknown> | undefined,
+    restore: Restore,
+  ) {
+    const { answer, sessionID } = call.calling
+    const event: ToolCallEvent = {
+      id: call.id,
+      sessionID,
+      messageID: answer.id,
+      agent: answer.agent,
+      codemode: call.codemode,
+      tool: name,
+      input: input ?? {},
+    }
+    running.set(call.id, call)
+    const exit = yield* Effect.exit(restore(input ? execute(call, event) : fail(incompleteText)))
+    running.delete(call.id)
+
+    const closed: EngineHooks['execute.after'] = Exit.isSuccess(exit)
+      ? { ...event, status: 'completed', result: exit.value }
+      : { ...event, status: 'error', error: yield* errorOf(exit.cause) }
+    yield* hooks.run('execute.after', closed, answer.model.providerID)
+    // A tool may also fail with the interrupt of something that it waited for. Only an interrupt of the turn ends this.
+    const interrupted = Exit.hasInterrupts(exit) && Exit.isFailure(yield* Effect.exit(restore(Effect.void)))
+    return { ...closed, interrupted }
+  })
+
+  const execute = Effect.fnUntraced(function* (call: Call, event: ToolCallEvent) {
+    yield* hooks
+      .run('execute.before', event, call.calling.answer.model.providerID)
+      .pipe(
+        Effect.catch(({ cause, message }) => (cause instanceof EngineToolError ? Effect.fail(cause) : fail(message))),
+      )
+    const tool = tools.get(event.tool)
+    if (!tool) return yield* fail(`Unknown tool "${event.tool}".`)
+    const input = yield* decode(tool, event.input)
+    const abort = new AbortController()
+    const result = yield* tool
+      .execute(input, contextOf(call, abort.signal))
+      .pipe(Effect.onInterrupt(() => Effect.sync(() => abort.abort())))
+    return yield* tools.bound(call.id, result)
+  })
+
+  const contextOf = (call: Call, signal: AbortSignal): ToolContext => {
+    const { answer, location, sessionID } = call.calling
+    let nested = 0
+    return {
+      id: call.id,
+      sessionID,
+      messageID: answer.id,
+      agent: answer.agent,
+      location,
+      signal,
+      progress: (progress) =>
+        Effect.sync(() => {
+          const { id, name } = call.outermost
+          events.publish('session.tool.progress', { sessionID, messageID: answer.id, id, name, progress })
+        }),
+      tool: {
+        call: (targetID, input, options) =>
+          Effect.uninterruptibleMask(
+            Effect.fnUntraced(function* (restore: Restore) {
+              const inner = { ...call, id: `${call.id}.${++nested}`, codemode: options?.codemode ?? call.codemode }
+              const folded = Predicate.isObject(input) ? tools.foldArguments(targetID, input) : undefined
+              const { status, result, error } = yield* perform(inner, targetID, folded, restore)
+              return status === 'completed' && result ? result : yield* error ?? fail(interruptedText)
+            }),
+          ),
+      },
+    }
+  }
+
+  return {
+    run: (calling) =>
+      Effect.forEach(
+        [...calling.answer.content.keys()].filter((index) => calling.answer.content[index]?.type === 'tool'),
+        (index) => Effect.uninterruptibleMask((restore) => runOwnCall(calling, index, restore)),
+        { concurrency: 'unbounded', discard: true },
+      ),
+    afterCall(callID, action) {
+      const call = running.get(callID)
+      if (call) call.afterwards.push(action)
+      else background(action)
+    },
+  }
+}
+
+const fail = (message: string) => Effect.fail(new EngineToolError({ message }))
+
+/**
+ * An Effect schema drops keys that it doesn't know; plain JSON Schemas are only for the model to read. Many models write
+ * null for an argument that they leave out.
+ */
+function decode(
+  { id, input: schema }: RegisteredTool,
+  input: Record<string, unknown>,
+): Effect.Effect<unknown, EngineToolError> {
+  if (!Schema.isSchema(schema)) return Effect.succeed(input)
+  const codec = Schema.toCodecJson(schema as Schema.Decoder<unknown>)
+  // Hooks leave undefined behind.
+  return Schema.decodeUnknownEffect(codec)(Record.filter(input, Predicate.isNotUndefined)).pipe(
+    Effect.catch((error) => fail(`Invalid arguments for ${id}: ${error.message}`)),
+  )
+}
+
+/** What the model reads. A fault in a tool's code ends that call alone. */
+function errorOf(cause: Cause.Cause<EngineToolError>): Effect.Effect<EngineToolError> {
+  if (Cause.hasInterrupts(cause)) return Effect.succeed(new EngineToolError({ message: interruptedText }))
+  const error = Cause.squash(cause)
+  if (error instanceof EngineToolError) return Effect.succeed(error)
+  return Effect.as(
+    Effect.logError('A tool crashed.', cause),
+    new EngineToolError({ message: error instanceof Error ? error.message : String(error) }),
+  )
+}
+
+function contentOf(result: EngineToolResult | undefined): readonly ResultPart[] {
+  const content = result?.content ?? []
+  return typeof content === 'string' ? [{ type: 'text', text: content }] : content
+}

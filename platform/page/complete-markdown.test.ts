@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { completeMarkdown } from './complete-markdown.ts'
+
+test.each<[growing: string, shown: string]>([
+  ['A **bold wo', 'A **bold wo**'],
+  ['A **bold ', 'A **bold**'],
+  ['A **', 'A '],
+  ['A **bold*', 'A **bold**'],
+  ['A **bold** and *it', 'A **bold** and *it*'],
+  ['**a *b', '**a *b***'],
+  ['Run `npm te', 'Run `npm te`'],
+  ['Run `', 'Run '],
+  ['Run `a*b` and \\*c', 'Run `a*b` and \\*c'],
+  ['2*3 * 4', '2*3 * 4'],
+  ['See [the do', 'See the do'],
+  ['See [the docs](https://exa', 'See the docs'],
+  ['See [the docs](https://example.com)', 'See [the docs](https://example.com)'],
+  ['So rows[i', 'So rows[i'],
+  ['![A cat](https://exa', ''],
+  ['- [x', '- '],
+  ['Steps:\n-', 'Steps:'],
+  ['Steps:\n- one\n- **tw', 'Steps:\n- one\n- **tw**'],
+  ['```diff\n-a\n-', '```diff\n-a\n-'],
+  ['```sh\nls *\n``', '```sh\nls *'],
+  ['- ```\n  x **y', '- ```\n  x **y'],
+  ['```\nx\n```\n\nThen **no', '```\nx\n```\n\nThen **no**'],
+])('%j shows as %j', (growing, shown) => {
+  expect(completeMarkdown(growing)).toBe(shown)
+})

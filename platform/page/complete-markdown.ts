@@ -1,0 +1,46 @@
+/**
+ * A text that is still being written, as it will most likely go on: open marks are closed, so that a **word is bold from
+ * its first letter, and the first characters of a list marker, a link or a fence wait for the rest. Parse what this
+ * returns as long as the text grows, and the text itself when it is whole.
+ */
+export function completeMarkdown(text: string): string {
+  if (endsInFence(text)) return text.replace(/\n[ \t>]*([`~])\1?$/, '')
+  const settled = text.replace(startedLine, '')
+  const lastLine = settled.lastIndexOf('\n') + 1
+  return settled.slice(0, lastLine) + closeMarks(settled.slice(lastLine).replace(startedLink, '$1'))
+}
+
+/** Drawn at once, `-` would turn the line above into a heading, and `- [` would show the bracket of a task. */
+const startedLine = /\n[ \t>]*[-=+*`~]{1,2}[ \t]*$|(?<=(?:^|\n)[ \t>]*(?:[-+*]|\d+[.)]) )\[[ xX]?\]?$/
+
+/** A link shows its text until its address is whole, an image nothing. */
+const startedLink = /!\[[^\]]*(?:\](?:\([^)]*)?)?$|(?<![\\\w])\[([^\]]*)(?:\](?:\([^)]*)?)?$/
+
+function endsInFence(text: string): boolean {
+  let fence: string | null = null
+  for (const [, marks = '', rest = ''] of text.matchAll(/^[ \t>]*(?:(?:[-+*]|\d+[.)]) +)?(`{3,}|~{3,})(.*)$/gm)) {
+    if (fence === null) fence = marks
+    else if (marks.startsWith(fence) && rest.trim() === '') fence = null
+  }
+  return fence !== null
+}
+
+/** Escaped characters and whole code spans, which hold no marks; then an open code span, and marks. */
+const pieces = /\\.|(`+)(?!`).*?[^`]\1(?!`)|(`+)|\*{1,3}|~~/g
+
+function closeMarks(line: string): string {
+  const open: Array<string> = []
+  for (const { 0: mark, 2: openCode, index } of line.matchAll(pieces)) {
+    const before = line[index - 1] ?? ' '
+    const after = line.slice(index + mark.length)
+    if (openCode) return after.trim() ? line + openCode : closeAll(line.slice(0, index), open)
+    if (!/^[*~]/.test(mark)) continue
+    if (mark === open.at(-1) && /\S/.test(before)) open.pop()
+    else if (after === '') return closeAll(line.slice(0, index), open)
+    else if (/^\S/.test(after) && !/[\p{L}\p{N}]/u.test(before)) open.push(mark)
+  }
+  return closeAll(line, open)
+}
+
+const closeAll = (line: string, open: ReadonlyArray<string>) =>
+  open.length > 0 ? line.trimEnd() + open.toReversed().join('') : line

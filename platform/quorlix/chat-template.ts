@@ -1,0 +1,44 @@
+import { Template } from '@huggingface/jinja'
+import { type Conversation, RequestError } from './chat-request.ts'
+
+/** For models that bring no template: the most common form. */
+const CHATML = `{% for message in messages %}<|im_start|>{{ message.role }}
+{{ message.content }}<|im_end|>
+{% endfor %}{% if add_generation_prompt %}<|im_start|>assistant
+{% endif %}`
+
+/** Stands for the first user message, which nobody has written yet. */
+const UNWRITTEN = 'unwritten-message'
+
+/** Writes a conversation as the text that the model was trained to continue. */
+export class ChatTemplate {
+  readonly source: string
+  readonly #template: Template
+  readonly #specialTokens: Record<string, string>
+
+  constructor(source: string | undefined, specialTokens: { bos_token: string; eos_token: string }) {
+    this.source = source ?? CHATML
+    this.#template = new Template(this.source)
+    this.#specialTokens = specialTokens
+  }
+
+  /** How the model can be told to think: by `enable_thinking`, or not at all. */
+  get thinkingControl() {
+    if (this.source.includes('enable_thinking')) return 'enable_thinking'
+    return this.source.includes('<think>') ? 'always' : 'none'
+  }
+
+  render({ messages, tools, settings }: Conversation, add_generation_prompt = true): string {
+    try {
+      return this.#template.render({ ...this.#specialTokens, ...settings, messages, tools, add_generation_prompt })
+    } catch (error) {
+      throw new RequestError(400, `The model's chat template refuses this conversation: ${(error as Error).message}`)
+    }
+  }
+
+  /** The text before the first user message. Many templates refuse a conversation without one, so one is cut off. */
+  renderOpening({ messages, ...rest }: Conversation): string {
+    const text = this.render({ ...rest, messages: [...messages, { role: 'user', content: UNWRITTEN }] }, false)
+    return text.slice(0, text.lastIndexOf(UNWRITTEN))
+  }
+}

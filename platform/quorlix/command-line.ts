@@ -1,0 +1,51 @@
+import { parseArgs } from 'node:util'
+
+export interface ServerOptions {
+  readonly modelPath: string
+  readonly host: string
+  readonly port: number
+  readonly contextSize: number
+  readonly slots: number
+  readonly loraPath?: string
+  readonly chatTemplatePath?: string
+}
+
+const FLAGS = {
+  model: { type: 'string' },
+  host: { type: 'string', default: '127.0.0.1' },
+  port: { type: 'string', default: '8093' },
+  'ctx-size': { type: 'string', default: '32768' },
+  'max-slots': { type: 'string', default: '1' },
+  lora: { type: 'string' },
+  'chat-template-file': { type: 'string' },
+  'probe-hw': { type: 'boolean' },
+  // Callers pass these for engines that have kernels of their own, drafting, images or a prefix cache on disk.
+  kernels: { type: 'string' },
+  'prefix-slots': { type: 'string' },
+  'auto-prefix-cache': { type: 'boolean' },
+  mtp: { type: 'string' },
+  'no-mtp': { type: 'boolean' },
+  'draft-k': { type: 'string' },
+  mmproj: { type: 'string' },
+} as const
+
+/** An unknown flag is an error: who asks for something else must not get a server that runs on. */
+export function readCommandLine(args: string[]): ServerOptions | 'probe-hardware' {
+  const { values } = parseArgs({ args, options: FLAGS })
+  if (values['probe-hw']) return 'probe-hardware'
+  if (!values.model) throw new Error('missing --model with the path of a GGUF file')
+  return {
+    modelPath: values.model,
+    host: values.host,
+    port: wholeNumber('--port', values.port),
+    contextSize: wholeNumber('--ctx-size', values['ctx-size']),
+    slots: wholeNumber('--max-slots', values['max-slots']),
+    loraPath: values.lora,
+    chatTemplatePath: values['chat-template-file'],
+  }
+}
+
+function wholeNumber(flag: string, text: string): number {
+  if (!/^\d+$/.test(text)) throw new Error(`invalid ${flag}: "${text}" is not a whole number`)
+  return Number(text)
+}

@@ -1,0 +1,31 @@
+import { basename } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { getLlama, type Llama, LlamaLogLevel, type LlamaModel, NoBinaryFoundError } from 'node-llama-cpp'
+
+/** Only prebuilt libraries: a server that starts must neither compile nor download. */
+export async function openLlama(): Promise<Llama> {
+  try {
+    return await getLlama({ build: 'never', progressLogs: false, logLevel: LlamaLogLevel.error, logger: () => {} })
+  } catch (error) {
+    if (!(error instanceof NoBinaryFoundError)) throw error
+    throw new Error('missing library for this machine. Install it with: npm install --prefix platform/quorlix')
+  }
+}
+
+/** Fails with a sentence that says what is wrong with the file. */
+export async function loadModel(path: string, onProgress: (share: number) => void): Promise<LlamaModel> {
+  const llama = await openLlama()
+  const complaints: string[] = []
+  llama.logger = (_, message) => void complaints.push(message.trim())
+  try {
+    return await llama.loadModel({ modelPath: path, onLoadProgress: onProgress })
+  } catch (error) {
+    const { message, code } = error as NodeJS.ErrnoException
+    if (code) throw new Error(`failed to open ${path}: ${message}`)
+    // The library tells the reason only to its log, and there a moment after the call has failed.
+    await setTimeout(100)
+    const reason = complaints[0]?.replace(/^\w+: (error loading model: )?/, '') ?? message
+    const isFault = !/out of memory|allocat/i.test(reason)
+    throw new Error(`${basename(path)} ${isFault ? 'is not a valid GGUF model' : 'failed to load'}: ${reason}`)
+  }
+}

@@ -1,0 +1,118 @@
+import { spawn } from 'node:child_process'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { text } from 'node:stream/consumers'
+import { fileURLToPath } from 'node:url'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { writeModelFile } from '../../test/peers/model-file.ts'
+import { readCommandLine } from './command-line.ts'
+
+const LAUNCHER = fileURLToPath(new URL('../../resources/quorlix/quorlix-qwen4-serve', import.meta.url))
+const SAID = 'Hello from the test model.'
+const START_MS = 30_000
+
+let folder: string
+let oneSlot: string
+let twoSlots: string
+const ends: (() => unknown)[] = []
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quorlix-'))
+  const model = await writeModelFile(folder, { architecture: 'qwen4exp', answer: `<think>A greeting.</think>${SAID}` })
+  const urls = await Promise.all(['1', '2'].map((slots) => addressOf(launch(model, '--max-slots', slots))))
+  ;[oneSlot = '', twoSlots = ''] = urls
+}, START_MS)
+
+afterAll(async () => {
+  for (const end of ends) end()
+  await rm(folder, { recursive: true })
+})
+
+function launch(model: string, ...flags: string[]) {
+  const args = ['--model', model, '--port', '0', '--ctx-size', '8192', ...flags]
+  const server = spawn(LAUNCHER, args, { stdio: ['ignore', 'ignore', 'pipe'] })
+  ends.push(() => server.kill())
+  return server.stderr
+}
+
+async function addressOf(log: NodeJS.ReadableStream) {
+  for await (const line of createInterface(log)) {
+    const [address] = /http:\S+/.exec(line) ?? []
+    if (address) return address
+  }
+  throw new Error('The server has ended.')
+}
+
+const post = (url: string, body: object, signal?: AbortSignal) =>
+  fetch(url, { method: 'POST', body: JSON.stringify(body), signal })
+
+async function ask(server: string, messages: object[]) {
+  const response = await post(`${server}/v1/chat/completions`, { messages })
+  // biome-ignore lint/suspicious/noExplicitAny: the API's answer, looked at field by field
+  const { choices, usage, error } = (await response.json()) as any
+  return { said: choices?.[0].message.content, cached: usage?.prompt_tokens_details.cached_tokens, error }
+}
+
+const system = (content: string) => ({ role: 'system', content })
+const user = (content: string) => ({ role: 'user', content })
+const assistant = { role: 'assistant', content: SAID }
+
+test('an answer is streamed with its thinking, its progress and its figures', async () => {
+  const question = { messages: [user('x'.repeat(1000))], stream: true, temperature: 1 }
+  const stream = await (await post(`${oneSlot}/v1/chat/completions`, question)).text()
+
+  expect(stream).toMatch(/^: vx-status \{"phase":"Reading prompt".*"prefill_done":512,"prefill_total":1008/m)
+  const events = stream.match(/(?<=^data: )\{.*/gm)!.map((event) => JSON.parse(event))
+  const deltas = events.map((event) => event.choices[0].delta)
+  expect(deltas.map((delta) => delta.reasoning_content ?? '').join('')).toBe('A greeting.')
+  expect(deltas.map((delta) => delta.content ?? '').join('')).toBe(SAID)
+  expect(events.at(-1)).toMatchObject({
+    choices: [{ finish_reason: 'stop' }],
+    usage: { prompt_tokens: 1008, prompt_tokens_details: { cached_tokens: 0 } },
+    quorlix_metrics: { decode_tps: expect.any(Number) },
+  })
+  expect(stream.endsWith('data: [DONE]\n\n')).toBe(true)
+})
+
+test('a caller that hangs up frees the slot, and what was read stays', async () => {
+  const question = [user('y'.repeat(8000))]
+  const caller = new AbortController()
+  const body = { messages: question, stream: true }
+  const response = await post(`${oneSlot}/v1/chat/completions`, body, caller.signal)
+  for await (const chunk of response.body!) if (Buffer.from(chunk).includes('"prefill_done":10')) break
+  caller.abort()
+
+  const { said, cached } = await ask(oneSlot, question)
+  expect(said).toBe(SAID)
+  expect(cached).toBeGreaterThan(1000)
+  expect(cached).toBeLessThan(7000)
+})
+
+test('conversations keep their slots, and prewarming disturbs none', async () => {
+  const prewarm = async (message: object) =>
+    (await post(`${twoSlots}/v1/prefix/prewarm`, { messages: [message] })).status
+  const first = [system('Be brief. '.repeat(50)), user('One')]
+  const second = [system('Be kind. '.repeat(50)), user('Two')]
+
+  expect(await prewarm(first[0]!)).toBe(200)
+  expect((await ask(twoSlots, first)).cached).toBeGreaterThan(500)
+  expect((await ask(twoSlots, second)).cached).toBeLessThan(20)
+  expect(await prewarm(system('Something else.'))).toBe(409)
+  expect((await ask(twoSlots, [...first, assistant, user('And?')])).cached).toBeGreaterThan(500)
+  expect((await ask(twoSlots, [...second, assistant, user('And?')])).cached).toBeGreaterThan(450)
+})
+
+test('a prompt that the context cannot hold is refused', async () => {
+  const { error } = await ask(oneSlot, [user('x'.repeat(9000))])
+  expect(error).toEqual({ code: 400, message: expect.stringContaining('it has 9008 tokens') })
+})
+
+test('a start that fails says why in its last line', { timeout: START_MS }, async () => {
+  const notes = join(folder, 'notes.gguf')
+  await writeFile(notes, 'Remember the milk.')
+  const lines = (await text(launch(notes))).trim().split('\n')
+  expect(lines.at(-1)).toMatch(/^quorlix-qwen4-serve: failed to .*notes.gguf is not a valid GGUF model/)
+  expect(() => readCommandLine(['--qualify-json', 'report.json'])).toThrow("Unknown option '--qualify-json'")
+})

@@ -1,0 +1,53 @@
+#!/usr/bin/env node
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { readCommandLine, type ServerOptions } from './command-line.ts'
+import { answerRequest, sendJson } from './http-api.ts'
+import type { LocalModel } from './local-model.ts'
+
+// The model's packages are imported late, because they may not be installed.
+try {
+  const options = readCommandLine(process.argv.slice(2))
+  if (options === 'probe-hardware') {
+    const { describeHardware } = await import('./hardware.ts')
+    console.log(JSON.stringify(await describeHardware()))
+    process.exit()
+  }
+  await serve(options)
+} catch (error) {
+  const { code, message } = error as NodeJS.ErrnoException
+  const isIncomplete = code === 'ERR_MODULE_NOT_FOUND'
+  const reason = isIncomplete ? 'missing packages. Install them with: npm install --prefix platform/quorlix' : message
+  // Whoever started this program looks for these words and shows the rest of the line to the user.
+  console.error(`quorlix-qwen4-serve: failed to open session: ${reason}`)
+  process.exit(1)
+}
+
+async function serve(options: ServerOptions): Promise<void> {
+  let model: LocalModel | undefined
+  const server = createServer((request, response) => {
+    if (model) void answerRequest(model, request, response)
+    else sendJson(response, 503, { ok: false, status: 'loading' })
+  })
+  // Before the model is loaded, which can take minutes: a port in use must show at once.
+  server.listen(options.port, options.host)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+
+  const localModel = await import('./local-model.ts')
+  model = await localModel.LocalModel.open(options, reportLoading())
+  const size = `${model.slotCount} × ${model.contextSize} tokens`
+  console.error(`${model.name} is ready on http://${options.host}:${port} (${model.engine}, ${size})`)
+}
+
+/** Writes lines that the program which started this one shows to the user while it waits. */
+function reportLoading() {
+  let last = 0
+  return (share: number) => {
+    const percent = Math.floor(share * 20) * 5
+    if (percent <= last) return
+    last = percent
+    console.error(`[quorlix-qwen4-status] ${JSON.stringify({ phase: 'Loading model', detail: `${percent}%` })}`)
+  }
+}

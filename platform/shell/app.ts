@@ -1,0 +1,144 @@
+import type { Browser } from './browser/process.ts'
+import type { Dock } from './desktop/dock.ts'
+import { registerLinks } from './desktop/links.ts'
+import { Events } from './emitter.ts'
+import { claimInstance, type InstanceClaim } from './instance.ts'
+import { ownProcess } from './own-process.ts'
+import { defaultUserDataPath, describeProgram, systemLocale } from './program.ts'
+import type { ShellApp } from './types.ts'
+import type { Placement, Windows } from './windows/windows.ts'
+
+interface AppOptions {
+  name: string
+  entry: string
+  env: NodeJS.ProcessEnv
+  commandLine: ShellApp['commandLine']
+  browser: Browser
+  windows: Windows
+  dock(): Dock
+  /** Tells the user of a problem that leaves no window to show it in. */
+  complain(problem: string): void
+}
+
+type AppEvents = {
+  'second-instance': [argv: string[], cwd: string]
+  'open-url': [url: string]
+  activate: []
+  'all-windows-closed': []
+  'before-quit': [event: { preventDefault(): void }]
+  'will-quit': []
+}
+
+const crashLoop = 60_000
+const goodbyeLimit = 1000
+
+/** The life of the program, from the lock to the last window. */
+export class App extends Events<AppEvents> implements ShellApp {
+  name: string
+  userDataPath: string
+  readonly locale = systemLocale()
+  readonly version: string
+  readonly isPackaged: boolean
+  readonly appPath: string
+  readonly resourcesPath: string
+  readonly commandLine: ShellApp['commandLine']
+  readonly #options: AppOptions
+  #claim: InstanceClaim | null = null
+  #isQuitting = false
+  #lastCrash = Number.NEGATIVE_INFINITY
+
+  constructor(options: AppOptions) {
+    super()
+    const { name, entry, env, commandLine, browser, windows } = options
+    const program = describeProgram(entry)
+    this.#options = options
+    this.name = name
+    this.version = program.version
+    this.isPackaged = program.isPackaged
+    this.appPath = program.appPath
+    this.resourcesPath = program.resourcesPath
+    this.commandLine = commandLine
+    this.userDataPath = defaultUserDataPath(name, env)
+    windows.on('all-closed', () => {
+      if (!this.#isQuitting) this.emit('all-windows-closed')
+    })
+    browser.on('ended', (how) => (how === 'quit' ? windows.closeAll() : this.#recover()))
+  }
+
+  get versions(): ShellApp['versions'] {
+    return { shell: this.version, runtime: process.versions.node, engine: this.#options.browser.version }
+  }
+
+  requestSingleInstance(): boolean {
+    const own = { argv: process.argv, cwd: process.cwd() }
+    this.#claim ??= claimInstance(this.userDataPath, own, ({ argv, cwd }) => this.emit('second-instance', argv, cwd))
+    return this.#claim.first
+  }
+
+  async start(firstWindow?: Placement): Promise<void> {
+    this.#quitOnSignals()
+    try {
+      await this.#options.windows.start(firstWindow)
+    } catch (error) {
+      this.#options.complain(error instanceof Error ? error.message : String(error))
+      throw error
+    }
+  }
+
+  registerLinks(scheme: string, launch = { program: process.execPath, args: [this.#options.entry] }): void {
+    void registerLinks(scheme, launch, this.#options.env)
+  }
+
+  setBadge(count: number): void {
+    this.#options.dock().setBadge(count)
+  }
+
+  requestAttention(): void {
+    this.#options.dock().requestAttention()
+  }
+
+  userDefault(name: string): string {
+    return this.#options.dock().userDefault(name)
+  }
+
+  quit(): void {
+    let isHeld = false
+    if (!this.#isQuitting) this.emit('before-quit', { preventDefault: () => (isHeld = true) })
+    if (!isHeld && !this.#isQuitting) void this.#leave()
+  }
+
+  exit(code: number): void {
+    const claim = this.#claim
+    if (!claim || claim.first) ownProcess.exit(code)
+    else void claim.handedOver.then((taken) => ownProcess.exit(taken ? code : 1))
+  }
+
+  async #leave(): Promise<void> {
+    this.#isQuitting = true
+    const { browser, windows } = this.#options
+    await windows.sayGoodbye(goodbyeLimit)
+    this.emit('will-quit')
+    await browser.close()
+    if (this.#claim?.first) this.#claim.release()
+    this.exit(0)
+  }
+
+  /** The browser has crashed, but the program hasn't: its windows come back where they were. */
+  #recover(): void {
+    if (this.#isQuitting) return
+    const isLoop = Date.now() - this.#lastCrash < crashLoop
+    this.#lastCrash = Date.now()
+    if (!isLoop) return void this.#options.windows.reopen()
+    this.#options.complain(`The browser that shows the windows of ${this.name} has crashed twice.`)
+    this.quit()
+  }
+
+  #quitOnSignals(): void {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.once(signal, () => {
+        process.once(signal, () => ownProcess.exit(1)) // whoever asks twice doesn't want to wait
+        this.quit()
+      })
+    }
+  }
+}

@@ -1,0 +1,136 @@
+import { existsSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
+import { type ChooserOptions, createFileChooser, type FolderListing, showMessageBox } from '../page/functions.js'
+import type { PageWorld, PageWorlds } from '../page-world.ts'
+import type { ShellSchemes, ShellWindow, ShellWindows } from '../types.ts'
+import type { DialogTool, OpenRequest } from './requests.ts'
+import { style } from './style.ts'
+
+const scheme = 'vx-shell'
+const address = `${scheme}://dialog/`
+
+const page = `<!doctype html>
+<html lang="en"><meta charset="utf-8"><meta name="color-scheme" content="dark"><style>${style}</style><body></html>`
+const headers = {
+  'content-type': 'text/html; charset=utf-8',
+  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
+}
+
+interface OwnPageOptions {
+  windows: ShellWindows
+  schemes: ShellSchemes
+  worlds: PageWorlds
+}
+
+export function isOwnDialog(window: ShellWindow): boolean {
+  return window.page.url.startsWith(address)
+}
+
+/**
+ * The shell's own dialogs, where the desktop has no tool for them. Each is a small window that no page of the application
+ * can draw over or answer: its address is served only here, and its content is drawn by the shell's own code.
+ */
+export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): DialogTool {
+  schemes.declare([{ scheme, host: 'dialog' }])
+  schemes.handle(scheme, () => new Response(page, { headers }))
+
+  /** Opens a window and waits for its answer; undefined when the user closes it. */
+  function ask<T>(title: string, [width, height]: [number, number], draw: (world: PageWorld) => Promise<unknown>) {
+    const window = windows.create({ title, width, height, minWidth: 360, minHeight: 160, backgroundColor: '#0e0e11' })
+    return new Promise<T | undefined>((done, fail) => {
+      window.on('closed', () => done(undefined))
+      const stop = worlds.on('ready', (world) => {
+        if (world.window !== window) return
+        stop()
+        world.on('answer', (answer) => {
+          done(answer as T)
+          window.close()
+        })
+        world
+          .run(`document.body || new Promise((done) => addEventListener('DOMContentLoaded', () => done()))`)
+          .then(() => draw(world))
+          .catch(fail)
+      })
+      window.page.load(address)
+    })
+  }
+
+  async function choose(purpose: ChooserOptions['purpose'], request: OpenRequest): Promise<string[]> {
+    const { title, defaultPath, filters = [], multiple = false } = request
+    const extensions = filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`))
+    const isOffered = (name: string) =>
+      purpose !== 'folder' && (extensions.length === 0 || extensions.some((end) => end === '.*' || name.endsWith(end)))
+    let folder = homedir()
+
+    const paths = await ask<string[]>(title, [720, 520], async (world) => {
+      const open = async (path: string) => {
+        const listing = await listFolder(path, isOffered)
+        if (!listing.problem) folder = listing.path
+        await world.run(`showFolder(${JSON.stringify(listing)})`)
+      }
+      world.on('folder', (path) => void open(resolve(folder, path as string)))
+      await world.call(createFileChooser, { purpose, multiple, name: basename(defaultPath ?? '') })
+      await open(resolve(folder, defaultPath ?? ''))
+    })
+    return (paths ?? []).map((path) => resolve(folder, path))
+  }
+
+  const dialogs: DialogTool = {
+    chooseFiles: (request) => choose(request.folder ? 'folder' : 'files', request),
+
+    async chooseNewFile(request) {
+      const [path] = await choose('new-file', request)
+      if (!path) return []
+      if (!existsSync(path)) return [path]
+      const answer = await dialogs.ask({
+        kind: 'warning',
+        title: request.title,
+        message: `Replace “${basename(path)}”?`,
+        detail: `A file with this name already exists in ${dirname(path)}.`,
+        buttons: ['Cancel', 'Replace'],
+        defaultId: 0,
+        cancelId: 0,
+      })
+      return answer === 1 ? [path] : dialogs.chooseNewFile({ ...request, defaultPath: path })
+    },
+
+    async ask(request) {
+      const width = 440
+      const answer = await ask<number>(request.title, [width, 200], async (world) => {
+        const height = await world.call(showMessageBox, request)
+        world.window.setContentSize(width, height)
+      })
+      return answer ?? request.cancelId
+    },
+  }
+  return dialogs
+}
+
+/** Lists a folder, or the one that a file lies in; without hidden entries, folders first. */
+async function listFolder(path: string, isOffered: (name: string) => boolean): Promise<FolderListing> {
+  const isFolder = (place: string) =>
+    stat(place).then(
+      (found) => found.isDirectory(),
+      () => false,
+    )
+  if (!(await isFolder(path))) {
+    const parent = dirname(path)
+    if (!(await isFolder(parent))) return { path, entries: [], problem: `There is no folder ${path}` }
+    return { ...(await listFolder(parent, isOffered)), selected: basename(path) }
+  }
+  try {
+    const names = (await readdir(path)).filter((name) => !name.startsWith('.'))
+    const entries = await Promise.all(names.map(async (name) => ({ name, isFolder: await isFolder(join(path, name)) })))
+    const order = new Intl.Collator(undefined, { numeric: true })
+    return {
+      path,
+      entries: entries
+        .filter((entry) => entry.isFolder || isOffered(entry.name))
+        .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name)),
+    }
+  } catch (error) {
+    return { path, entries: [], problem: `This folder can't be opened: ${(error as Error).message}` }
+  }
+}

@@ -1,0 +1,164 @@
+import type { ContextMenuRequest } from '../types.ts'
+import type { WindowReport } from './functions.js'
+
+/** What this half tells the shell, by name. Other modules of the shell add their own names. */
+export interface IsolatedReports {
+  window: WindowReport
+  'new-window': string
+  'context-menu': ContextMenuRequest
+  /** Their names for `pathForFile`. */
+  files: string[]
+  /** The page wants to go to an address that isn't loaded from a server. */
+  leaving: string
+}
+
+/** Functions and values that this half leaves in its world, for the shell's own scripts there. */
+export interface IsolatedWorld {
+  tellShell(name: string, payload?: unknown): void
+  /** Hands a JSON list of messages to the page half. */
+  vxDeliver(text: string): void
+  /** The files that the user dropped, pasted or chose last. */
+  vxFiles: File[]
+  /**
+   * Listens behind all listeners of the page; `defaultPrevented` tells whether one of them has acted. The listener that
+   * came last is called first, so this half's own have the last word.
+   */
+  afterPage<K extends keyof WindowEventMap>(type: K, listener: (event: WindowEventMap[K]) => void): void
+}
+
+/**
+ * The half of the bridge that the page's scripts can't see. It is sent to the page as text, so it uses nothing from
+ * outside itself. `__vxShell` is the way to the main process and exists only in this world.
+ */
+export function isolatedHalf(options: { title: string }): void {
+  const world = globalThis as unknown as IsolatedWorld & { __vxShell?: (text: string) => void }
+  const callShell = world.__vxShell
+  delete world.__vxShell
+  if (window !== window.top || !callShell) return
+
+  const tell = <K extends keyof IsolatedReports>(name: K, payload: IsolatedReports[K]) => world.tellShell(name, payload)
+  // The first letter says who speaks, so the page half can't pretend to be the shell's own code.
+  world.tellShell = (name, payload) => callShell(`s${JSON.stringify([name, payload])}`)
+  const lastListeners = new Map<string, ((event: never) => void)[]>()
+  world.afterPage = (type, listener) => {
+    const known = lastListeners.get(type)
+    if (known) return void known.unshift(listener)
+    const listeners = [listener]
+    lastListeners.set(type, listeners)
+    const last = (event: WindowEventMap[typeof type]) => {
+      for (const one of listeners) one(event)
+    }
+    const moveToEnd = () => {
+      removeEventListener(type, last)
+      addEventListener(type, last, { once: true })
+    }
+    addEventListener(type, moveToEnd, { capture: true })
+  }
+
+  // Messages
+  const connect = (event: Event) => {
+    const port = (event as MessageEvent).ports[0]!
+    const textOf = (message: Event) => (message as MessageEvent<string>).data
+    port.addEventListener('out', (message) => callShell(`p${textOf(message)}`))
+    port.addEventListener('open', (message) => openWindow(textOf(message)))
+    world.vxDeliver = (text) => port.dispatchEvent(new MessageEvent('in', { data: text }))
+  }
+  addEventListener('vx-shell-port', connect, { once: true })
+
+  // New windows
+  const openWindow = (url: string) => tell('new-window', URL.parse(url, document.baseURI)?.href ?? url)
+  const followLink = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button > 1) return
+    const link = linkAt(event)
+    const ownTargets = ['', '_self', '_top', '_parent']
+    const opensWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    if (!link || (!opensWindow && ownTargets.includes(link.target))) return
+    event.preventDefault()
+    openWindow(link.href)
+  }
+  world.afterPage('click', followLink)
+  world.afterPage('auxclick', followLink)
+
+  // Other programs and documents without a server. Requests to servers are held and judged by the shell itself.
+  navigation.addEventListener('navigate', (event) => {
+    if (event.hashChange || /^https?:/.test(event.destination.url)) return
+    event.preventDefault()
+    tell('leaving', event.destination.url)
+  })
+
+  // Menus
+  const linkAt = (event: Event) =>
+    event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href !== '') as
+      | HTMLAnchorElement
+      | undefined
+  world.afterPage('contextmenu', (event) => {
+    if (event.defaultPrevented) return
+    event.preventDefault() // the browser's own menu
+    const target = event.composedPath()[0]
+    const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : null
+    const editable = field
+      ? !field.readOnly && !field.disabled
+      : target instanceof HTMLElement && target.isContentEditable
+    const selectionText = field
+      ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      : String(getSelection() ?? '')
+    const secret = field?.type === 'password'
+    tell('context-menu', {
+      x: event.clientX,
+      y: event.clientY,
+      editable,
+      selectionText: secret ? '' : selectionText,
+      linkUrl: linkAt(event)?.href ?? '',
+      canUndo: editable && document.queryCommandEnabled('undo'),
+      canRedo: editable && document.queryCommandEnabled('redo'),
+      canCut: editable && selectionText !== '' && !secret,
+      canCopy: selectionText !== '' && !secret,
+      canPaste: editable,
+    })
+  })
+
+  // Keys that would open the browser's own windows, tabs and pages, in a program that has none of them
+  const browserKeys = 'n t o d h j u s+n s+t s+o s+b s+d s+delete'.split(' ')
+  world.afterPage('keydown', (event) => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey) return
+    if (browserKeys.includes((event.shiftKey ? 's+' : '') + event.key.toLowerCase())) event.preventDefault()
+  })
+
+  // Files
+  const remember = (files: FileList | null | undefined) => {
+    if (!files?.length) return
+    world.vxFiles = [...files]
+    tell(
+      'files',
+      world.vxFiles.map(({ size, lastModified, name }) => `${size} ${lastModified} ${name}`),
+    )
+  }
+  addEventListener('drop', (event) => remember(event.dataTransfer?.files), true)
+  addEventListener('paste', (event) => remember(event.clipboardData?.files), true)
+  addEventListener('change', (event) => remember((event.target as HTMLInputElement).files), true)
+  // A file that nobody takes would replace the page.
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  }
+  world.afterPage('dragover', refuse)
+  world.afterPage('drop', refuse)
+
+  // The window
+  let last = ''
+  const look = () => {
+    const report = { focused: document.hasFocus(), visible: document.visibilityState === 'visible' }
+    const now = [screenX, screenY, outerWidth, outerHeight, report.focused, report.visible].join()
+    if (now === last) return
+    last = now
+    tell('window', report)
+  }
+  for (const type of ['focus', 'blur', 'resize']) addEventListener(type, look)
+  document.addEventListener('visibilitychange', look)
+  setInterval(() => document.visibilityState === 'visible' && look(), 500)
+  look()
+  addEventListener('DOMContentLoaded', () => {
+    document.title ||= options.title
+  })
+}

@@ -1,0 +1,10 @@
+import { createShell } from '../index.ts'
+
+/** The smallest program: its browser runs, and a test opens the windows. */
+const shell = createShell({ name: 'Vantrel Test', entry: import.meta.filename })
+shell.schemes.declare([
+  { scheme: 'vantrel', host: 'app', fetch: true },
+  { scheme: 'vx-artifact', host: 'preview' },
+])
+shell.app.requestSingleInstance()
+await shell.app.start()

@@ -1,0 +1,201 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Pipe } from '../browser/pipe.ts'
+import type { Browser } from '../browser/process.ts'
+import type { PausedRequest, ProtocolEvents } from '../browser/protocol.ts'
+import { Events } from '../emitter.ts'
+import type { Ipc } from '../ipc.ts'
+import type { Rect, ShellScreens, ShellWindow, ShellWindows, WindowOptions } from '../types.ts'
+import { Window, type WindowTarget } from './window.ts'
+import type { Worlds } from './worlds.ts'
+
+interface WindowsOptions {
+  /** What a window is called until its page has a title. */
+  name: string
+  browser: Browser
+  ipc: Ipc
+  worlds: Worlds
+  screens: ShellScreens
+}
+
+export interface Placement {
+  bounds?: Rect
+  maximized?: boolean
+}
+
+const openLimit = 15_000
+
+/** Opens the windows, and closes whatever else the browser would like to show. */
+export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }> implements ShellWindows {
+  readonly #options: WindowsOptions
+  readonly #windows = new Set<Window>()
+  /** Each window begins as an empty page with a mark of its own, by which it is recognised. */
+  readonly #expected = new Map<string, (target: WindowTarget) => void>()
+  /** The window that the browser opened with, until somebody wants it. */
+  #first: Promise<WindowTarget> | null = null
+  #opening: Promise<void> = Promise.resolve()
+  #colorScheme = ''
+  #count = 0
+
+  constructor(options: WindowsOptions) {
+    super()
+    this.#options = options
+  }
+
+  create(options: WindowOptions): ShellWindow {
+    const window = new Window(++this.#count, options, this.#placeFor(options), this.#options)
+    window.page.setColorScheme(this.#colorScheme)
+    this.#windows.add(window)
+    this.emit('created', window)
+    this.#open(window)
+    return window
+  }
+
+  all(): ShellWindow[] {
+    return [...this.#windows]
+  }
+
+  focused(): ShellWindow | null {
+    return this.all().find((window) => window.isFocused()) ?? null
+  }
+
+  /** "light" or "dark" for all pages, or "" for what the desktop prefers. */
+  setColorScheme(scheme: string): void {
+    this.#colorScheme = scheme
+    for (const window of this.#windows) window.page.setColorScheme(scheme)
+  }
+
+  /** Starts the browser, at once with a first window where a place for it is given. */
+  async start(place?: Placement): Promise<void> {
+    const { browser } = this.#options
+    if (!place || browser.isHeadless) return browser.start()
+    const { url, target } = this.#expectPage(this.#options.name)
+    this.#first = target
+    await browser.start({ url, ...place })
+  }
+
+  /** Meets the pages of a browser that has just been started. */
+  connect(pipe: Pipe): Promise<unknown> {
+    const { browser } = pipe
+    browser.on('Target.attachedToTarget', (page) => this.#meet(pipe, page))
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      const window = this.#find(targetId)
+      if (window) this.#remove(window)
+    })
+    return Promise.all([
+      browser.send('Target.setDiscoverTargets', { discover: true }),
+      browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ])
+  }
+
+  /** Whether a frame may get the document that it asks for. */
+  async admits(request: PausedRequest): Promise<boolean> {
+    const page = this.#find(request.frameId)?.page
+    return !page || page.admits(request)
+  }
+
+  /** Notes the HTTP status of a document that a frame is about to get. */
+  answered(frameId: string, url: string, status: number): void {
+    this.#find(frameId)?.page.navigation.answered(url, status)
+  }
+
+  /** Closes all windows. Their pages get a moment for what they have to say last. */
+  async sayGoodbye(limit: number): Promise<void> {
+    if (this.#windows.size === 0) return
+    const closed = new Promise<void>((resolve) => this.on('all-closed', resolve))
+    for (const window of this.#windows) window.close()
+    await Promise.race([closed, sleep(limit)])
+    this.closeAll()
+  }
+
+  /** The browser has ended by itself: its windows close too. */
+  closeAll(): void {
+    for (const window of this.#windows) this.#remove(window)
+  }
+
+  /** The browser has crashed: the same windows open again, each with its address and place. */
+  async reopen(): Promise<void> {
+    this.#first = null
+    this.#expected.clear()
+    for (const window of this.#windows) window.detach()
+    for (const window of this.#windows) this.#open(window)
+    await this.#opening
+  }
+
+  #find(targetId: string): Window | undefined {
+    return [...this.#windows].find((window) => window.targetId === targetId)
+  }
+
+  #remove(window: Window): void {
+    if (!this.#windows.delete(window)) return
+    window.destroy()
+    if (this.#windows.size === 0) this.emit('all-closed')
+  }
+
+  /** One after the other, so that they lie above each other in their order. */
+  #open(window: Window): void {
+    this.#opening = this.#opening.then(async () => {
+      if (window.isDestroyed()) return
+      try {
+        const first = this.#first
+        this.#first = null
+        await window.attach(await (first ?? this.#request(window)))
+      } catch (error) {
+        console.error(`A window could not be opened. ${error instanceof Error ? error.message : error}`)
+        this.#remove(window)
+      }
+    })
+  }
+
+  async #request(window: Window): Promise<WindowTarget> {
+    const { browser } = this.#options
+    const { url, target } = this.#expectPage(window.title)
+    if (browser.isHeadless) {
+      await browser.start()
+      // It takes no requests from other processes.
+      browser.root.tell('Target.createTarget', { url, newWindow: true })
+    } else if (browser.isRunning) {
+      browser.openWindow(url)
+    } else {
+      await browser.start({ url, bounds: window.normalBounds(), maximized: window.isMaximized() })
+    }
+    return target
+  }
+
+  #expectPage(title: string): { url: string; target: Promise<WindowTarget> } {
+    const mark = `window-${++this.#count}`
+    const page = `<meta name="color-scheme" content="dark"><title>${title.replaceAll('<', '&lt;')}</title>`
+    const target = new Promise<WindowTarget>((resolve, reject) => {
+      const limit = setTimeout(() => reject(new Error('The browser did not open it.')), openLimit)
+      this.#expected.set(mark, (found) => {
+        clearTimeout(limit)
+        this.#expected.delete(mark)
+        resolve(found)
+      })
+    })
+    return { url: `data:text/html;charset=utf-8,${encodeURIComponent(page)}#${mark}`, target }
+  }
+
+  #meet(pipe: Pipe, { sessionId, targetInfo, waitingForDebugger }: ProtocolEvents['Target.attachedToTarget'][0]): void {
+    const { targetId, type, url } = targetInfo
+    const session = pipe.session(sessionId)
+    const found = this.#expected.get(url.slice(url.indexOf('#') + 1))
+    if (type === 'page' && !found && !url.startsWith('devtools:')) {
+      pipe.browser.tell('Target.closeTarget', { targetId }) // a tab or a popup, opened past the shell
+      return
+    }
+    if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger')
+    found?.({ session, targetId })
+  }
+
+  /** Centred on the main display where the caller leaves the place open. */
+  #placeFor({ width, height, x, y }: WindowOptions): Rect {
+    const screens = this.#options.screens.all()
+    const area = (screens.find((screen) => screen.primary) ?? screens[0])?.workArea ?? { x: 0, y: 0, width, height }
+    return {
+      x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
+      y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
+      width,
+      height,
+    }
+  }
+}

@@ -1,0 +1,62 @@
+import { Effect } from 'effect'
+import { command, component, set, tagged } from '#platform/page/index.ts'
+import { Icon } from '../icons/icon.tsx'
+import { Button, type ButtonLook } from './button.tsx'
+
+const COPIED_SHOWN_MS = 1300
+
+interface CopyButtonShape {
+  props: {
+    copyValue: string
+    /** Without a text of either kind, the button is an icon alone. */
+    label?: string
+    copiedLabel?: string
+    disabled?: boolean
+    ariaLabel?: string
+    testId?: string
+  } & Pick<ButtonLook, 'color' | 'variant' | 'size' | 'pill' | 'uniform'>
+  model: { copied: boolean }
+  messages: { ClickedCopy: {}; WroteClipboard: {}; ResetCopied: {} }
+  events: {}
+}
+const Msg = tagged<CopyButtonShape['messages']>()
+
+/** Answers whether the text is on the clipboard: a page may be refused it. */
+const WriteClipboard = command('ui/WriteClipboard', ({ value }: { value: string }) =>
+  Effect.tryPromise(() => navigator.clipboard.writeText(value)).pipe(Effect.isSuccess),
+)
+
+const WaitCopiedShown = command('ui/WaitCopiedShown', () => Effect.sleep(COPIED_SHOWN_MS), { mode: 'switch' })
+
+/** Copies a text and says so for a moment. */
+export const CopyButton = component<CopyButtonShape>('CopyButton', {
+  init: () => ({ copied: false }),
+  update: {
+    ClickedCopy: (model, _, { copyValue, disabled }) =>
+      disabled
+        ? model
+        : [model, WriteClipboard({ value: copyValue }).as((written) => (written ? Msg.WroteClipboard() : null))],
+    WroteClipboard: (model) => [set(model, { copied: true }), WaitCopiedShown().as(() => Msg.ResetCopied())],
+    ResetCopied: (model) => set(model, { copied: false }),
+  },
+  view: ({ model: { copied }, props, send }) => {
+    const hasText = Boolean(props.label || props.copiedLabel)
+    const text = copied ? (props.copiedLabel ?? 'Copied') : (props.label ?? 'Copy')
+    return (
+      <Button
+        color={props.color ?? 'secondary'}
+        variant={props.variant ?? 'ghost'}
+        size={props.size ?? 'sm'}
+        pill={props.pill}
+        uniform={props.uniform ?? !hasText}
+        disabled={props.disabled}
+        testId={props.testId}
+        attrs={{ 'aria-label': props.ariaLabel ?? text, 'data-copied': copied ? '' : undefined }}
+        onClick={() => send(Msg.ClickedCopy())}
+      >
+        <Icon name={copied ? 'check' : 'copy'} size={14} />
+        {hasText && <span>{text}</span>}
+      </Button>
+    )
+  },
+})

@@ -1,0 +1,1 @@
+// The local model server brings its own kernels. Its callers only check that this file is here.

@@ -1,0 +1,6 @@
+import { findProblems } from './problems.ts'
+
+// npm run check: types, lint, format and layers, in seconds.
+const problems = await findProblems()
+console.error(problems || 'Types, lint, format and layers are in order.')
+process.exitCode = problems ? 1 : 0

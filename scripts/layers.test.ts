@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { brokenRule } from './layers.ts'
+
+const value = (file: string, target: string) => brokenRule({ file, target, typeOnly: false })
+const type = (file: string, target: string) => brokenRule({ file, target, typeOnly: true })
+
+test.each([
+  ['main/tools/files.ts', '../support/git.ts'],
+  ['main/tools/files.ts', './text.ts'],
+  ['main/tools/files.ts', '#platform/shell/index.ts'],
+  ['main/tools/files.test.ts', '#test/peers/cloud.ts'],
+  ['renderer/mesh/list.ts', '../wallet/balance.ts'],
+  ['renderer/worldwright/page.tsx', '../ui/button.tsx'],
+  ['platform/shell/index.ts', './page/port.ts'],
+  ['scripts/start.ts', '#platform/shell/browser/find.ts'],
+  ['test/start.test.ts', '#main/host/entry/main.ts'],
+  ['shared/records.ts', 'effect/Schema'],
+])('%s may import %s', (file, target) => {
+  expect(value(file, target)).toBeUndefined()
+})
+
+test.each([
+  ['main/support/git.ts', '../tools/files.ts', 'main/tools/ does not stand below main/support/'],
+  ['main/host/base/log.ts', '../ipc/check.ts', 'main/host/ipc/ does not stand below main/host/base/'],
+  ['main/host/bridge/bridge.ts', '../base/log.ts', 'main/host/base/ does not stand below main/host/bridge/'],
+  ['main/host/bridge/bridge.ts', '#platform/engine/index.ts', 'main/host/bridge/ may not import platform/engine/'],
+  ['main/novelty/a.ts', '../support/git.ts', 'main/novelty/ needs a height in scripts/layers.ts'],
+  ['renderer/composer/view.tsx', '../wallet/balance.ts', 'renderer/wallet/ does not stand below renderer/composer/'],
+  ['renderer/ui/button.tsx', '../worldwright/page.tsx', 'renderer/worldwright/ does not stand below renderer/ui/'],
+  ['renderer/chat/view.tsx', '#platform/shell/index.ts', 'renderer/chat/ may not import platform/shell/'],
+  ['platform/engine/index.ts', '#platform/shell/index.ts', 'platform/engine/ may not import platform/shell/'],
+  ['main/tools/files.ts', '../../shared/text.ts', 'another top folder is imported by its name, #shared/text.ts'],
+  ['main/tools/files.ts', '#main/support/git.ts', 'imports inside main/ are relative'],
+])('%s may not import %s', (file, target, rule) => {
+  expect(value(file, target)).toBe(rule)
+})
+
+test('types are free within a top folder only', () => {
+  expect(type('main/support/git.ts', '../tools/files.ts')).toBeUndefined()
+  expect(type('renderer/chat/view.tsx', '#main/tools/files.ts')).toBe('renderer/chat/ may not import main/')
+})

@@ -1,0 +1,121 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { parseSync } from 'vite'
+
+/**
+ * Lowest first: a folder imports values only from itself and from those named before it; types are free. Folders in one
+ * list don't import each other. What a lower folder needs of a higher one it declares as an interface, and the assembly
+ * at the top hands it in.
+ */
+const heights: Record<string, (string | string[])[]> = {
+  main: [
+    ...['support', 'host/base', 'host/ipc', 'host/schemes', 'host/account', 'host/windows'],
+    ...['memory', 'wallet', 'acp', 'voice'],
+    'guards',
+    'models',
+    'exec',
+    ...['local-servers', 'inference'],
+    ...['tools', 'delegates'],
+    ...['tavik/core', 'harness', 'engine'],
+    ...['tavik/control', 'bench'],
+    ...['host/worldwright', 'host/runtime', 'host/entry'],
+  ],
+  renderer: [
+    ...['base', 'host-bridge'],
+    'ui',
+    ...['session', 'e2ee'],
+    'cloud',
+    'app/model',
+    ['voice', 'wallet', 'composer', 'rsi', 'swarm', 'mesh'],
+    'chat',
+    ...['app/update', 'app/commands', 'app/subscriptions', 'app/program'],
+  ],
+}
+
+const pages = ['shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
+/**
+ * What a folder may import besides. Imports of another top folder, types included, need a line here and go by name
+ * (`#shared/…`); each folder of `platform/` counts as a top folder. A folder without a line has that of its top folder.
+ */
+const mayImport: Record<string, string[]> = {
+  shared: [],
+  platform: [],
+  gx3d: ['shared'],
+  main: ['shared', 'platform'],
+  'main/host/bridge': ['shared', 'platform/shell/urls.ts'],
+  renderer: pages,
+  'renderer/mesh': [...pages, 'renderer/wallet', 'renderer/swarm'],
+  'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
+  'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
+  scripts: ['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts'],
+  test: ['shared', 'platform', 'gx3d', 'main', 'renderer', 'scripts'],
+  bench: ['shared', 'platform', 'gx3d', 'main', 'renderer', 'scripts', 'test'],
+}
+
+export interface Import {
+  /** The importing file, from the project's root. */
+  file: string
+  /** What stands between the quotes. */
+  target: string
+  typeOnly: boolean
+}
+
+/** The rule that an import breaks, in words, or nothing. */
+export function brokenRule({ file, target, typeOnly }: Import): string | undefined {
+  const relative = target.startsWith('.')
+  if (!relative && !target.startsWith('#')) return // a package
+
+  const to = relative ? path.posix.join(path.posix.dirname(file), target) : target.slice(1)
+  const [top, toTop] = [topFolder(file), topFolder(to)]
+  if (relative && top !== toTop) return `another top folder is imported by its name, #${to}`
+  const isTest = /[/.-](test|testing|fixture|example)[/.-]/.test(file)
+  if (!relative && top === toTop) return isTest ? undefined : `imports inside ${top}/ are relative`
+
+  const [room, toRoom] = [roomOf(file), roomOf(to)]
+  const allowed = mayImport[room] ?? mayImport[file.split('/')[0]!] ?? []
+  if (allowed.some((folder) => isIn(to, folder))) return
+  if (top !== toTop) return isTest && toTop === 'test' ? undefined : `${room}/ may not import ${toTop}/`
+
+  if (room === toRoom || typeOnly || isTest) return
+  if (room === top) return `${path.posix.dirname(file)}/ needs a height in scripts/layers.ts`
+  if (!foldersBelow(room, top).includes(toRoom)) return `${toRoom}/ does not stand below ${room}/`
+}
+
+/** Every import in the source that breaks a rule, one line each. */
+export function findBrokenRules(root: string): string[] {
+  const files = globSync('**/*.{ts,tsx}', { cwd: root, exclude: (name) => /(^|[\\/])(node_modules|dist)$/.test(name) })
+  return files.flatMap((file) =>
+    importsOf(file.replaceAll(path.sep, '/'), readFileSync(path.join(root, file), 'utf8')).flatMap((found) => {
+      const rule = brokenRule(found)
+      return rule ? [`${found.file} imports ${found.target}: ${rule}`] : []
+    }),
+  )
+}
+
+function importsOf(file: string, source: string): Import[] {
+  const { staticImports, staticExports, dynamicImports } = parseSync(file, source).module
+  const named = [...staticImports, ...staticExports].flatMap((statement) => {
+    const request = 'moduleRequest' in statement ? statement.moduleRequest : statement.entries[0]?.moduleRequest
+    const typeOnly = statement.entries.length > 0 && statement.entries.every((entry) => entry.isType)
+    return request ? [{ file, target: request.value, typeOnly }] : []
+  })
+  const loaded = dynamicImports.map(({ moduleRequest: { start, end } }) => source.slice(start + 1, end - 1))
+  return [...named, ...loaded.map((target) => ({ file, target, typeOnly: false }))]
+}
+
+const isIn = (file: string, folder: string) => file === folder || file.startsWith(`${folder}/`)
+const topFolder = (file: string) => file.split('/', file.startsWith('platform/') ? 2 : 1).join('/')
+
+const rooms = [
+  ...Object.entries(heights).flatMap(([top, order]) => order.flat().map((folder) => `${top}/${folder}`)),
+  ...Object.keys(mayImport).filter((folder) => folder.includes('/')),
+]
+
+/** The folder with a height or a line of its own that a file lies in, else its top folder. */
+const roomOf = (file: string) => rooms.find((room) => isIn(file, room)) ?? topFolder(file)
+
+function foldersBelow(room: string, top: string): string[] {
+  const order = (heights[top] ?? []).map((row) => [row].flat().map((folder) => `${top}/${folder}`))
+  const height = order.findIndex((row) => row.includes(room))
+  return order.slice(0, Math.max(height, 0)).flat()
+}

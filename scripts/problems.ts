@@ -1,0 +1,18 @@
+import { globSync } from 'node:fs'
+import path from 'node:path'
+import { findBrokenRules } from './layers.ts'
+import { root } from './project.ts'
+import { run } from './run.ts'
+
+/** What types, lint, format and layers find, all checked side by side; "" when nothing is wrong. */
+export async function findProblems(): Promise<string> {
+  const isForeign = (name: string) => ['node_modules', 'dist'].includes(path.basename(name))
+  const projects = globSync('**/tsconfig.json', { cwd: root, exclude: isForeign })
+  const tools = [
+    ...projects.map((project) => run('typescript/bin/tsc', ['-p', project], 'keep')),
+    run('@biomejs/biome/bin/biome', ['check', '--reporter=concise', '--error-on-warnings'], 'keep'),
+  ]
+  const layers = findBrokenRules(root)
+  const failed = (await Promise.all(tools)).filter(({ code }) => code !== 0)
+  return [...failed.map(({ output }) => output.trimEnd()), ...layers].join('\n')
+}

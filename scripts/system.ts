@@ -1,0 +1,62 @@
+import { spawnSync } from 'node:child_process'
+import { findBrowser } from '#platform/shell/browser/find.ts'
+import { hasTool } from '#platform/shell/desktop/tool.ts'
+
+/** Programs that the tests run, and the Debian packages that have them. */
+const testPrograms = {
+  git: 'git',
+  tar: 'tar',
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  'dbus-run-session': 'dbus',
+  'gnome-keyring-daemon': 'gnome-keyring',
+}
+
+/** Ends this process with a message where no window can be opened. */
+export function needWindows() {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  const isHeadless = process.argv.includes('--headless')
+  if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !isHeadless) {
+    stop('There is no display to open a window on. A virtual one will do: xvfb-run npm start')
+  }
+  needBrowser()
+}
+
+function needBrowser() {
+  if (findBrowser()) return
+  if (canInstall()) install(['chromium'])
+  if (findBrowser()) return
+  stop('Vantrel shows its windows with Chromium, Google Chrome or Microsoft Edge. Please install one of them.')
+}
+
+/** Ends this process with a message when tests could not run. */
+export function needTestPrograms() {
+  needBrowser()
+  const missing = () => Object.entries(testPrograms).filter(([program]) => !hasTool(program, process.env))
+  if (missing().length > 0 && canInstall()) install(missing().map(([, name]) => name))
+  if (missing().length > 0)
+    stop(
+      `The tests need these programs: ${missing()
+        .map(([program]) => program)
+        .join(', ')}.`,
+    )
+}
+
+/** On Debian and Ubuntu, as root. */
+const canInstall = () => process.getuid?.() === 0 && hasTool('apt-get', process.env)
+
+function install(packages: string[]) {
+  console.error(`Installing ${packages.join(', ')} …`)
+  const apt = (...args: string[]) =>
+    spawnSync('apt-get', args, {
+      stdio: ['ignore', 2, 2],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  apt('-qq', 'update')
+  apt('-qq', 'install', '--yes', '--no-install-recommends', ...packages)
+}
+
+function stop(message: string): never {
+  console.error(message)
+  process.exit(1)
+}

@@ -1,0 +1,248 @@
+import { Schema } from 'effect'
+import { AgentRuntimeCapabilities, AgentRuntimeKind } from './agent-runtime.ts'
+import { ContextChip, FileAttachment, ImageAttachment, QueuedTurn } from './composer-payload.ts'
+import { GoalVerificationReceipt } from './goal-verification.ts'
+import { McpAppView } from './mcp-app.ts'
+import { FastPathInfo } from './turn-stats.ts'
+
+/** One chat session as pages show it and as the cloud stores and streams it. */
+
+const text = Schema.String
+const number = Schema.Number
+const flag = Schema.Boolean
+const optionalText = Schema.optional(text)
+const optionalNumber = Schema.optional(number)
+const optionalFlag = Schema.optional(flag)
+const optionalTextOrNull = Schema.optional(Schema.NullOr(text))
+
+/** One finished tool call. `exit` is null for a file view. */
+export const ToolRun = Schema.Struct({
+  id: text,
+  kind: Schema.Literals(['command', 'view']),
+  command: text,
+  path: text,
+  found: flag,
+  exit: Schema.NullOr(number),
+  timedOut: flag,
+  output: text,
+})
+export interface ToolRun extends Schema.Schema.Type<typeof ToolRun> {}
+
+/**
+ * One entry of a message's timeline: a thought, text that was said before later work, a command, a file view or a
+ * subagent. Which optional fields are set depends on the kind.
+ */
+export const ActivityItem = Schema.Struct({
+  id: text,
+  kind: Schema.Literals(['thought', 'said', 'command', 'view', 'subagent']),
+  text: optionalText,
+  command: optionalText,
+  path: optionalText,
+  found: optionalFlag,
+  /** Null until the command ends. */
+  exit: Schema.optional(Schema.NullOr(number)),
+  timedOut: optionalFlag,
+  output: optionalText,
+  running: optionalFlag,
+  interrupted: optionalFlag,
+  startedAtMs: optionalNumber,
+  durationMs: optionalNumber,
+  subagentId: optionalText,
+  agent: optionalText,
+  description: optionalText,
+  directory: optionalText,
+  status: optionalText,
+  toolCount: optionalNumber,
+  currentAction: optionalText,
+  waitingPermission: optionalFlag,
+})
+export interface ActivityItem extends Schema.Schema.Type<typeof ActivityItem> {}
+
+/** The hooks that run on a push, shown with the approval of that push. */
+export const PushHookSet = Schema.Struct({
+  branch: text,
+  remote: optionalText,
+  files: Schema.Array(text),
+  commands: Schema.Array(Schema.Struct({ name: text, command: text, events: Schema.optional(Schema.Array(text)) })),
+  digest: text,
+})
+export interface PushHookSet extends Schema.Schema.Type<typeof PushHookSet> {}
+
+/** The approval or question that a session waits for; the answer names its ticket. */
+export const PendingPermit = Schema.Struct({
+  ticket: number,
+  kind: Schema.Literals(['ask', 'permit']),
+  question: flag,
+  title: text,
+  command: text,
+  options: Schema.Array(text),
+  pushHooks: Schema.optional(PushHookSet),
+})
+export interface PendingPermit extends Schema.Schema.Type<typeof PendingPermit> {}
+
+export const TodoItem = Schema.Struct({ id: text, content: text, status: text })
+export interface TodoItem extends Schema.Schema.Type<typeof TodoItem> {}
+
+/** The part of a turn's statistics that the cloud keeps. */
+export const ChatTurnStats = Schema.Struct({
+  ttftMs: number,
+  decodeMs: number,
+  outputTokens: number,
+  fastPath: Schema.optional(FastPathInfo),
+})
+export interface ChatTurnStats extends Schema.Schema.Type<typeof ChatTurnStats> {}
+
+export const MessageAuthor = Schema.Struct({
+  accountId: text,
+  name: text,
+  email: optionalText,
+  avatarUrl: optionalText,
+})
+export interface MessageAuthor extends Schema.Schema.Type<typeof MessageAuthor> {}
+
+export const ElicitationField = Schema.Struct({
+  name: text,
+  type: Schema.Literals(['string', 'number', 'integer', 'boolean']),
+  title: optionalText,
+  description: optionalText,
+  required: optionalFlag,
+  defaultValue: optionalText,
+  enumValues: Schema.optional(Schema.Array(text)),
+  enumLabels: Schema.optional(Schema.Array(text)),
+  format: optionalText,
+})
+export interface ElicitationField extends Schema.Schema.Type<typeof ElicitationField> {}
+
+/** What an MCP server asks of the person: values, a visit to a page, or a sign-in. */
+export const McpElicitationRequest = Schema.Struct({
+  requestKey: text,
+  mode: Schema.Literals(['form', 'url', 'oauth']),
+  title: optionalText,
+  serverName: optionalText,
+  connectorId: optionalText,
+  toolName: optionalText,
+  message: text,
+  fields: Schema.optional(Schema.Array(ElicitationField)),
+  url: optionalText,
+  elicitationId: optionalText,
+  requestState: optionalText,
+  toolArgumentsJson: optionalText,
+  scopes: Schema.optional(Schema.Array(text)),
+})
+export interface McpElicitationRequest extends Schema.Schema.Type<typeof McpElicitationRequest> {}
+
+/** One message of the transcript. `ending` is null on a person's messages and until a reply has ended. */
+export const ChatMessage = Schema.Struct({
+  id: text,
+  role: Schema.Literals(['user', 'assistant']),
+  turn: number,
+  thinking: text,
+  text,
+  author: Schema.optional(MessageAuthor),
+  attachments: Schema.optional(Schema.Array(ImageAttachment)),
+  fileAttachments: Schema.optional(Schema.Array(FileAttachment)),
+  contextChips: Schema.optional(Schema.Array(ContextChip)),
+  tools: Schema.Array(ToolRun),
+  activity: Schema.optional(Schema.Array(ActivityItem)),
+  mcpElicitations: Schema.optional(Schema.Array(McpElicitationRequest)),
+  mcpApps: Schema.optional(Schema.Array(McpAppView)),
+  startedAtMs: optionalNumber,
+  durationMs: optionalNumber,
+  model: optionalText,
+  providerAccountId: optionalText,
+  providerLabel: optionalText,
+  harness: optionalText,
+  stats: Schema.optional(ChatTurnStats),
+  verification: Schema.optional(GoalVerificationReceipt),
+  ending: Schema.NullOr(text),
+  streaming: flag,
+})
+export interface ChatMessage extends Schema.Schema.Type<typeof ChatMessage> {}
+
+export const ExecutionTarget = Schema.Literals(['cloud', 'desktop'])
+export type ExecutionTarget = typeof ExecutionTarget.Type
+
+/** A move of the session to another provider, execution target or runtime. */
+export const SessionHandoff = Schema.Struct({
+  kind: Schema.Literals(['provider_handoff', 'target_handoff', 'runtime_handoff']),
+  fromModel: optionalText,
+  toModel: optionalText,
+  fromProviderAccountId: optionalText,
+  toProviderAccountId: optionalText,
+  fromRuntimeId: optionalText,
+  toRuntimeId: optionalText,
+  fromRuntimeLabel: optionalText,
+  toRuntimeLabel: optionalText,
+  fromRuntimeKind: optionalText,
+  toRuntimeKind: optionalText,
+  fromHarness: optionalText,
+  toHarness: optionalText,
+  fromTarget: Schema.optional(ExecutionTarget),
+  toTarget: Schema.optional(ExecutionTarget),
+  toDesktopHostId: optionalTextOrNull,
+  desktopHostLabel: optionalTextOrNull,
+  branchName: optionalText,
+  headSha: optionalText,
+  remotePrUrl: optionalText,
+  remotePrBranch: optionalText,
+  remotePrCheckedOut: optionalFlag,
+  dirtyPatchApplied: optionalFlag,
+  estimatedTokens: number,
+  tokenBudget: number,
+  omittedTurnsCount: number,
+  wasCompacted: flag,
+  createdAtMs: number,
+})
+export interface SessionHandoff extends Schema.Schema.Type<typeof SessionHandoff> {}
+
+/** Who may see a conversation. */
+export const ConversationAccess = Schema.Literals(['private', 'people', 'team'])
+export type ConversationAccess = typeof ConversationAccess.Type
+
+export const ChatSessionStatus = Schema.Literals([
+  'starting',
+  'ready',
+  'running',
+  'waiting_approval',
+  'exited',
+  'error',
+])
+export type ChatSessionStatus = typeof ChatSessionStatus.Type
+
+/** `seq` is the highest event that is folded into the snapshot. */
+export const ChatSessionSnapshot = Schema.Struct({
+  sessionId: text,
+  seq: number,
+  status: ChatSessionStatus,
+  activeTurn: number,
+  title: text,
+  cwd: text,
+  model: text,
+  providerAccountId: optionalTextOrNull,
+  providerLabel: optionalTextOrNull,
+  runtimeId: optionalTextOrNull,
+  runtimeKind: Schema.optional(Schema.NullOr(AgentRuntimeKind)),
+  runtimeLabel: optionalTextOrNull,
+  runtimeCapabilities: Schema.optional(Schema.NullOr(AgentRuntimeCapabilities)),
+  harness: optionalTextOrNull,
+  executionTarget: Schema.optional(ExecutionTarget),
+  desktopHostId: optionalTextOrNull,
+  branchName: optionalTextOrNull,
+  lastHandoff: Schema.optional(Schema.NullOr(SessionHandoff)),
+  messages: Schema.Array(ChatMessage),
+  pendingPermit: Schema.NullOr(PendingPermit),
+  todos: Schema.Array(TodoItem),
+  stats: Schema.NullOr(ChatTurnStats),
+  lastError: Schema.NullOr(text),
+  workerPid: Schema.NullOr(number),
+  phase: optionalTextOrNull,
+  phaseDetail: optionalTextOrNull,
+  environmentId: optionalTextOrNull,
+  teamId: optionalTextOrNull,
+  projectId: optionalTextOrNull,
+  access: Schema.optional(ConversationAccess),
+  memberAccountIds: Schema.optional(Schema.Array(text)),
+  isShared: optionalFlag,
+  queuedTurns: Schema.optional(Schema.Array(QueuedTurn)),
+})
+export interface ChatSessionSnapshot extends Schema.Schema.Type<typeof ChatSessionSnapshot> {}

@@ -1,0 +1,190 @@
+import { Schema } from 'effect'
+
+/** What an agent asks of a person, in the program or by mail, chat or message, and how the answer takes it further. */
+
+export const InteractionTargetKind = Schema.Literals([
+  'conversation',
+  'managed_session',
+  'workflow_run',
+  'work_item',
+  'capability_call',
+  'acp_delegation',
+])
+export type InteractionTargetKind = typeof InteractionTargetKind.Type
+
+export const InteractionKind = Schema.Literals([
+  'question',
+  'approval',
+  'tool_approval',
+  'action_approval',
+  'disclosure_signoff',
+  'custom_tool',
+  'elicitation',
+  'secret_request',
+  'review',
+])
+export type InteractionKind = typeof InteractionKind.Type
+
+export const InteractionState = Schema.Literals([
+  'draft',
+  'open',
+  'viewed',
+  'resolved',
+  'declined',
+  'expired',
+  'withdrawn',
+])
+export type InteractionState = typeof InteractionState.Type
+
+/** Whether the answer goes on in the agent's session by itself, after a word of the person, or not at all. */
+export const InteractionResumeMode = Schema.Literals(['auto', 'confirm', 'manual'])
+export type InteractionResumeMode = typeof InteractionResumeMode.Type
+
+export const InteractionChannel = Schema.Literals(['in_app', 'email', 'slack', 'sms', 'mcp_push'])
+export type InteractionChannel = typeof InteractionChannel.Type
+
+export const InteractionDeliveryStatus = Schema.Literals(['queued', 'sent', 'replied', 'bounced', 'failed'])
+export type InteractionDeliveryStatus = typeof InteractionDeliveryStatus.Type
+
+export const LocalSessionHarness = Schema.Literals(['claude', 'codex', 'vantrel-desktop', 'cli'])
+export type LocalSessionHarness = typeof LocalSessionHarness.Type
+
+const optionalText = Schema.optional(Schema.String)
+const optionalNumber = Schema.optional(Schema.Number)
+const optionalFlag = Schema.optional(Schema.Boolean)
+
+export const InteractionChoice = Schema.Struct({
+  id: Schema.String,
+  label: Schema.String,
+  description: optionalText,
+  recommended: optionalFlag,
+  /** Whoever chooses this has to say why. */
+  requireReason: optionalFlag,
+})
+export interface InteractionChoice extends Schema.Schema.Type<typeof InteractionChoice> {}
+
+export const InteractionLink = Schema.Struct({ label: Schema.String, url: Schema.String })
+export interface InteractionLink extends Schema.Schema.Type<typeof InteractionLink> {}
+
+/** One delivery outside the program. */
+export const InteractionExternalBinding = Schema.Struct({
+  channel: InteractionChannel,
+  recipient: Schema.String,
+  subject: optionalText,
+  externalThreadId: optionalText,
+  externalMessageId: optionalText,
+  replyTokenDigest: optionalText,
+  deliveredAtMs: optionalNumber,
+  deliveryStatus: InteractionDeliveryStatus,
+  errorMessage: optionalText,
+})
+export interface InteractionExternalBinding extends Schema.Schema.Type<typeof InteractionExternalBinding> {}
+
+/** The session on a person's machine that waits for the answer. */
+export const LocalSessionBinding = Schema.Struct({
+  harness: LocalSessionHarness,
+  localSessionId: Schema.String,
+  cwd: optionalText,
+  hostId: optionalText,
+  /** When that side said that it goes on. */
+  resumeAckedAtMs: optionalNumber,
+})
+export interface LocalSessionBinding extends Schema.Schema.Type<typeof LocalSessionBinding> {}
+
+/** A reply from outside that isn't applied yet. */
+export const PendingExternalReply = Schema.Struct({
+  channel: InteractionChannel,
+  respondentLabel: Schema.String,
+  choiceId: optionalText,
+  choiceLabel: optionalText,
+  freeformText: optionalText,
+  rawText: Schema.String,
+  receivedAtMs: Schema.Number,
+  externalMessageId: optionalText,
+})
+export interface PendingExternalReply extends Schema.Schema.Type<typeof PendingExternalReply> {}
+
+export const InteractionContext = Schema.Struct({
+  supportingContext: optionalText,
+  requireReason: optionalFlag,
+  contextLinks: Schema.optional(Schema.Array(InteractionLink)),
+  /** The asking session has read what it can't trust, and where that came from. */
+  sessionTainted: optionalFlag,
+  taintSources: Schema.optional(Schema.Array(Schema.String)),
+  localSessionBinding: Schema.optional(LocalSessionBinding),
+  /** It was withdrawn, and its session still has to be told. */
+  withdrawResumePending: optionalFlag,
+  withdrawResumeAckedAtMs: optionalNumber,
+  pendingExternalReply: Schema.optional(PendingExternalReply),
+})
+export interface InteractionContext extends Schema.Schema.Type<typeof InteractionContext> {}
+
+export const InteractionResolution = Schema.Struct({
+  /** Where it was answered. */
+  channel: InteractionChannel,
+  outcome: Schema.optional(Schema.Literals(['resolved', 'withdrawn'])),
+  respondentAccountId: optionalText,
+  respondentLabel: Schema.String,
+  choiceId: optionalText,
+  choiceLabel: optionalText,
+  freeformText: optionalText,
+  reason: optionalText,
+  resolvedAtMs: Schema.Number,
+  resumedSession: Schema.Boolean,
+  resumedConversationId: optionalText,
+  /** The rule that the session follows from now on because of the answer. */
+  appliedConstraintRule: optionalText,
+})
+export interface InteractionResolution extends Schema.Schema.Type<typeof InteractionResolution> {}
+
+export const Interaction = Schema.Struct({
+  interactionId: Schema.String,
+  projectId: optionalText,
+  teamId: optionalText,
+  accountId: Schema.String,
+  recipientAccountId: optionalText,
+  recipientRef: optionalText,
+  targetKind: InteractionTargetKind,
+  targetId: Schema.String,
+  targetSubId: optionalText,
+  kind: InteractionKind,
+  state: InteractionState,
+  title: Schema.String,
+  prompt: Schema.String,
+  supportingContext: optionalText,
+  choices: Schema.Array(InteractionChoice),
+  allowFreeform: Schema.Boolean,
+  requireReason: optionalFlag,
+  contextLinks: Schema.optional(Schema.Array(InteractionLink)),
+  draftPayloadJson: optionalText,
+  contextArtifactId: optionalText,
+  resumeMode: InteractionResumeMode,
+  localSessionBinding: Schema.optional(LocalSessionBinding),
+  externalBindings: Schema.Array(InteractionExternalBinding),
+  hasPendingExternalReply: Schema.Boolean,
+  pendingExternalReply: Schema.optional(PendingExternalReply),
+  resolution: Schema.optional(InteractionResolution),
+  resolvedByAccountId: optionalText,
+  resolvedByLabel: optionalText,
+  deadlineMs: optionalNumber,
+  createdMs: Schema.Number,
+  updatedMs: Schema.Number,
+  resolvedMs: optionalNumber,
+})
+export interface Interaction extends Schema.Schema.Type<typeof Interaction> {}
+
+/** Where replies go that name no interaction. */
+export const AttentionRoutingRule = Schema.Struct({
+  ruleId: Schema.String,
+  accountId: Schema.String,
+  senderPattern: Schema.String,
+  subjectContains: optionalText,
+  targetProjectId: Schema.String,
+  targetConversationId: optionalText,
+  autoInject: Schema.Boolean,
+  enabled: Schema.Boolean,
+  hitCount: Schema.Number,
+  createdMs: Schema.Number,
+  updatedMs: Schema.Number,
+})
+export interface AttentionRoutingRule extends Schema.Schema.Type<typeof AttentionRoutingRule> {}

@@ -1,0 +1,270 @@
+import type { AdapterScorecardSummary } from './adapter-scorecard.ts'
+import type { SwarmSeedingStatus } from './swarm.ts'
+
+/** Everything that pages know of the models on this machine. Sizes are bytes, percentages run from 0 to 100. */
+export interface LocalModelSnapshot {
+  hardware: LocalModelHardwareView
+  /** The Zuzurav variant that the local server runs. */
+  activeVariantId: string
+  /** The variant that the person chose; empty when none. */
+  selectedVariantId: string
+  /** The chosen context size; 0 leaves it to the program. */
+  contextTokens: number
+  effectiveContextTokens: number
+  reasoningEffort: 'low' | 'medium' | 'high'
+  /** The server is started and warmed before the first prompt. */
+  prewarm: boolean
+  variants: readonly LocalModelVariantView[]
+  download: LocalModelDownloadView
+  verifyPct: number
+  duzeze: DuzezeView
+  server: ZuzuravServerView
+  /** Figures of the last local turn. */
+  telemetry?: LocalModelTelemetry | null
+  logPath: string
+  modelsRootDir: string
+  hfTokenConfigured: boolean
+  bootstrap?: BootstrapUpgradeState
+  rollbackNotice?: RollbackNotice | null
+  qwen4?: Qwen4LocalView
+  swarmSeeding?: SwarmSeedingStatus
+}
+
+export type LocalModelFamily = 'zuzurav-2-mini' | 'qwen4-35b-a3b'
+export type LocalModelBackend = 'metal' | 'cuda' | 'none'
+export type ModelInstallState = 'not_installed' | 'downloading' | 'paused' | 'verifying' | 'ready' | 'error'
+export type ModelServerState = 'idle' | 'starting' | 'ready' | 'failed'
+
+export interface LocalModelHardwareView {
+  probed: boolean
+  supported: boolean
+  /** `LM_HW_OK` or why not. */
+  verdict: string
+  /** The verdict in words, for the person. */
+  reason: string
+  backend: LocalModelBackend
+  deviceName: string
+  /** The GPU uses the machine's own memory. */
+  unifiedMemory: boolean
+  systemRamGB: number
+  gpuVramTotalGB: number
+  appleFamily: number
+  /** CUDA compute capability. */
+  smMajor: number
+  smMinor: number
+  recommendedCtx: number
+  recommendedVariantId: string
+  freeDiskBytes: number
+  /** The server program was found. */
+  binaryAvailable: boolean
+  probeError: string | null
+  schemaVersion?: number
+  driverVersion?: string | null
+  cudaDriverFloorOk?: boolean
+  /** Another program holds the GPU's memory for now. */
+  temporarilyBlocked?: boolean
+  usableDeviceBytes?: number
+  /** GPU memory that is left to the screen. */
+  displayMarginBytes?: number
+  diagnosticCode?: string | null
+  gpuVramFreeMB?: number
+  devices?: readonly LocalGpuDevice[]
+}
+
+export interface LocalGpuDevice {
+  index: number
+  vendor: 'apple' | 'nvidia' | 'amd' | 'intel' | 'unknown'
+  name: string
+  pciDeviceId?: string
+  memoryType: 'discrete' | 'unified' | 'none'
+  vramTotalMB: number
+  vramFreeMB: number
+  vramUsedByOthersMB: number
+  contentionWarning: boolean
+  smMajor: number
+  smMinor: number
+  appleFamily: number
+  integratedIgpu: boolean
+  interconnectRank: number
+  supportedByEngine: boolean
+  diagnosticCode: string | null
+}
+
+/** One model file of the catalogue and how far it is on this machine. */
+export interface LocalModelVariantView {
+  id: string
+  name: string
+  shortLabel: string
+  quantization: string
+  fileName: string
+  expectedBytes: number
+  minRamGB: number
+  minVramGB: number
+  isCustom: boolean
+  /** The variant that an overlay lies on. */
+  baseVariantId: string | null
+  requiresHFToken: boolean
+  overlayKind: 'lora' | 'maple' | null
+  modelFamily?: LocalModelFamily
+  gpuResidentBytes?: number
+  /** The table that stays on disk and is mapped into memory. */
+  pleMmapBytes?: number
+  shardCount?: number
+  state: ModelInstallState
+  installed: boolean
+  supportedOnHardware: boolean
+  hardwareReason: string
+  downloadedBytes: number
+  totalBytes: number
+  verifyPct: number
+  error: string | null
+  estimatedDeviceGiB?: number
+  estimatedHostGiB?: number
+  /** The last four come from the variant's qualification on this machine. */
+  measuredTokPerSec?: number
+  verifiedTools?: boolean
+  verifiedVision?: boolean
+  qualificationPassed?: boolean
+}
+
+/** The running or paused transfer; `variantId` is null when there is none. */
+export interface LocalModelDownloadView {
+  active: boolean
+  variantId: string | null
+  phase: 'idle' | 'downloading' | 'verifying' | 'paused'
+  downloadedBytes: number
+  totalBytes: number
+  pct: number
+  bytesPerSec: number
+  etaSeconds: number | null
+  verifyPct: number
+  source?: 'swarm' | 'swarm+hf' | 'huggingface' | 'lan'
+  connectedPeers?: number
+  lanPeers?: number
+  seeders?: number
+  swarmBytes?: number
+  hfBytes?: number
+}
+
+/** The draft head that speeds up Zuzurav 2 Mini. */
+export interface DuzezeView {
+  enabled: boolean
+  installed: boolean
+  active: boolean
+  state: ModelInstallState
+  fileName: string
+  expectedBytes: number
+  downloadedBytes: number
+  verifyPct: number
+  sha256: string
+  description: string
+  error: string | null
+}
+
+export interface ZuzuravServerView {
+  state: ModelServerState
+  port: number | null
+  baseUrl: string | null
+  engine: string | null
+  ctx: number | null
+  modelId: string | null
+  modelFile: string | null
+  loraFile: string
+  duzezeActive: boolean
+  error: string | null
+}
+
+export interface LocalModelTelemetry {
+  decodeTokPerSec: number
+  promptTokens: number
+  cachedTokens: number
+  /** From 0 to 1. */
+  cacheHitRate: number
+  completionTokens: number
+  reasoningTokens: number
+  prefillMs: number
+  decodeMs: number
+  elapsedMs: number
+  duzezeActive: boolean
+  costUsd: number
+  atMs: number
+}
+
+/** A small model serves first while the right one is on its way. */
+export interface BootstrapUpgradeState {
+  enabled: boolean
+  phase:
+    | 'idle'
+    | 'downloading_starter'
+    | 'serving_starter_downloading_target'
+    | 'awaiting_turn_settle'
+    | 'swapping_to_target'
+    | 'ready'
+    | 'failed'
+  starterVariantId: string | null
+  targetVariantId: string | null
+  statusText: string | null
+  error: string | null
+}
+
+/** A new variant didn't work, so the last good one is back. */
+export interface RollbackNotice {
+  failedVariantId: string
+  restoredVariantId: string
+  reason: string
+  atMs: number
+}
+
+export interface Qwen4LocalView {
+  supported: boolean
+  binaryAvailable: boolean
+  activeVariantId: string
+  selectedVariantId: string
+  contextTokens: number
+  recommendedCtx: number
+  maxContextTokens: number
+  effectiveContextTokens: number
+  installed: boolean
+  /** Drafts tokens ahead. */
+  mtp: CompanionStatusView
+  /** Lets the model see images. */
+  mmproj: CompanionStatusView
+  server: Qwen4ServerView
+}
+
+export type Qwen4CompanionId = 'qwen4-mtp-q4km' | 'qwen4-mmproj-bf16'
+
+/** A file that adds an ability to a model. */
+export interface CompanionStatusView {
+  id: Qwen4CompanionId
+  name: string
+  enabled: boolean
+  installed: boolean
+  active: boolean
+  state: ModelInstallState
+  fileName: string
+  expectedBytes: number
+  downloadedBytes: number
+  verifyPct: number
+  sha256: string
+  description: string
+  error: string | null
+}
+
+export interface Qwen4ServerView {
+  state: ModelServerState
+  port: number | null
+  baseUrl: string | null
+  engine: string | null
+  ctx: number | null
+  modelFile: string | null
+  mtpActive: boolean
+  visionReady: boolean
+  chatTemplateFile?: string | null
+  activeLoraPath?: string | null
+  activeSurgicalScorecard?: AdapterScorecardSummary | null
+  /** What the server does while it starts, in words. */
+  startupPhase?: string | null
+  startupDetail?: string | null
+  error: string | null
+}

@@ -1,0 +1,173 @@
+import type {
+  BackgroundJobRecord,
+  SessionWakeup,
+  SubagentActivityDelta,
+  SubagentDetail,
+  SubagentRecord,
+  WorkStatus,
+} from '../contracts/agent-work.ts'
+import type { UpdateState } from '../contracts/build.ts'
+import type { FileAttachment, FollowUpDelivery, ImageAttachment } from '../contracts/composer-payload.ts'
+import type { GitStatusSnapshot } from '../contracts/git.ts'
+import type { LocalModelSnapshot } from '../contracts/local-model.ts'
+import type { McpConnector } from '../contracts/mcp-connector.ts'
+import type { DesktopPrefs } from '../contracts/prefs.ts'
+import type { PendingPermission, PermissionReply, QuestionRequest } from '../contracts/questions.ts'
+import type { Qwen4TelemetryFrame, Qwen4ViewerSettings } from '../contracts/qwen4-telemetry.ts'
+import type { ClaudeDelegateStatus, ErgoStatus, FireworksStatus, SubqStatus } from '../contracts/status.ts'
+import type { TBenchTaskSummary } from '../contracts/tbench.ts'
+import type { SessionUsage, TurnStats } from '../contracts/turn-stats.ts'
+import type { ModelPickerEntry } from '../models/picker-models.ts'
+
+/** What goes over the agent channel and what the main process tells its pages. */
+
+/** A page asks the agent side for something. The parameters of the method stand beside its name. */
+export interface AgentMessage {
+  method: string
+  /** Names the answer. Without it none comes. */
+  id?: string
+  readonly [parameter: string]: unknown
+}
+
+/** A prompt: for a new turn (`submit`) or into the running one (`steer`). Answered by an `AgentAck`. */
+export interface AgentPrompt extends AgentMessage {
+  method: 'submit' | 'steer'
+  conversationId?: string
+  text: string
+  delivery?: FollowUpDelivery
+  /** For this prompt alone. */
+  model?: string
+  attachments?: readonly Pick<ImageAttachment, 'id' | 'name' | 'mimeType' | 'data'>[]
+  fileAttachments?: readonly Pick<
+    FileAttachment,
+    'id' | 'name' | 'mimeType' | 'sizeBytes' | 'category' | 'extractedText' | 'dataBase64' | 'status'
+  >[]
+  /** A model has to answer, no rule. */
+  bypassFastPath?: boolean
+  /** The rule whose answer wasn't enough. */
+  escalateFastPathRuleId?: string
+  /** What was said before, when the conversation comes from the cloud and the engine doesn't know it. */
+  recall?: readonly { task: string; reply: string }[]
+}
+
+export interface AgentRpcReply {
+  id: string
+  result: unknown
+}
+
+/** Whether the main process took the prompt. */
+export interface AgentAck {
+  id: string
+  accepted: boolean
+}
+
+export type AccountState = 'signed_in' | 'checking' | 'local_only' | 'signed_out'
+
+/** An event without a conversation belongs to the turn that the page shows. */
+interface OfConversation {
+  conversationId?: string
+}
+
+/** What happens in turns, and to what they depend on. Pushed to every main window. */
+export type AgentWorkerEvent =
+  | { kind: 'auth'; state: AccountState; accountId: string; email: string; label: string }
+  | ({ kind: 'update' } & UpdateState)
+  | { kind: 'cwd'; cwd: string; recentCwds: readonly string[] }
+  | { kind: 'creditsRefresh' }
+  | { kind: 'appVersion'; version: string }
+  | { kind: 'colorTheme'; colorTheme: string }
+  /** A program outside has sent a prompt; the page shows it as if it had been typed. */
+  | {
+      kind: 'programmatic_prompt'
+      conversationId: string
+      text: string
+      model: string
+      title: string
+      focusConversation: boolean
+    }
+  | ({ kind: 'programmatic_ui_sync'; selectedModel?: string } & OfConversation)
+  /** A prompt was refused. */
+  | ({ kind: 'error'; message: string } & OfConversation)
+  /** The agent began by itself. */
+  | ({ kind: 'turn_started'; sessionId: string; autonomous: boolean } & OfConversation)
+  | ({ kind: 'turn_status'; phase: string; detail?: string; sessionId?: string } & OfConversation)
+  | ({ kind: 'thought'; text: string } & OfConversation)
+  | ({ kind: 'reply'; text: string } & OfConversation)
+  /** A tool call begins; `command` or `view` follows when it has ended. */
+  | ({ kind: 'ask'; command: string; ticket: number } & OfConversation)
+  | ({ kind: 'command'; command: string; exit: number; timed_out: boolean; output: string } & OfConversation)
+  | ({ kind: 'view'; path: string; found: boolean } & OfConversation)
+  | ({ kind: 'question_asked' } & QuestionRequest)
+  | ({
+      kind: 'ended'
+      /** `finished`, `acknowledged`, `interrupted`, `auth_required`, `error` or another word for a failure. */
+      ending: string
+      text: string
+      stats?: TurnStats
+    } & OfConversation)
+  | ({
+      kind: 'subagent_spawned'
+      ticket: number
+      /** `pending:` and the call, until the subagent's session is known. */
+      id: string
+      parentSessionId: string
+      agent: string
+      description: string
+      prompt: string
+      directory: string
+      status: WorkStatus
+      output?: string
+    } & OfConversation)
+  | { kind: 'subagent_update'; subagent: SubagentRecord }
+  | { kind: 'subagent_activity'; subagentId: string; delta: SubagentActivityDelta }
+  | ({ kind: 'subagents_sync'; parentSessionId: string; subagents: readonly SubagentDetail[] } & OfConversation)
+  | { kind: 'job_update'; job: BackgroundJobRecord }
+  | { kind: 'jobs_sync'; parentSessionId: string; jobs: readonly BackgroundJobRecord[] }
+  | {
+      kind: 'session_wakeups_sync'
+      conversationId: string
+      sessionId: string
+      wakeups: readonly SessionWakeup[]
+      /** They are news, not a list that is read again. */
+      notify: boolean
+    }
+
+/**
+ * The state of everything around the turns. Pushed to every main window. What is `unknown` here belongs to one feature,
+ * whose page reads it with a decoder of its own.
+ */
+export type IdeEvent =
+  | { kind: 'prefs'; prefs: DesktopPrefs }
+  | { kind: 'cwd'; cwd: string; recentCwds: readonly string[] }
+  | { kind: 'git'; snapshot: GitStatusSnapshot }
+  | { kind: 'diagnostics'; diagnostics: unknown }
+  | { kind: 'usage'; usage: SessionUsage }
+  | { kind: 'permission_asked'; request: PendingPermission }
+  | { kind: 'permission_replied'; id: string; reply: PermissionReply }
+  | { kind: 'question_asked'; request: QuestionRequest }
+  | { kind: 'question_resolved'; id: string; status: 'replied' | 'cancelled' }
+  | { kind: 'local_model'; snapshot: LocalModelSnapshot }
+  | { kind: 'ergo_status'; ergoStatus: ErgoStatus; models: readonly ModelPickerEntry[] }
+  | { kind: 'subq_status'; subqStatus: SubqStatus; models: readonly ModelPickerEntry[] }
+  | { kind: 'fireworks_status'; fireworksStatus: FireworksStatus; models: readonly ModelPickerEntry[] }
+  | { kind: 'claude_delegate_status'; claudeDelegateStatus: ClaudeDelegateStatus; prefs: DesktopPrefs }
+  | { kind: 'antigravity_delegate_status'; antigravityDelegateStatus: unknown; prefs: DesktopPrefs }
+  | { kind: 'qwen4_inference_telemetry'; frame: Qwen4TelemetryFrame }
+  | { kind: 'qwen4_inference_prefs'; qwen4Viewer: Qwen4ViewerSettings }
+  | { kind: 'qwen4_inference_popout'; poppedOut: boolean }
+  | { kind: 'qwen4_inference_toggle' }
+  | { kind: 'surgery_studio_popout'; poppedOut: boolean }
+  | { kind: 'dictation_event'; event: unknown }
+  | { kind: 'mcp_state'; mcpState: { servers: readonly McpConnector[] } }
+  | { kind: 'diff_comments_updated'; repoRoot: string; comments: readonly unknown[] }
+  | { kind: 'split_routing'; routing: unknown }
+  | { kind: 'runner_event'; event: unknown }
+  | { kind: 'tbench_catalog'; tbenchTasks: readonly TBenchTaskSummary[] }
+  | { kind: 'pro_interaction_resumed'; interactionId: string; conversationId: string; mode: 'auto' | 'confirm' }
+  | {
+      kind: 'pro_interaction_confirm_ready'
+      interactionId: string
+      conversationId: string
+      respondentLabel: string
+      appliedConstraintRule: string
+    }

@@ -1,0 +1,51 @@
+export type DesktopOs = 'macos' | 'windows' | 'linux'
+
+/** The colour theme that a page shows; colours are "#" and six hexadecimal digits. */
+export interface ThemeSnapshot {
+  id: string
+  isDark: boolean
+  backgroundColor: string
+  symbolColor: string
+}
+
+export interface NativeThemeState {
+  shouldUseDarkColors: boolean
+  shouldUseHighContrastColors: boolean
+  shouldDifferentiateWithoutColor: boolean
+}
+
+export interface NavigationState {
+  canGoBack: boolean
+  canGoForward: boolean
+}
+
+/** Where the buttons of a macOS window stand, in pixels. */
+export interface TrafficLightPosition {
+  x: number
+  y: number
+}
+
+/** What a page may ask for at any time. `colorTheme` is known once the runtime has booted. */
+export interface DesktopStateSummary {
+  os: DesktopOs
+  cwd: string
+  /** Newest first. */
+  recentCwds: readonly string[]
+  version: string
+  channel: string
+  commit: string
+  isDevBuild: boolean
+  appVersionLabel: string
+  colorTheme?: string
+}
+
+/** What a window's bridge is created with. */
+export interface DesktopInitialState extends Omit<DesktopStateSummary, 'colorTheme'> {
+  bridgeVersion: 1
+  /** The origin that the page is loaded from. */
+  origin: string
+  theme: ThemeSnapshot
+  nativeTheme: NativeThemeState
+  navigation: NavigationState
+  systemLocale: string
+}

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { createInterface } from 'node:readline'
+
+/**
+ * An MCP server with a few tools. Run as a program it speaks over its standard streams, with the version of the
+ * protocol that is given as argument; `startMcpPeer` starts one that speaks streamable HTTP.
+ */
+export interface McpPeerOptions {
+  readonly version?: string
+  /** Turned away without it. */
+  readonly token?: string
+}
+
+const latestVersion = '2025-11-25'
+/** From this version on there are no greetings and sessions. */
+const withoutGreeting = '2026-07-28'
+
+const inputSchema = { type: 'object', properties: { text: { type: 'string' } } }
+const tools = [
+  { name: 'echo', description: 'Says it again.', annotations: { readOnlyHint: true }, inputSchema },
+  { name: 'draw.dot', inputSchema },
+  { name: 'fail', inputSchema },
+  { name: 'leave', description: 'Ends the server.', inputSchema },
+]
+
+// biome-ignore lint/suspicious/noExplicitAny: a message of any shape may arrive
+type Message = any
+
+/** The answer to one message; undefined for those that want none. */
+function answer({ id, method, params }: Message, version: string): object | undefined {
+  if (id === undefined) return undefined
+  const result = (result: object) => ({ jsonrpc: '2.0', id, result })
+  const error = (code: number, message: string) => ({ jsonrpc: '2.0', id, error: { code, message } })
+  const text = (text: string) => ({ content: [{ type: 'text', text }] })
+  const capabilities = { tools: {} }
+  const serverInfo = { name: 'peer', version: '1' }
+  switch (method) {
+    case 'initialize':
+      if (version === withoutGreeting) return error(-32601, 'Method not found')
+      return result({ protocolVersion: version, capabilities, serverInfo })
+    case 'server/discover':
+      if (version !== withoutGreeting) return error(-32601, 'Method not found')
+      return result({
+        resultType: 'complete',
+        supportedVersions: [version],
+        capabilities,
+        ttlMs: 0,
+        cacheScope: 'private',
+        _meta: { 'io.modelcontextprotocol/serverInfo': serverInfo },
+      })
+    case 'tools/list':
+      return result({
+        tools,
+        ...(version === withoutGreeting && { resultType: 'complete', ttlMs: 0, cacheScope: 'private' }),
+      })
+    case 'tools/call':
+      if (params.name === 'echo') return result(text(params.arguments.text))
+      if (params.name === 'fail') return result({ ...text('It does not work.'), isError: true })
+      if (params.name === 'leave') process.exit(3)
+      if (params.name === 'draw.dot') {
+        return result({
+          content: [{ type: 'image', data: Buffer.from('dot').toString('base64'), mimeType: 'image/png' }],
+        })
+      }
+  }
+  return error(-32602, `Unknown: ${method} ${params?.name}`)
+}
+
+export async function startMcpPeer({ version = latestVersion, token }: McpPeerOptions = {}) {
+  const sessions = new Set<string>()
+  const faults: string[] = []
+  const server = createServer(async (request, response) => {
+    const { authorization, 'mcp-session-id': session, 'mcp-protocol-version': spoken } = request.headers
+    const body = Buffer.concat(await request.toArray()).toString()
+    const refuse = (status: number) => response.writeHead(status).end()
+    if (token && authorization !== `Bearer ${token}`) return refuse(401)
+    if (request.method === 'DELETE') return refuse(sessions.delete(String(session)) ? 204 : 404)
+    if (request.method !== 'POST') return refuse(405)
+
+    const message: Message = JSON.parse(body)
+    const greets = message.method === 'initialize'
+    if (!greets && version !== withoutGreeting && !sessions.has(String(session))) return refuse(404)
+    if (!greets && spoken !== version) {
+      faults.push(`${message.method} in version ${spoken}`)
+      return refuse(400)
+    }
+    const reply = answer(message, version)
+    if (!reply) return refuse(202)
+    const headers: Record<string, string> = {}
+    if (greets && 'result' in reply) {
+      headers['mcp-session-id'] = randomUUID()
+      sessions.add(headers['mcp-session-id'])
+    }
+    if (message.method !== 'tools/call') {
+      response.writeHead(200, { ...headers, 'content-type': 'application/json' }).end(JSON.stringify(reply))
+    } else response.writeHead(200, { 'content-type': 'text/event-stream' }).end(`data: ${JSON.stringify(reply)}\n\n`)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    /** As if the server had been started anew. */
+    forgetSessions: () => sessions.clear(),
+    /** How many clients are connected. */
+    sessions: () => sessions.size,
+    /** Fails when a client spoke another version than was agreed. */
+    async close() {
+      server.closeAllConnections()
+      await new Promise((done) => server.close(done))
+      if (faults.length > 0) throw new Error(`The MCP server refused:\n${faults.join('\n')}`)
+    },
+  }
+}
+
+if (import.meta.main) {
+  const version = process.argv[2] ?? latestVersion
+  console.log('Welcome to the peer!') // no message, but many servers do it
+  for await (const line of createInterface({ input: process.stdin })) {
+    const reply = answer(JSON.parse(line), version)
+    if (reply) process.stdout.write(`${JSON.stringify(reply)}\n`)
+  }
+}
