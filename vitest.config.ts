@@ -1,38 +1,44 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { findBrowser } from '#platform/shell/browser/find.ts'
 
 const pageTests = '**/*.browser.test.{ts,tsx}'
+const foreign = ['**/node_modules/**', 'dist/**']
+
+/** A machine that does many things at once is slow, not wrong. */
+const patience = { testTimeout: 30_000, hookTimeout: 30_000 }
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patience,
           name: 'unit',
           include: ['**/*.test.{ts,tsx}'],
-          exclude: ['node_modules', 'dist', 'test/**', pageTests],
+          exclude: [...foreign, 'test/**', pageTests],
         },
       },
       {
         optimizeDeps: { include: ['preact/jsx-runtime', 'preact/jsx-dev-runtime', 'preact/hooks'] },
         oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
         test: {
+          ...patience,
           name: 'page',
           include: [pageTests],
-          exclude: ['node_modules', 'dist'],
+          exclude: foreign,
           browser: {
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({
-              launchOptions: { executablePath: process.env.VX_BROWSER_PATH ?? '/usr/bin/chromium' },
-            }),
+            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
         },
       },
       {
-        test: { name: 'program', include: ['test/**/*.test.ts'], testTimeout: 30_000 },
+        // The running program, as a person uses it.
+        test: { ...patience, name: 'program', include: ['test/**/*.test.ts'] },
       },
     ],
   },

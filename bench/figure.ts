@@ -1,8 +1,8 @@
 /** One line of the report: what was measured, beside something bare that the same machine did in the same run. */
 export interface Figure {
   what: string
+  /** Milliseconds. */
   value: number
-  unit: 'ms' | 'a second'
   reference: { what: string; value: number }
 }
 

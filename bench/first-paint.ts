@@ -9,7 +9,7 @@ import { promisify } from 'node:util'
 import { findBrowser } from '#platform/shell/browser/find.ts'
 import { type Figure, median } from './figure.ts'
 
-const runs = 7
+const runs = 5
 const root = path.dirname(import.meta.dirname)
 const setUp = path.join(root, 'scripts/set-up.mjs')
 const reporter = path.join(root, 'bench/report-paint.ts')
@@ -26,7 +26,7 @@ export async function measureFirstPaint(): Promise<Figure[]> {
   await rm(home, { recursive: true, force: true, maxRetries: 5 })
   // The first of each had to set up its profile.
   const [value, reference] = [median(program.slice(1)), median(empty.slice(1))]
-  return [{ what: 'Start to first paint', value, unit: 'ms', reference: { what: 'an empty window', value: reference } }]
+  return [{ what: 'Start to first paint', value, reference: { what: 'an empty window', value: reference } }]
 }
 
 /** Does what `npm start` does. */

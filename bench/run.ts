@@ -2,15 +2,20 @@ import { startDisplay } from '#platform/shell/testing.ts'
 import type { Figure } from './figure.ts'
 import { measureFirstPaint } from './first-paint.ts'
 import { measureMessages } from './messages.ts'
-import { measureStream } from './stream.ts'
+import { measureReply } from './reply.ts'
 
-// npm run bench: one figure after the other, so that none disturbs the next.
-const display = process.env.DISPLAY || process.env.WAYLAND_DISPLAY ? undefined : await startDisplay()
+// One measurement after the other, so that none disturbs the next.
+const { DISPLAY, WAYLAND_DISPLAY } = process.env
+const display = DISPLAY || WAYLAND_DISPLAY ? undefined : await startDisplay()
 if (display) process.env.DISPLAY = display.name
-
-for (const measure of [measureFirstPaint, measureMessages, measureStream]) {
-  for (const { what, value, unit, reference } of await measure()) {
-    const show = (number: number) => `${number.toPrecision(3).replace(/e.*/, '')} ${unit}`
-  }
+try {
+  for (const measure of [measureFirstPaint, measureMessages, measureReply])
+    for (const figure of await measure()) print(figure)
+} finally {
+  display?.close()
 }
-display?.close()
+
+function print({ what, value, reference }: Figure) {
+  const ms = (number: number) => `${number.toFixed(number < 10 ? 2 : 0)} ms`
+  console.log(`${what.padEnd(40)}${ms(value).padStart(10)}   ${reference.what}: ${ms(reference.value)}`)
+}

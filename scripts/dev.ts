@@ -10,7 +10,11 @@ import { needWindows } from './system.ts'
 // npm run dev [-- ARGUMENT …]: pages reload when a file of theirs changes, the main process starts again when one of
 // its own does. Closing the last window ends it all.
 needWindows()
-const server = await createServer({ ...pages, server: { host: '127.0.0.1', fs: { allow: [root] } } })
+const server = await createServer({
+  ...pages,
+  server: { host: '127.0.0.1', fs: { allow: [root] } },
+  experimental: { bundledDev: true }, // single modules, by the hundred, take seconds
+})
 await server.listen()
 process.env.VX_RENDERER_URL = server.resolvedUrls!.local[0]
 forgetNpm()

@@ -64,6 +64,7 @@ export interface Import {
 export function brokenRule({ file, target, typeOnly }: Import): string | undefined {
   const relative = target.startsWith('.')
   if (!relative && !target.startsWith('#')) return // a package
+  if (!file.includes('/')) return // the project's settings
 
   const to = relative ? path.posix.join(path.posix.dirname(file), target) : target.slice(1)
   const [top, toTop] = [topFolder(file), topFolder(to)]

@@ -1,4 +1,4 @@
-import { existsSync, globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { InlineConfig, Plugin, Rolldown } from 'vite'
 import { root } from './project.ts'
@@ -30,7 +30,12 @@ export async function buildStalePages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return
   console.error('Building the pages …')
   rmSync(stamp, { force: true })
-  await buildPages()
+  try {
+    await buildPages()
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error)
+    process.exit(1)
+  }
   writeFileSync(stamp, state)
 }
 
@@ -75,20 +80,25 @@ export async function buildBridge() {
   })
 }
 
-/** Names, sizes and times of all source files. Tests and changes of folders alone don't count. */
+/** Names, sizes and times of all source files but the tests. Runs at every start, hence by hand: `glob` is too slow. */
 function stateOfSources(): string {
-  const files = sources.flatMap((source) => {
-    const place = path.join(root, source)
-    if (!existsSync(place)) return []
-    return statSync(place).isFile() ? [place] : globSync('**/*.*', { cwd: place }).map((file) => path.join(place, file))
-  })
-  return files
-    .filter((file) => !/\.test\.tsx?$/.test(file))
-    .map((file) => {
-      const { size, mtimeMs } = statSync(file)
-      return `${path.relative(root, file)} ${size} ${mtimeMs}`
-    })
-    .join('\n')
+  const lines: string[] = []
+  const add = (file: string) => {
+    const { size, mtimeMs } = statSync(file)
+    lines.push(`${path.relative(root, file)} ${size} ${mtimeMs}`)
+  }
+  const addFolder = (folder: string) => {
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      const place = path.join(folder, entry.name)
+      if (entry.isDirectory()) addFolder(place)
+      else if (!/\.test\.tsx?$/.test(entry.name)) add(place)
+    }
+  }
+  for (const source of sources.map((name) => path.join(root, name)).filter(existsSync)) {
+    if (path.extname(source)) add(source)
+    else addFolder(source)
+  }
+  return lines.join('\n')
 }
 
 const limitFirstLoad: Plugin = {

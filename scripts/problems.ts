@@ -9,8 +9,8 @@ export async function findProblems(): Promise<string> {
   const isForeign = (name: string) => ['node_modules', 'dist'].includes(path.basename(name))
   const projects = globSync('**/tsconfig.json', { cwd: root, exclude: isForeign })
   const tools = [
-    ...projects.map((project) => run('typescript/bin/tsc', ['-p', project], 'keep')),
-    run('@biomejs/biome/bin/biome', ['check', '--reporter=concise', '--error-on-warnings'], 'keep'),
+    ...projects.map((project) => run('node_modules/typescript/bin/tsc', ['-p', project], 'keep')),
+    run('node_modules/@biomejs/biome/bin/biome', ['check', '--reporter=concise', '--error-on-warnings'], 'keep'),
   ]
   const layers = findBrokenRules(root)
   const failed = (await Promise.all(tools)).filter(({ code }) => code !== 0)

@@ -12,9 +12,9 @@ export interface Ended {
 
 const running = new Set<ChildProcess>()
 
-/** Runs a script of the packages (`typescript/bin/tsc`) on the Node that runs this, and tells how it ended. */
+/** Runs a script, named from the project's root, on the Node that runs this, and tells how it ended. */
 export function run(script: string, args: string[], show: 'show' | 'keep'): Promise<Ended> {
-  const child = spawn(process.execPath, [path.join(root, 'node_modules', script), ...args], {
+  const child = spawn(process.execPath, [path.join(root, script), ...args], {
     cwd: root,
     stdio: show === 'show' ? 'inherit' : ['ignore', 'pipe', 'pipe'],
   })

@@ -8,7 +8,7 @@ needTestPrograms()
 await buildStalePages()
 const [problems, tests] = await Promise.all([
   findProblems(),
-  run('vitest/vitest.mjs', ['run', ...process.argv.slice(2)], 'show'),
+  run('node_modules/vitest/vitest.mjs', ['run', ...process.argv.slice(2)], 'show'),
 ])
 if (problems) console.error(problems)
 process.exitCode = problems ? 1 : tests.code

@@ -3,7 +3,8 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 
-const script = path.resolve(import.meta.dirname, '../main/host/entry/main.ts')
+const root = path.dirname(import.meta.dirname)
+const script = path.join(root, 'main/host/entry/main.ts')
 
 let app: LaunchedApp
 beforeAll(async () => {
@@ -17,18 +18,32 @@ test('the program opens its window with the first page', async () => {
   expect(page.url).toBe('vantrel://app/index.html')
 })
 
-test('a page cannot leave the folder of the pages', async () => {
+test('a page gets the files of the pages and no others', async () => {
   const { page } = await app.firstWindow()
-  const status = (address: string) => page.run<number>(`fetch(${JSON.stringify(address)}).then(({ status }) => status)`)
-  expect(await status('/icon.svg')).toBe(404)
-  expect(await status('/%2e%2e%2fbridge.js')).toBe(404)
+  const status = (address: string) => page.run<number>(`fetch('${address}').then(({ status }) => status)`)
+  expect(await status('/index.html')).toBe(200)
+  expect(await status('/..%2fbridge.js')).toBe(404)
 })
 
-test('a second start hands over to the first and ends', async () => {
+test('a second start hands its arguments over and ends', async () => {
   const heard = new Promise<string[]>((resolve) => app.app.on('second-instance', resolve))
-  const code = await new Promise((resolve) =>
-    execFile(process.execPath, [script, 'vantrel://chat/1']).on('exit', resolve),
-  )
-  expect(code).toBe(0)
+  expect(await run([script, 'vantrel://chat/1'])).toEqual({ code: 0, errors: '' })
   expect(await heard).toContain('vantrel://chat/1')
 })
+
+test.runIf(process.platform === 'linux')('without a display the start says in one line what helps', async () => {
+  const { code, errors } = await run([path.join(root, 'scripts/set-up.mjs'), 'start'], {
+    DISPLAY: '',
+    WAYLAND_DISPLAY: '',
+  })
+  expect(code).toBe(1)
+  expect(errors).toMatch(/^There is no display .*xvfb-run npm start\n$/)
+})
+
+function run(args: string[], env: NodeJS.ProcessEnv = {}) {
+  return new Promise<{ code: number | null; errors: string }>((resolve) => {
+    const child = execFile(process.execPath, args, { env: { ...process.env, ...env } }, (_, _output, errors) =>
+      resolve({ code: child.exitCode, errors }),
+    )
+  })
+}

@@ -2,6 +2,7 @@ import { Effect, Exit, Scope } from 'effect'
 import { reportFailure, settleBackground } from './background.ts'
 import type { EngineHostContext } from './context.ts'
 import { dropActiveTurns } from './turns/active-turn.ts'
+import { turnBackAll } from './turns/interrupt.ts'
 
 const adapterPatience = '5 seconds'
 
@@ -9,6 +10,7 @@ const adapterPatience = '5 seconds'
 export const closeEngine = Effect.fnUntraced(function* (ctx: EngineHostContext) {
   const { boot } = ctx
   ctx.closing.abort()
+  turnBackAll(ctx)
   dropActiveTurns(ctx)
   yield* Effect.all([settleBackground(ctx), closeAdapters(ctx), Effect.promise(async () => boot?.catch(() => {}))], {
     concurrency: 'unbounded',

@@ -13,8 +13,8 @@ import type { PrewarmState } from './turns/prewarm.ts'
 import type { TurnPerfRecord } from './turns/turn-stats.ts'
 
 /**
- * All that the engine host knows and remembers. One record for the whole program; everything that the host does is a
- * function that takes it first. What happens in between two waits is never interleaved, so there are no locks.
+ * All that the engine host knows and remembers. There is one for the whole program, and everything that the host does is
+ * a function that takes it first.
  */
 export interface EngineHostContext {
   readonly options: VantrelEngineOptions

@@ -39,7 +39,7 @@ export function createEngineHostContext(
     conversations: new Map(),
     sessions: new Map(),
     subagents: new Map(),
-    externalSubagentAdapters: [],
+    externalSubagentAdapters: [...(options.externalSubagentAdapters ?? [])],
     jobs: new Map(),
     shells: new Map(),
     usage: {

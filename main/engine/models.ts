@@ -7,6 +7,7 @@ import {
 } from '#shared/models/model-ids.ts'
 import type { EngineHostContext } from './context.ts'
 import type { LocalServerHooks, VantrelEngineOptions } from './options.ts'
+import { rootSession } from './sessions.ts'
 
 const subqContext = 4_000_000
 const fireworksContext = 1_048_576
@@ -26,10 +27,10 @@ export function chosenModel(ctx: EngineHostContext, selection?: string): string 
   return selection?.trim() || ctx.selectedModel
 }
 
-/** The model of a session, as the settings name it. */
+/** The model of a session, as the settings name it. A subagent works with that of its conversation. */
 export function sessionModel(ctx: EngineHostContext, sessionId: string | null | undefined): string {
-  const own = sessionId ? ctx.sessions.get(sessionId)?.model : ''
-  return own || ctx.lastRequestedModel || ctx.selectedModel
+  const own = sessionId && (ctx.sessions.get(sessionId)?.model || ctx.sessions.get(rootSession(ctx, sessionId))?.model)
+  return own || ctx.lastRequestedModel
 }
 
 export interface ActiveProviderContext {

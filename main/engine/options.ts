@@ -1,11 +1,12 @@
 import type { EngineModelRef, EnginePlugin } from '#platform/engine/index.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { EngineHostEvent } from './host-event.ts'
+import type { HostStores } from './operations/host-stores.ts'
 import type { PluginHost } from './plugin-host.ts'
 import type { FastPath } from './turns/fast-path.ts'
 
 /** What the assembly hands to the engine host. What is left out is a feature that the program doesn't have. */
-export interface VantrelEngineOptions {
+export interface VantrelEngineOptions extends HostStores {
   readonly cwd: string
   /** Where the cloud's API is, and its inference endpoint when that is elsewhere. */
   readonly apiOrigin: string

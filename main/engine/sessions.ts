@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import type { EngineApi, EngineError, SessionInfo } from '#platform/engine/index.ts'
+import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import type { EngineHostContext, HostConversation, HostSession } from './context.ts'
 
 /** The key under which the engine keeps a session's conversation, over restarts. */
@@ -96,14 +96,9 @@ export const findConversationSession = Effect.fnUntraced(function* (
   const { data } = yield* engine.sessions.list({ metadata: { [conversationMetadataKey]: conversationId }, limit: 1 })
   const stored = data[0]
   if (!stored) return null
-  adoptSession(ctx, stored)
+  const session = sessionOf(ctx, stored.id)
+  session.cwd = stored.location.directory
+  session.model = stored.model ? `${stored.model.providerID}/${stored.model.id}` : ''
   bindConversation(ctx, conversationId, stored.id)
   return stored.id
 })
-
-/** Folder and model of a session as the engine keeps them. */
-function adoptSession(ctx: EngineHostContext, { id, location, model }: SessionInfo): void {
-  const session = sessionOf(ctx, id)
-  session.cwd ||= location.directory
-  if (model) session.model ||= `${model.providerID}/${model.id}`
-}

@@ -2,15 +2,15 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Effect } from 'effect'
-import { defaultModel, define, type EngineEvent, emptyProvider } from '#platform/engine/index.ts'
+import { defaultModel, define, emptyProvider } from '#platform/engine/index.ts'
 import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { closeEngine } from './close.ts'
 import type { EngineHostContext } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
+import { routeEngineEvent } from './events/route-engine-event.ts'
 import type { EndedEvent, EngineHostEvent } from './host-event.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import type { PluginHost } from './plugin-host.ts'
-import { endActiveTurn, recordTurnDeltaTiming } from './turns/active-turn.ts'
 import { type SendPromptOptions, sendPrompt } from './turns/send-prompt.ts'
 
 interface TestHostOptions extends ChatModelOptions {
@@ -34,7 +34,7 @@ export async function startTestHost({ host, providers = ['test'], ...script }: T
   }
   const hosts: EngineHostContext[] = []
   const open = () => {
-    const ctx = createEngineHostContext(options, route)
+    const ctx = createEngineHostContext(options, routeEngineEvent)
     ctx.selectedModel = 'test/small'
     hosts.push(ctx)
   }
@@ -110,11 +110,3 @@ const scriptedProvider = (host: PluginHost, id: string, baseURL: string) =>
         )
       }),
   })
-
-function route(ctx: EngineHostContext, event: EngineEvent): void {
-  if (event.type === 'session.text.delta') recordTurnDeltaTiming(ctx, event.data.sessionID)
-  if (event.type === 'session.execution.succeeded') endActiveTurn(ctx, event.data.sessionID, 'finished')
-  if (event.type === 'session.execution.interrupted') endActiveTurn(ctx, event.data.sessionID, 'interrupted')
-  if (event.type === 'session.execution.failed' && !event.data.error.message.includes('steer_preempted_idle_sample'))
-    endActiveTurn(ctx, event.data.sessionID, 'error', event.data.error.message)
-}

@@ -1,6 +1,9 @@
 import { Effect } from 'effect'
-import type { EngineApi } from '#platform/engine/index.ts'
+import type { EngineApi, EngineSessionMessage, SavedRule } from '#platform/engine/index.ts'
+import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { InferenceTelemetry } from '../inference/telemetry.ts'
 import { setAuthHeader } from './auth.ts'
 import {
@@ -15,7 +18,20 @@ import {
 import { closeEngine } from './close.ts'
 import type { EngineHostContext, HarnessDiagnostics, RecentTool } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
+import { routeEngineEvent } from './events/route-engine-event.ts'
 import type { EndedEvent, EngineHostEvent } from './host-event.ts'
+import { cancelQuestion, type QuestionAnswers, replyPermission, replyQuestion } from './operations/answer-requests.ts'
+import { compactSession } from './operations/compact-session.ts'
+import { getConfigFilePath } from './operations/config-file.ts'
+import { exportSessionMarkdown } from './operations/export-session.ts'
+import { forkSession } from './operations/fork-session.ts'
+import { listMcpServers, type McpServerEntry, toggleMcpServer } from './operations/mcp-servers.ts'
+import type { Outcome } from './operations/outcome.ts'
+import { revertLastTurn } from './operations/revert-last-turn.ts'
+import { listSavedPermissions, removeSavedPermission } from './operations/saved-permissions.ts'
+import { getSessionContext } from './operations/session-context.ts'
+import { askSideQuestion } from './operations/side-question.ts'
+import { waitForIdle, waitForIdleTree } from './operations/wait-for-idle.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import { setConversation, setCwd, setModel } from './selection.ts'
 import { conversationOf } from './sessions.ts'
@@ -25,6 +41,10 @@ import { interrupt, interruptAll } from './turns/interrupt.ts'
 import { type PrewarmOptions, type PrewarmResult, prewarmInferenceConnection } from './turns/prewarm.ts'
 import { type SendPromptOptions, sendPrompt } from './turns/send-prompt.ts'
 import { steer } from './turns/steer.ts'
+import { getJobDetail, hydrateJobsForConversation, stopJob } from './work/job-operations.ts'
+import { findExternalSubagentAdapter, registerExternalSubagentAdapter } from './work/subagent-adapters.ts'
+import { getSubagentDetail } from './work/subagent-detail.ts'
+import { hydrateSubagentsForConversation, sendSubagentMessage, stopSubagent } from './work/subagent-operations.ts'
 
 /**
  * The way of the whole program to its agents; there is one. Operations name a conversation by the id that the page gave
@@ -34,8 +54,8 @@ export class VantrelEngine {
   readonly #ctx: EngineHostContext
 
   /** Starts nothing yet: the engine starts when it is first needed. */
-  constructor(options: VantrelEngineOptions, routeEvent: EngineHostContext['routeEvent']) {
-    this.#ctx = createEngineHostContext(options, routeEvent)
+  constructor(options: VantrelEngineOptions) {
+    this.#ctx = createEngineHostContext(options, routeEngineEvent)
   }
 
   start(): Promise<EngineApi> {
@@ -187,6 +207,122 @@ export class VantrelEngine {
 
   getConversationRemoteExecution(conversationId?: string): RemoteExecutionBinding | null {
     return conversationRemoteExecution(this.#ctx, conversationId?.trim() || this.#ctx.activeConversationId)
+  }
+
+  // What agents ask
+
+  /** Tells whether the request was still open; so do the next two. */
+  replyPermission(requestId: string, reply: PermissionReply, sessionId?: string, message?: string): Promise<boolean> {
+    return Effect.runPromise(replyPermission(this.#ctx, requestId, reply, sessionId, message))
+  }
+
+  replyQuestion(formId: string, answers: QuestionAnswers, sessionId?: string): Promise<boolean> {
+    return Effect.runPromise(replyQuestion(this.#ctx, formId, answers, sessionId))
+  }
+
+  cancelQuestion(formId: string, sessionId?: string, message?: string): Promise<boolean> {
+    return Effect.runPromise(cancelQuestion(this.#ctx, formId, sessionId, message))
+  }
+
+  listSavedPermissions(): Promise<readonly SavedRule[]> {
+    return Effect.runPromise(listSavedPermissions(this.#ctx))
+  }
+
+  removeSavedPermission(ruleId: string): Promise<boolean> {
+    return Effect.runPromise(removeSavedPermission(this.#ctx, ruleId))
+  }
+
+  // The session that the window shows
+
+  compactSession(): Promise<Outcome> {
+    return Effect.runPromise(compactSession(this.#ctx))
+  }
+
+  forkSession(): Promise<Outcome<{ sessionId: string }>> {
+    return Effect.runPromise(forkSession(this.#ctx))
+  }
+
+  /** With `files` what the turn did to files is undone as well, unless somebody has changed them since. */
+  revertLastTurn(files = true): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
+    return Effect.runPromise(revertLastTurn(this.#ctx, files))
+  }
+
+  exportSessionMarkdown(): Promise<Outcome<{ markdown: string }>> {
+    return Effect.runPromise(exportSessionMarkdown(this.#ctx))
+  }
+
+  askSideQuestion(question: string): Promise<Outcome<{ answer: string }>> {
+    return Effect.runPromise(askSideQuestion(this.#ctx, question))
+  }
+
+  getSessionContext(sessionId?: string): Promise<readonly EngineSessionMessage[]> {
+    return Effect.runPromise(getSessionContext(this.#ctx, sessionId))
+  }
+
+  waitForIdle(conversationId?: string): Promise<void> {
+    return Effect.runPromise(waitForIdle(this.#ctx, conversationId))
+  }
+
+  /** Also waits for subagents, and for what they wake up. */
+  waitForIdleTree(conversationId?: string): Promise<void> {
+    return Effect.runPromise(waitForIdleTree(this.#ctx, conversationId))
+  }
+
+  // Subagents and background jobs
+
+  /** Gives the way to unregister it. */
+  registerExternalSubagentAdapter(adapter: ExternalSubagentAdapter): () => void {
+    return registerExternalSubagentAdapter(this.#ctx, adapter)
+  }
+
+  findExternalSubagentAdapter(id: string): ExternalSubagentAdapter | undefined {
+    return findExternalSubagentAdapter(this.#ctx, id)
+  }
+
+  hydrateSubagentsForConversation(
+    conversationId?: string,
+    knownChildIds?: readonly string[],
+  ): Promise<readonly SubagentDetail[]> {
+    return Effect.runPromise(hydrateSubagentsForConversation(this.#ctx, conversationId, knownChildIds))
+  }
+
+  getSubagentDetail(id: string): Promise<SubagentDetail | null> {
+    return Effect.runPromise(getSubagentDetail(this.#ctx, id))
+  }
+
+  stopSubagent(id: string): Promise<Outcome> {
+    return Effect.runPromise(stopSubagent(this.#ctx, id))
+  }
+
+  sendSubagentMessage(id: string, text: string): Promise<Outcome> {
+    return Effect.runPromise(sendSubagentMessage(this.#ctx, id, text))
+  }
+
+  hydrateJobsForConversation(conversationId?: string): Promise<readonly BackgroundJobRecord[]> {
+    return Effect.runPromise(hydrateJobsForConversation(this.#ctx, conversationId))
+  }
+
+  getJobDetail(id: string): Promise<BackgroundJobDetail | null> {
+    return Effect.runPromise(getJobDetail(this.#ctx, id))
+  }
+
+  stopJob(id: string): Promise<Outcome> {
+    return Effect.runPromise(stopJob(this.#ctx, id))
+  }
+
+  // MCP servers
+
+  listMcpServers(): Promise<readonly McpServerEntry[]> {
+    return Effect.runPromise(listMcpServers(this.#ctx))
+  }
+
+  toggleMcpServer(name: string, connect: boolean): Promise<Outcome> {
+    return Effect.runPromise(toggleMcpServer(this.#ctx, name, connect))
+  }
+
+  /** Where servers are configured. */
+  getConfigFilePath(): Promise<string> {
+    return getConfigFilePath(this.#ctx)
   }
 
   // Figures

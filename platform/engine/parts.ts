@@ -77,7 +77,7 @@ export interface EnginePaths {
 
 /**
  * Everything on disk. These are plain synchronous functions; each call is one transaction, done when it returns.
- * They throw `EngineError`; `storeOp` in `store/database.ts` turns a call into an `Op`.
+ * They throw when the disk fails; `storeOp` in `store/database.ts` turns a call into an `Op`.
  */
 export interface Store {
   readonly sessions: {

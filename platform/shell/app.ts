@@ -6,7 +6,7 @@ import { claimInstance, type InstanceClaim } from './instance.ts'
 import { ownProcess } from './own-process.ts'
 import { defaultUserDataPath, describeProgram, systemLocale } from './program.ts'
 import type { ShellApp } from './types.ts'
-import type { Placement, Windows } from './windows/windows.ts'
+import type { FirstWindowPlace, Windows } from './windows/windows.ts'
 
 interface AppOptions {
   name: string
@@ -75,7 +75,7 @@ export class App extends Events<AppEvents> implements ShellApp {
     return this.#claim.first
   }
 
-  async start(firstWindow?: Placement): Promise<void> {
+  async start(firstWindow?: FirstWindowPlace): Promise<void> {
     this.#quitOnSignals()
     try {
       await this.#options.windows.start(firstWindow)

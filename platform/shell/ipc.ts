@@ -28,8 +28,9 @@ export class Ipc implements ShellIpc {
   }
 
   /** Takes what the page half said: `[0, channel, 0, payload]` wants no answer, `[1, channel, id, payload]` does. */
-  async receive(event: IpcEvent, text: string, channels: ChannelTable, answers: Answers): Promise<void> {
-    const [kind, channel, id, payload] = JSON.parse(text) as [0 | 1, string, number, unknown]
+  async receive(event: IpcEvent, said: unknown[], channels: ChannelTable, answers: Answers): Promise<void> {
+    const [kind, channel, id, payload] = said
+    if (typeof channel !== 'string' || typeof id !== 'number') return
     if (kind === 0) {
       if (channels.send.includes(channel)) this.#heard.emit(channel, event, payload)
       return

@@ -9,7 +9,9 @@ type HeaderChange = (url: string, headers: Headers) => void
 
 interface Guard {
   /** Whether a frame may get the document that it asks for. */
-  admits(request: PausedRequest): Promise<boolean>
+  admits(request: PausedRequest): boolean
+  /** Resolves when a frame's next document may run. */
+  prepared(frameId: string): Promise<void>
   /** Told of the HTTP status of each document. */
   answered(frameId: string, url: string, status: number): void
 }
@@ -20,6 +22,8 @@ interface Answer {
   body: Buffer
 }
 
+/** What the application's own pages may do without a question. Without the last two they can't reach this computer. */
+const permissions = ['notifications', 'microphone', 'loopback-network', 'local-network']
 const longestAnswer = 64 * 1024 * 1024
 const policyHeaders = new Set(['content-security-policy', 'content-security-policy-report-only'])
 
@@ -60,7 +64,19 @@ export class Schemes implements ShellSchemes {
       const isAnswer = request.responseStatusCode !== undefined || request.responseErrorReason !== undefined
       void (isAnswer ? this.#passAnswer(browser, request) : this.#answer(browser, request))
     })
+    this.#grantPermissions(browser)
+    void new Request('about:blank') // Node loads its part for requests with the first one; now there is time for it
     return this.#intercept(browser)
+  }
+
+  #grantPermissions(browser: Session): void {
+    for (const [scheme, { host, fetch }] of this.#declared) {
+      const origin = toBrowserUrl(`${scheme}://${host}`)
+      for (const name of fetch ? permissions : []) {
+        // Older browsers don't know all of them, and don't ask for those either.
+        browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin }).catch(() => {})
+      }
+    }
   }
 
   #intercept(browser: Session): Promise<void> {
@@ -78,13 +94,17 @@ export class Schemes implements ShellSchemes {
   async #answer(browser: Session, paused: PausedRequest): Promise<void> {
     const { requestId, frameId, resourceType } = paused
     const isDocument = resourceType === 'Document'
-    if (isDocument && !(await this.#guard.admits(paused))) {
+    if (isDocument && !this.#guard.admits(paused)) {
       return browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
     const url = toAppUrl(paused.request.url)
-    if (url === paused.request.url) return browser.tell('Fetch.continueRequest', { requestId })
-
+    const prepared = isDocument ? this.#guard.prepared(frameId) : undefined
+    if (url === paused.request.url) {
+      await prepared
+      return browser.tell('Fetch.continueRequest', { requestId })
+    }
     const { status, headers, body } = await this.#ask(url, paused)
+    await prepared
     this.#changeHeaders(url, headers)
     if (isDocument) this.#guard.answered(frameId, url, status)
     browser.tell('Fetch.fulfillRequest', {
@@ -112,17 +132,25 @@ export class Schemes implements ShellSchemes {
   }
 
   /** What a server has answered to a page from elsewhere. */
-  #passAnswer(browser: Session, paused: PausedRequest): void {
+  async #passAnswer(browser: Session, paused: PausedRequest): Promise<void> {
     const { requestId, frameId, resourceType, request, responseStatusCode, responseHeaders = [] } = paused
     if (responseStatusCode === undefined) {
       browser.tell('Fetch.continueRequest', { requestId }) // it fails as it would have done
       return
     }
-    if (resourceType === 'Document') this.#guard.answered(frameId, request.url, responseStatusCode)
+    const isDocument = resourceType === 'Document'
+    if (isDocument) this.#guard.answered(frameId, request.url, responseStatusCode)
     const headers = new Headers(responseHeaders.map(({ name, value }) => [name, value] as [string, string]))
     const isChanged = this.#changeHeaders(request.url, headers)
-    const change = isChanged ? { responseCode: responseStatusCode, responseHeaders: toEntries(headers) } : {}
-    browser.tell('Fetch.continueResponse', { requestId, ...change })
+    const answer = { requestId, responseCode: responseStatusCode, responseHeaders: toEntries(headers) }
+    if (!isChanged) browser.tell('Fetch.continueResponse', { requestId })
+    else if (!isDocument || isRedirect(responseStatusCode)) browser.tell('Fetch.continueResponse', answer)
+    else {
+      // The browser has read a document's policy by now, and reads a new one only in an answer of our own.
+      const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId })
+      const content = base64Encoded ? body : Buffer.from(body).toString('base64')
+      browser.tell('Fetch.fulfillRequest', { ...answer, body: content })
+    }
   }
 
   #changeHeaders(url: string, headers: Headers): boolean {
@@ -137,4 +165,8 @@ function toEntries(headers: Headers): HeaderEntry[] {
     name,
     value: policyHeaders.has(name) ? toBrowserPolicy(value) : value,
   }))
+}
+
+function isRedirect(status: number): boolean {
+  return status >= 300 && status < 400
 }

@@ -1,11 +1,15 @@
 import { once } from 'node:events'
-import { writeFileSync } from 'node:fs'
+import { readlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { driver, type LaunchedApp, launchApp } from './testing.ts'
 import type { IpcEvent, ShellWindow, WindowOptions } from './types.ts'
+import type { Page } from './windows/page.ts'
+
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
 
 let app: LaunchedApp
 /** The pages of the scheme, by path. */
@@ -19,7 +23,7 @@ beforeAll(async () => {
   }
   app.schemes.handle('vantrel', serve)
   app.schemes.handle('vx-artifact', serve)
-}, 20_000)
+})
 afterEach(async () => {
   for (const window of app.windows.all()) window.close()
   while (app.windows.all().length > 0) await sleep(5)
@@ -56,7 +60,9 @@ test('the bridge is there before the first script, and only its channels pass', 
       .then((all) => all.map(({ value, reason }) => reason?.message ?? typeof value))`)
   expect(results).toEqual(['undefined', 'No such thing.', 'Nobody answers on the channel secret.'])
   expect(heard).toEqual([{ a: [1, null] }, true])
-  expect(await page.run('[typeof __vxShell, typeof tellShell, typeof vxDeliver].join()')).toBe('undefined,undefined,undefined')
+  expect(await page.run('[typeof __vxShell, typeof tellShell, typeof vxDeliver].join()')).toBe(
+    'undefined,undefined,undefined',
+  )
   off()
   for (const channel of ['ask', 'fail', 'secret']) app.ipc.removeHandler(channel)
 })
@@ -65,29 +71,23 @@ test('pushes arrive complete and in order, also around a long reply', async () =
   pages['/'] = `<script>
     window.seen = []
     bridge.on('tick', (n) => seen.push(n))
-    bridge.invoke('long').then((text) => seen.push(text.length))
+    bridge.invoke('long').then((text) => { window.long = text })
   </script>`
+  const long = '`$\x7b\u{1f300}}`\\"\n\u2028'.repeat(200_000)
   const asked = Promise.withResolvers<IpcEvent>()
-  const length = 3_000_000
   app.ipc.handle('long', (event) => {
     asked.resolve(event)
-    return '`${\u{1f300}}`\\'.repeat(length / 8)
+    return long
   })
-  const one = open('/', { bridge: bridge({ push: ['tick'], invoke: ['long'] }) })
-  const other = open('/two')
+  const { page } = open('/', { bridge: bridge({ push: ['tick'], invoke: ['long'] }) })
+  const other = open('/', { bridge: bridge({ push: ['tick'] }) })
   const { sender } = await asked.promise
-  const t = performance.now()
-  for (let n = 0; n < 20_000; n++) {
-    sender.send('tick', n)
-    sender.send('unknown', n)
-    if (n % 1000 === 0) await sleep(1)
-  }
-  const seen = await one.page.run<number[]>('new Promise((done) => setInterval(() => seen.length > 20000 && done(seen), 10))')
-  console.log(performance.now() - t)
-  expect(seen.filter((n) => n !== length)).toEqual(Array.from({ length: 20_000 }, (_, n) => n))
-  console.log(seen.indexOf(length))
-  expect(seen.indexOf(length)).toBeGreaterThan(0)
-  expect(await other.page.run('document.title')).toBe('Test')
+  for (let n = 0; n < 20_000; n++) sender.send('tick', n)
+
+  const seen = await page.run('new Promise((done) => setInterval(() => window.long && seen[19999] && done(seen), 10))')
+  expect(seen).toEqual(Array.from({ length: 20_000 }, (_, n) => n))
+  expect(await page.run('long')).toBe(long)
+  expect(await other.page.run('seen.length')).toBe(0)
   app.ipc.removeHandler('long')
 })
 
@@ -107,8 +107,102 @@ test('a frame has no bridge of its own, and a preview no way out', async () => {
     }, '*')
   </script>`
   const { page } = open('/', { bridge: bridge({}) })
-  expect(await page.run('new Promise((done) => setInterval(() => window.report && window.inFrame && done([report, inFrame]), 10))')).toEqual([
-    { bridge: 'undefined', parent: 'SecurityError', storage: 'SecurityError', network: 'TypeError', top: 'SecurityError', origin: 'null' },
+  expect(
+    await page.run(
+      'new Promise((done) => setInterval(() => window.report && window.inFrame && done([report, inFrame]), 10))',
+    ),
+  ).toEqual([
+    {
+      bridge: 'undefined',
+      parent: 'SecurityError',
+      storage: 'SecurityError',
+      network: 'TypeError',
+      top: 'SecurityError',
+      origin: 'null',
+    },
     ['undefined', 'undefined'],
   ])
+})
+
+test('the guard decides where a page goes, and new windows are only reported', async () => {
+  const server = createServer((request, response) => {
+    const status = { '/away': 302, '/missing': 404 }[request.url!] ?? 200
+    response.writeHead(status, { location: '/landed', 'content-type': 'text/html' }).end(`<h1>${request.url}</h1>`)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const web = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  pages['/two'] = '<h1>two</h1>'
+  pages['/'] = `<h1>one</h1><a id="two" href="/two">Two</a> <a id="web" href="${web}">Web</a>
+    <a id="mail" href="mailto:someone@example.com">Mail</a> <a id="blank" href="/two" target="_blank">New</a>`
+
+  const { page } = open('/')
+  const user = driver(page)
+  const log: string[] = []
+  page.on('navigated', (url, status) => log.push(`${status} ${url}`))
+  page.on('load-failed', (url) => log.push(`failed ${url}`))
+  page.setNavigationGuard((url) => log.push(`guard ${url}`) > 0 && url.startsWith('vantrel:'))
+  page.setNewWindowHandler((url) => log.push(`new ${url}`))
+  const steps = async (act: () => unknown, expected: string[]) => {
+    await act()
+    await vi.waitFor(() => expect(log).toEqual(expected), 5000)
+    log.length = 0
+  }
+
+  await steps(() => {}, ['200 vantrel://app/'])
+  await steps(() => user.click('#web'), [`guard ${web}/`])
+  await steps(() => user.click('#mail'), ['guard mailto:someone@example.com'])
+  await steps(() => page.run('location = "about:blank"'), ['guard about:blank'])
+  await steps(() => user.click('#blank'), ['new vantrel://app/two'])
+  await steps(() => page.run('open("/three")'), ['new vantrel://app/three'])
+  // A frame without our code opens one, which then never runs.
+  await steps(
+    () => page.run('void document.body.appendChild(document.createElement("iframe")).contentWindow.open("/four")'),
+    ['new vantrel://app/four'],
+  )
+  expect(await user.text('h1')).toBe('one')
+  await steps(() => user.click('#two'), ['guard vantrel://app/two', '200 vantrel://app/two'])
+  expect([page.canGoBack(), page.canGoForward()]).toEqual([true, false])
+  await steps(() => page.goBack(), ['200 vantrel://app/'])
+  expect([page.canGoBack(), page.canGoForward()]).toEqual([false, true])
+
+  await steps(() => page.load(`${web}/away`), [`200 ${web}/landed`])
+  await steps(() => page.load(`${web}/missing`), [`404 ${web}/missing`])
+  server.closeAllConnections()
+  server.close()
+  await steps(() => page.load(web), [`failed ${web}/`])
+  await steps(() => page.load('vantrel://app/two'), ['200 vantrel://app/two'])
+  expect(app.windows.all()).toHaveLength(1)
+})
+
+test('a dropped file tells its path', async () => {
+  pages['/'] = `<body style="height: 100vh" ondragover="event.preventDefault()"
+    ondrop="event.preventDefault(); window.file = event.dataTransfer.files[0]">`
+  const path = join(app.home, 'some file.txt')
+  writeFileSync(path, 'text')
+  const { page } = open('/', { bridge: bridge({}) })
+  await page.run('1')
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [] as [], files: [path], dragOperationsMask: 1 }
+    await (page as Page).input('Input.dispatchDragEvent', { type, x: 50, y: 50, data })
+  }
+  const find =
+    'new Promise((done) => setInterval(() => window.file && bridge.pathForFile(file) && done(bridge.pathForFile(file)), 10))'
+  expect(await page.run(find)).toBe(path)
+})
+
+test('a killed browser comes back with its windows', async () => {
+  pages['/'] = '<h1>one</h1>'
+  const one = open('/', { x: 20, y: 30 })
+  const two = open('/#second')
+  await Promise.all([one.page.run('1'), two.page.run('1')])
+  expect(one.bounds()).toEqual({ x: 20, y: 30, width: 800, height: 600 })
+  const lost: string[] = []
+  one.on('closed', () => lost.push('closed'))
+
+  const [, browser] = readlinkSync(join(app.app.userDataPath, 'browser/SingletonLock')).split('-')
+  process.kill(Number(browser), 'SIGKILL')
+  await vi.waitFor(async () => expect(await two.page.run('location.hash')).toBe('#second'), 10_000)
+  await vi.waitFor(async () => expect(await one.page.run('document.body.innerText')).toBe('one'), 10_000)
+  expect(one.bounds()).toEqual({ x: 20, y: 30, width: 800, height: 600 })
+  expect(lost).toEqual([])
 })

@@ -1,12 +1,6 @@
-export type DesktopOs = 'macos' | 'windows' | 'linux'
+import type { ThemeSnapshot } from '../theme/darklit.ts'
 
-/** The colour theme that a page shows; colours are "#" and six hexadecimal digits. */
-export interface ThemeSnapshot {
-  id: string
-  isDark: boolean
-  backgroundColor: string
-  symbolColor: string
-}
+export type DesktopOs = 'macos' | 'windows' | 'linux'
 
 export interface NativeThemeState {
   shouldUseDarkColors: boolean

@@ -14,7 +14,7 @@ export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effe
 
 export const interruptAll = (ctx: EngineHostContext): Effect.Effect<void> =>
   Effect.suspend(() => {
-    for (const { underway } of ctx.conversations.values()) turnBack(underway)
+    turnBackAll(ctx)
     return interruptSessions(
       ctx,
       [...ctx.sessions.values()].filter(({ turn }) => turn).map(({ id }) => id),
@@ -39,6 +39,11 @@ export const unlessStopped = <E>(
       Effect.asVoid,
     )
   })
+
+/** Stops what the engine doesn't have yet. */
+export function turnBackAll(ctx: EngineHostContext): void {
+  for (const { underway } of ctx.conversations.values()) turnBack(underway)
+}
 
 function turnBack(underway: Iterable<Deferred.Deferred<void>>): void {
   for (const stop of underway) Deferred.doneUnsafe(stop, Effect.void)

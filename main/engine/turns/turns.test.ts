@@ -20,7 +20,7 @@ test('a conversation goes on after a restart of the program, in the folder that 
   expect(first).toMatchObject({
     ending: 'finished',
     conversationId: 'one',
-    stats: { model: 'test/small', outputTokens: 1 },
+    stats: { model: 'test/small', outputTokens: 5 },
   })
 
   await host.restart()

@@ -1,10 +1,11 @@
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { SessionHooks } from '../contract/plugin.ts'
-import type { SessionInfo } from '../contract/records.ts'
+import type { ModelMessage, SessionInfo } from '../contract/records.ts'
 import { newID } from '../ids.ts'
-import type { EngineParts, FailedRequest, ResolvedModel } from '../parts.ts'
+import type { EngineParts, FailedRequest, ModelRequest, ResolvedModel } from '../parts.ts'
 import type { EngineStore } from '../store/store.ts'
+import { askAside } from '../turn/ask-aside.ts'
 import { contextMessages } from './checkpoint.ts'
 import { lastAnswer, startOfTail, windowIsFull } from './window.ts'
 
@@ -23,37 +24,16 @@ export interface Compaction {
   readonly run: (session: SessionInfo, to: ResolvedModel) => Effect.Effect<void, EngineError | FailedRequest>
 }
 
-export function makeCompaction({
-  agents,
-  config,
-  hooks,
-  models,
-  store,
-}: Pick<EngineParts, 'agents' | 'config' | 'hooks' | 'models'> & { store: EngineStore }): Compaction {
+export function makeCompaction(
+  needs: Pick<EngineParts, 'agents' | 'config' | 'hooks' | 'models'> & { store: EngineStore },
+): Compaction {
+  const { config, hooks, store } = needs
   const asked = new Set<string>()
 
-  const summarise = Effect.fnUntraced(function* (
-    { id: sessionID }: SessionInfo,
-    to: ResolvedModel,
-    messages: SessionHooks['compaction']['messages'],
-  ) {
-    let summary = ''
-    const system = agents.get('compaction')?.system
-    yield* models.send(
-      {
-        sessionID,
-        messageID: newID('msg'),
-        kind: 'compaction',
-        to,
-        system: system ? [{ type: 'text', text: system }] : [],
-        tools: {},
-        messages: [...messages, { role: 'user', content: request }],
-      },
-      (piece) => {
-        if (piece.type === 'text') summary += piece.delta
-      },
-    )
-    if (summary.trim()) return summary.trim()
+  const summarise = Effect.fnUntraced(function* (about: Pick<ModelRequest, 'sessionID' | 'to' | 'messages'>) {
+    const messages: ModelMessage[] = [...about.messages, { role: 'user', content: request }]
+    const summary = yield* askAside(needs, { ...about, kind: 'compaction', messages })
+    if (summary) return summary
     return yield* new EngineError({ code: 'model', message: 'The model wrote no summary of the conversation.' })
   })
 
@@ -72,7 +52,8 @@ export function makeCompaction({
         messages: contextMessages(context, to.provider.id),
       }
       yield* hooks.run('compaction', event, to.provider.id)
-      const summary = event.result?.summary ?? (yield* summarise(session, to, event.messages))
+      const summary =
+        event.result?.summary ?? (yield* summarise({ sessionID: session.id, to, messages: event.messages }))
       // A hook that says something about the tail decides about it, also that there is none.
       const chosen = event.result?.metadata
       const keepID = chosen ? chosen.keepID : startOfTail(context, config.compaction)

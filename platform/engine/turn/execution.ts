@@ -66,7 +66,7 @@ const askUntilAnswered = Effect.fnUntraced(function* (needs: Needs, turn: Turn, 
   }
 })
 
-/** Waits for the next attempt, or fails with the error when there is to be none. */
+/** Waits until the next attempt may begin; fails with the error when there is to be none. */
 const tryAgain = Effect.fnUntraced(function* (
   { hooks, store }: Needs,
   { answer, sessionID }: Turn,

@@ -13,6 +13,7 @@ export interface FirstWindow {
 }
 
 const always = [
+  '--remote-debugging-pipe', // JSON on the file descriptors 3 and 4; the browser ends when they close
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',

@@ -37,6 +37,11 @@ export class Session extends Events<ProtocolEvents> {
     this.id = id
   }
 
+  /** The conversation with the browser as a whole, which alone may do some things. */
+  get browser(): Session {
+    return this.#pipe.browser
+  }
+
   send<M extends keyof Commands>(method: M, ...[params]: Parameter<M>): Promise<Result<M>> {
     return this.#pipe.request(this.id, method, params) as Promise<Result<M>>
   }

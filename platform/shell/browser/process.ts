@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Events } from '../emitter.ts'
@@ -20,28 +22,28 @@ const answerLimit = 15_000
 const closeLimit = 3000
 const retryDelay = 500
 const retries = 5
+/** How a browser ends that found another one on its profile, which took the request or was just closing. */
+const profileInUse = [0, 21]
 
-/** No installed browser could be used. The message tells people what to do. */
+/** No installed browser can be used. The message tells people what to do. */
 export class BrowserMissing extends Error {
-  constructor(problem: string, options?: ErrorOptions) {
+  constructor(problem: string) {
     super(
-      `${problem} Vantrel shows its windows with Chromium, Google Chrome or Microsoft Edge. Install one of them, or set VX_BROWSER_PATH to its program.`,
-      options,
+      `${problem} Windows are shown with Chromium, Google Chrome or Microsoft Edge. Install one of them, or name its program in VX_BROWSER_PATH.`,
     )
   }
 }
 
 /** The installed browser as a child process. It can be started again after it has ended. */
 export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
+  /** Of the program; empty until it has answered. */
+  version = ''
   readonly #options: BrowserOptions
   readonly #openers = new Set<ChildProcess>()
   #program = ''
   #profile = ''
-  #child: ChildProcess | null = null
-  #pipe: Pipe | null = null
   #starting: Promise<void> | null = null
-  /** Of the browser; empty before it has been started. */
-  version = ''
+  #running: { child: ChildProcess; pipe: Pipe } | null = null
 
   constructor(options: BrowserOptions) {
     super()
@@ -52,14 +54,15 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     return this.#options.switches.has('headless')
   }
 
+  /** True from the moment it is started. */
   get isRunning(): boolean {
     return this.#starting !== null
   }
 
   /** The conversation with the browser as a whole. */
   get root(): Session {
-    if (!this.#pipe) throw new TargetGone('The browser is not running.')
-    return this.#pipe.browser
+    if (!this.#running) throw new TargetGone('The browser is not running.')
+    return this.#running.pipe.browser
   }
 
   /** Resolves when the browser is ready; does nothing more when it already is. */
@@ -71,89 +74,125 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     return this.#starting
   }
 
-  async #start(first?: FirstWindow): Promise<void> {
-    const program = findBrowser(this.#options.env)
-    if (!program) throw new BrowserMissing('No browser was found.')
-    this.#program = program
-    this.#profile = profileFolder(program, this.#options.userData())
-    mkdirSync(this.#profile, { recursive: true, mode: 0o700 })
-
-    for (let attempt = 0; attempt <= retries; attempt++) {
-      if (await this.#launch(first)) return
-      // An older browser was still closing on the same profile, took the request and ended.
-      await sleep(retryDelay)
-    }
-    throw new BrowserMissing(`${program} ends as soon as it is started.`)
-  }
-
   /** Asks the running browser for one more window. It appears as a new page with that address. */
   openWindow(url: string): void {
+    // Should the browser end right now, this process would become one itself. It ends with its pipe, like any other.
     const opener = this.#spawn([`--app=${url}`])
+    for (const stream of opener.stdio) stream?.on('error', () => {})
     this.#openers.add(opener)
     const limit = setTimeout(() => opener.kill('SIGKILL'), answerLimit)
-    opener.on('close', () => {
+    opener.on('exit', () => {
       clearTimeout(limit)
       this.#openers.delete(opener)
     })
   }
 
   async close(): Promise<void> {
-    const child = this.#child
-    if (!child) return
-    this.#child = null // so that nobody takes it for a crash
+    if (!this.#running) return
+    const { child, pipe } = this.#running
+    this.#running = null // so that nobody takes it for a crash
     const ended = once(child, 'exit')
-    this.root.tell('Browser.close')
+    pipe.browser.tell('Browser.close')
     const limit = setTimeout(() => child.kill('SIGKILL'), closeLimit)
     await ended
     clearTimeout(limit)
   }
 
-  async #launch(first: FirstWindow | undefined): Promise<boolean> {
-    const child = this.#spawn(['--remote-debugging-pipe', ...firstWindowFlags(first)], ['pipe', 'pipe'])
-    const ended = new Promise<'ended'>((resolve) => child.on('close', () => resolve('ended')))
-    const [, , , out, input] = child.stdio
-    const pipe = new Pipe(out as Writable, input as Readable)
+  async #start(first?: FirstWindow): Promise<void> {
+    const program = findBrowser(this.#options.env)
+    if (!program) throw new BrowserMissing('No browser was found.')
+    this.#program = program
+    this.#profile = profileFolder(program, this.#options.userData())
+    mkdirSync(this.#profile, { recursive: true, mode: 0o700 })
+    unlockAfterRenaming(this.#profile)
+    forgetServiceWorkers(this.#profile)
+
+    for (let attempt = 0; attempt <= retries; attempt++) {
+      const exitCode = await this.#launch(first)
+      if (exitCode === 'running') return
+      if (!profileInUse.includes(exitCode)) break
+      await sleep(retryDelay)
+    }
+    throw new BrowserMissing(`${program} ends as soon as it is started.`)
+  }
+
+  async #launch(first: FirstWindow | undefined): Promise<'running' | number> {
+    const child = this.#spawn(firstWindowFlags(first))
+    const ended = new Promise<number>((resolve) => {
+      child.on('exit', (code) => resolve(code ?? -1))
+      child.on('error', () => resolve(-1))
+    })
+    const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+    const prepared = Promise.all([this.#options.prepare(pipe), this.#readVersion(pipe.browser)])
     const limit = new AbortController()
     const outcome = await Promise.race([
-      this.#options.prepare(pipe).then(() => 'ready', endedOr),
+      prepared.then(
+        () => 'running' as const,
+        (error) => {
+          if (error instanceof TargetGone) return ended
+          child.kill('SIGKILL')
+          throw error
+        },
+      ),
       ended,
-      sleep(answerLimit, 'silent', { signal: limit.signal }),
+      sleep(answerLimit, 'silent' as const, { signal: limit.signal }),
     ]).finally(() => limit.abort())
 
     if (outcome === 'silent') {
       child.kill('SIGKILL')
       throw new BrowserMissing(`${this.#program} does not answer.`)
     }
-    if (outcome === 'ended') return false
-    this.#child = child
-    this.#pipe = pipe
-    this.version = (await pipe.browser.send('Browser.getVersion')).product.replace(/^.*\//, '')
-    child.on('exit', (code) => this.#ended(child, code === 0 ? 'quit' : 'crashed'))
-    return true
+    if (outcome === 'running') {
+      this.#running = { child, pipe }
+      void ended.then((code) => this.#ended(child, code === 0 ? 'quit' : 'crashed'))
+    }
+    return outcome
+  }
+
+  async #readVersion(browser: Session): Promise<void> {
+    const { product } = await browser.send('Browser.getVersion')
+    this.version = product.replace(/^.*\//, '')
   }
 
   /** In a process group of its own, so that Ctrl+C in a terminal reaches only the main process. */
-  #spawn(flags: string[], pipes: 'pipe'[] = []): ChildProcess {
-    const child = spawn(this.#program, [...commonFlags(this.#profile, this.#options.switches), ...flags], {
-      stdio: ['ignore', 'ignore', 'ignore', ...pipes],
+  #spawn(flags: string[]): ChildProcess {
+    return spawn(this.#program, [...commonFlags(this.#profile, this.#options.switches), ...flags], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: this.#options.env,
       detached: process.platform !== 'win32',
     })
-    child.on('error', (error) => console.error(`${this.#program} could not be started. ${error.message}`))
-    return child
   }
 
   #ended(child: ChildProcess, how: 'quit' | 'crashed'): void {
-    for (const opener of this.#openers) opener.kill('SIGKILL') // left alone, it would become a browser of its own
-    if (this.#child !== child) return
-    this.#child = null
-    this.#pipe = null
+    for (const opener of this.#openers) opener.kill('SIGKILL')
+    if (this.#running?.child !== child) return
+    this.#running = null
     this.#starting = null
     this.emit('ended', how)
   }
 }
 
-function endedOr(error: unknown): 'ended' {
-  if (error instanceof TargetGone) return 'ended'
-  throw error
+/**
+ * A killed browser leaves its lock behind, with the name of the computer. When that name has changed since, the browser
+ * believes that another computer uses the profile and refuses to start.
+ */
+function unlockAfterRenaming(profile: string): void {
+  const lock = join(profile, 'SingletonLock')
+  let owner: string
+  try {
+    owner = readlinkSync(lock)
+  } catch {
+    return // there is none
+  }
+  if (!owner.startsWith(`${hostname()}-`)) rmSync(lock)
+}
+
+/**
+ * A service worker whose script came from the shell works until the browser ends. The next browser can't start it from
+ * its store, and the pages that it serves would wait for it for ever. Pages register theirs again.
+ */
+function forgetServiceWorkers(profile: string): void {
+  for (const store of ['Database', 'ScriptCache']) {
+    rmSync(join(profile, 'Default', 'Service Worker', store), { recursive: true, force: true })
+  }
 }

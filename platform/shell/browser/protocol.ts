@@ -60,6 +60,8 @@ export interface Commands {
     responseHeaders: HeaderEntry[]
     body?: string
   }): void
+  'Fetch.getResponseBody'(p: { requestId: string }): { body: string; base64Encoded: boolean }
+  'Input.dispatchDragEvent'(p: DragEvent): void
   'Input.dispatchKeyEvent'(p: KeyEvent): void
   'Input.dispatchMouseEvent'(p: MouseEvent): void
   'Input.insertText'(p: { text: string }): void
@@ -79,7 +81,12 @@ export interface Commands {
   'Target.closeTarget'(p: { targetId: string }): void
   'Target.createTarget'(p: { url: string; width?: number; height?: number; newWindow?: boolean }): { targetId: string }
   'Target.openDevTools'(p: { targetId: string }): void
-  'Target.setAutoAttach'(p: { autoAttach: true; waitForDebuggerOnStart: boolean; flatten: true }): void
+  'Target.setAutoAttach'(p: {
+    autoAttach: true
+    waitForDebuggerOnStart: boolean
+    flatten: true
+    filter: { type: string }[]
+  }): void
   'Target.setDiscoverTargets'(p: { discover: true }): void
 }
 
@@ -106,6 +113,13 @@ export interface MouseEvent {
   button?: 'left' | 'right' | 'middle'
   clickCount?: number
   modifiers?: number
+}
+
+export interface DragEvent {
+  type: 'dragEnter' | 'dragOver' | 'drop'
+  x: number
+  y: number
+  data: { items: []; files: string[]; dragOperationsMask: number }
 }
 
 export interface PausedRequest {

@@ -11,6 +11,7 @@ export function createClipboard(worlds: PageWorlds): ShellClipboard {
     if (await copy()) return
     const { page } = world.window
     page.setBackgroundThrottling(false) // the page then believes that it has the focus
+    await page.run('0') // which is so once it answers
     const isWritten = await copy()
     page.setBackgroundThrottling(true)
     if (!isWritten) throw new Error('the browser refused it')

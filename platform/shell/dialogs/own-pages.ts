@@ -40,12 +40,13 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
   function ask<T>(title: string, [width, height]: [number, number], draw: (world: PageWorld) => Promise<unknown>) {
     const window = windows.create({ title, width, height, minWidth: 360, minHeight: 160, backgroundColor: '#0e0e11' })
     return new Promise<T | undefined>((done, fail) => {
-      window.on('closed', () => done(undefined))
+      let answer: T | undefined
+      window.on('closed', () => done(answer))
       const stop = worlds.on('ready', (world) => {
         if (world.window !== window) return
         stop()
-        world.on('answer', (answer) => {
-          done(answer as T)
+        world.on('answer', (given) => {
+          answer = given as T
           window.close()
         })
         world

@@ -118,7 +118,7 @@ export function isolatedHalf(options: { title: string }): void {
   })
 
   // Keys that would open the browser's own windows, tabs and pages, in a program that has none of them
-  const browserKeys = 'n t o d h j u s+n s+t s+o s+b s+d s+delete'.split(' ')
+  const browserKeys = 'n t o s d h j u s+n s+t s+o s+b s+d s+delete'.split(' ')
   world.afterPage('keydown', (event) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey) return
     if (browserKeys.includes((event.shiftKey ? 's+' : '') + event.key.toLowerCase())) event.preventDefault()

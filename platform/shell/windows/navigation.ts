@@ -72,6 +72,11 @@ export class Navigation {
       await this.#committed
       if (this.#hasDocument) this.#emit('load-finished')
     })
+    this.loadAgain()
+  }
+
+  /** After a crash of the page or the browser. */
+  loadAgain(): void {
     if (this.#address) this.load(this.#address)
   }
 

@@ -1,8 +1,9 @@
-import type { Session } from '../browser/pipe.ts'
-import type { Commands, PausedRequest } from '../browser/protocol.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Session, TargetGone } from '../browser/pipe.ts'
+import type { Commands } from '../browser/protocol.ts'
 import { Events } from '../emitter.ts'
 import type { Ipc } from '../ipc.ts'
-import { isolatedHalf, pageHalf } from '../page/functions.js'
+import { isolatedHalf, pageHalf, type WindowReport } from '../page/functions.js'
 import type { ContextMenuRequest, ShellFrame, ShellPage, WindowOptions } from '../types.ts'
 import { toAppUrl } from '../urls.ts'
 import { findDroppedPaths } from './dropped-files.ts'
@@ -10,12 +11,16 @@ import { evaluate } from './evaluate.ts'
 import { type Frame, Frames, shellWorld } from './frames.ts'
 import { Navigation, type NavigationEvents } from './navigation.ts'
 import { Outbox } from './outbox.ts'
+import type { Target } from './window.ts'
 import type { World } from './worlds.ts'
 
 type PageEvents = NavigationEvents & { 'context-menu': [ContextMenuRequest]; crashed: [] }
 
+type InputCommand = 'Input.dispatchDragEvent' | 'Input.dispatchKeyEvent' | 'Input.dispatchMouseEvent'
+
 const binding = '__vxShell'
 const crashLoop = 10_000
+const captureLimit = 5000
 
 /** What a window shows. It outlives the browser: after a restart it attaches to a new target with the same address. */
 export class Page extends Events<PageEvents> implements ShellPage {
@@ -24,13 +29,16 @@ export class Page extends Events<PageEvents> implements ShellPage {
   readonly #ipc: Ipc
   readonly #world: World
   readonly #options: Pick<WindowOptions, 'title' | 'bridge'>
+  #target: Target | null = null
+  /** Commands wait for it. */
   #session = Promise.withResolvers<Session>()
-  #targetId = ''
-  #prepared: Promise<unknown> = Promise.resolve()
+  /** Resolves when the browser knows all that a document of this page needs. Until then none is shown. */
+  prepared: Promise<unknown> = Promise.resolve()
   #frames: Frames | null = null
   #outbox: Outbox | null = null
   #newWindow: (url: string) => void = () => {}
   #colorScheme = ''
+  #isVisible = true
   #isThrottled = true
   #isDestroyed = false
   #lastCrash = Number.NEGATIVE_INFINITY
@@ -41,6 +49,9 @@ export class Page extends Events<PageEvents> implements ShellPage {
     this.#ipc = ipc
     this.#world = world
     this.#options = options
+    world.on('window', (report) => {
+      this.#isVisible = (report as WindowReport).visible
+    })
     world.on('new-window', (url) => this.#newWindow(toAppUrl(url as string)))
     world.on('leaving', (url) => this.navigation.guard(toAppUrl(url as string)))
     world.on('context-menu', (request) => this.emit('context-menu', request as ContextMenuRequest))
@@ -104,18 +115,23 @@ export class Page extends Events<PageEvents> implements ShellPage {
     this.#tell((session) => session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }))
   }
 
+  bringToFront(): void {
+    this.#tell((session) => session.tell('Page.bringToFront'))
+  }
+
   openInspector(): void {
-    this.#tell((session) => session.tell('Target.openDevTools', { targetId: this.#targetId }))
+    this.#tell((session) => session.browser.tell('Target.openDevTools', { targetId: this.#target!.targetId }))
   }
 
   setBackgroundThrottling(on: boolean): void {
     this.#isThrottled = on
-    this.#tell((session) => session.tell('Emulation.setFocusEmulationEnabled', { enabled: !on }))
+    if (this.#target) this.#applySettings(this.#target.session)
   }
 
+  /** "light" or "dark", or "" for what the desktop prefers. */
   setColorScheme(scheme: string): void {
     this.#colorScheme = scheme
-    this.#tell((session) => this.#applyColorScheme(session))
+    if (this.#target) this.#applySettings(this.#target.session)
   }
 
   async run<T>(script: string, options?: { userGesture?: boolean }): Promise<T> {
@@ -125,25 +141,27 @@ export class Page extends Events<PageEvents> implements ShellPage {
   }
 
   /** A key or the mouse, as if the user had moved it. */
-  async input<M extends 'Input.dispatchKeyEvent' | 'Input.dispatchMouseEvent'>(
-    method: M,
-    event: Parameters<Commands[M]>[0],
-  ): Promise<void> {
+  async input<M extends InputCommand>(method: M, event: Parameters<Commands[M]>[0]): Promise<void> {
     const session = await this.#session.promise
     await session.send(method, ...([event] as Parameters<Commands[M]>))
   }
 
   async capture(): Promise<Uint8Array> {
     const session = await this.#session.promise
-    const { data } = await session.send('Page.captureScreenshot', { format: 'png' })
+    await this.navigation.parsed
+    if (!this.#isVisible || !this.#world.document) return new Uint8Array()
+    // A window that is minimised just now has no picture before it is restored.
+    const picture = session.send('Page.captureScreenshot', { format: 'png' })
+    const { data } = await Promise.race([picture, sleep(captureLimit, { data: '' })])
     return Buffer.from(data, 'base64')
   }
 
-  /** Joins a new, still empty page of the browser. Its documents are held until it knows everything sent here. */
-  attach(session: Session, targetId: string): void {
+  /** Joins a new, still empty page of the browser. */
+  attach(target: Target): void {
+    const { session, targetId } = target
     const frames = new Frames(session, targetId)
     this.#frames = frames
-    this.#targetId = targetId
+    this.#target = target
     frames.on('committed', () => this.#leaveDocument())
     frames.on('ready', (contextId) => {
       this.#outbox = new Outbox(session, contextId)
@@ -159,15 +177,14 @@ export class Page extends Events<PageEvents> implements ShellPage {
     const port = { args: bridge?.args ?? [], platform: process.platform }
     const shellScript = `(${isolatedHalf})(${JSON.stringify({ title })})`
     const pageScript = `(shellPort => {\nif (!shellPort) return\n${bridge?.script ?? ''}\n})((${pageHalf})(${JSON.stringify(port)}))`
-    this.#prepared = Promise.all([
+    this.prepared = Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: binding, executionContextName: shellWorld }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: shellScript, worldName: shellWorld }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript }),
-      session.send('Emulation.setFocusEmulationEnabled', { enabled: !this.#isThrottled }),
     ]).catch(() => {}) // it has gone again
-    this.#applyColorScheme(session)
+    this.#applySettings(session)
     this.navigation.attach(session, frames, targetId)
     this.#session.resolve(session)
   }
@@ -176,33 +193,31 @@ export class Page extends Events<PageEvents> implements ShellPage {
   detach(): void {
     this.#leaveDocument()
     this.#frames = null
+    this.#target = null
     this.#session = Promise.withResolvers()
   }
 
   destroy(): void {
     this.detach()
     this.#isDestroyed = true
+    this.#session.promise.catch(() => {})
+    this.#session.reject(new TargetGone('The window has been closed.'))
   }
 
-  /** Whether the page may get the document that it asks for. */
-  async admits(request: PausedRequest): Promise<boolean> {
-    await this.#prepared
-    return this.navigation.admits(request)
-  }
-
-  #applyColorScheme(session: Session): void {
+  #applySettings(session: Session): void {
     const features = [{ name: 'prefers-color-scheme', value: this.#colorScheme }]
     session.tell('Emulation.setEmulatedMedia', { features })
+    session.tell('Emulation.setFocusEmulationEnabled', { enabled: !this.#isThrottled })
   }
 
   /** The first letter tells the page half of the bridge from the shell's own code. */
   #hear(frame: Frame | null, message: string): void {
-    const text = message.slice(1)
+    const said = readList(message.slice(1))
     const channels = this.#options.bridge?.channels
     if (!message.startsWith('p')) {
-      if (frame?.isMain) this.#world.hear(...(JSON.parse(text) as [name: string, payload: unknown]))
+      if (frame?.isMain && typeof said[0] === 'string') this.#world.hear(said[0], said[1])
     } else if (channels && this.#outbox) {
-      void this.#ipc.receive({ sender: this, frame }, text, channels, this.#outbox)
+      void this.#ipc.receive({ sender: this, frame }, said, channels, this.#outbox)
     }
   }
 
@@ -223,10 +238,20 @@ export class Page extends Events<PageEvents> implements ShellPage {
     this.emit('crashed')
     const isFirst = Date.now() - this.#lastCrash > crashLoop
     this.#lastCrash = Date.now()
-    if (isFirst) this.reload()
+    if (isFirst) this.navigation.loadAgain()
   }
 
   #tell(act: (session: Session) => void): void {
-    void this.#session.promise.then(act)
+    this.#session.promise.then(act, () => {}) // the window has been closed
+  }
+}
+
+/** What a page says is a list. A page that has been taken over may say anything. */
+function readList(text: string): unknown[] {
+  try {
+    const value: unknown = JSON.parse(text)
+    return Array.isArray(value) ? value : []
+  } catch {
+    return []
   }
 }

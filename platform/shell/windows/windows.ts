@@ -5,7 +5,7 @@ import type { PausedRequest, ProtocolEvents } from '../browser/protocol.ts'
 import { Events } from '../emitter.ts'
 import type { Ipc } from '../ipc.ts'
 import type { Rect, ShellScreens, ShellWindow, ShellWindows, WindowOptions } from '../types.ts'
-import { Window, type WindowTarget } from './window.ts'
+import { type Target, Window } from './window.ts'
 import type { Worlds } from './worlds.ts'
 
 interface WindowsOptions {
@@ -17,7 +17,7 @@ interface WindowsOptions {
   screens: ShellScreens
 }
 
-export interface Placement {
+export interface FirstWindowPlace {
   bounds?: Rect
   maximized?: boolean
 }
@@ -29,9 +29,9 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   readonly #options: WindowsOptions
   readonly #windows = new Set<Window>()
   /** Each window begins as an empty page with a mark of its own, by which it is recognised. */
-  readonly #expected = new Map<string, (target: WindowTarget) => void>()
+  readonly #expected = new Map<string, (target: Target) => void>()
   /** The window that the browser opened with, until somebody wants it. */
-  #first: Promise<WindowTarget> | null = null
+  #first: Promise<Target> | null = null
   #opening: Promise<void> = Promise.resolve()
   #colorScheme = ''
   #count = 0
@@ -65,7 +65,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   }
 
   /** Starts the browser, at once with a first window where a place for it is given. */
-  async start(place?: Placement): Promise<void> {
+  async start(place?: FirstWindowPlace): Promise<void> {
     const { browser } = this.#options
     if (!place || browser.isHeadless) return browser.start()
     const { url, target } = this.#expectPage(this.#options.name)
@@ -83,14 +83,23 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     })
     return Promise.all([
       browser.send('Target.setDiscoverTargets', { discover: true }),
-      browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
     ])
   }
 
   /** Whether a frame may get the document that it asks for. */
-  async admits(request: PausedRequest): Promise<boolean> {
-    const page = this.#find(request.frameId)?.page
-    return !page || page.admits(request)
+  admits(request: PausedRequest): boolean {
+    return this.#find(request.frameId)?.page.navigation.admits(request) ?? true
+  }
+
+  /** Resolves when a frame's next document may run. */
+  async prepared(frameId: string): Promise<void> {
+    await this.#find(frameId)?.page.prepared
   }
 
   /** Notes the HTTP status of a document that a frame is about to get. */
@@ -146,7 +155,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     })
   }
 
-  async #request(window: Window): Promise<WindowTarget> {
+  async #request(window: Window): Promise<Target> {
     const { browser } = this.#options
     const { url, target } = this.#expectPage(window.title)
     if (browser.isHeadless) {
@@ -161,10 +170,10 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     return target
   }
 
-  #expectPage(title: string): { url: string; target: Promise<WindowTarget> } {
+  #expectPage(title: string): { url: string; target: Promise<Target> } {
     const mark = `window-${++this.#count}`
     const page = `<meta name="color-scheme" content="dark"><title>${title.replaceAll('<', '&lt;')}</title>`
-    const target = new Promise<WindowTarget>((resolve, reject) => {
+    const target = new Promise<Target>((resolve, reject) => {
       const limit = setTimeout(() => reject(new Error('The browser did not open it.')), openLimit)
       this.#expected.set(mark, (found) => {
         clearTimeout(limit)

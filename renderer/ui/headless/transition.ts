@@ -1,4 +1,4 @@
-import { type Attributes, presentAttr } from './parts.ts'
+import { presentAttr } from './parts.ts'
 
 /**
  * How everything in the kit opens and closes. The style sheet gives the hidden look to `[data-starting-style]` and
@@ -24,7 +24,7 @@ export function transitionStatus({ open, started, ending }: TransitionState): Tr
 }
 
 /** The attributes by which the style sheet knows how far something is. */
-export function openStateAttrs(state: TransitionState): Attributes {
+export function openStateAttrs(state: TransitionState) {
   const status = transitionStatus(state)
   return {
     'data-open': presentAttr(state.open),

@@ -41,7 +41,8 @@ export const CopyButton = component<CopyButtonShape>('CopyButton', {
   },
   view: ({ model: { copied }, props, send }) => {
     const hasText = Boolean(props.label || props.copiedLabel)
-    const text = copied ? (props.copiedLabel ?? 'Copied') : (props.label ?? 'Copy')
+    const [label, copiedLabel] = [props.label ?? 'Copy', props.copiedLabel ?? 'Copied']
+    const text = copied ? copiedLabel : label
     return (
       <Button
         color={props.color ?? 'secondary'}
@@ -55,7 +56,11 @@ export const CopyButton = component<CopyButtonShape>('CopyButton', {
         onClick={() => send(Msg.ClickedCopy())}
       >
         <Icon name={copied ? 'check' : 'copy'} size={14} />
-        {hasText && <span>{text}</span>}
+        {hasText && (
+          <span class="vx-copy-label" data-other={copied ? label : copiedLabel}>
+            {text}
+          </span>
+        )}
       </Button>
     )
   },

@@ -1,2 +1,0 @@
-import { measureFirstPaint } from './first-paint.ts'
-console.log(await measureFirstPaint())

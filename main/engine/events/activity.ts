@@ -1,0 +1,72 @@
+import type { AssistantPart, EngineSessionMessage } from '#platform/engine/index.ts'
+import {
+  activityDurationMs,
+  closeRunningThoughts,
+  flushSaidText,
+  nextActivityId,
+} from '#shared/contracts/activity-timeline.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { describeToolCall, toolCallEnd, toolCallItem } from './tool-call.ts'
+
+/** The work of a subagent or of a turn, and what it said since the last item. */
+export interface Timeline {
+  /** Begins the ids of items that have none of their own. */
+  readonly id: string
+  readonly activity: readonly ActivityItem[]
+  readonly reply: string
+}
+
+type NewItem = Omit<ActivityItem, 'id'> & { readonly id?: string }
+
+/** The same timeline with one item more, which comes after what was thought and said. */
+export function addItem(timeline: Timeline, item: NewItem): Timeline {
+  const { id, activity } = endReply(timeline)
+  return {
+    id,
+    activity: [...activity, { ...item, id: item.id ?? nextActivityId({ id, activity }, item.kind) }],
+    reply: '',
+  }
+}
+
+/** What is said from now on is another reply. */
+export function endReply({ id, activity, reply }: Timeline): Timeline {
+  const { items, text } = flushSaidText({ id, text: reply }, closeRunningThoughts(activity, Date.now()))
+  return { id, activity: items, reply: text }
+}
+
+/** What an agent thought, did and said. */
+export function timelineOf(id: string, transcript: readonly EngineSessionMessage[]): Timeline {
+  const whole = transcript.reduce<Timeline>(
+    (timeline, message) => {
+      if (message.type === 'assistant') return message.content.reduce(addPart, timeline)
+      return message.type === 'user' ? endReply(timeline) : timeline
+    },
+    { id, activity: [], reply: '' },
+  )
+  return { ...whole, reply: whole.reply.trim() }
+}
+
+function addPart(timeline: Timeline, part: AssistantPart): Timeline {
+  switch (part.type) {
+    case 'text':
+      return { ...timeline, reply: timeline.reply + part.text }
+    case 'reasoning':
+      if (!part.text.trim() || isSignature(part.text)) return timeline
+      return addItem(timeline, { kind: 'thought', text: part.text.trim(), running: false })
+    case 'tool':
+      return addItem(timeline, itemOfCall(part))
+    case 'tool-result':
+      return timeline // stands in its call already
+  }
+}
+
+/** Some models sign their thoughts, and send the signature as if it were one. */
+export const isSignature = (thought: string): boolean => /^rt\d+\.\d+\.[A-Za-z0-9+/=_-]{16,}$/.test(thought.trim())
+
+function itemOfCall({ id, name, state, time }: Extract<AssistantPart, { type: 'tool' }>): ActivityItem {
+  const call = { id, ...describeToolCall(name, state.status === 'streaming' ? {} : state.input) }
+  const startedAtMs = time.ran ?? time.created
+  if (state.status === 'streaming' || state.status === 'running') return toolCallItem(call, undefined, { startedAtMs })
+  const durationMs = time.completed && activityDurationMs(startedAtMs, time.completed)
+  return toolCallItem(call, toolCallEnd(state), { startedAtMs, durationMs })
+}

@@ -1,0 +1,103 @@
+import type { ResultPart } from '#platform/engine/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+
+/** What a tool call is about, in words for people. */
+export interface ToolCallDescription {
+  readonly name: string
+  readonly command: string
+  readonly filePath: string
+  /** The task, when the call starts a subagent; `sessionId` is filled in once somebody works on it. */
+  readonly subagent?: { agent: string; description: string; prompt: string; sessionId: string }
+}
+
+/** How a call is worded: a verb, and the argument that says most. Calls without one are worded by `bare`. */
+const wordings: Record<string, { verb: string; about?: string; bare?: string }> = {
+  read: { verb: 'Read' },
+  edit: { verb: 'Edit' },
+  write: { verb: 'Write' },
+  patch: { verb: 'Patch', bare: 'Apply patch' },
+  glob: { verb: 'Glob', about: 'pattern' },
+  grep: { verb: 'Grep', about: 'pattern' },
+  websearch: { verb: 'WebSearch', about: 'query' },
+  webfetch: { verb: 'WebFetch', about: 'url' },
+}
+
+export function describeToolCall(name: string, input: JsonRecord): ToolCallDescription {
+  if (name === 'call_dynamic_tool') return describeGatewayCall(input)
+  const field = (...keys: string[]) => keys.map((key) => trimmedTextOf(input[key])).find(Boolean) ?? ''
+  const filePath = field('filePath', 'file_path', 'path', 'directory')
+  const wording = wordings[name]
+  if (wording) {
+    const { verb, about, bare = verb } = wording
+    const object = about ? field(about) : filePath
+    return { name, filePath, command: object ? `${verb} ${object}` : bare }
+  }
+  if (name === 'shell' || name === 'bash') return { name, filePath: '', command: field('command') || 'shell' }
+  const command = [name, filePath || field('query', 'url', 'description')].filter(Boolean).join(' ')
+  if (name !== 'subagent') return { name, filePath, command }
+  const task = { agent: field('agent') || 'general', description: field('description') || 'Subagent' }
+  return { name, filePath, command, subagent: { ...task, prompt: field('prompt'), sessionId: '' } }
+}
+
+/** Tools that the model isn't told of at once are called through another one, which people needn't know of. */
+function describeGatewayCall(input: JsonRecord): ToolCallDescription {
+  const gateway = 'call_dynamic_tool'
+  const tool = trimmedTextOf(input.toolName)
+  if (!tool || tool === gateway) return { name: gateway, command: gateway, filePath: '' }
+  const called = describeToolCall(tool, recordOf(input.arguments) ?? input)
+  if (called.subagent) return called
+  const namespace = trimmedTextOf(input.namespace)
+  return { ...called, name: gateway, command: namespace ? `${namespace}.${called.command}` : called.command }
+}
+
+export interface ToolCallEnd {
+  readonly ok: boolean
+  readonly exit: number
+  readonly timedOut: boolean
+  readonly output: string
+  /** The session of the subagent that the call has started. */
+  readonly sessionId: string
+}
+
+export function toolCallEnd({
+  content = [],
+  metadata = {},
+  error,
+}: {
+  readonly content?: readonly ResultPart[]
+  readonly metadata?: JsonRecord
+  readonly error?: { readonly message: string }
+}): ToolCallEnd {
+  return {
+    ok: !error,
+    exit: error ? 1 : (numberOf(metadata.exit) ?? 0),
+    timedOut: metadata.timeout === true,
+    output: outputText(content) || (error ? error.message || 'Tool failed.' : ''),
+    sessionId: trimmedTextOf(metadata.sessionID) ?? '',
+  }
+}
+
+const longestOutput = 32_768
+
+function outputText(content: readonly ResultPart[]): string {
+  const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
+  return text.length > longestOutput ? `${text.slice(0, longestOutput)}\n…(truncated)` : text
+}
+
+/** A call as one entry of a timeline; without an end it still runs. */
+export function toolCallItem(
+  { id, name, command, filePath, subagent }: ToolCallDescription & { readonly id: string },
+  end: ToolCallEnd | undefined,
+  time: Pick<ActivityItem, 'startedAtMs' | 'durationMs'>,
+): ActivityItem {
+  const item = { id, running: !end, ...time }
+  if (name === 'read') return { ...item, kind: 'view', path: filePath || 'file', found: end?.ok ?? true }
+  const output = end?.output ?? ''
+  if (subagent) {
+    const { agent, description } = subagent
+    const status = !end ? 'running' : end.ok ? 'completed' : 'failed'
+    return { ...item, kind: 'subagent', agent, description, status, output, subagentId: end?.sessionId || undefined }
+  }
+  return { ...item, kind: 'command', command, exit: end?.exit ?? null, timedOut: end?.timedOut ?? false, output }
+}

@@ -1,0 +1,84 @@
+import type { EngineEventData } from '#platform/engine/index.ts'
+import { trimmedTextOf } from '#shared/json/fields.ts'
+import type { EngineHostContext, HostSession, HostTurn, TrackedToolCall } from '../context.ts'
+import { sessionFolder } from '../sessions.ts'
+import { emitSubagentUpdate, noteSubagent } from '../work/subagents.ts'
+import { ofConversation } from './of-conversation.ts'
+import { type ToolCallEnd, toolCallEnd } from './tool-call.ts'
+import { beginToolCall, endToolCall } from './tracked-tool-calls.ts'
+import { isAcknowledged } from './wakeups.ts'
+
+const keptRecentTools = 24
+
+export function beginTurnCall(
+  ctx: EngineHostContext,
+  session: HostSession,
+  turn: HostTurn,
+  data: EngineEventData['session.tool.called'],
+): void {
+  const call = beginToolCall(ctx, session.toolCalls, data)
+  const { command, name, ticket } = call
+  // Reading is told of when it's done, and taking note of something isn't worth a word.
+  const isSilent = name === 'read' || (name === 'ack_notification' && turn.autonomous)
+  if (call.subagent) tellOfSubagent(ctx, session, call)
+  else if (!isSilent) ctx.emit({ kind: 'ask', command, ticket, ...ofConversation(ctx, session.id) })
+}
+
+/** The engine names the session of a subagent as soon as there is one. */
+export function followTurnCall(
+  ctx: EngineHostContext,
+  session: HostSession,
+  { id, progress }: EngineEventData['session.tool.progress'],
+): void {
+  const call = session.toolCalls.get(id)
+  const sessionId = trimmedTextOf(progress.sessionID)
+  if (!call?.subagent || !sessionId) return
+  call.subagent.sessionId = sessionId
+  tellOfSubagent(ctx, session, call)
+}
+
+export function endTurnCall(
+  ctx: EngineHostContext,
+  session: HostSession,
+  turn: HostTurn,
+  data: EngineEventData['session.tool.success' | 'session.tool.failed'],
+): void {
+  const call = endToolCall(ctx, session.toolCalls, data)
+  const { command, filePath, name } = call
+  const end = toolCallEnd(data)
+  const { exit, ok, output, timedOut } = end
+  ctx.recentTools = [{ name, command, ok, atMs: Date.now() }, ...ctx.recentTools].slice(0, keptRecentTools)
+
+  const conversation = ofConversation(ctx, session.id)
+  if (call.subagent) tellOfSubagent(ctx, session, call, end)
+  else if (name === 'read') ctx.emit({ kind: 'view', path: filePath || 'file', found: ok, ...conversation })
+  else if (name === 'ack_notification' && isAcknowledged(output)) turn.acknowledged = true
+  else ctx.emit({ kind: 'command', command, exit, timed_out: timedOut, output, ...conversation })
+}
+
+/** Told again whenever more is known; the ticket stays the same. */
+function tellOfSubagent(
+  ctx: EngineHostContext,
+  session: HostSession,
+  { id, subagent: task, ticket }: TrackedToolCall,
+  end?: ToolCallEnd,
+): void {
+  if (!task) return
+  const { agent, description, prompt, sessionId } = task
+  const parentSessionId = session.id
+  const subagent = sessionId ? noteSubagent(ctx, sessionId, { parentSessionId, agent, description, prompt }) : undefined
+  ctx.emit({
+    kind: 'subagent_spawned',
+    ticket,
+    id: sessionId || `pending:${id}`,
+    parentSessionId,
+    agent,
+    description,
+    prompt,
+    directory: subagent?.directory ?? sessionFolder(ctx, parentSessionId),
+    status: end && !end.ok ? 'failed' : (subagent?.status ?? 'running'),
+    ...(end && { output: end.output }),
+    ...ofConversation(ctx, parentSessionId),
+  })
+  if (subagent) emitSubagentUpdate(ctx, subagent)
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
+import { createEngineHostContext } from '../create-context.ts'
+import type { EngineHostEvent } from '../host-event.ts'
+import { sessionOf } from '../sessions.ts'
+import { routeEngineEvent } from './route-engine-event.ts'
+
+const sessionID = 'ses_1'
+
+/** What the program hears of a turn that the agent begins by itself. */
+function turn(...events: EngineEvent[]): EngineHostEvent[] {
+  const heard: EngineHostEvent[] = []
+  const ctx = createEngineHostContext({ cwd: '.', apiOrigin: '', plugins: () => [] }, routeEngineEvent)
+  ctx.listeners.add((event) => heard.push(event))
+  sessionOf(ctx, sessionID).managed = true
+  for (const event of [started, ...events]) routeEngineEvent(ctx, event)
+  return heard
+}
+
+const started: EngineEvent = { type: 'session.execution.started', data: { sessionID } }
+const succeeded: EngineEvent = { type: 'session.execution.succeeded', data: { sessionID } }
+const interrupted: EngineEvent = { type: 'session.execution.interrupted', data: { sessionID } }
+const cutOff: EngineEvent = {
+  type: 'session.execution.failed',
+  data: { sessionID, error: { message: 'Failed: steer_preempted_idle_sample' } },
+}
+const says = (delta: string): EngineEvent => ({
+  type: 'session.text.delta',
+  data: { sessionID, messageID: 'msg_1', delta },
+})
+const note: EngineEventData['session.tool.success'] = {
+  sessionID,
+  messageID: 'msg_1',
+  id: 'call',
+  name: 'ack_notification',
+  content: [{ type: 'text', text: 'Acknowledged.\n' }],
+  metadata: {},
+}
+const takesNote: EngineEvent[] = [
+  { type: 'session.tool.called', data: { ...note, input: {} } },
+  { type: 'session.tool.success', data: note },
+]
+
+test('an agent that only takes note ends its turn without a word', () => {
+  const quiet = { kind: 'ended', ending: 'acknowledged' }
+  expect(turn(...takesNote, succeeded)).toMatchObject([{ kind: 'turn_started', autonomous: true }, quiet])
+  expect(turn(...takesNote, says('\n'), succeeded).at(-1)).toMatchObject(quiet)
+  expect(turn(...takesNote, says('But'), succeeded).at(-1)).toMatchObject({ ending: 'finished' })
+})
+
+test('each turn ends once', () => {
+  expect(turn(interrupted, says('late'), succeeded).map(({ kind }) => kind)).toEqual(['turn_started', 'ended'])
+  // A steer goes on with the turn that it cuts short.
+  expect(turn(cutOff, started, succeeded).map(({ kind }) => kind)).toEqual(['turn_started', 'ended'])
+})

@@ -1,0 +1,34 @@
+import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
+
+/** What the host keeps outside the engine. The assembly hands the stores in; without one, nothing is kept there. */
+export interface HostStores {
+  readonly archive?: ConversationArchive
+  readonly terminals?: TerminalMirrors
+}
+
+/** Conversations as agents and people search them. */
+export interface ConversationArchive {
+  /** Replaces what was kept of the same conversation or subagent. */
+  readonly save: (conversation: ArchivedConversation) => Promise<void>
+}
+
+export interface ArchivedConversation {
+  readonly conversationId: string
+  /** Whose transcript this is, if not the conversation's own. Those of subagents aren't searched. */
+  readonly subagentId?: string
+  readonly title: string
+  readonly workspaceRoot: string
+  readonly transcript: readonly EngineSessionMessage[]
+  /** Folder and database; without them the usual ones. */
+  readonly projectsRoot?: string
+  readonly searchDbPath?: string
+  /** Seals the texts of the transcript. */
+  readonly localEncryptionKey?: Buffer
+}
+
+/** The output of background shells, in files that agents may read. Without a folder they lie in the usual one. */
+export interface TerminalMirrors {
+  readonly write: (shell: BackgroundJobDetail, sessionsRoot?: string) => Promise<void>
+  readonly remove: (shell: BackgroundJobDetail, sessionsRoot?: string) => Promise<void>
+}

@@ -1,0 +1,137 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
+import { heard, startTestHost } from '../test-host.ts'
+import { sendPrompt } from '../turns/send-prompt.ts'
+import { replyPermission, replyQuestion } from './answer-requests.ts'
+import { compactSession } from './compact-session.ts'
+import { getConfigFilePath } from './config-file.ts'
+import { exportSessionMarkdown } from './export-session.ts'
+import { forkSession } from './fork-session.ts'
+import type { ArchivedConversation } from './host-stores.ts'
+import { revertLastTurn } from './revert-last-turn.ts'
+import { askSideQuestion } from './side-question.ts'
+import { waitForIdle, waitForIdleTree } from './wait-for-idle.ts'
+
+let host: Awaited<ReturnType<typeof startTestHost>>
+afterEach(() => host.close())
+
+const { runPromise } = Effect
+const inOne = { conversationId: 'one' }
+
+test('a fork takes the conversation along and works where the original does', async () => {
+  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Three.']] })
+  expect(await runPromise(forkSession(host.ctx))).toEqual({ ok: false, error: 'No active session to fork.' })
+  const cwd = join(host.folder, 'elsewhere')
+  await mkdir(cwd)
+  await host.ask('1', { ...inOne, cwd })
+  const original = host.ctx.activeSessionId
+  const forked = await runPromise(forkSession(host.ctx))
+  const fork = host.ctx.activeSessionId!
+  expect(forked).toEqual({ ok: true, sessionId: fork })
+  expect(fork).not.toBe(original)
+  expect(host.ctx.sessions.get(fork)).toMatchObject({ cwd, conversationId: 'one', model: 'test/small' })
+
+  await host.ask('2', { ...inOne, cwd })
+  await host.restart()
+  await host.ask('3', { ...inOne, cwd })
+  const { messages } = (await host.model.request(3)).body
+  expect(messages.filter(({ role }) => role === 'user').map(({ content }) => content)).toEqual(['1', '2', '3'])
+})
+
+test('the last turn can be taken back, but never what somebody else has written since', async () => {
+  const write = (path: string) => ({ call: 'write', input: { path, content: 'agent' } })
+  host = await startTestHost({
+    answers: [['Hello.'], [write('a.txt'), write('b.txt')], ['Done.'], [{ until: new Promise(() => {}) }]],
+  })
+  await host.ask('Hi', inOne)
+  await host.ask('Write', inOne)
+  const [a, b] = [join(host.folder, 'a.txt'), join(host.folder, 'b.txt')]
+  await writeFile(b, 'person')
+  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [b] })
+  await expect(readFile(a)).rejects.toThrow('ENOENT')
+
+  const exported = await runPromise(exportSessionMarkdown(host.ctx))
+  const [head, ...said] = exported.ok ? exported.markdown.split('\n\n## ') : []
+  expect(head).toContain(`- **Workspace:** \`${host.folder}\`\n- **Exported:** 2`)
+  expect(said).toEqual(['User\n\nHi', 'Assistant\n\nHello.\n'])
+
+  await runPromise(sendPrompt(host.ctx, 'Again', inOne))
+  expect(await runPromise(revertLastTurn(host.ctx))).toMatchObject({
+    error: 'Cannot revert while a turn is running.',
+  })
+})
+
+test('a person learns whether a session was compacted', async () => {
+  let summary: string[] = []
+  host = await startTestHost({
+    answers: [['One.'], ['Two.']],
+    aside: ({ body }) => (JSON.stringify(body.messages.at(-1)).includes('summary') ? summary : undefined),
+  })
+  await host.ask('1', inOne)
+  expect(await runPromise(compactSession(host.ctx))).toEqual({
+    ok: false,
+    error: 'The session could not be compacted.',
+  })
+  summary = ['They counted.']
+  expect(await runPromise(compactSession(host.ctx))).toEqual({ ok: true })
+  expect(await runPromise(compactSession(host.ctx))).toEqual({ ok: true })
+  await host.ask('2', inOne)
+  expect(JSON.stringify((await host.model.request(2)).body.messages)).toContain('They counted.')
+})
+
+test('a side question that fails says why', async () => {
+  host = await startTestHost({ answers: [{ status: 400, error: 'No such model.' }], host: { requireAuth: true } })
+  const ask = () => runPromise(askSideQuestion(host.ctx, 'Why?'))
+  expect(await ask()).toEqual({ ok: false, error: 'Log in to Vantrel to ask side questions.' })
+  host.ctx.authHeader = 'Bearer x'
+  expect(await ask()).toEqual({ ok: false, error: 'No such model.' })
+})
+
+test('a conversation is kept when it has come to rest, with the subagents that worked for it', async () => {
+  const kept: ArchivedConversation[] = []
+  const archive = { save: async (conversation: ArchivedConversation) => void kept.push(conversation) }
+  const task = { agent: 'general', description: 'Count', prompt: 'How many?' }
+  host = await startTestHost({
+    answers: [[{ call: 'subagent', input: task }], ['I wait.'], ['There are 3.']],
+    aside: ({ body }) => (body.messages[1].content.startsWith('You are a subagent') ? ['3.'] : undefined),
+    host: { archive },
+  })
+  await runPromise(sendPrompt(host.ctx, `Count them ${'all '.repeat(50)}`, inOne))
+  await runPromise(waitForIdleTree(host.ctx, 'one'))
+  expect(host.model.requests).toHaveLength(3)
+  await runPromise(waitForIdle(host.ctx, 'one'))
+  expect(kept.at(-1)).toMatchObject({ conversationId: 'one', workspaceRoot: host.folder })
+  expect(kept.at(-1)?.title).toHaveLength(96)
+  const [subagentId] = host.ctx.subagents.keys()
+  expect(kept).toContainEqual(expect.objectContaining({ conversationId: 'one', subagentId }))
+})
+
+test('outside agents get the answers to their own requests', async () => {
+  host = await startTestHost({})
+  const answers: unknown[] = []
+  const failing = { replyPermission: () => Promise.reject(new Error('Gone.')) }
+  const adapter = {
+    replyPermission: async (id: string) => id === 'x1',
+    replyQuestion: async (_: string, given: unknown) => answers.push(given) > 0,
+  }
+  host.ctx.externalSubagentAdapters.push(...([failing, adapter] as unknown as ExternalSubagentAdapter[]))
+  const replied = heard(host.ctx, 'permission_replied')
+  expect(await runPromise(replyPermission(host.ctx, ' x1 ', 'always', 'ext_1'))).toBe(true)
+  expect(await replied).toMatchObject({ id: 'x1', sessionId: 'ext_1', reply: 'always' })
+  expect(await runPromise(replyPermission(host.ctx, 'x2', 'once'))).toBe(false)
+
+  await runPromise(replyQuestion(host.ctx, 'q', { n: 1, yes: true, list: ['a'], deep: { a: 1 }, none: null }))
+  expect(answers).toEqual([{ n: '1', yes: 'true', list: ['a'] }])
+})
+
+test('the configuration file is made once and then left alone', async () => {
+  host = await startTestHost({})
+  const file = await getConfigFilePath(host.ctx)
+  expect(await readFile(file, 'utf8')).toBe('{\n  "model": "test/small",\n  "mcp": {}\n}\n')
+  await writeFile(file, '{}')
+  await getConfigFilePath(host.ctx)
+  expect(await readFile(file, 'utf8')).toBe('{}')
+})

@@ -1,0 +1,40 @@
+import { Effect } from 'effect'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import type { EngineHostContext } from '../context.ts'
+import { answerText, isAnswer, readTranscript } from '../events/transcript.ts'
+import { sessionOf } from '../sessions.ts'
+import { startEngine } from '../start.ts'
+import { outcomeOf, Refusal } from './outcome.ts'
+
+const longestTitle = 40
+const request = 'Answer concisely as a quick side-note without modifying files unless explicitly asked:'
+const noAnswer = '(No response returned.)'
+/** Providers that don't need the cloud account. */
+const ownAccount = ['quorlix', 'subq', 'fireworks']
+
+/** Asks the model something beside the conversation. It knows nothing of it, and nobody else hears of the question. */
+export const askSideQuestion = Effect.fnUntraced(function* (ctx: EngineHostContext, text: string) {
+  const question = text.trim()
+  if (!question) return yield* new Refusal({ message: 'Question is empty.' })
+  const model = toEngineModelRef(ctx.selectedModel)
+  if (ctx.requireAuth && !ctx.authHeader && !ownAccount.includes(model.providerID)) {
+    return yield* new Refusal({ message: 'Log in to Vantrel to ask side questions.' })
+  }
+  const engine = yield* startEngine(ctx)
+  const { id: sessionID } = yield* engine.sessions.create({
+    location: { directory: ctx.cwd },
+    title: `BTW: ${question.slice(0, longestTitle)}`,
+    model,
+  })
+  const session = sessionOf(ctx, sessionID)
+  session.cwd = ctx.cwd
+  session.model = ctx.selectedModel
+  yield* engine.sessions.prompt({ sessionID, text: `${request}\n\n${question}`, delivery: 'steer' })
+  yield* engine.sessions.wait({ sessionID })
+
+  const transcript = yield* readTranscript(engine, sessionID)
+  const answers = transcript.filter(isAnswer)
+  const end = transcript.findLast((message) => message.type === 'idle')
+  if (end?.outcome !== 'succeeded') return yield* new Refusal({ message: answers.at(-1)?.error?.message ?? noAnswer })
+  return { answer: answers.map(answerText).findLast(Boolean) ?? noAnswer }
+}, outcomeOf)

@@ -1,0 +1,48 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Effect } from 'effect'
+import { afterEach, expect, test } from 'vitest'
+import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
+import { setConversation } from '../selection.ts'
+import { heard, startTestHost } from '../test-host.ts'
+import { getJobDetail, hydrateJobsForConversation, stopJob } from './job-operations.ts'
+
+let host: Awaited<ReturnType<typeof startTestHost>>
+afterEach(() => host.close())
+
+const { runPromise } = Effect
+const shell = (command: string) => ({ call: 'shell', input: { command, background: true } })
+
+test('a shell in the background is followed to its end, and remembered', async () => {
+  const print = `printf '\\033[32m'; head -c 70000 /dev/zero | tr '\\0' x; echo; echo ready; echo`
+  const command = `until [ -e go ]; do sleep 0.1; done; ${print}; exit 2`
+  host = await startTestHost({ answers: [[shell(command)], ['It runs.'], ['It failed.']] })
+  const begun = heard(host.ctx, 'job_update')
+  const wokenUp = heard(host.ctx, 'ended', 2)
+  await host.ask('Serve', { conversationId: 'one' })
+  expect((await begun).job).toMatchObject({ status: 'running', title: command, cwd: host.folder, exitCode: null })
+  await writeFile(join(host.folder, 'go'), '')
+  await wokenUp
+
+  const { id } = (await begun).job
+  const ended = { id, status: 'failed', exitCode: 2, outputPreview: 'ready', conversationId: 'one' }
+  await expect.poll(() => host.ctx.jobs.get(id)).toMatchObject(ended)
+  await host.restart()
+  setConversation(host.ctx, 'one')
+  expect(await runPromise(hydrateJobsForConversation(host.ctx))).toMatchObject([ended])
+  const detail = (await runPromise(getJobDetail(host.ctx, id)))!
+  expect(detail).toMatchObject({ outputTruncated: true, outputBytes: 70_013 })
+  expect(detail.output).toMatch(/^x{60000,}\nready\n\n$/)
+})
+
+test('a person stops a shell; agents can still read what it printed', async () => {
+  const mirrored: BackgroundJobDetail[] = []
+  const terminals = { write: async (job: BackgroundJobDetail) => void mirrored.push(job), remove: async () => {} }
+  host = await startTestHost({ answers: [[shell('echo up; sleep 60')], ['It runs.']], host: { terminals } })
+  await host.ask('Serve', { conversationId: 'one' })
+  const [id] = host.ctx.jobs.keys()
+  expect(await runPromise(stopJob(host.ctx, id!))).toEqual({ ok: true })
+  await expect.poll(() => mirrored.at(-1)).toMatchObject({ status: 'stopped', output: 'up\n' })
+  expect(await runPromise(stopJob(host.ctx, ' '))).toEqual({ ok: false, error: 'Background job ID is required.' })
+  expect(await runPromise(stopJob(host.ctx, 'sh_none'))).toMatchObject({ ok: false })
+})

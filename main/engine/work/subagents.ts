@@ -1,0 +1,67 @@
+import type { SubagentDetail, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import type { EngineHostContext, HostSubagent } from '../context.ts'
+import { rootSession, sessionFolder } from '../sessions.ts'
+
+/** What is told of a subagent's task, bit by bit. */
+export interface SubagentTask {
+  readonly parentSessionId: string
+  readonly agent: string
+  readonly description: string
+  readonly prompt?: string
+  readonly directory?: string
+}
+
+/**
+ * The subagent that works in a session. One that is new is about to begin; whether a known one works again is told by its
+ * session alone, since news of its task may come late.
+ */
+export function noteSubagent(ctx: EngineHostContext, id: string, task: SubagentTask): HostSubagent {
+  const known = ctx.subagents.get(id)
+  const { parentSessionId, agent, description, prompt, directory } = task
+  const subagent: HostSubagent = known ?? {
+    id,
+    parentSessionId,
+    agent,
+    title: '',
+    description: '',
+    prompt: '',
+    directory: sessionFolder(ctx, parentSessionId),
+    status: 'running',
+    startedAtMs: Date.now(),
+    endedAtMs: null,
+    toolCount: 0,
+    currentAction: 'Working…',
+    waitingPermission: false,
+    reply: '',
+    errorText: '',
+    activity: [],
+    nextActivityNumber: 0,
+    toolCalls: new Map(),
+  }
+  subagent.title = description || subagent.title || 'Subagent'
+  subagent.description = subagent.title
+  subagent.prompt = prompt || subagent.prompt
+  subagent.directory = directory || subagent.directory
+  ctx.subagents.set(id, subagent)
+  return subagent
+}
+
+/** Whether a session works for the conversation that the window shows, itself or as a subagent. */
+export function isShown(ctx: EngineHostContext, sessionId: string): boolean {
+  const root = ctx.sessions.get(rootSession(ctx, sessionId))
+  return root?.managed === true && root.conversationId === ctx.activeConversationId
+}
+
+export function emitSubagentUpdate(ctx: EngineHostContext, subagent: HostSubagent): void {
+  if (isShown(ctx, subagent.id)) ctx.emit({ kind: 'subagent_update', subagent: subagentRecord(subagent) })
+}
+
+function subagentRecord(subagent: HostSubagent): SubagentRecord {
+  const { activity: _, ...record } = subagentDetail(subagent)
+  return record
+}
+
+export function subagentDetail(subagent: HostSubagent): SubagentDetail {
+  const { nextActivityNumber: _, toolCalls: __, ...detail } = subagent
+  return detail
+}

@@ -1,0 +1,76 @@
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Display, type LaunchedApp, launchApp, startDisplay } from '../testing.ts'
+import type { ShellWindow } from '../types.ts'
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
+
+let display: Display
+let app: LaunchedApp
+beforeAll(async () => {
+  display = await startDisplay()
+  const script = join(import.meta.dirname, '../testing/empty-program.ts')
+  app = await launchApp({ script, headless: false, env: { DISPLAY: display.name } })
+  app.schemes.handle(
+    'vantrel',
+    () => new Response('<!doctype html><title>Page</title>', { headers: { 'content-type': 'text/html' } }),
+  )
+})
+afterAll(async () => {
+  await app.close()
+  display.close()
+})
+
+function open(place: { x: number; y: number }): ShellWindow {
+  const window = app.windows.create({ title: 'Test', width: 700, height: 500, minWidth: 400, ...place })
+  window.page.load('vantrel://app/')
+  return window
+}
+
+test('a window keeps its place through every state', async () => {
+  const window = open({ x: 100, y: 80 })
+  const place = { x: 100, y: 80, width: 700, height: 500 }
+  const size = () => window.page.run('[innerWidth, innerHeight]')
+  const becomes = (expected: object) =>
+    vi.waitFor(
+      async () => {
+        const { x, y, width, height } = window.bounds()
+        const shown = window.isMinimized() ? [width, height] : await size()
+        expect({ place: window.normalBounds(), max: window.isMaximized(), full: window.isFullScreen() }).toMatchObject(
+          expected,
+        )
+        expect({ x, y, shown }).toMatchObject({ shown: [width, height] })
+      },
+      { timeout: 8000, interval: 50 },
+    )
+
+  await becomes({ place, max: false })
+  window.maximize()
+  await becomes({ place, max: true })
+  window.setFullScreen(true)
+  await becomes({ place, full: true })
+  window.setFullScreen(false)
+  await becomes({ place, max: true, full: false })
+  window.minimize()
+  await vi.waitFor(async () => expect(await window.page.capture()).toHaveLength(0), 8000)
+  window.restore()
+  await becomes({ place, max: true })
+  window.setBounds({ x: 50, width: 300 })
+  await becomes({ place: { x: 50, y: 80, width: 400, height: 500 }, max: false })
+  window.setContentSize(640, 480)
+  await becomes({ place: { x: 50, y: 80, width: 640, height: 480 } })
+  window.close()
+})
+
+test('one window has the focus, and the last one to open gets it', async () => {
+  const one = open({ x: 50, y: 50 })
+  const two = open({ x: 300, y: 200 })
+  const log: string[] = []
+  one.on('focus', () => log.push('one'))
+  two.on('focus', () => log.push('two'))
+  await vi.waitFor(() => expect(app.windows.focused()).toBe(two), 8000)
+  one.focus()
+  await vi.waitFor(() => expect(app.windows.focused()).toBe(one), 8000)
+  expect(two.isFocused()).toBe(false)
+  expect(log.slice(-2)).toEqual(['two', 'one'])
+})

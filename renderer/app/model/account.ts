@@ -1,0 +1,55 @@
+import type { AccountState } from '#shared/ipc/events.ts'
+import { type CreditsStatus, unknownCredits } from '../../cloud/records/credits.ts'
+
+export type { AccountState }
+
+/** A sign-in request that runs; no second one starts meanwhile. */
+export type LoginPendingAction = 'none' | 'google' | 'apple' | 'email' | 'verify' | 'resend'
+
+/** Who uses the page, the form with which they sign in, and their credits. */
+export interface AccountFields {
+  authState: AccountState
+  /** Empty unless signed in, as the next two. */
+  authAccountId: string
+  authEmail: string
+  authLabel: string
+  loginScreen: 'email' | 'code'
+  loginEmail: string
+  /** Where the code was sent to. */
+  loginSentEmail: string
+  loginCode: string
+  loginPendingAction: LoginPendingAction
+  loginError: string | null
+  loginInfo: string | null
+  /** The account whose conversations have been loaded. */
+  hydratedAccountId: string
+  credits: CreditsStatus
+  creditsBusy: boolean
+  creditsError: string | null
+  creditsInfo: string | null
+  /** The dialog that brings back the key of encrypted conversations. */
+  recoveryModalOpen: boolean
+}
+
+export const initialAccount: Readonly<AccountFields> = {
+  authState: 'checking',
+  authAccountId: '',
+  authEmail: '',
+  authLabel: '',
+  loginScreen: 'email',
+  loginEmail: '',
+  loginSentEmail: '',
+  loginCode: '',
+  loginPendingAction: 'none',
+  loginError: null,
+  loginInfo: null,
+  hydratedAccountId: '',
+  credits: unknownCredits,
+  creditsBusy: false,
+  creditsError: null,
+  creditsInfo: null,
+  recoveryModalOpen: false,
+}
+
+/** The states in which a person can work. */
+export const isSignedInOrLocal = (state: AccountState): boolean => state === 'signed_in' || state === 'local_only'

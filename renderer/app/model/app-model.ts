@@ -1,0 +1,94 @@
+import type { UpdateState } from '#shared/contracts/build.ts'
+import { type ColorThemeId, darklit } from '#shared/theme/darklit.ts'
+import { type AccountFields, initialAccount } from './account.ts'
+import { type ChatInfoFields, initialChatInfo } from './chat-info.ts'
+import { type ComposerFields, initialComposer } from './composer-fields.ts'
+import { initialSidebar, type SidebarFields } from './conversations.ts'
+import { type EnvironmentState, initialEnvironments } from './environments.ts'
+import { initialModelChoice, type ModelChoiceFields } from './model-choice.ts'
+import type { PageFacts } from './page-facts.ts'
+import { initialProviders, type ProviderFields } from './providers.ts'
+import { noRequests, type RequestFields } from './requests.ts'
+import { noTeamsProjects, type TeamsProjectsState } from './teams-projects.ts'
+import { emptyTranscript, type TranscriptFields } from './transcript.ts'
+import { noWork, type WorkFields } from './work.ts'
+
+/** All that the page shows. Every message makes the next model of it; nothing is changed in place. */
+export interface AppModel
+  extends AccountFields,
+    SidebarFields,
+    TranscriptFields,
+    ComposerFields,
+    ModelChoiceFields,
+    ProviderFields,
+    WorkFields,
+    RequestFields,
+    ChatInfoFields {
+  activeView: 'chat' | 'swarm' | 'mesh'
+  settingsOpen: boolean
+  /** Sections of the settings that are unfolded. */
+  settingsAdvancedOpen: readonly string[]
+  /** The pane at the right. The chat info is shown when none is open. */
+  rightPaneMode: RightPaneMode
+  rightPaneExpanded: boolean
+  rightPaneWidthPx: number
+
+  /** Teams and projects. */
+  tp: TeamsProjectsState
+  /** Where chats run. */
+  env: EnvironmentState
+
+  /** The working folder. */
+  cwd: string
+  /** The current one first. */
+  recentCwds: readonly string[]
+  colorTheme: ColorThemeId
+  /** Ask before tool actions. */
+  interactiveApprovals: boolean
+  appVersion: string | null
+  updateState: UpdateState | null
+  toastNotice: string | null
+  /** Grows with every toast, so that the timer of an older one doesn't end it. */
+  toastGen: number
+}
+
+export type RightPaneMode = 'closed' | 'subagent' | 'jobs' | 'approvals'
+
+/** What is remembered from earlier visits or told by the host before the page draws. */
+export type KnownAtStart = Partial<
+  Pick<AppModel, 'cwd' | 'recentCwds' | 'colorTheme' | 'appVersion' | 'favoriteModels' | 'recentModels' | 'env'>
+>
+
+export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppModel {
+  const wide = !page.narrow()
+  return {
+    ...initialAccount,
+    ...initialSidebar,
+    ...emptyTranscript,
+    ...initialComposer,
+    ...initialModelChoice,
+    ...initialProviders,
+    ...noWork,
+    ...noRequests,
+    ...initialChatInfo,
+    sidebarOpen: wide,
+    chatInfoOpen: wide,
+    activeView: 'chat',
+    settingsOpen: false,
+    settingsAdvancedOpen: [],
+    rightPaneMode: 'closed',
+    rightPaneExpanded: false,
+    rightPaneWidthPx: 460,
+    tp: noTeamsProjects,
+    env: initialEnvironments,
+    cwd: '',
+    recentCwds: [],
+    colorTheme: darklit.id,
+    interactiveApprovals: false,
+    appVersion: null,
+    updateState: null,
+    toastNotice: null,
+    toastGen: 0,
+    ...known,
+  }
+}

@@ -1,0 +1,44 @@
+import type { McpConnector } from '#shared/contracts/mcp-connector.ts'
+
+export interface ChatInfoDiffFile {
+  path: string
+  additions: number
+  deletions: number
+  patch: string | null
+}
+
+/** A file of the working folder, or its changes, opened in the panel. */
+export interface ChatInfoPreview {
+  path: string
+  name: string
+  mode: 'diff' | 'file'
+  loading: boolean
+  error: string | null
+  additions?: number
+  deletions?: number
+  patch: string | null
+  content: string | null
+  truncated: boolean
+}
+
+/** The panel beside the conversation that tells what belongs to it. */
+export interface ChatInfoFields {
+  chatInfoOpen: boolean
+  chatInfoConnectorsOpen: boolean
+  chatInfoFilesExpanded: boolean
+  /** Null outside a git repository. */
+  chatInfoGitBranch: string | null
+  chatInfoDiffFiles: readonly ChatInfoDiffFile[]
+  chatInfoPreview: ChatInfoPreview | null
+  mcpConnectors: readonly McpConnector[]
+}
+
+export const initialChatInfo: Readonly<ChatInfoFields> = {
+  chatInfoOpen: true,
+  chatInfoConnectorsOpen: true,
+  chatInfoFilesExpanded: false,
+  chatInfoGitBranch: null,
+  chatInfoDiffFiles: [],
+  chatInfoPreview: null,
+  mcpConnectors: [],
+}

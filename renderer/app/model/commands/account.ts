@@ -1,0 +1,27 @@
+import { hostCommand } from '#platform/page/index.ts'
+import type { OAuthProvider } from '../messages/login.ts'
+import type { AppMsg } from '../messages.ts'
+
+/** Signing in, and the account's credits. */
+
+export const StartAppMagicAuth = hostCommand<{ email: string }, AppMsg<'LoginMagicStartSettled'>>(
+  'vantrel/StartAppMagicAuth',
+)
+
+export const VerifyAppMagicAuth = hostCommand<{ email: string; code: string }, AppMsg<'LoginAuthSettled'>>(
+  'vantrel/VerifyAppMagicAuth',
+)
+
+export const StartAppOAuth = hostCommand<{ provider: OAuthProvider; emailHint?: string }, AppMsg<'LoginAuthSettled'>>(
+  'vantrel/StartAppOAuth',
+)
+
+/** Signs out through the host; a page without one reloads. */
+export const SignOut = hostCommand('vantrel/SignOut')
+
+/** The credits of a team, or of the person. */
+export const FetchAppCredits = hostCommand<{ teamId?: string | null }, AppMsg<'CreditsStatusLoaded'>>(
+  'vantrel/FetchAppCredits',
+)
+
+export const ConnectAppGitHub = hostCommand<{}, AppMsg<'CreditsGitHubConnectSettled'>>('vantrel/ConnectAppGitHub')

@@ -1,0 +1,71 @@
+import { hostCommand } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { FileAttachment, FollowUpDelivery, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { AgentPrompt } from '#shared/ipc/events.ts'
+import type { AppMsg } from '../messages.ts'
+
+/** Prompts, the turns that they begin, and their copies in the cloud. */
+
+/** Answers when the host has said whether it takes the prompt. */
+export const SubmitAppPrompt = hostCommand<
+  {
+    conversationId?: string
+    text: string
+    attachments?: readonly ImageAttachment[]
+    fileAttachments?: readonly FileAttachment[]
+    /** `steer` goes into the running turn. */
+    delivery?: FollowUpDelivery
+    /** For this prompt alone. */
+    model?: string
+    bypassFastPath?: boolean
+    escalateFastPathRuleId?: string
+    recall?: AgentPrompt['recall']
+  },
+  AppMsg<'SubmitAck'>
+>('vantrel/SubmitAppPrompt')
+
+export const RunTBenchSlash = hostCommand<{ conversationId?: string; commandText: string }, AppMsg<'SubmitAck'>>(
+  'vantrel/RunTBenchSlash',
+)
+
+/** Without a conversation, the turn that the host considers current. */
+export const InterruptAppTurn = hostCommand<{ conversationId?: string }>('vantrel/InterruptAppTurn')
+
+export const SaveAppUserMessage = hostCommand<{
+  conversationId: string
+  turnId: string
+  text: string
+  attachments?: readonly ImageAttachment[]
+  cwd: string
+  isFirstMessage: boolean
+  model?: string
+  /** Puts the conversation into a project. */
+  projectId?: string
+}>('vantrel/SaveAppUserMessage')
+
+export const SaveAppAssistantTurn = hostCommand<{
+  conversationId: string
+  turnId: string
+  text: string
+  activity: readonly ActivityItem[]
+  errorText: string
+  ending: string
+  cwd: string
+  model?: string
+}>('vantrel/SaveAppAssistantTurn')
+
+/** Reads dropped or pasted files; `existingCount` images are there already. */
+export const ProcessAppImages = hostCommand<
+  { gen: number; files: readonly File[]; existingCount: number },
+  AppMsg<'ProcessedImages'>
+>('vantrel/ProcessAppImages')
+
+/** Shows text that was held back while more of it arrived. */
+export const ScheduleAppStreamFlush = hostCommand<
+  { gen: number; delayMs: number; wakeAt: number },
+  AppMsg<'IdleFlushElapsed'>
+>('vantrel/ScheduleAppStreamFlush')
+
+export const ScheduleAppFadeSettle = hostCommand<{ messageId: string }, AppMsg<'FadeSettled'>>(
+  'vantrel/ScheduleAppFadeSettle',
+)

@@ -1,0 +1,73 @@
+/** One conversation as the sidebar lists it. */
+export interface ConversationSummary {
+  id: string
+  title: string
+  /** The folder that it works in. */
+  workspace: string
+  /** The device on which it began; empty for conversations that are kept on this machine alone. */
+  sourceDevice: string
+  updatedMs: number
+  pinned?: boolean
+  projectId?: string
+}
+
+export interface SidebarFields {
+  /** Newest first. */
+  conversations: readonly ConversationSummary[]
+  conversationsLoading: boolean
+  sidebarOpen: boolean
+  sidebarSearchOpen: boolean
+  sidebarSearchQuery: string
+  expandedProjectIds: readonly string[]
+  renamingConversationId: string | null
+  renameConversationDraft: string
+  recentCollapsed: boolean
+  /** How many of the older conversations are listed too. */
+  olderConversationsRevealed: number
+  /** Only the conversation is shown. */
+  focusMode: boolean
+  preFocusSidebarOpen: boolean
+}
+
+export const initialSidebar: Readonly<SidebarFields> = {
+  conversations: [],
+  conversationsLoading: false,
+  sidebarOpen: true,
+  sidebarSearchOpen: false,
+  sidebarSearchQuery: '',
+  expandedProjectIds: [],
+  renamingConversationId: null,
+  renameConversationDraft: '',
+  recentCollapsed: false,
+  olderConversationsRevealed: 0,
+  focusMode: false,
+  preFocusSidebarOpen: true,
+}
+
+export const conversationDisplayTitle = ({ title }: ConversationSummary): string => title.trim() || 'New chat'
+
+/** The list with a conversation added or replaced. */
+export function upsertConversationSummary(
+  list: readonly ConversationSummary[],
+  summary: ConversationSummary,
+): readonly ConversationSummary[] {
+  return newestFirst([summary, ...list.filter(({ id }) => id !== summary.id)])
+}
+
+/** The list that is shown with what has arrived; of two states of a conversation the newer one stays. */
+export function mergeConversationSummaries(
+  shown: readonly ConversationSummary[],
+  incoming: readonly ConversationSummary[],
+): readonly ConversationSummary[] {
+  const merged = new Map(shown.map((summary) => [summary.id, summary]))
+  let changed = false
+  for (const summary of incoming) {
+    const known = merged.get(summary.id)
+    if (known && known.updatedMs >= summary.updatedMs) continue
+    merged.set(summary.id, summary)
+    changed = true
+  }
+  return changed ? newestFirst([...merged.values()]) : shown
+}
+
+const newestFirst = (list: readonly ConversationSummary[]) => list.toSorted((a, b) => b.updatedMs - a.updatedMs)

@@ -1,0 +1,33 @@
+import type { McpConnector } from '#shared/contracts/mcp-connector.ts'
+import type { ChatInfoDiffFile } from '../chat-info.ts'
+
+/** The panel beside the conversation, the approvals drawer, and forks of a conversation. */
+export interface ChatInfoMessages {
+  ToggledChatInfoSidebar: {}
+  ClosedChatInfoSidebar: {}
+  ChatInfoToggledConnectors: {}
+  ChatInfoToggledFilesExpanded: {}
+  ChatInfoDiffLoaded: { branch: string | null; files: readonly ChatInfoDiffFile[] }
+  ChatInfoSelectedFile: { path: string; name: string; source: 'diff' | 'message' }
+  ChatInfoSwitchedPreviewMode: { mode: 'diff' | 'file' }
+  ChatInfoClosedPreview: {}
+  ChatInfoFilePreviewLoaded: {
+    path: string
+    ok: boolean
+    content: string | null
+    truncated: boolean
+    error: string | null
+  }
+  McpConnectorsReceived: { connectors: readonly McpConnector[] }
+  ToggledApprovalsDrawer: {}
+
+  /** `replySeq` is the place of the reply in the transcript, from 1. */
+  RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }
+  SettledForkFromTurn: {
+    ok: boolean
+    forkedSessionId: string
+    forkedTitle: string
+    copiedTurns: number
+    error: string | null
+  }
+}

@@ -1,0 +1,32 @@
+import type { ModelPickerEntry } from '#shared/models/picker-models.ts'
+
+/** Settings, the choice of the model and of the folder, updates and signing out. */
+export interface SettingsMessages {
+  RequestedOpenSettings: {}
+  RequestedOpenCredits: {}
+  RequestedOpenLocalModelsSettings: {}
+  ToggledSettings: {}
+  ClosedSettings: {}
+  SettingsToggledAdvanced: { id: string; open: boolean }
+  SettingsToggledApprovals: { enabled: boolean }
+  OpenedRecoveryModal: {}
+  ClosedRecoveryModal: {}
+
+  OpenedModelPicker: {}
+  ClosedModelPicker: {}
+  ToggledFavoriteModel: { modelId: string }
+  SettingsSelectedModel: { model: string }
+  ModelPickerRequestedDownloadLocal: { modelId?: string }
+  /** An empty list of models leaves the known one. */
+  IdePreferencesSynced: {
+    selectedModel: string
+    interactiveApprovals: boolean
+    models: readonly ModelPickerEntry[]
+  }
+
+  RequestedPickCwd: {}
+  SelectedCwd: { path: string }
+  RequestedCheckForUpdate: {}
+  RequestedApplyUpdate: {}
+  RequestedLogout: {}
+}

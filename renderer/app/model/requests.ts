@@ -1,0 +1,20 @@
+import type { PendingPermission, QuestionForm } from '#shared/contracts/questions.ts'
+
+/** What agents ask of the person and wait for. */
+export interface RequestFields {
+  /** In the order in which they were asked. */
+  pendingQuestions: readonly QuestionForm[]
+  questionSubmittingId: string | null
+  /** Why an answer was not taken, by question. */
+  questionErrors: Readonly<Record<string, string>>
+  pendingPermissions: readonly PendingPermission[]
+  permissionSubmittingId: string | null
+}
+
+export const noRequests: Readonly<RequestFields> = {
+  pendingQuestions: [],
+  questionSubmittingId: null,
+  questionErrors: {},
+  pendingPermissions: [],
+  permissionSubmittingId: null,
+}

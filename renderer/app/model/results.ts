@@ -1,0 +1,46 @@
+import type { ConversationSummary } from './conversations.ts'
+import type { AppMessage } from './transcript.ts'
+
+/** What sign-in and the loading of conversations answer. */
+
+export interface LoginResult {
+  ok: boolean
+  /** The person closed the sign-in page. */
+  cancelled?: boolean
+  message?: string
+  accountId?: string
+  email?: string
+  label?: string
+}
+
+/** The list of conversations and the newest of them. `accountId` is empty for those kept on this machine alone. */
+export interface ConvexHydrateResult {
+  accountId: string
+  /** Empty when there is none. */
+  conversationId: string
+  lastEventSeq?: number
+  /** Absent when it couldn't be loaded. */
+  conversations?: readonly ConversationSummary[]
+  messages: readonly AppMessage[]
+}
+
+export interface ConversationLoadResult {
+  accountId: string
+  conversationId: string
+  /** The generation of the request. */
+  gen: number
+  ok: boolean
+  lastEventSeq?: number
+  messages: readonly AppMessage[]
+}
+
+/** The shown conversation as it is in the cloud now. */
+export interface LiveConversationSnapshot {
+  accountId: string
+  conversationId: string
+  lastEventSeq: number
+  updatedMs: number
+  messages: readonly AppMessage[]
+  /** Another device runs a turn in it. */
+  remoteStreaming: boolean
+}

@@ -1,0 +1,93 @@
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+
+/** One message of a transcript. */
+export interface AppMessage {
+  /** `msg-<n>` when this page made it, else the id under which it is stored. */
+  id: string
+  role: 'user' | 'assistant'
+  /** What is shown. While a reply streams, the end of what has arrived may be held back. */
+  text: string
+  /** All that has arrived. */
+  rawText: string
+  attachments?: readonly ImageAttachment[]
+  fileAttachments?: readonly FileAttachment[]
+  activity: readonly ActivityItem[]
+  /** Empty unless the turn failed. */
+  errorText: string
+  /** When the turn began; 0 on a prompt. */
+  startedAtMs: number
+  firstTokenAtMs?: number
+  durationMs: number | null
+  model?: string
+  stats?: TurnStats
+  /** What the turn does while nothing of it can be shown yet. */
+  statusPhase?: string
+  statusDetail?: string
+  /** The person stopped the turn. */
+  stopped?: boolean
+  streaming: boolean
+  /** New text fades in. */
+  fadeActive: boolean
+}
+
+/** A conversation that was left while its turn ran, or whose only copy is this page's. */
+export interface BackgroundThread {
+  conversationId: string
+  activeTurnId: string
+  submitting: boolean
+  streaming: boolean
+  cwd: string
+  lastSyncedSeq: number
+  messages: readonly AppMessage[]
+}
+
+/** The conversation that is shown and its running turn. */
+export interface TranscriptFields {
+  /** Empty for a new chat without a prompt. */
+  conversationId: string
+  /** The running turn, when this page started it; empty otherwise. */
+  activeTurnId: string
+  messages: readonly AppMessage[]
+  /** A prompt was sent and the host has not yet said whether it takes it. */
+  submitting: boolean
+  /** A turn runs. */
+  streaming: boolean
+  /** The newest event of the cloud that the transcript holds. */
+  lastSyncedSeq: number
+  /** The conversation whose first load runs; empty otherwise. */
+  loadingConversationId: string
+  /** Grows with every load; the answer to an older one is dropped. */
+  conversationLoadGen: number
+  /** The project that the next new conversation belongs to. */
+  newChatProjectId: string | null
+  /** By conversation. */
+  backgroundThreads: Readonly<Record<string, BackgroundThread>>
+  /** The one counter behind `msg-<n>` and `act-<n>`, also of conversations in the background. */
+  nextSeq: number
+  /** When text was last shown; -1 before the first. */
+  lastDeliveryAt: number
+  /** Grows with every timer that shows what was held back; an older timer is ignored. */
+  flushGen: number
+  idleTimerArmed: boolean
+  idleFlushDueAt: number
+}
+
+export const emptyTranscript: Readonly<TranscriptFields> = {
+  conversationId: '',
+  activeTurnId: '',
+  messages: [],
+  submitting: false,
+  streaming: false,
+  lastSyncedSeq: 0,
+  loadingConversationId: '',
+  conversationLoadGen: 0,
+  newChatProjectId: null,
+  backgroundThreads: {},
+  nextSeq: 0,
+  lastDeliveryAt: -1,
+  flushGen: 0,
+  idleTimerArmed: false,
+  idleFlushDueAt: 0,
+}

@@ -1,0 +1,44 @@
+import type { BackgroundJobDetail, SessionWakeup, SubagentDetail } from '#shared/contracts/agent-work.ts'
+
+/** A job as the page holds it. Its output is empty until it has been fetched. */
+export interface BackgroundJobState extends BackgroundJobDetail {
+  detailLoaded: boolean
+}
+
+/** What works beside the turn of the shown conversation. */
+export interface WorkFields {
+  /** Oldest first. */
+  subagents: readonly SubagentDetail[]
+  activeSubagentId: string | null
+  /** Null follows the work: open while a subagent runs. */
+  subagentsStripExpanded: boolean | null
+  subagentDraft: string
+  subagentSubmitting: boolean
+  subagentStoppingId: string | null
+  /** Running ones first, then newest first. */
+  jobs: readonly BackgroundJobState[]
+  activeJobId: string | null
+  jobsStripExpanded: boolean | null
+  jobStoppingId: string | null
+  jobLoadingId: string | null
+  /** Ticks each second while anything runs. */
+  subagentClockMs: number
+  /** Turns that the agent began by itself and that wait for their transcript. Without an id they fit any. */
+  pendingWakeups: { conversationId: string; wakeups: readonly SessionWakeup[] } | null
+}
+
+export const noWork: Readonly<WorkFields> = {
+  subagents: [],
+  activeSubagentId: null,
+  subagentsStripExpanded: null,
+  subagentDraft: '',
+  subagentSubmitting: false,
+  subagentStoppingId: null,
+  jobs: [],
+  activeJobId: null,
+  jobsStripExpanded: null,
+  jobStoppingId: null,
+  jobLoadingId: null,
+  subagentClockMs: 0,
+  pendingWakeups: null,
+}

@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { drawn, Stage, show } from '#platform/page/stage.fixture.tsx'
+import '../kit.css'
+import { Collapsible } from './collapsible.tsx'
+
+/** A panel whose owner does as it is asked. */
+function showCollapsible(props: { keepMounted?: boolean | 'css' } = {}) {
+  const log: Array<string> = []
+  const stage = show(Stage, {
+    draw: (scene, play) => (
+      <Collapsible
+        {...props}
+        open={scene === 'open'}
+        onToggled={({ open }) => play(open ? 'open' : 'closed')}
+        onSettled={({ open }) => log.push(open ? 'open' : 'closed')}
+      >
+        {({ trigger, panel }) => [
+          trigger(<button type="submit">More</button>),
+          panel(
+            <div id="panel" class="vx-collapsible-panel">
+              <div style="height:80px" />
+            </div>,
+          ),
+        ]}
+      </Collapsible>
+    ),
+  })
+  const button = stage.element.querySelector('button')!
+  return { ...stage, log, button, panel: () => stage.element.querySelector<HTMLElement>('#panel') }
+}
+
+test('the panel grows to its size, and is gone once it has shrunk', async () => {
+  const { button, panel, log } = showCollapsible()
+  expect([panel(), button.getAttribute('aria-expanded')]).toEqual([null, 'false'])
+
+  await userEvent.click(button)
+  expect([panel()!.clientHeight < 80, button.getAttribute('aria-controls')]).toEqual([true, 'panel'])
+  await vi.waitFor(() => expect(log).toEqual(['open']))
+  expect(panel()!.clientHeight).toBe(80)
+
+  await userEvent.click(button)
+  expect([panel()!.inert, button.hasAttribute('aria-controls')]).toEqual([true, false])
+  await vi.waitFor(() => expect(log).toEqual(['open', 'closed']))
+  await drawn()
+  expect(panel()).toBeNull()
+})
+
+test('opened again on its way out, it comes back', async () => {
+  const { button, panel, log } = showCollapsible()
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(log).toEqual(['open']))
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(panel()!.dataset).toHaveProperty('endingStyle'))
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(log).toEqual(['open', 'open']))
+  expect([panel()!.clientHeight, panel()!.inert]).toEqual([80, false])
+})
+
+test('a closed panel that stays is hidden by its attribute, or by the style sheet alone', () => {
+  const hidden = ([true, 'css'] as const).map((keepMounted) => showCollapsible({ keepMounted }).panel()!.hidden)
+  expect(hidden).toEqual([true, false])
+})
