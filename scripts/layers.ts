@@ -33,6 +33,7 @@ const heights: Record<string, (string | string[])[]> = {
 }
 
 const pages = ['shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
+
 /**
  * What a folder may import besides. Imports of another top folder, types included, need a line here and go by name
  * (`#shared/…`); each folder of `platform/` counts as a top folder. A folder without a line has that of its top folder.
@@ -68,7 +69,8 @@ export function brokenRule({ file, target, typeOnly }: Import): string | undefin
 
   const to = relative ? path.posix.join(path.posix.dirname(file), target) : target.slice(1)
   const [top, toTop] = [topFolder(file), topFolder(to)]
-  if (relative && top !== toTop) return `another top folder is imported by its name, #${to}`
+  const hasNames = top !== 'platform/quorlix' // a package of its own, which knows nothing of the project's names
+  if (relative && top !== toTop && hasNames) return `another top folder is imported by its name, #${to}`
   const isTest = /[/.-](test|testing|fixture|example)[/.-]/.test(file)
   if (!relative && top === toTop) return isTest ? undefined : `imports inside ${top}/ are relative`
 

@@ -51,15 +51,12 @@ function installPackages() {
   process.env.PATH = PATH.split(path.delimiter)
     .filter((folder) => !folder.startsWith(modules))
     .join(path.delimiter)
-  const { status } = spawnSync(
-    'npm',
-    [...install, '--no-audit', '--no-fund', '--loglevel=error', '--ignore-scripts=false'],
-    {
-      cwd: root,
-      stdio: ['ignore', 2, 2],
-      shell: process.platform === 'win32',
-    },
-  )
+  const flags = ['--no-audit', '--no-fund', '--loglevel=error', '--ignore-scripts=false']
+  const { status } = spawnSync('npm', [...install, ...flags], {
+    cwd: root,
+    stdio: ['ignore', 2, 2],
+    shell: process.platform === 'win32',
+  })
   process.env.PATH = PATH
   if (status !== 0) {
     console.error('The packages could not be installed: see above.')

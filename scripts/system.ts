@@ -3,7 +3,7 @@ import { findBrowser } from '#platform/shell/browser/find.ts'
 import { hasTool } from '#platform/shell/desktop/tool.ts'
 
 /** Programs that the tests run, and the Debian packages that have them. */
-const testPrograms = {
+const testPrograms: Record<string, string> = {
   git: 'git',
   tar: 'tar',
   Xvfb: 'xvfb',
@@ -14,8 +14,8 @@ const testPrograms = {
 
 /** Ends this process with a message where no window can be opened. */
 export function needWindows() {
-  const { DISPLAY, WAYLAND_DISPLAY } = process.env
-  const isHeadless = process.argv.includes('--headless')
+  const { DISPLAY, WAYLAND_DISPLAY, VX_SMOKE_EXIT } = process.env
+  const isHeadless = VX_SMOKE_EXIT === '1' || process.argv.some((argument) => argument.startsWith('--headless'))
   if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !isHeadless) {
     stop('There is no display to open a window on. A virtual one will do: xvfb-run npm start')
   }
@@ -32,14 +32,9 @@ function needBrowser() {
 /** Ends this process with a message when tests could not run. */
 export function needTestPrograms() {
   needBrowser()
-  const missing = () => Object.entries(testPrograms).filter(([program]) => !hasTool(program, process.env))
-  if (missing().length > 0 && canInstall()) install(missing().map(([, name]) => name))
-  if (missing().length > 0)
-    stop(
-      `The tests need these programs: ${missing()
-        .map(([program]) => program)
-        .join(', ')}.`,
-    )
+  const missing = () => Object.keys(testPrograms).filter((program) => !hasTool(program, process.env))
+  if (missing().length > 0 && canInstall()) install(missing().map((program) => testPrograms[program]!))
+  if (missing().length > 0) stop(`The tests need these programs: ${missing().join(', ')}.`)
 }
 
 /** On Debian and Ubuntu, as root. */

@@ -134,6 +134,8 @@ export interface HostTurn {
   autonomous: boolean
   /** It took note and has nothing to say, so far. */
   acknowledged: boolean
+  /** Its prompt is kept outside the engine, so a conversation cut off in its first answer is found again. */
+  mirrored?: true
   perf: TurnPerfRecord
   /** Settles when the turn has ended and everybody was told. */
   readonly done: Promise<void>

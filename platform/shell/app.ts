@@ -102,9 +102,13 @@ export class App extends Events<AppEvents> implements ShellApp {
   }
 
   quit(): void {
+    if (this.#isQuitting) return
     let isHeld = false
-    if (!this.#isQuitting) this.emit('before-quit', { preventDefault: () => (isHeld = true) })
-    if (!isHeld && !this.#isQuitting) void this.#leave()
+    const preventDefault = () => {
+      isHeld = true
+    }
+    this.emit('before-quit', { preventDefault })
+    if (!isHeld) void this.#leave()
   }
 
   exit(code: number): void {

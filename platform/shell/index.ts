@@ -27,6 +27,8 @@ export function createShell(options: { name: string; entry: string; env?: NodeJS
   const browser = new Browser({ env, switches, userData: () => app.userDataPath, prepare })
   const windows = new Windows({ name, browser, ipc, worlds, screens })
   const schemes = new Schemes(windows)
+  // Displays come and go while the program runs.
+  windows.on('created', (window) => window.on('focus', () => screens.read(browser.root).catch(() => {})))
   const complain = (message: string) => {
     console.error(message)
     if (browser.isHeadless) return

@@ -1,4 +1,4 @@
-import type { Pipe, Session } from './browser/pipe.ts'
+import { type Pipe, type Session, TargetGone } from './browser/pipe.ts'
 import type { HeaderEntry, PausedRequest } from './browser/protocol.ts'
 import { fetchFile } from './fetch-file.ts'
 import type { ShellSchemes } from './types.ts'
@@ -62,7 +62,12 @@ export class Schemes implements ShellSchemes {
     this.#browser = browser
     browser.on('Fetch.requestPaused', (request) => {
       const isAnswer = request.responseStatusCode !== undefined || request.responseErrorReason !== undefined
-      void (isAnswer ? this.#passAnswer(browser, request) : this.#answer(browser, request))
+      const done = isAnswer ? this.#passAnswer(browser, request) : this.#answer(browser, request)
+      done.catch((error) => {
+        if (error instanceof TargetGone) return
+        console.error(`${request.request.url} could not be loaded. ${error instanceof Error ? error.message : error}`)
+        browser.tell('Fetch.failRequest', { requestId: request.requestId, errorReason: 'Failed' })
+      })
     })
     this.#grantPermissions(browser)
     void new Request('about:blank') // Node loads its part for requests with the first one; now there is time for it
@@ -140,24 +145,47 @@ export class Schemes implements ShellSchemes {
     }
     const isDocument = resourceType === 'Document'
     if (isDocument) this.#guard.answered(frameId, request.url, responseStatusCode)
-    const headers = new Headers(responseHeaders.map(({ name, value }) => [name, value] as [string, string]))
-    const isChanged = this.#changeHeaders(request.url, headers)
-    const answer = { requestId, responseCode: responseStatusCode, responseHeaders: toEntries(headers) }
-    if (!isChanged) browser.tell('Fetch.continueResponse', { requestId })
-    else if (!isDocument || isRedirect(responseStatusCode)) browser.tell('Fetch.continueResponse', answer)
-    else {
-      // The browser has read a document's policy by now, and reads a new one only in an answer of our own.
-      const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId })
-      const content = base64Encoded ? body : Buffer.from(body).toString('base64')
-      browser.tell('Fetch.fulfillRequest', { ...answer, body: content })
+    if (!this.#changesHeaders(request.url)) {
+      browser.tell('Fetch.continueResponse', { requestId })
+      return
     }
+    const headers = readHeaders(responseHeaders)
+    this.#changeHeaders(request.url, headers)
+    const answer = { requestId, responseCode: responseStatusCode, responseHeaders: toEntries(headers) }
+    if (!isDocument || isRedirect(responseStatusCode)) {
+      browser.tell('Fetch.continueResponse', answer)
+      return
+    }
+    // The browser has read a document's policy by now, and reads a new one only in an answer of our own.
+    const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId })
+    browser.tell('Fetch.fulfillRequest', {
+      ...answer,
+      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+    })
   }
 
-  #changeHeaders(url: string, headers: Headers): boolean {
-    const changes = this.#headerChanges.filter(({ prefixes }) => prefixes.some((prefix) => url.startsWith(prefix)))
-    for (const { change } of changes) change(url, headers)
-    return changes.length > 0
+  #changesHeaders(url: string): boolean {
+    return this.#headerChanges.some(({ prefixes }) => prefixes.some((prefix) => url.startsWith(prefix)))
   }
+
+  #changeHeaders(url: string, headers: Headers): void {
+    for (const { prefixes, change } of this.#headerChanges) {
+      if (prefixes.some((prefix) => url.startsWith(prefix))) change(url, headers)
+    }
+  }
+}
+
+/** Servers send much that `Headers` refuses. */
+function readHeaders(entries: HeaderEntry[]): Headers {
+  const headers = new Headers()
+  for (const { name, value } of entries) {
+    try {
+      headers.append(name, value)
+    } catch {
+      // A header that isn't valid means nothing to the browser either.
+    }
+  }
+  return headers
 }
 
 function toEntries(headers: Headers): HeaderEntry[] {

@@ -31,15 +31,19 @@ afterEach(async () => {
 afterAll(() => app.close())
 
 /** Waits for a dialog that shows the text. */
-async function findDialog(text: string): Promise<Driver> {
+async function findDialog(text: string): Promise<ShellWindow> {
   const dialog = await vi.waitUntil(() => app.windows.all().find((other) => other !== window), 10_000)
-  const user = driver(dialog.page)
-  await user.waitFor('body', text)
-  return user
+  await driver(dialog.page).waitFor('body', text)
+  return dialog
 }
 
-/** Presses the button that ends a dialog; its window may be gone before the click is over. */
-const finish = (dialog: Driver, button: string) => dialog.click(button).catch(() => {})
+/** Presses the button that ends the dialog; its window may be gone before the click is over. */
+async function answerDialog(text: string, button: string): Promise<void> {
+  const dialog = await findDialog(text)
+  const click = driver(dialog.page).click(button)
+  await click.catch(() => {})
+  await vi.waitUntil(() => dialog.isDestroyed(), 10_000)
+}
 
 test('keys of the menu and registered ones work unless the page uses them itself', async () => {
   const pressed: string[] = []
@@ -67,16 +71,18 @@ test('a menu is used by keyboard, unseen by the page, and acts on the field that
     await user.click('#field', { button: 'right' })
     // The menu is out of reach for scripts, but it takes the focus.
     await vi.waitUntil(() => window.page.run(`document.activeElement.id !== 'field'`))
+    await window.page.run(`for (const key of ['End', 'Enter']) dispatchEvent(new KeyboardEvent('keydown', { key }))`)
     await user.press(letter)
     await user.press('Enter')
   }
   await choose('s')
   await vi.waitUntil(() => window.page.run('field.selectionEnd - field.selectionStart === 7'))
+  expect(chosen).not.toHaveBeenCalled()
   await choose('c')
   await vi.waitUntil(() => window.page.run(`field.value === ''`))
   await choose('o')
   await vi.waitUntil(() => chosen.mock.calls.length === 1)
-  expect(await window.page.run('keys')).toEqual([])
+  expect(await window.page.run('keys')).toEqual(Array(3).fill(['End', 'Enter']).flat()) // its own ones alone
 })
 
 test('a question is answered by a button, and by closing its window', async () => {
@@ -89,12 +95,12 @@ test('a question is answered by a button, and by closing its window', async () =
     cancelId: 0,
   }
   const answered = app.dialogs.message(window, question)
-  await finish(await findDialog('Switch to this folder?'), 'button:last-child')
+  await answerDialog('Switch to this folder?', 'button:last-child')
   expect(await answered).toBe(1)
 
   const closed = app.dialogs.message(window, question)
-  await findDialog('Switch to this folder?')
-  app.windows.all().at(-1)!.close()
+  const dialog = await findDialog('Switch to this folder?')
+  dialog.close()
   expect(await closed).toBe(0)
 })
 
@@ -105,19 +111,19 @@ test('files are chosen by walking through folders, and are replaced only on dema
   const filters = [{ name: 'JSON', extensions: ['json'] }]
 
   const opened = app.dialogs.open(window, { title: 'Open', defaultPath: folder, filters })
-  const chooser = await findDialog('site/')
+  const chooser = driver((await findDialog('site/')).page)
   await chooser.press('s')
   await chooser.press('Enter')
   await chooser.waitFor('#entries', 'notes.json')
   expect(await chooser.text('#entries')).not.toContain('index.html')
-  await chooser.press('n')
-  await finish(chooser, '#confirm')
+  await chooser.press('ArrowDown')
+  await answerDialog('notes.json', '#confirm')
   const notes = join(folder, 'site/notes.json')
   expect(await opened).toEqual([notes])
 
   const saved = app.dialogs.save(window, { title: 'Save', defaultPath: notes })
-  await finish(await findDialog('index.html'), '#confirm')
-  await finish(await findDialog('Replace'), 'button:last-child')
+  await answerDialog('index.html', '#confirm')
+  await answerDialog('Replace', 'button:last-child')
   expect(await saved).toBe(notes)
 })
 

@@ -15,12 +15,14 @@ let app: LaunchedApp
 /** The pages of the scheme, by path. */
 const pages: Record<string, string> = {}
 
+const serve = (request: Request) => {
+  const { pathname } = new URL(request.url)
+  const type = pathname.endsWith('.js') ? 'text/javascript' : 'text/html'
+  return new Response(pages[pathname] ?? '', { status: pages[pathname] ? 200 : 404, headers: { 'content-type': type } })
+}
+
 beforeAll(async () => {
   app = await launchApp({ script: join(import.meta.dirname, 'testing/empty-program.ts') })
-  const serve = (request: Request) => {
-    const page = pages[new URL(request.url).pathname]
-    return new Response(page ?? '', { status: page ? 200 : 404, headers: { 'content-type': 'text/html' } })
-  }
   app.schemes.handle('vantrel', serve)
   app.schemes.handle('vx-artifact', serve)
 })
@@ -174,6 +176,43 @@ test('the guard decides where a page goes, and new windows are only reported', a
   expect(app.windows.all()).toHaveLength(1)
 })
 
+test('requests reach the scheme whole, and answers come with the policy that a browser understands', async () => {
+  pages['/'] = '<h1>one</h1>'
+  const file = join(app.home, 'sound.bin')
+  writeFileSync(file, Buffer.from(Array.from({ length: 1000 }, (_, n) => n % 251)))
+  app.schemes.handle('vantrel', async (request) => {
+    const { pathname } = new URL(request.url)
+    if (pathname === '/echo') return new Response(await request.arrayBuffer(), { headers: { 'x-url': request.url } })
+    if (pathname === '/file') return app.schemes.fetchFile(file, request.headers.get('range'))
+    if (pathname === '/fails') throw new Error('A handler may fail.')
+    const policy = "script-src 'none'; frame-src vx-artifact://preview"
+    return new Response('<h1>one</h1>', { headers: { 'content-type': 'text/html', 'content-security-policy': policy } })
+  })
+  const { page } = open('/')
+  const results = await page.run(`(async () => {
+    const echo = await fetch('/echo', { method: 'POST', body: new Uint8Array([0, 255, 10]) })
+    const part = await fetch('/file', { headers: { range: 'bytes=250-252' } })
+    const blocked = new Promise((done) => addEventListener('securitypolicyviolation', (event) => done(event.originalPolicy)))
+    document.body.append(Object.assign(document.createElement('iframe'), { src: 'https://app.vantrel.localhost/' }))
+    return [
+      echo.headers.get('x-url'), [...new Uint8Array(await echo.arrayBuffer())],
+      part.status, part.headers.get('content-range'), [...new Uint8Array(await part.arrayBuffer())],
+      (await fetch('/fails')).status,
+      await blocked,
+    ]
+  })()`)
+  expect(results).toEqual([
+    'vantrel://app/echo',
+    [0, 255, 10],
+    206,
+    'bytes 250-252/1000',
+    [250, 0, 1],
+    500,
+    "script-src 'none'; frame-src https://preview.vx-artifact.localhost",
+  ])
+  app.schemes.handle('vantrel', serve)
+})
+
 test('a dropped file tells its path', async () => {
   pages['/'] = `<body style="height: 100vh" ondragover="event.preventDefault()"
     ondrop="event.preventDefault(); window.file = event.dataTransfer.files[0]">`
@@ -196,6 +235,10 @@ test('a killed browser comes back with its windows', async () => {
   const two = open('/#second')
   await Promise.all([one.page.run('1'), two.page.run('1')])
   expect(one.bounds()).toEqual({ x: 20, y: 30, width: 800, height: 600 })
+  pages['/worker.js'] = 'addEventListener("fetch", () => {})'
+  await one.page.run(
+    'navigator.serviceWorker.register("/worker.js").then(() => navigator.serviceWorker.ready).then(() => 1)',
+  )
   const lost: string[] = []
   one.on('closed', () => lost.push('closed'))
 

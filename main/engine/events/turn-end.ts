@@ -23,10 +23,11 @@ export function endTurn(ctx: EngineHostContext, session: HostSession, event: End
   const { authLost, id } = session
   session.authLost = false
 
+  const acknowledged = event.type === 'session.execution.succeeded' && session.turn?.acknowledged === true
+  if (!acknowledged) runInBackground(ctx, 'mirror-conversation', syncConversationMirror(ctx, id))
+
   if (event.type === 'session.execution.succeeded') {
-    const acknowledged = session.turn?.acknowledged === true
     endActiveTurn(ctx, id, acknowledged ? 'acknowledged' : 'finished')
-    if (!acknowledged) runInBackground(ctx, 'mirror-conversation', syncConversationMirror(ctx, id))
   } else if (authLost) {
     endActiveTurn(ctx, id, 'auth_required', sessionExpired)
   } else if (failure?.status === 401 && toEngineModelRef(sessionModel(ctx, id)).providerID === cloudProviderId) {

@@ -1,5 +1,7 @@
 import type { EngineEvent } from '#platform/engine/index.ts'
+import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
+import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { beginActiveTurn, recordTurnDeltaTiming } from '../turns/active-turn.ts'
 import { isSignature } from './activity.ts'
 import { ofConversation } from './of-conversation.ts'
@@ -24,7 +26,12 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       break
     default:
       // After a turn was stopped, a few more words of it may be on their way.
-      if (session.turn) followAnswer(ctx, session, session.turn, event)
+      if (!session.turn) break
+      if (!session.turn.mirrored && !session.turn.autonomous) {
+        session.turn.mirrored = true
+        runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, session.id))
+      }
+      followAnswer(ctx, session, session.turn, event)
   }
 }
 

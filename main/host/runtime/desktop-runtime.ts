@@ -2,17 +2,20 @@ import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import type { GitStatusSnapshot } from '#shared/contracts/git.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { PendingPermission, PermissionReply, QuestionRequest } from '#shared/contracts/questions.ts'
 import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
+import type { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import type { DesktopLogger } from '../base/logger.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import type { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { CloudAccount } from './auth/cloud-account.ts'
+import type { PromptIntake } from './prompts/prompt-intake.ts'
+import type { OpenRequests } from './pushes/open-requests.ts'
 import type { Updater } from './updates/updater.ts'
+import type { FolderSwitch } from './working-folder.ts'
 
 /**
  * The one record by which the parts of the main process reach each other: services, what the program's state is, and
@@ -27,6 +30,11 @@ export interface DesktopRuntime {
   readonly authCoordinator: AuthCoordinator
   readonly updater: Updater
   readonly openRequests: OpenRequests
+  readonly prompts: PromptIntake
+  /** Absent without the system's keyring. */
+  readonly localKeyManager: DesktopLocalKeyManager | undefined
+  /** Seals what is kept of conversations outside the engine. */
+  readonly transcriptKey: Buffer | undefined
   /** Absent until the program has local model servers. */
   readonly localModels?: LocalModels
 
@@ -49,8 +57,8 @@ export interface DesktopRuntime {
   readonly recentCwds: readonly string[]
   /** False when it is no folder, or when the shown turn still works in the old one. */
   applyWorkingDirectory(folder: string): boolean
-  /** Asks before it opens a folder that wasn't open before. For folders that a page names. */
-  requestWorkingDirectory(folder: string): Promise<boolean>
+  /** For a folder that a page names: asks before it opens one that wasn't open before. */
+  requestWorkingDirectory(folder: string): Promise<FolderSwitch>
   /** Lets the person choose one. */
   pickWorkingDirectory(): Promise<boolean>
 
@@ -80,15 +88,6 @@ export interface WindowBus {
   readonly lastGitSnapshot: GitStatusSnapshot | null
   /** Makes a window one of the main windows, and keeps its page up to date. */
   attachWindowListeners(window: ShellWindow): void
-}
-
-/** What agents have asked and nobody has answered yet. The dock badge shows how many they are. */
-export interface OpenRequests {
-  add(
-    request: { kind: 'permission'; request: PendingPermission } | { kind: 'question'; request: QuestionRequest },
-  ): void
-  resolve(id: string, how?: PermissionReply | 'replied' | 'cancelled'): void
-  list(): { readonly permissions: readonly PendingPermission[]; readonly questions: readonly QuestionRequest[] }
 }
 
 /** The models on this computer and the servers that run them. */

@@ -61,7 +61,6 @@ export class OffThreadArtifactRewriter {
 
   #startWorker(): Worker {
     const worker = new Worker(artifactRewriterScript, { eval: true, workerData: frame })
-    worker.unref()
     worker.on('message', ({ id, ok, html, error }: Reply) => {
       const pending = this.#pending.get(id)
       if (ok && html !== undefined) pending?.resolve(html)
@@ -73,6 +72,7 @@ export class OffThreadArtifactRewriter {
     worker.on('exit', () => {
       if (this.#worker === worker) this.#worker = null
     })
+    worker.unref() // only now: listening has made the process wait for it
     return worker
   }
 

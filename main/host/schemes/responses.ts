@@ -17,6 +17,8 @@ export function framedDocument(body: string, policy: string, contentType = 'text
       'Cross-Origin-Opener-Policy': 'same-origin',
       'Cross-Origin-Resource-Policy': 'cross-origin',
       'Cache-Control': 'no-store',
+      // Calls between browsers and connections made ahead of time heed no policy, only this.
+      'Connection-Allowlist': '()',
     },
   })
 }

@@ -24,7 +24,9 @@ interface Waiting {
 /** The browser, or what a command was meant for, has gone. */
 export class TargetGone extends Error {}
 
-const sessionNotFound = -32001
+/** What the browser says about a page or a request that was given up a moment ago. */
+const goneCode = -32001
+const goneRequest = 'Invalid InterceptionId.'
 
 /** One conversation on the pipe: with the browser itself, or with a page or worker in it. */
 export class Session extends Events<ProtocolEvents> {
@@ -104,6 +106,8 @@ export class Pipe {
       this.#answer(id, message)
       return
     }
+    // A crashed page answers nothing any more.
+    if (method === 'Inspector.targetCrashed') this.#giveUp((command) => command.sessionId === sessionId)
     const session = sessionId ? this.#sessions.get(sessionId) : this.browser
     session?.emit(method as keyof ProtocolEvents, ...([params] as never))
     if (method === 'Target.detachedFromTarget') this.#forget((params as { sessionId: string }).sessionId)
@@ -113,9 +117,13 @@ export class Pipe {
     const command = this.#waiting.get(id)
     this.#waiting.delete(id)
     if (!command) return
-    const text = `${command.method}: ${error?.message}`
-    if (!error) command.resolve(result)
-    else command.reject(error.code === sessionNotFound ? new TargetGone(text) : new Error(text))
+    if (!error) {
+      command.resolve(result)
+      return
+    }
+    const isGone = error.code === goneCode || error.message === goneRequest
+    const text = `${command.method}: ${error.message}`
+    command.reject(isGone ? new TargetGone(text) : new Error(text))
   }
 
   #forget(sessionId: string): void {

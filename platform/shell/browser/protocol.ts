@@ -70,6 +70,7 @@ export interface Commands {
   'Page.captureScreenshot'(p: { format: 'png' }): { data: string }
   'Page.enable'(): void
   'Page.getNavigationHistory'(): { currentIndex: number; entries: { id: number; url: string }[] }
+  'Page.handleJavaScriptDialog'(p: { accept: boolean }): void
   'Page.navigate'(p: { url: string }): { errorText?: string; isDownload?: boolean }
   'Page.navigateToHistoryEntry'(p: { entryId: number }): void
   'Page.reload'(): void
@@ -87,7 +88,6 @@ export interface Commands {
     flatten: true
     filter: { type: string }[]
   }): void
-  'Target.setDiscoverTargets'(p: { discover: true }): void
 }
 
 export interface ScreenInfo {
@@ -163,6 +163,7 @@ export type ProtocolEvents = {
   'Page.frameStartedNavigating': [{ frameId: string; navigationType: string }]
   'Page.frameStartedLoading': [{ frameId: string }]
   'Page.frameStoppedLoading': [{ frameId: string }]
+  'Page.javascriptDialogOpening': []
   'Page.loadEventFired': []
   'Page.navigatedWithinDocument': [{ frameId: string; url: string }]
   'Page.windowOpen': [{ url: string }]
@@ -171,6 +172,5 @@ export type ProtocolEvents = {
   'Runtime.executionContextDestroyed': [{ executionContextId: number }]
   'Runtime.executionContextsCleared': []
   'Target.attachedToTarget': [{ sessionId: string; targetInfo: TargetInfo; waitingForDebugger: boolean }]
-  'Target.detachedFromTarget': [{ sessionId: string }]
-  'Target.targetDestroyed': [{ targetId: string }]
+  'Target.detachedFromTarget': [{ sessionId: string; targetId: string }]
 }

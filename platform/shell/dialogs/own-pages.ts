@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { TargetGone } from '../browser/pipe.ts'
 import { type ChooserOptions, createFileChooser, type FolderListing, showMessageBox } from '../page/functions.js'
 import type { PageWorld, PageWorlds } from '../page-world.ts'
 import type { ShellSchemes, ShellWindow, ShellWindows } from '../types.ts'
@@ -38,10 +39,19 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
 
   /** Opens a window and waits for its answer; undefined when the user closes it. */
   function ask<T>(title: string, [width, height]: [number, number], draw: (world: PageWorld) => Promise<unknown>) {
-    const window = windows.create({ title, width, height, minWidth: 360, minHeight: 160, backgroundColor: '#0e0e11' })
-    return new Promise<T | undefined>((done, fail) => {
+    const below = windows.focused()?.bounds()
+    const place = below && {
+      x: Math.round(below.x + (below.width - width) / 2),
+      y: Math.round(below.y + (below.height - height) / 2),
+    }
+    const looks = { minWidth: 360, minHeight: 160, backgroundColor: '#0e0e11' }
+    const window = windows.create({ title, width, height, ...place, ...looks })
+    return new Promise<T | undefined>((done) => {
       let answer: T | undefined
-      window.on('closed', () => done(answer))
+      window.on('closed', () => {
+        stop()
+        done(answer)
+      })
       const stop = worlds.on('ready', (world) => {
         if (world.window !== window) return
         stop()
@@ -52,7 +62,10 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
         world
           .run(`document.body || new Promise((done) => addEventListener('DOMContentLoaded', () => done()))`)
           .then(() => draw(world))
-          .catch(fail)
+          .catch((error) => {
+            if (!(error instanceof TargetGone)) console.error(`A dialog could not be shown. ${error.message}`)
+            window.close()
+          })
       })
       window.page.load(address)
     })
@@ -71,7 +84,9 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
         if (!listing.problem) folder = listing.path
         await world.run(`showFolder(${JSON.stringify(listing)})`)
       }
-      world.on('folder', (path) => void open(resolve(folder, path as string)))
+      world.on('folder', (path) => {
+        open(resolve(folder, path as string)).catch(() => {}) // its window has been closed
+      })
       await world.call(createFileChooser, { purpose, multiple, name: basename(defaultPath ?? '') })
       await open(resolve(folder, defaultPath ?? ''))
     })

@@ -30,7 +30,7 @@ input { flex: 1; min-width: 0; padding: 0 10px; background: #09090b }
 .chooser [hidden] { display: none }
 .chooser #up { width: 32px; padding: 0 }
 .chooser select {
-  flex: 1; min-height: 0; padding: 4px; border: 1px solid rgb(255 255 255 / .08); border-radius: 12px;
+  flex: 1; min-height: 0; padding: 4px; overflow-y: auto; scrollbar-width: thin; border: 1px solid rgb(255 255 255 / .08); border-radius: 12px;
   background: #09090b; color: #a1a1a6;
 }
 .chooser option { padding: 4px 10px; border-radius: 8px }

@@ -8,7 +8,7 @@ export function createStandardItems({ app, dialogs, isMac }: MenuOptions): Parti
   const about = (window: ShellWindow) => {
     const { runtime, engine } = app.versions
     const message = `${app.name} ${app.version}`
-    const detail = `Node ${runtime}\n${engine}`
+    const detail = `Node ${runtime}\nBrowser ${engine}`
     void dialogs.message(window, {
       kind: 'info',
       title: `About ${app.name}`,

@@ -39,14 +39,14 @@ export function isolatedHalf(options: { title: string }): void {
   const tell = <K extends keyof IsolatedReports>(name: K, payload: IsolatedReports[K]) => world.tellShell(name, payload)
   // The first letter says who speaks, so the page half can't pretend to be the shell's own code.
   world.tellShell = (name, payload) => callShell(`s${JSON.stringify([name, payload])}`)
-  const lastListeners = new Map<string, ((event: never) => void)[]>()
+  const lastListeners = new Map<string, unknown[]>()
   world.afterPage = (type, listener) => {
-    const known = lastListeners.get(type)
-    if (known) return void known.unshift(listener)
-    const listeners = [listener]
+    const listeners = lastListeners.get(type) ?? []
+    listeners.unshift(listener)
+    if (lastListeners.has(type)) return
     lastListeners.set(type, listeners)
     const last = (event: WindowEventMap[typeof type]) => {
-      for (const one of listeners) one(event)
+      for (const one of listeners) (one as typeof listener)(event)
     }
     const moveToEnd = () => {
       removeEventListener(type, last)
@@ -138,7 +138,9 @@ export function isolatedHalf(options: { title: string }): void {
   addEventListener('change', (event) => remember((event.target as HTMLInputElement).files), true)
   // A file that nobody takes would replace the page.
   const refuse = (event: DragEvent) => {
-    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    const [target] = event.composedPath()
+    const isTaken = event.defaultPrevented || (target instanceof HTMLInputElement && target.type === 'file')
+    if (isTaken || !event.dataTransfer?.types.includes('Files')) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'none'
   }

@@ -87,14 +87,10 @@ export function createMenuView(): void {
     }
     document.documentElement.append(host)
     dialog.showModal()
-    addEventListener('keydown', onKey, true)
-    addEventListener('keyup', keepFromPage, true)
   }
 
   function close(): void {
     clearTimeout(timer)
-    removeEventListener('keydown', onKey, true)
-    removeEventListener('keyup', keepFromPage, true)
     if (dialog.open) dialog.close()
     dialog.replaceChildren()
     bar?.remove()
@@ -276,19 +272,22 @@ export function createMenuView(): void {
     event.stopImmediatePropagation()
   }
 
-  // The bar while Alt is held
-
-  const awaitBar = (event: KeyboardEvent) => {
-    if (dialog.open || event.repeat || !event.isTrusted) return
+  function awaitBar(event: KeyboardEvent): void {
+    if (event.repeat) return
     clearTimeout(timer)
     const isAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
     if (isAlone) timer = setTimeout(showBar, barDelay)
   }
-  const leaveBar = (event: KeyboardEvent) => {
-    if (event.key === 'Alt' && !dialog.open) close()
-  }
-  addEventListener('keydown', awaitBar, true)
-  addEventListener('keyup', leaveBar, true)
+
+  // Listening from the start, this comes before the page's own listeners. Keys that the page makes up don't count.
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.isTrusted) dialog.open ? onKey(event) : awaitBar(event)
+    },
+    true,
+  )
+  addEventListener('keyup', (event) => (dialog.open ? keepFromPage(event) : event.key === 'Alt' && close()), true)
   addEventListener('resize', close)
   addEventListener('blur', (event) => {
     if (event.target === window) close()

@@ -98,6 +98,13 @@ export class Navigation {
     )
   }
 
+  /** No document will come. Scripts that wait for one run in whatever is there. */
+  stop(): void {
+    this.#ownLoad = null
+    this.isLoading = false
+    this.#parsed.resolve()
+  }
+
   reload(): void {
     this.#session?.tell('Page.reload')
   }
@@ -168,10 +175,7 @@ export class Navigation {
   }
 
   #giveUp(load: { url: string }): void {
-    if (this.#ownLoad !== load) return
-    this.#ownLoad = null
-    this.isLoading = false
-    this.#parsed.resolve()
+    if (this.#ownLoad === load) this.stop()
   }
 }
 

@@ -239,6 +239,7 @@ export class Page extends Events<PageEvents> implements ShellPage {
     const isFirst = Date.now() - this.#lastCrash > crashLoop
     this.#lastCrash = Date.now()
     if (isFirst) this.navigation.loadAgain()
+    else this.navigation.stop()
   }
 
   #tell(act: (session: Session) => void): void {

@@ -72,6 +72,7 @@ export class Placement {
   }
 
   setContentSize(width: number, height: number): void {
+    this.#goal = null
     this.#step((session, windowId) => session.send('Browser.setContentsSize', { windowId, width, height }))
   }
 
@@ -89,6 +90,7 @@ export class Placement {
   /** A size fits only the normal state, and the other states follow one another only by way of it. */
   #change(wish: WindowBounds): void {
     const wasSpecial = this.state !== 'normal'
+    if (!this.#goal) this.#rest()
     this.#goal = { wish: { windowState: 'normal', ...wish }, until: Date.now() + patience }
     this.#learn({ windowState: 'normal', ...wish })
     this.#rest()

@@ -29,7 +29,7 @@ function open(place: { x: number; y: number }): ShellWindow {
 
 test('a window keeps its place through every state', async () => {
   const window = open({ x: 100, y: 80 })
-  const place = { x: 100, y: 80, width: 700, height: 500 }
+  const place = { x: 100, y: 80, width: 640, height: 480 }
   const size = () => window.page.run('[innerWidth, innerHeight]')
   const becomes = (expected: object) =>
     vi.waitFor(
@@ -44,7 +44,9 @@ test('a window keeps its place through every state', async () => {
       { timeout: 8000, interval: 50 },
     )
 
-  await becomes({ place, max: false })
+  await becomes({ place: { ...place, width: 700, height: 500 } })
+  window.setContentSize(640, 480)
+  await becomes({ place })
   window.maximize()
   await becomes({ place, max: true })
   window.setFullScreen(true)
@@ -56,9 +58,7 @@ test('a window keeps its place through every state', async () => {
   window.restore()
   await becomes({ place, max: true })
   window.setBounds({ x: 50, width: 300 })
-  await becomes({ place: { x: 50, y: 80, width: 400, height: 500 }, max: false })
-  window.setContentSize(640, 480)
-  await becomes({ place: { x: 50, y: 80, width: 640, height: 480 } })
+  await becomes({ place: { x: 50, y: 80, width: 400, height: 480 }, max: false })
   window.close()
 })
 

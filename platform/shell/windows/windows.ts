@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Pipe } from '../browser/pipe.ts'
+import { type Pipe, TargetGone } from '../browser/pipe.ts'
 import type { Browser } from '../browser/process.ts'
 import type { PausedRequest, ProtocolEvents } from '../browser/protocol.ts'
 import { Events } from '../emitter.ts'
@@ -29,7 +29,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   readonly #options: WindowsOptions
   readonly #windows = new Set<Window>()
   /** Each window begins as an empty page with a mark of its own, by which it is recognised. */
-  readonly #expected = new Map<string, (target: Target) => void>()
+  readonly #expected = new Map<string, PromiseWithResolvers<Target>>()
   /** The window that the browser opened with, until somebody wants it. */
   #first: Promise<Target> | null = null
   #opening: Promise<void> = Promise.resolve()
@@ -77,19 +77,17 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   connect(pipe: Pipe): Promise<unknown> {
     const { browser } = pipe
     browser.on('Target.attachedToTarget', (page) => this.#meet(pipe, page))
-    browser.on('Target.targetDestroyed', ({ targetId }) => {
+    browser.on('Target.detachedFromTarget', ({ targetId }) => {
       const window = this.#find(targetId)
       if (window) this.#remove(window)
     })
-    return Promise.all([
-      browser.send('Target.setDiscoverTargets', { discover: true }),
-      browser.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }],
-      }),
-    ])
+    const filter = [{ type: 'page' }]
+    return browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    })
   }
 
   /** Whether a frame may get the document that it asks for. */
@@ -109,7 +107,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
 
   /** Closes all windows. Their pages get a moment for what they have to say last. */
   async sayGoodbye(limit: number): Promise<void> {
-    if (this.#windows.size === 0) return
+    if (this.#windows.size === 0 || !this.#options.browser.isRunning) return this.closeAll()
     const closed = new Promise<void>((resolve) => this.on('all-closed', resolve))
     for (const window of this.#windows) window.close()
     await Promise.race([closed, sleep(limit)])
@@ -124,7 +122,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   /** The browser has crashed: the same windows open again, each with its address and place. */
   async reopen(): Promise<void> {
     this.#first = null
-    this.#expected.clear()
+    for (const { reject } of this.#expected.values()) reject(new TargetGone('The browser has ended.'))
     for (const window of this.#windows) window.detach()
     for (const window of this.#windows) this.#open(window)
     await this.#opening
@@ -149,6 +147,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
         this.#first = null
         await window.attach(await (first ?? this.#request(window)))
       } catch (error) {
+        if (error instanceof TargetGone) return // closed at once, or about to be opened again
         console.error(`A window could not be opened. ${error instanceof Error ? error.message : error}`)
         this.#remove(window)
       }
@@ -173,15 +172,15 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   #expectPage(title: string): { url: string; target: Promise<Target> } {
     const mark = `window-${++this.#count}`
     const page = `<meta name="color-scheme" content="dark"><title>${title.replaceAll('<', '&lt;')}</title>`
-    const target = new Promise<Target>((resolve, reject) => {
-      const limit = setTimeout(() => reject(new Error('The browser did not open it.')), openLimit)
-      this.#expected.set(mark, (found) => {
-        clearTimeout(limit)
-        this.#expected.delete(mark)
-        resolve(found)
-      })
-    })
-    return { url: `data:text/html;charset=utf-8,${encodeURIComponent(page)}#${mark}`, target }
+    const expected = Promise.withResolvers<Target>()
+    const limit = setTimeout(() => expected.reject(new Error('The browser did not open it.')), openLimit)
+    const forget = () => {
+      clearTimeout(limit)
+      this.#expected.delete(mark)
+    }
+    expected.promise.then(forget, forget)
+    this.#expected.set(mark, expected)
+    return { url: `data:text/html;charset=utf-8,${encodeURIComponent(page)}#${mark}`, target: expected.promise }
   }
 
   #meet(pipe: Pipe, { sessionId, targetInfo, waitingForDebugger }: ProtocolEvents['Target.attachedToTarget'][0]): void {
@@ -192,8 +191,12 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
       pipe.browser.tell('Target.closeTarget', { targetId }) // a tab or a popup, opened past the shell
       return
     }
+    if (this.#options.browser.isHeadless) {
+      // Nobody could answer a page's `confirm`, and the page would wait.
+      session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: true }))
+    }
     if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger')
-    found?.({ session, targetId })
+    found?.resolve({ session, targetId })
   }
 
   /** Centred on the main display where the caller leaves the place open. */

@@ -17,3 +17,6 @@ export type AppHandlers<Table extends Partial<AppMessages>> = Handlers<AppShape,
 /** What a handler returns, and what it may ask for besides the next model. */
 export type AppNext = Next<AppShape>
 export type AppRequest = Request<AppShape>
+
+/** The same as a list always, so that a caller can go on from it: `const [next, ...asked] = showConversation(…)`. */
+export type AppStep = readonly [AppModel, ...ReadonlyArray<AppRequest | false | null | undefined>]

@@ -1,5 +1,9 @@
 import '../../ui/kit.css'
 import { mount } from '#platform/page/index.ts'
+import { dressDocument, findDesktopWindow } from './desktop-window.ts'
 import { FirstPage } from './first-page.tsx'
+import { installScrollRestoration } from './scroll-restoration.ts'
 
-mount(FirstPage, document.getElementById('program')!, {})
+dressDocument(findDesktopWindow())
+installScrollRestoration()
+mount(FirstPage, document.getElementById('app')!, {})

@@ -1,3 +1,4 @@
+import { expect, test } from 'vitest'
 import { compareSemver, decideUpdate, evaluateUpdateManifest, parseSemver } from './update-manifest.ts'
 
 const running = { channel: 'production', version: '1.0.0-rc15', build: 0, commit: '0123abc' } as const

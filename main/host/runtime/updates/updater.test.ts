@@ -1,5 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Events } from '#platform/shell/emitter.ts'
 import type { UpdateState } from '#shared/contracts/build.ts'
 import { DesktopLogger } from '../../base/logger.ts'

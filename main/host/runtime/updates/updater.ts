@@ -71,7 +71,10 @@ export class Updater {
   /** A person asked. The state tells what comes of it. */
   requestUpdateCheck(): void {
     const { isPackaged } = this.#options
-    if (!isPackaged && !this.#followsCommits) return this.#set({ status: 'up_to_date', detail: 'Local dev build' })
+    if (!isPackaged && !this.#followsCommits) {
+      this.#set({ status: 'up_to_date', detail: 'Local dev build' })
+      return
+    }
     this.#isManual = isPackaged
     this.#set({ status: 'checking', detail: '' })
     void this.#checkManifest({ explicit: true })
@@ -80,9 +83,10 @@ export class Updater {
 
   applyPendingUpdate(): void {
     if (!this.#options.isPackaged) return
-    if (!this.#isDownloaded) return this.requestUpdateCheck()
-    this.#quitScope = 'restart'
-    this.#options.shellUpdater.quitAndInstall()
+    if (this.#isDownloaded) {
+      this.#quitScope = 'restart'
+      this.#options.shellUpdater.quitAndInstall()
+    } else this.requestUpdateCheck()
   }
 
   /** For what outlives the program: whether it will be back at once. */

@@ -52,6 +52,8 @@ export const SaveAppAssistantTurn = hostCommand<{
   ending: string
   cwd: string
   model?: string
+  /** The host began the turn, so every window could save it; only one does. */
+  startedByHost?: boolean
 }>('vantrel/SaveAppAssistantTurn')
 
 /** Reads dropped or pasted files; `existingCount` images are there already. */

@@ -1,0 +1,75 @@
+import { Effect, Semaphore } from 'effect'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { runGit } from '../../support/git.ts'
+import { readSmallText } from './workspace-file.ts'
+import { resolveWorkspacePath } from './workspace-path.ts'
+
+export interface GitFileDiff {
+  readonly ok: boolean
+  readonly path: string
+  readonly patch: string
+  readonly truncated: boolean
+  readonly error?: string
+}
+
+const longestPatch = 180_000
+/** A page asks for the diffs of all changed files at once. */
+const gate = Semaphore.makeUnsafe(6)
+/** Whatever the person has set for diffs in a terminal. */
+const asPatch = ['--no-color', '--no-ext-diff']
+
+/**
+ * How a file differs from its last commit. `working` shows what isn't staged; without such changes the staged ones, and
+ * all of a file that git doesn't know yet.
+ */
+export async function readGitFileDiff(
+  folder: string,
+  path: string,
+  mode: 'working' | 'staged' = 'working',
+): Promise<GitFileDiff> {
+  const file = path.trim()
+  if (!file) return { ok: false, path, patch: '', truncated: false, error: 'Empty file path.' }
+  const reading = Effect.promise(() => readPatch(folder, file, mode))
+  const patch = await Effect.runPromise(gate.withPermits(1)(reading))
+  const truncated = patch.length > longestPatch
+  return {
+    ok: true,
+    path: file,
+    patch: truncated ? `${patch.slice(0, longestPatch)}\n... (diff truncated)` : patch,
+    truncated,
+  }
+}
+
+async function readPatch(folder: string, file: string, mode: 'working' | 'staged'): Promise<string> {
+  const ask = async (...args: string[]) => {
+    return (await runGit(folder, ['--literal-pathspecs', ...args, '--', file])).stdout
+  }
+  const readStaged = () => ask('diff', '--cached', ...asPatch)
+  if (mode === 'staged') return readStaged()
+  const working = await ask('diff', ...asPatch)
+  if (working.trim()) return working
+  const staged = await readStaged()
+  if (staged.trim()) return staged
+  const isKnown = (await ask('ls-files')) !== ''
+  return isKnown ? '' : patchOfNewFile(folder, file)
+}
+
+async function patchOfNewFile(folder: string, file: string): Promise<string> {
+  try {
+    const found = await resolveWorkspacePath(folder, file)
+    const text = found && (await readSmallText(found.absPath))
+    if (text === undefined) return ''
+    const lines = text.split('\n')
+    return [
+      `diff --git a/${file} b/${file}`,
+      'new file mode 100644',
+      '--- /dev/null',
+      `+++ b/${file}`,
+      `@@ -0,0 +1,${lines.length} @@`,
+      ...lines.map((line) => `+${line}`),
+    ].join('\n')
+  } catch (error) {
+    logNonFatalError('desktop/git', error, 'read-untracked-diff')
+    return ''
+  }
+}

@@ -1,0 +1,59 @@
+import { textOf } from '#shared/json/fields.ts'
+import { type InvokeHandler, invokeFamily } from '../../host/ipc/invoke-family.ts'
+import type { DesktopRuntime, WindowBus } from '../../host/runtime/desktop-runtime.ts'
+import {
+  commitGitChanges,
+  discardGitFileChange,
+  type GitOutcome,
+  initGitRepository,
+  stageAllGitFiles,
+  stageGitFile,
+  switchGitBranch,
+  unstageAllGitFiles,
+  unstageGitFile,
+} from './git-changes.ts'
+import { readGitFileDiff } from './git-file-diff.ts'
+import { createGitWorktree, listGitBranchesAndWorktrees } from './git-worktrees.ts'
+
+export interface GitInvokeContext extends Pick<DesktopRuntime, 'activeCwd' | 'applyWorkingDirectory'> {
+  readonly windowBus: Pick<WindowBus, 'refreshGitStatusAndPush'>
+}
+
+type Handler = InvokeHandler<GitInvokeContext>
+
+/** What pages do with the repository of the active folder. */
+export const gitInvokes = invokeFamily<GitInvokeContext>({
+  ideGitStatus: async ({ windowBus }) => ({ ok: true, git: await windowBus.refreshGitStatusAndPush() }),
+  ideGitDiff: async ({ activeCwd }, { path, mode }) => ({
+    ...(await readGitFileDiff(activeCwd, textOf(path) ?? '', mode === 'staged' ? 'staged' : 'working')),
+  }),
+
+  ideGitStage: change((folder, { path }) => stageGitFile(folder, textOf(path) ?? '')),
+  ideGitUnstage: change((folder, { path }) => unstageGitFile(folder, textOf(path) ?? '')),
+  ideGitStageAll: change(stageAllGitFiles),
+  ideGitUnstageAll: change(unstageAllGitFiles),
+  ideGitDiscard: change((folder, { path, status }) => discardGitFileChange(folder, textOf(path) ?? '', textOf(status))),
+  ideGitCommit: change((folder, { message }) => commitGitChanges(folder, textOf(message) ?? '')),
+  ideGitInit: change(initGitRepository),
+
+  ideGitWorktrees: async ({ activeCwd }) => ({ ok: true, ...(await listGitBranchesAndWorktrees(activeCwd)) }),
+  async ideGitSwitchBranch(context, params) {
+    const switched = await switchBranch(context, params)
+    return { ...switched, ...(await listGitBranchesAndWorktrees(context.activeCwd)) }
+  },
+  async ideGitCreateWorktree(context, { branch }) {
+    const created = await createGitWorktree(context.activeCwd, textOf(branch) ?? '')
+    if (created.path) context.applyWorkingDirectory(created.path)
+    return { ...created, ...(await listGitBranchesAndWorktrees(context.activeCwd)) }
+  },
+})
+
+/** Answers with the state after the change, which all pages get too. */
+function change(make: (folder: string, params: Parameters<Handler>[1]) => Promise<GitOutcome>): Handler {
+  return async ({ activeCwd, windowBus }, params) => {
+    const outcome = await make(activeCwd, params)
+    return { ...outcome, git: await windowBus.refreshGitStatusAndPush({ fresh: true }) }
+  }
+}
+
+const switchBranch = change((folder, { branch }) => switchGitBranch(folder, textOf(branch) ?? ''))

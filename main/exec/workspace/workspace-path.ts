@@ -1,0 +1,21 @@
+import { realpath } from 'node:fs/promises'
+import path from 'node:path'
+
+export interface WorkspacePath {
+  readonly absPath: string
+  /** Seen from the working folder, with "/" between the names; empty for the folder itself. */
+  readonly relPath: string
+}
+
+/** What a page or an agent names in the working folder. Undefined when it doesn't exist, or when it lies outside. */
+export async function resolveWorkspacePath(folder: string, named: string): Promise<WorkspacePath | undefined> {
+  try {
+    const root = await realpath(folder)
+    const absPath = await realpath(path.resolve(root, named.replace(/^[\\/]+/, '')))
+    const names = path.relative(root, absPath).split(path.sep)
+    if (names[0] === '..' || path.isAbsolute(names.join(path.sep))) return
+    return { absPath, relPath: names.join('/') }
+  } catch {
+    return
+  }
+}

@@ -1,0 +1,80 @@
+import { redactSecrets } from '#shared/text/redact.ts'
+import { getDesktopLogger } from '../base/logger.ts'
+import { resolveLoginShellEnv } from '../base/login-shell-env.ts'
+import { pageLoadGate } from '../base/quiet-gate.ts'
+import { resolveDevRendererOrigin } from '../base/renderer-address.ts'
+import { desktopShell } from '../base/shell.ts'
+import { isSmokeExit } from '../base/smoke-env.ts'
+import { registerSchemes } from '../schemes/schemes.ts'
+import { createPrimaryWindow, getPrimaryWindow } from '../windows/desktop-window.ts'
+import { registerEarlyIpcHandlers } from '../windows/early-handlers.ts'
+import { savedPlacement } from '../windows/window-placement.ts'
+import { Reception } from './reception.ts'
+
+const { app, strings, windows } = desktopShell
+let isBooted = false
+
+/** Shows the first window, and then loads what stands behind it. */
+export async function openProgram(): Promise<void> {
+  process.on('unhandledRejection', reportFault)
+  process.on('uncaughtException', reportFault)
+  const reception = new Reception()
+  reception.openLinkIn(process.argv)
+  app.on('open-url', (link) => reception.openLink(link))
+  app.on('activate', () => reception.show())
+  app.on('second-instance', (args) => {
+    reception.openLinkIn(args)
+    reception.show()
+  })
+  // On macOS a program lives on without windows, but only when it could open a new one.
+  app.on('all-windows-closed', () => {
+    if (!isBooted || process.platform !== 'darwin') app.quit()
+  })
+
+  try {
+    await openFirstWindow()
+    await bootBehindWindow(reception)
+  } catch (error) {
+    fail(error)
+  } finally {
+    reception.close()
+  }
+}
+
+async function openFirstWindow() {
+  registerSchemes()
+  registerEarlyIpcHandlers()
+  const place = savedPlacement()
+  const { x, y } = place ?? {}
+  const bounds = place && x !== undefined && y !== undefined ? { ...place, x, y } : undefined
+  await app.start({ bounds, maximized: place?.isMaximized })
+  createPrimaryWindow()
+}
+
+async function bootBehindWindow(reception: Reception) {
+  void resolveLoginShellEnv()
+  const keyring = strings.prepare()
+  // The page gets what it needs to be seen before anything else takes the processor.
+  if (!resolveDevRendererOrigin()) await pageLoadGate.wait(40, 400)
+  await keyring // account, keys and sealed stores are opened at once
+  if (!getPrimaryWindow()) return // closed meanwhile, and the program with it
+  const { bootstrapDesktop } = await import('../runtime/boot.ts')
+  reception.handTo(bootstrapDesktop())
+  isBooted = true
+  if (!app.commandLine.has('headless')) app.registerLinks('vantrel')
+}
+
+/** One part's fault must not end what agents do in all others. */
+function reportFault(error: unknown) {
+  getDesktopLogger().error('process', describe(error))
+}
+
+function fail(error: unknown) {
+  const message = `Vantrel Desktop failed to boot: ${describe(error)}`
+  getDesktopLogger().error('boot', message)
+  process.stderr.write(`${redactSecrets(message)}\n`)
+  // Without a window nobody could end it.
+  if (isSmokeExit() || windows.all().length === 0) app.exit(1)
+}
+
+const describe = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error))

@@ -1,0 +1,107 @@
+import { VantrelEngine } from '../../engine/vantrel-engine.ts'
+import { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
+import { terminalMirrors } from '../../memory/terminal-mirrors.ts'
+import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
+import { readQwen4EnvConfig } from '../base/env.ts'
+import { resolveLaunchWorkspace } from '../base/launch-workspace.ts'
+import { type DesktopLogger, getDesktopLogger } from '../base/logger.ts'
+import { secretSlot } from '../base/secret-slot.ts'
+import { getDesktopStore } from '../base/settings/desktop-store.ts'
+import { desktopShell } from '../base/shell.ts'
+import { AuthCoordinator } from './auth/auth-coordinator.ts'
+import { noAccount } from './auth/no-account.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+import { plainProvider } from './plain-provider.ts'
+import { applyPrefs, selectModel } from './prefs.ts'
+import { PromptIntake } from './prompts/prompt-intake.ts'
+import { createEngineEventBridge } from './pushes/engine-event-bridge.ts'
+import { OpenRequests } from './pushes/open-requests.ts'
+import { createWindowBus } from './pushes/window-bus.ts'
+import { createUpdater } from './updates/create-updater.ts'
+import { WorkingFolder } from './working-folder.ts'
+
+let runtime: DesktopRuntime | undefined
+
+/** The process's one runtime. It's there at once: what takes time starts when it is first needed. */
+export function ensureDesktopRuntime(): DesktopRuntime {
+  runtime ??= assembleRuntime(() => {
+    if (!runtime) throw new Error('Desktop runtime is not ready')
+    return runtime
+  })
+  return runtime
+}
+
+/** Services reach each other through `current`, once all of them are there. */
+function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
+  const logger = getDesktopLogger()
+  const store = getDesktopStore()
+  const prefs = store.getPrefs()
+  const folder = new WorkingFolder(current, resolveLaunchWorkspace())
+  const localKeyManager = openLocalKeys(logger)
+  const transcriptKey = localKeyManager?.deriveStoreKey('transcripts/mirrors.jsonl')
+  const authManager = noAccount
+  const windowBus = createWindowBus(current)
+
+  const server = readQwen4EnvConfig().url
+  const engine = new VantrelEngine({
+    cwd: folder.active,
+    apiOrigin: authManager.apiOrigin,
+    refreshAuthHeader: (options) => authManager.getFreshAuthHeader(options),
+    enforceAgentTavikOnly: true,
+    plugins: (host) => (server ? [plainProvider(host, server)] : []),
+    archive: conversationArchive,
+    terminals: terminalMirrors,
+    localTranscriptEncryptionKey: transcriptKey,
+    onEvent: createEngineEventBridge(current),
+  })
+  engine.setModel(prefs.selectedModel)
+
+  return {
+    logger,
+    store,
+    engine,
+    windowBus,
+    openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
+    prompts: new PromptIntake(current),
+    authManager,
+    authCoordinator: new AuthCoordinator(authManager, current),
+    updater: createUpdater(windowBus),
+    localKeyManager,
+    transcriptKey,
+
+    get prefs() {
+      return store.getPrefs()
+    },
+    applyPrefs: (patch) => applyPrefs(current(), patch),
+    selectModel: (id) => selectModel(current(), id),
+    secret: (name) => secretSlot(store, name, desktopShell.strings),
+
+    authVerified: false,
+    localOnlyMode: prefs.localOnlyMode,
+
+    get activeCwd() {
+      return folder.active
+    },
+    get recentCwds() {
+      return folder.recent
+    },
+    applyWorkingDirectory: (path) => folder.open(path),
+    requestWorkingDirectory: (path) => folder.request(path),
+    pickWorkingDirectory: () => folder.pick(),
+
+    replyPreviews: new Map(),
+  }
+}
+
+/** Without the keyring there are no keys, and what is kept of conversations lies open. */
+function openLocalKeys(logger: DesktopLogger): DesktopLocalKeyManager | undefined {
+  try {
+    return new DesktopLocalKeyManager({ keyringCipher: desktopShell.strings })
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    logger.warn(
+      'security',
+      `Local at-rest encryption is unavailable because the keyring encryption is inactive: ${reason}`,
+    )
+  }
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import type { AssistantMessage, EngineSessionMessage } from '#platform/engine/index.ts'
+import { conversationMessages } from './conversation-messages.ts'
+
+const at = (created: number) => ({ time: { created } })
+const answer = (id: string, text: string, created: number): AssistantMessage => ({
+  type: 'assistant',
+  id,
+  agent: 'build',
+  model: { providerID: 'vantrel', id: 'google/gemini-4-neon' },
+  content: [{ type: 'text', text }],
+  parts: [{ type: 'text', text }],
+  ...at(created),
+})
+const image = { uri: 'data:image/png;base64,AAAA', source: { type: 'inline' }, name: 'a.png' } as const
+
+const transcript: EngineSessionMessage[] = [
+  {
+    type: 'user',
+    id: 'u1',
+    text: 'Look.\n\n<attached_context>\n[Attached Documents]\nTrees.\n</attached_context>',
+    files: [image],
+    ...at(1),
+  },
+  answer('a1', 'I look', 2),
+  { type: 'user', id: 'u2', text: 'Faster!', ...at(5) },
+  answer('a2', 'Trees.', 6),
+  { type: 'idle', id: 'i1', outcome: 'interrupted', ...at(9) },
+  { type: 'synthetic', id: 's1', text: 'It is done.', metadata: { source: 'subagent' }, ...at(20) },
+  answer('a3', 'The fence stands.', 21),
+  { type: 'idle', id: 'i2', outcome: 'succeeded', ...at(22) },
+  { type: 'user', id: 'u3', text: 'And now?', ...at(30) },
+  answer('a4', 'Now', 31),
+]
+
+test('a stored transcript reads as it was shown', () => {
+  const messages = conversationMessages(transcript, { isRunning: true })
+  const model = 'google/gemini-4-neon'
+  expect(messages).toMatchObject([
+    { id: 'u1', text: 'Look.', attachments: [{ name: 'a.png', mimeType: 'image/png', data: 'AAAA' }] },
+    { id: 'a1', text: 'I look', ending: 'finished', durationMs: 3, model },
+    { id: 'u2', text: 'Faster!' },
+    { id: 'a2', text: 'Trees.', ending: 'interrupted' },
+    { id: 'msg-wakeup-a3', text: 'The fence stands.', ending: 'finished' },
+    { id: 'u3', text: 'And now?' },
+    { id: 'a4', text: 'Now', ending: null, streaming: true },
+  ])
+})

@@ -1,0 +1,79 @@
+import { expect, test, vi } from 'vitest'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { dispatchIdeInvoke, toIpcErrorResult } from './dispatch-ide-invoke.ts'
+
+const invoker =
+  (runtime: DesktopRuntime) =>
+  (method: string, params = {}) =>
+    dispatchIdeInvoke(runtime, { method, params })
+
+test('an agent goes on only after a clear yes', async () => {
+  const look = { call: 'read', input: { path: '/etc/hostname' } }
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [[look], [look], ['I see.']] })
+  const invoke = invoker(runtime)
+  say({ method: 'submit', conversationId: 'c1', text: 'What is this computer called?' })
+  for (const decision of ['yes', 'once']) {
+    await page.hears({ kind: 'permission_asked' })
+    const { pendingPermissions } = await invoke('ideGetState')
+    const [{ id, sessionId }] = pendingPermissions as [{ id: string; sessionId: string }]
+    expect(await invoke('ideReplyPermission', { id, sessionId, decision })).toEqual({ ok: true })
+    page.told.length = 0
+  }
+  await page.hears({ kind: 'ended', ending: 'finished' })
+  const results = model.requests[2]!.body.messages.filter(({ role }) => role === 'tool')
+  expect(results.map(({ content }) => content)).toEqual([
+    'The user rejected this action.',
+    expect.stringMatching(/^1\|/),
+  ])
+})
+
+test('a conversation of this computer can be found, named, opened and put away', async () => {
+  const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']] })
+  const invoke = invoker(runtime)
+  const listed = async () => (await invoke('ideListLocalConversations')).conversations
+  say({ method: 'submit', conversationId: 'c1', text: 'Hi.' })
+  await page.hears({ kind: 'ended' })
+  await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1', title: 'Hi.' }]))
+
+  expect(await invoke('ideUpdateLocalConversation', { id: 'c1', title: 'Greeting', pinned: true })).toEqual({
+    ok: true,
+  })
+  expect(await listed()).toMatchObject([{ id: 'c1', title: 'Greeting', pinned: true }])
+  await invoke('ideUpdateLocalConversation', { id: 'c1', archived: true })
+  expect(await listed()).toEqual([])
+
+  const { messages } = await invoke('ideLoadLocalConversation', { id: 'c1' })
+  const said = [
+    { role: 'user', text: 'Hi.' },
+    { role: 'assistant', text: 'Hello.', ending: 'finished', streaming: false },
+  ]
+  expect(messages).toMatchObject(said)
+})
+
+test('settings take only what they can hold, and the model has a way of its own', async () => {
+  const { runtime } = await startTestRuntime()
+  const invoke = invoker(runtime)
+  runtime.selectModel('google/gemini-4-neon')
+  const params = {
+    activePanelTab: 'terminal',
+    fontSize: 15,
+    localOnlyMode: false,
+    selectedModel: 'google/gemini-4-neon',
+  }
+  const { prefs } = await invoke('ideSetPrefs', params)
+  const kept = { activePanelTab: 'review', fontSize: 15, localOnlyMode: true, selectedModel: 'agent-tavik/agent-tavik' }
+  expect(prefs).toMatchObject(kept)
+  expect(await invoke('wallet:steal')).toEqual({ ok: false, error: 'Unknown IDE method: wallet:steal' })
+})
+
+test.each([
+  [
+    { _tag: 'WalletNotSentError', code: 'offline', message: 'Not sent.' },
+    { errorTag: 'WalletNotSentError', errorCode: 'offline' },
+  ],
+  [Object.assign(new Error('Not sent.'), { code: 'ENOENT' }), {}],
+  ['Not sent.', {}],
+])('a failure becomes an answer', (failure, type) => {
+  expect(toIpcErrorResult(failure)).toEqual({ ok: false, error: 'Not sent.', ...type })
+})

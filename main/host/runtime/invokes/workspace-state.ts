@@ -1,0 +1,64 @@
+import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { listGitBranchesAndWorktrees } from '../../../exec/workspace/git-worktrees.ts'
+import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../base/build-info.ts'
+import { desktopShell } from '../../base/shell.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+let reading: Promise<IdeInvokeResult> | null = null
+
+/** All that a page shows of the workspace when it opens. Pages that ask at the same time share an answer. */
+export function readWorkspaceState(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
+  reading ??= read(runtime).finally(() => {
+    reading = null
+  })
+  return reading
+}
+
+async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
+  const { engine, localModels, openRequests, updater, windowBus } = runtime
+  const [git, branches, localModel] = await Promise.all([
+    part('git', windowBus.refreshGitStatusAndPush(), { isGitRepo: false, files: [] }),
+    part('branches', listGitBranchesAndWorktrees(runtime.activeCwd), { branches: [], worktrees: [] }),
+    part('local-models', localModels?.getSnapshotAsync(), null),
+  ])
+  const { permissions, questions } = openRequests.list()
+  const { channel, commit, version } = getBuildInfo()
+  return {
+    ok: true,
+    platform: 'desktop',
+    cwd: runtime.activeCwd,
+    recentCwds: runtime.recentCwds,
+    prefs: runtime.prefs,
+    localModel,
+    git,
+    worktrees: branches.worktrees,
+    branches: branches.branches,
+    pendingPermissions: permissions,
+    pendingQuestions: questions,
+    diagnostics: engine.getDiagnostics(),
+    updater: updater.currentUpdateState(),
+    version,
+    channel,
+    commit,
+    isDevBuild: isDevelopmentBuild(),
+    appVersionLabel: getAppVersionLabel(),
+    os: desktopOs,
+    versions: desktopShell.app.versions,
+    windowCount: windowBus.windowCount(),
+  }
+}
+
+/** A part that can't be read is empty; the others still count. */
+async function part<Part, Empty>(
+  name: string,
+  reading: Promise<Part> | undefined,
+  empty: Empty,
+): Promise<Part | Empty> {
+  try {
+    return (await reading) ?? empty
+  } catch (error) {
+    logNonFatalError('desktop/ipc-session', error, `state-${name}`)
+    return empty
+  }
+}

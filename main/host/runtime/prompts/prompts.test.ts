@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { readPrompt } from './read-prompt.ts'
+import { startTestRuntime } from './test-runtime.ts'
+
+const pdf = { id: 'f1', name: 'plan.pdf', mimeType: 'application/pdf', dataBase64: 'JVBERi0=', status: 'ready' }
+const planText = { text: 'Plant trees.', truncated: false, pageCount: 1, likelyVisualOrScanned: false }
+const cloudModel = 'google/gemini-4-neon'
+
+test('a prompt whose document takes its time comes before what was said after it', async () => {
+  const reading = Promise.withResolvers<typeof planText>()
+  const { model, page, say } = await startTestRuntime({ answers: [['Done.']], readPdf: () => reading.promise })
+  say({ method: 'submit', id: 'a', conversationId: 'c1', fileAttachments: [pdf] })
+  say({ method: 'steer', id: 'b', conversationId: 'c1', text: 'And a fence.' })
+  expect(page.told).toEqual([
+    { id: 'a', accepted: true },
+    { id: 'b', accepted: true },
+  ])
+
+  reading.resolve(planText)
+  await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
+  const [first, second] = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
+  expect(first.content).toMatch(/^Analyze the attached files\.[\s\S]*plan\.pdf[\s\S]*Plant trees\./)
+  expect(second.content).toBe('And a fence.')
+})
+
+test('Stop also stops a prompt that the engine does not have yet', async () => {
+  const reading = Promise.withResolvers<typeof planText>()
+  const { model, page, say } = await startTestRuntime({ answers: [['Hello.']], readPdf: () => reading.promise })
+  say({ method: 'submit', conversationId: 'c1', text: 'Read this.', fileAttachments: [pdf] })
+  say({ method: 'interrupt', conversationId: 'c1' })
+  await page.hears({ kind: 'ended', ending: 'interrupted', conversationId: 'c1' })
+
+  reading.resolve(planText)
+  say({ method: 'submit', conversationId: 'c1', text: 'Hi.' })
+  await page.hears({ kind: 'ended', ending: 'finished' })
+  expect(JSON.stringify(model.requests[0]!.body.messages)).not.toContain('Read this.')
+})
+
+test('a cloud model needs an account, and the person reads why', async () => {
+  const { page, runtime, say } = await startTestRuntime()
+  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Hi.', model: cloudModel })
+  const message = 'Log in for cloud models, or pick a local model.'
+  expect(page.told).toEqual([
+    { kind: 'error', message, conversationId: 'c1' },
+    { id: 'a', accepted: false },
+  ])
+
+  runtime.localOnlyMode = false
+  say({ method: 'steer', id: 'b', text: 'Hi.', model: cloudModel })
+  expect(page.told.at(-2)).toMatchObject({ kind: 'auth', state: 'signed_out' })
+
+  say({ method: 'setModel', id: 'c', model: cloudModel })
+  say({ method: 'stopJob', id: 'd', jobId: 'job_1' })
+  await page.hears({ id: 'c', result: { ok: true, selectedModel: cloudModel } })
+  await page.hears({ id: 'd', result: { ok: false, error: 'Not logged in.' } })
+})
+
+const image = { name: 'a.png', mimeType: 'image/JPG', data: 'data:image/jpeg;base64,AAAA' }
+test.each([
+  { attachments: [image], says: 'Analyze the attached image.' },
+  { attachments: [image, image], says: 'Analyze the attached images.' },
+  { attachments: [{ ...image, mimeType: 'image/svg+xml' }], says: undefined },
+  { fileAttachments: [pdf], says: 'Analyze the attached files.' },
+  { fileAttachments: [{ ...pdf, status: 'error' }], says: undefined },
+  { text: ' ', says: undefined },
+  { text: ' Look. ', attachments: [image], says: 'Look.' },
+])('a prompt without words says what is wanted: $says', ({ says, ...sent }) => {
+  const prompt = readPrompt({ method: 'submit', ...sent }, cloudModel)
+  expect(prompt?.text).toBe(says)
+  if (prompt?.images[0]) expect(prompt.images[0]).toEqual({ name: 'a.png', mimeType: 'image/jpeg', data: 'AAAA' })
+})

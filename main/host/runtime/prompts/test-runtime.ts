@@ -1,0 +1,106 @@
+import { mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import { Events } from '#platform/shell/emitter.ts'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
+import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { VantrelEngine } from '../../../engine/vantrel-engine.ts'
+import { conversationArchive } from '../../../memory/transcripts/conversation-archive.ts'
+import { DesktopLogger } from '../../base/logger.ts'
+import { secretSlot } from '../../base/secret-slot.ts'
+import { openDesktopStore } from '../../base/settings/desktop-store.ts'
+import { desktopShell } from '../../base/shell.ts'
+import { AuthCoordinator } from '../auth/auth-coordinator.ts'
+import type { CloudAccount } from '../auth/cloud-account.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { plainProvider } from '../plain-provider.ts'
+import { applyPrefs, selectModel } from '../prefs.ts'
+import { createEngineEventBridge } from '../pushes/engine-event-bridge.ts'
+import { OpenRequests } from '../pushes/open-requests.ts'
+import { createWindowBus } from '../pushes/window-bus.ts'
+import { createUpdater } from '../updates/create-updater.ts'
+import { PromptIntake } from './prompt-intake.ts'
+import type { ReadPdf } from './read-documents.ts'
+import { routeAgentMessage } from './route-agent-message.ts'
+
+/** A runtime with a real engine, whose model a scripted peer plays, and with one window, until the test ends. */
+export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions & { readPdf?: ReadPdf } = {}) {
+  const model = await startChatModelPeer(script)
+  const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
+  vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))
+  const store = openDesktopStore(':memory:')
+  const current = () => runtime
+  const windowBus = createWindowBus(current)
+  const runtime: DesktopRuntime = {
+    logger: new DesktopLogger(':memory:'),
+    store,
+    windowBus,
+    engine: new VantrelEngine({
+      cwd: folder,
+      apiOrigin: 'http://127.0.0.1:9',
+      configDir: path.join(folder, 'config'),
+      databasePath: path.join(folder, 'engine.db'),
+      projectsDir: path.join(folder, 'projects'),
+      searchDbPath: path.join(folder, 'search.db'),
+      archive: conversationArchive,
+      enforceAgentTavikOnly: true,
+      plugins: (host) => [plainProvider(host, model.url.replace(/\/v1$/, ''))],
+      onEvent: createEngineEventBridge(current),
+    }),
+    authManager: signedOut,
+    authCoordinator: new AuthCoordinator(signedOut, current),
+    openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
+    prompts: new PromptIntake(current, readPdf),
+    updater: createUpdater(windowBus),
+    localKeyManager: undefined,
+    transcriptKey: undefined,
+    get prefs() {
+      return store.getPrefs()
+    },
+    applyPrefs: (patch) => applyPrefs(runtime, patch),
+    selectModel: (id) => selectModel(runtime, id),
+    secret: (name) => secretSlot(store, name, desktopShell.strings),
+    authVerified: false,
+    localOnlyMode: true,
+    activeCwd: folder,
+    recentCwds: [folder],
+    applyWorkingDirectory: () => false,
+    requestWorkingDirectory: async () => ({ ok: false, reason: 'busy' }),
+    pickWorkingDirectory: async () => false,
+    replyPreviews: new Map(),
+  }
+  const page = new TestPage()
+  runtime.windowBus.attachWindowListeners(page.window)
+
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await runtime.engine.close()
+    await model.close()
+    await rm(folder, { recursive: true })
+  })
+  const say = (message: object) => routeAgentMessage(runtime, message, page as unknown as ShellPage)
+  return { runtime, model, page, say }
+}
+
+/** Nobody has signed in. */
+const signedOut = {
+  currentSession: null,
+  isAuthenticated: false,
+  onSessionChange: () => () => {},
+} as unknown as CloudAccount
+
+/** A window whose page notes everything that it is told, on whatever channel. */
+class TestPage extends Events<{ 'load-finished': [] }> {
+  readonly told: object[] = []
+  readonly window = Object.assign(new Events(), { page: this, isFocused: () => true }) as unknown as ShellWindow
+
+  send(_channel: string, payload: object = {}): void {
+    this.told.push(payload)
+  }
+
+  /** Waits for a message with these members. */
+  hears(members: object): Promise<void> {
+    return vi.waitFor(() => expect(this.told).toContainEqual(expect.objectContaining(members)), { timeout: 10_000 })
+  }
+}

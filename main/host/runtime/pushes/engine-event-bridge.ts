@@ -1,0 +1,109 @@
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { EndedEvent, EngineHostEvent } from '../../../engine/host-event.ts'
+import { desktopShell } from '../../base/shell.ts'
+import { isSmokeExit } from '../../base/smoke-env.ts'
+import { showDesktopNotification } from '../../windows/notification.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+/** So much of an answer is kept for the notification at its end. */
+const previewLength = 240
+
+/** Ids of the engine's own requests. Outside agents have others, and also ask when no turn runs. */
+const engineRequest = /^(per|frm)_/
+
+/** Passes on what the engine host tells: to the pages, and to a person who is looking elsewhere. */
+export function createEngineEventBridge(getRuntime: () => DesktopRuntime): (event: EngineHostEvent) => void {
+  return (event) => {
+    const runtime = getRuntime()
+    const { logger, openRequests, replyPreviews, windowBus } = runtime
+    switch (event.kind) {
+      case 'ready':
+        logger.info('engine', 'The engine is ready')
+        return
+      case 'turn_started':
+        replyPreviews.delete(event.conversationId ?? '')
+        break
+      case 'session_wakeups_sync': {
+        const last = event.wakeups.at(-1)
+        if (event.notify && last) notify(runtime, 'Finished', last.text || last.errorText || 'Subagent update ready.')
+        break
+      }
+      case 'reply': {
+        const conversation = event.conversationId ?? ''
+        const preview = (replyPreviews.get(conversation) ?? '') + event.text
+        replyPreviews.set(conversation, preview.slice(0, previewLength))
+        break
+      }
+      case 'permission_asked': {
+        const { kind: _, ...request } = event
+        openRequests.add({ kind: 'permission', request })
+        callPerson(runtime, 'Approval needed', request.message || `${request.action}: ${request.resources.join(', ')}`)
+        logger.info('permission', `Asked ${request.action} (${request.id})`)
+        return
+      }
+      case 'permission_replied':
+        openRequests.resolve(event.id, event.reply)
+        logger.info('permission', `Replied ${event.reply} (${event.id})`)
+        return
+      case 'question_asked': {
+        const { kind: _, ...request } = event
+        openRequests.add({ kind: 'question', request })
+        callPerson(runtime, 'Question waiting', request.title || 'Waiting for your answer.')
+        break
+      }
+      case 'question_resolved':
+        openRequests.resolve(event.id, event.status)
+        return
+      case 'usage': {
+        const { kind: _, ...usage } = event
+        windowBus.pushIdeEventToWeb({ kind: 'usage', usage })
+        return
+      }
+      case 'auth_lost':
+        logger.warn('auth', `Engine reported unrecoverable auth failure (${event.status}: ${event.reason})`)
+        checkAccount(runtime, 'auth-required-verify')
+        return
+      case 'ended':
+        closeTurn(runtime, event)
+    }
+    windowBus.pushEventToWeb(event)
+  }
+}
+
+function closeTurn(runtime: DesktopRuntime, { conversationId, ending }: EndedEvent): void {
+  const { engine, logger, openRequests, replyPreviews, windowBus } = runtime
+  const preview = replyPreviews.get(conversationId ?? '')?.trim()
+  replyPreviews.delete(conversationId ?? '')
+
+  // A prompt that couldn't begin ends, too, while the agent may still work on the one before.
+  if (!engine.isTurnActive(conversationId)) {
+    const sessionId = engine.resolveSessionIdForConversation(conversationId)
+    const { permissions, questions } = openRequests.list()
+    for (const request of [...permissions, ...questions]) {
+      if (request.sessionId === sessionId && engineRequest.test(request.id)) openRequests.resolve(request.id)
+    }
+  }
+
+  if (ending === 'finished') notify(runtime, 'Finished', preview || 'Turn finished.')
+  if (ending === 'auth_required') checkAccount(runtime, 'turn-ended-auth-verify')
+  logger.info('engine', `Turn ended (${ending})`)
+  windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('turn-ended-git-refresh'))
+  windowBus.pushIdeEventToWeb({ kind: 'diagnostics', diagnostics: engine.getDiagnostics() })
+}
+
+/** An agent waits for an answer. */
+function callPerson(runtime: DesktopRuntime, title: string, body: string): void {
+  const window = runtime.windowBus.primaryWindow()
+  if (!window?.isFocused() && !isSmokeExit()) desktopShell.app.requestAttention()
+  notify(runtime, title, body)
+}
+
+function notify({ prefs, windowBus }: DesktopRuntime, title: string, body: string): void {
+  showDesktopNotification(windowBus.primaryWindow(), prefs.notificationsEnabled, title, body)
+}
+
+function checkAccount({ authCoordinator, localOnlyMode }: DesktopRuntime, context: string): void {
+  if (!localOnlyMode) authCoordinator.verifyAuthStateAsync().catch(report(context))
+}
+
+const report = (context: string) => (error: unknown) => logNonFatalError('desktop/engine-event-bridge', error, context)

@@ -1,0 +1,20 @@
+import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
+import { desktopShell } from '../base/shell.ts'
+import { isSmokeExit } from '../base/smoke-env.ts'
+import { isTrustedPageUrl } from '../ipc/trusted-sender.ts'
+import { bringForward } from './bring-forward.ts'
+
+const accelerator = 'CommandOrControl+Shift+Space'
+
+export function registerCommandPaletteShortcut(): void {
+  if (!isSmokeExit()) desktopShell.shortcuts.register(accelerator, openCommandPalette)
+}
+
+/** Opens the palette in the window that a person works in, else in any that shows the program's pages. */
+export function openCommandPalette(): void {
+  const { windows } = desktopShell
+  const window = [windows.focused(), ...windows.all()].find((window) => isTrustedPageUrl(window?.page.url))
+  if (!window) return
+  bringForward(window)
+  window.page.send(DesktopIpcChannels.SHORTCUT, 'command-palette')
+}

@@ -1,0 +1,18 @@
+import type { ShellWindow } from '#platform/shell/types.ts'
+import { desktopShell } from '../base/shell.ts'
+import { isSmokeExit } from '../base/smoke-env.ts'
+
+const longestBody = 80
+
+/** Tells a person about a window that they aren't looking at. A click brings it forward. */
+export function showDesktopNotification(window: ShellWindow | null, isEnabled: boolean, title: string, body: string) {
+  const { notifications } = desktopShell
+  if (!isEnabled || isSmokeExit() || window?.isFocused() || !notifications.isSupported()) return
+  notifications.show({
+    title: title.replace(/^Vantrel\s+/i, '').trim() || title,
+    body: shorten(body.replace(/\s+/g, ' ').trim()),
+    onClick: () => window && bringForward(window),
+  })
+}
+
+const shorten = (text: string) => (text.length > longestBody ? `${text.slice(0, longestBody - 1).trimEnd()}…` : text)

@@ -1,0 +1,40 @@
+import type { Rect, ShellScreens } from '#platform/shell/types.ts'
+import type { WindowPlacement } from '../base/settings/desktop-store.ts'
+
+/** So much of a window has to lie on a display, or a person couldn't get hold of it. */
+const visibleWidth = 80
+const visibleHeight = 40
+
+/** Fits the place that a window had last to the displays that are there now. */
+export function computeWindowBounds(
+  saved: WindowPlacement | null,
+  screens: ReturnType<ShellScreens['all']>,
+): WindowPlacement {
+  const { workArea: main } = screens.find(({ primary }) => primary) ?? screens[0]!
+  if (!saved || !Number.isFinite(saved.width) || !Number.isFinite(saved.height)) {
+    return {
+      width: clamp(Math.round(0.8 * main.width), 960, 1440),
+      height: clamp(Math.round(0.84 * main.height), 680, 960),
+      isMaximized: false,
+    }
+  }
+  const size = {
+    width: Math.max(720, Math.min(saved.width, main.width)),
+    height: Math.max(520, Math.min(saved.height, main.height)),
+    isMaximized: saved.isMaximized,
+  }
+  const { x, y } = saved
+  if (x === undefined || y === undefined) return size
+  return screens.some(({ workArea }) => isVisible(x, y, workArea)) ? { x, y, ...size } : size
+}
+
+function isVisible(x: number, y: number, display: Rect): boolean {
+  return (
+    x + visibleWidth > display.x &&
+    x < display.x + display.width - visibleWidth &&
+    y + visibleHeight > display.y &&
+    y < display.y + display.height - visibleHeight
+  )
+}
+
+const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)

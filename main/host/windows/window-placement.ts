@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { ShellWindow } from '#platform/shell/types.ts'
+import { numberOf, recordOf } from '#shared/json/fields.ts'
+import { getDesktopStore, type WindowPlacement } from '../base/settings/desktop-store.ts'
+import { desktopShell } from '../base/shell.ts'
+
+const settling = 250
+
+/** Where the first window was last. */
+export function savedPlacement(): WindowPlacement | null {
+  return getDesktopStore().getWindowState() ?? readLegacyWindowState()
+}
+
+/** Earlier versions kept the place in a file of its own. */
+function readLegacyWindowState(): WindowPlacement | null {
+  const file = path.join(desktopShell.app.userDataPath, 'window-state.json')
+  try {
+    const { x, y, width, height, isMaximized } = recordOf(JSON.parse(readFileSync(file, 'utf8'))) ?? {}
+    const size = { width: numberOf(width) ?? Number.NaN, height: numberOf(height) ?? Number.NaN }
+    return { x: numberOf(x), y: numberOf(y), ...size, isMaximized: isMaximized === true }
+  } catch {
+    return null
+  }
+}
+
+/** Keeps a window's place, once after each move and again when it closes. */
+export function trackWindowState(window: ShellWindow, save: (placement: WindowPlacement) => void): void {
+  let settled: NodeJS.Timeout | undefined
+  const saveNow = () => save({ ...window.normalBounds(), isMaximized: window.isMaximized() })
+  const saveSoon = () => {
+    clearTimeout(settled)
+    settled = setTimeout(saveNow, settling)
+  }
+  window.on('moved', saveSoon)
+  window.on('resized', saveSoon)
+  window.on('closed', () => {
+    clearTimeout(settled)
+    saveNow()
+  })
+}

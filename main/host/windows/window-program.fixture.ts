@@ -1,0 +1,13 @@
+import { desktopShell } from '../base/shell.ts'
+import { registerSchemes } from '../schemes/schemes.ts'
+import { createPrimaryWindow } from './desktop-window.ts'
+import { registerEarlyIpcHandlers } from './early-handlers.ts'
+
+/** A program that has windows and nothing behind them. */
+const { app } = desktopShell
+app.requestSingleInstance()
+registerSchemes()
+registerEarlyIpcHandlers()
+app.on('all-windows-closed', () => app.quit())
+await app.start({})
+createPrimaryWindow()

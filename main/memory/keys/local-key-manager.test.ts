@@ -1,0 +1,58 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { DesktopLocalKeyManager, localDataKeyFilePath } from './local-key-manager.ts'
+
+const root = mkdtempSync(path.join(tmpdir(), 'vantrel-keys-'))
+afterAll(() => rmSync(root, { recursive: true }))
+
+const keyring = (isAvailable = true) => ({
+  isEncryptionAvailable: () => isAvailable,
+  encryptString: (text: string) => Buffer.from(text).reverse(),
+  decryptString: (bytes: Uint8Array) => Buffer.from(bytes).reverse().toString(),
+})
+
+test('the keyring keeps the master key, and every store has a key of its own', () => {
+  const homeDir = path.join(root, 'home')
+  const first = new DesktopLocalKeyManager({ homeDir, keyringCipher: keyring(), passphrase: 'not needed' })
+  const file = localDataKeyFilePath(homeDir)
+  expect(readdirSync(path.dirname(file))).toEqual(['local-dlmk.enc'])
+  expect([path.dirname(file), file].map((name) => statSync(name).mode & 0o777)).toEqual([0o700, 0o600])
+
+  const key = first.deriveStoreKey('projects.sqlite')
+  expect(first.deriveStoreKey(' projects.sqlite ')).toBe(key)
+  expect(first.deriveStoreKey('transcripts.sqlite')).not.toEqual(key)
+  const next = new DesktopLocalKeyManager({ homeDir, keyringCipher: keyring() })
+  expect(next.deriveStoreKey('projects.sqlite')).toEqual(key)
+
+  first.dispose()
+  expect(key).toEqual(Buffer.alloc(32))
+  expect(() => first.deriveStoreKey('projects.sqlite')).toThrow('disposed')
+})
+
+test('stores of earlier runs stay readable', () => {
+  const manager = new DesktopLocalKeyManager({ testKey: Buffer.alloc(32, 1) })
+  const expected = 'eba906e69b1323d21fc55437df7905bfc679ee9dc989a60e3417f8e073859551'
+  expect(manager.deriveStoreKey('projects.sqlite').toString('hex')).toBe(expected)
+})
+
+test('a damaged key file is reported and left alone', () => {
+  const keyFilePath = path.join(root, 'damaged')
+  const damaged = keyring().encryptString(Buffer.alloc(31).toString('base64'))
+  writeFileSync(keyFilePath, damaged)
+  expect(() => new DesktopLocalKeyManager({ keyFilePath, keyringCipher: keyring() })).toThrow(
+    `Corrupted wrapped DLMK at ${keyFilePath}: expected 32 bytes, got 31`,
+  )
+  expect(statSync(keyFilePath).size).toBe(damaged.length)
+})
+
+test('without a keyring a passphrase gives the key, and without both there is none', () => {
+  const keyFilePath = path.join(root, 'passphrase', 'key')
+  const keyOf = (passphrase: string) =>
+    new DesktopLocalKeyManager({ keyFilePath, keyringCipher: keyring(false), passphrase }).deriveStoreKey('a')
+  const key = keyOf('correct horse')
+  expect([existsSync(keyFilePath), statSync(`${keyFilePath}.salt`).size]).toEqual([false, 32])
+  expect(keyOf('correct horse')).toEqual(key)
+  expect(() => keyOf('')).toThrow('at-rest encryption unavailable')
+})

@@ -1,0 +1,101 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { AssistantMessage, EngineSessionMessage } from '#platform/engine/index.ts'
+import { conversationArchive, readArchivedTranscript } from './conversation-archive.ts'
+import { ConversationSearchIndex } from './conversation-search-index.ts'
+
+const root = mkdtempSync(path.join(tmpdir(), 'vantrel-archive-'))
+afterAll(() => rmSync(root, { recursive: true }))
+const workspaceRoot = path.join(root, 'my project')
+const link = path.join(root, 'link')
+mkdirSync(workspaceRoot)
+symlinkSync(workspaceRoot, link)
+
+const places = { projectsRoot: path.join(root, 'projects'), searchDbPath: path.join(root, 'search.db') }
+const localEncryptionKey = Buffer.alloc(32, 7)
+
+const time = { created: 5 }
+const head = { type: 'assistant', agent: 'build', model: { providerID: 'p', id: 'm' }, time, parts: [] } as const
+const call = (id: string, name: string, input: Record<string, unknown>): AssistantMessage['content'][number] => {
+  return { type: 'tool', id, name, input, state: { status: 'completed', input, content: [] }, time }
+}
+const secret = 'sk-abcdefghijklmnop'
+
+const transcript: EngineSessionMessage[] = [
+  { type: 'user', id: '1', text: 'Fix the fence.', time },
+  { type: 'synthetic', id: '2', text: 'It rains.', time },
+  {
+    ...head,
+    id: '3',
+    content: [
+      { type: 'reasoning', text: 'Paint?' },
+      { type: 'text', text: 'I look.' },
+      call('c1', 'shell', { command: `curl -H ${secret}` }),
+      { type: 'tool-result', id: 'c1', name: 'shell', result: { type: 'error', value: 'No such host.' } },
+      call('c2', 'write', { filePath: 'fence.txt', content: 'planks '.repeat(200) }),
+      { type: 'tool-result', id: 'c2', name: 'write', result: { type: 'text', value: 'Written.' } },
+    ],
+  },
+  { type: 'user', id: '4', text: '', time },
+  { ...head, id: '5', content: [{ type: 'text', text: 'It stands.' }] },
+]
+const conversation = { conversationId: 'chat/1', title: 'Fix the fence.', workspaceRoot, transcript, ...places }
+
+const mirrors = () =>
+  readdirSync(places.projectsRoot, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.jsonl'))
+
+test('what was said and done is kept as lines, and found again', async () => {
+  await conversationArchive.save(conversation)
+  const [mirror = ''] = mirrors()
+  expect(mirror).toMatch(/^my_project-[0-9a-f]{10}\/transcripts\/chat_1\.jsonl$/)
+  const text = readFileSync(path.join(places.projectsRoot, mirror), 'utf8')
+  const rows = text.trimEnd().split('\n')
+  expect(rows).toHaveLength(5)
+  expect(rows[0]).toBe('{"seq":1,"role":"user","text":"Fix the fence.","timestampMs":5}')
+  const calls = JSON.parse(rows[1]!).toolCalls
+  expect(calls[0]).toEqual({ name: 'shell', argsSummary: '{"command":"curl -H [REDACTED_SECRET]"}' })
+  expect(calls[1].argsSummary).toHaveLength(600)
+  expect(rows[2]).toBe(
+    '{"seq":3,"role":"tool","text":"No such host.","toolName":"shell","isError":true,"timestampMs":5}',
+  )
+
+  using index = new ConversationSearchIndex(places.searchDbPath)
+  const [hit] = index.search({ query: 'planks host' }).results
+  expect(hit).toMatchObject({ conversationId: 'chat/1', transcriptPath: path.join(places.projectsRoot, mirror) })
+})
+
+test('with a key the mirror is sealed, and opens for who has it', async () => {
+  await conversationArchive.save({ ...conversation, workspaceRoot: link, localEncryptionKey })
+  const text = readFileSync(path.join(places.projectsRoot, mirrors()[0]!), 'utf8')
+  expect(mirrors()).toHaveLength(1)
+  expect(text).not.toMatch(/fence|shell|host/)
+  expect(() => readArchivedTranscript('chat/1', places)).toThrow()
+
+  const input = { command: 'curl -H [REDACTED_SECRET]' }
+  const opened = readArchivedTranscript('chat/1', { ...places, localEncryptionKey })
+  expect(opened).toMatchObject([
+    { type: 'user', text: 'Fix the fence.' },
+    {
+      type: 'assistant',
+      content: [
+        { type: 'text', text: 'I look.' },
+        { name: 'shell', state: { status: 'error', input, error: { message: 'No such host.' } } },
+        {
+          name: 'write',
+          state: { status: 'completed', input: { filePath: 'fence.txt' }, content: [{ text: 'Written.' }] },
+        },
+      ],
+    },
+    { type: 'assistant', parts: [{ text: 'It stands.' }] },
+  ])
+  expect(readArchivedTranscript('unknown', places)).toEqual([])
+})
+
+test('the work of subagents is kept, and not searched', async () => {
+  await conversationArchive.save({ ...conversation, subagentId: 'ses_2', title: 'Gate' })
+  expect(mirrors()).toContainEqual(expect.stringMatching(/transcripts\/subagents\/ses_2\.jsonl$/))
+  using index = new ConversationSearchIndex(places.searchDbPath)
+  expect(index.listLocalConversations()).toHaveLength(1)
+})

@@ -1,0 +1,93 @@
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { afterAll, expect, test } from 'vitest'
+import { ConversationSearchIndex, type IndexedConversation } from './conversation-search-index.ts'
+
+const root = mkdtempSync(path.join(tmpdir(), 'vantrel-search-'))
+afterAll(() => rmSync(root, { recursive: true }))
+
+const chat = (id: string, body: string, more: Partial<IndexedConversation> = {}): IndexedConversation => {
+  return { id, source: 'local', workspaceRoot: '/work', title: `Chat ${id}`, body, updatedAt: 1, ...more }
+}
+
+const found = (index: ConversationSearchIndex, query: string, more = {}) =>
+  index.search({ query, ...more }).results.map(({ conversationId }) => conversationId)
+
+test('finds conversations by the beginnings of their words, the best first', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  index.upsertBatch([
+    chat('a', 'The parser lives in main/memory and reads "größe".'),
+    chat('b', 'We painted the fence.', { title: 'A parser for colours', updatedAt: 3 }),
+    chat('c', 'Nothing else.', { source: 'cloud', workspaceRoot: '/other', updatedAt: 2 }),
+    chat('ext_claude_1', 'parser'),
+  ])
+  expect(found(index, 'pars')).toEqual(['b', 'a'])
+  expect(found(index, 'parser painted rain')).toEqual([])
+  expect(found(index, 'Parser AND main/mem -- Große*')).toEqual(['a'])
+  expect(found(index, '"lives in" (parser')).toEqual(['a'])
+  expect(found(index, 'parser', { includeSubagents: true })).toContain('ext_claude_1')
+  expect(index.search({ query: 'fence' }).results[0]?.snippet).toBe('We painted the [fence].')
+
+  expect(index.search({ query: ' ?! ' })).toMatchObject({
+    normalizedFtsQuery: '',
+    count: 3,
+    results: [{ conversationId: 'b', rank: 1, snippet: 'A parser for colours' }, { rank: 2 }, { rank: 3 }],
+  })
+  expect(found(index, '', { limit: 0 })).toEqual(['b'])
+  expect(found(index, '', { source: 'cloud' })).toEqual(['c'])
+  expect(found(index, '', { scope: 'workspace', workspaceRoot: '/work/' })).toEqual(['b', 'a'])
+})
+
+test('only new content is written', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  expect(index.upsertConversation(chat('a', 'One.'))).toMatchObject({ reindexed: true, reindexCount: 1 })
+  const same = chat('a', 'One.', { updatedAt: 9 })
+  expect(index.upsertConversation(same)).toMatchObject({ reindexed: false, reindexCount: 1 })
+  expect(index.listLocalConversations()).toMatchObject([{ updatedMs: 1 }])
+  expect(index.upsertConversation(chat('a', 'Two.'))).toMatchObject({ reindexed: true, reindexCount: 2 })
+  expect([found(index, 'one'), found(index, 'two')]).toEqual([[], ['a']])
+
+  const faulty = chat('c', '', { source: 'elsewhere' as 'local' })
+  expect(() => index.upsertBatch([chat('b', 'Three.'), faulty])).toThrow()
+  expect(found(index, '')).toEqual(['a'])
+})
+
+test('what a person has set about a conversation outlives its next turns', () => {
+  const dbPath = path.join(root, 'new', 'search.db')
+  using index = new ConversationSearchIndex(dbPath)
+  index.choose('a', { title: 'Fence', pinned: true })
+  index.upsertBatch([chat('a', 'One.'), chat('b', 'One.', { updatedAt: 2 }), chat('c', 'One.')])
+  index.choose('b', { title: 'Garden' })
+  index.choose('a', { title: ' ', archived: false })
+  index.choose('c', { archived: true })
+  index.upsertBatch([chat('a', 'Two.'), chat('b', 'Two.', { updatedAt: 3 }), chat('c', 'Two.')])
+
+  using next = new ConversationSearchIndex(dbPath)
+  expect(next.listLocalConversations()).toEqual([
+    { id: 'b', title: 'Garden', workspace: '/work', updatedMs: 3 },
+    { id: 'a', title: 'Fence', workspace: '/work', updatedMs: 1, pinned: true },
+  ])
+  expect(found(next, 'garden')).toEqual(['b'])
+  const modes = readdirSync(path.dirname(dbPath)).map((name) => statSync(path.join(dbPath, '..', name)).mode & 0o777)
+  expect(modes).toEqual([0o600, 0o600, 0o600])
+})
+
+test('a database of an earlier version learns which conversations are those of subagents', () => {
+  const dbPath = path.join(root, 'old.db')
+  const old = new DatabaseSync(dbPath)
+  old.exec(`
+    CREATE TABLE conversations (
+      fts_rowid INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT NOT NULL UNIQUE, source TEXT NOT NULL,
+      workspace_root TEXT NOT NULL, title TEXT NOT NULL, branch TEXT NOT NULL DEFAULT '',
+      transcript_path TEXT NOT NULL DEFAULT '', updated_at INTEGER NOT NULL, content_fingerprint TEXT NOT NULL,
+      reindex_count INTEGER NOT NULL DEFAULT 1
+    );
+    INSERT INTO conversations (id, source, workspace_root, title, transcript_path, updated_at, content_fingerprint)
+    VALUES ('a', 'local', '/work', 'A', '/x/a.jsonl', 1, ''), ('b', 'local', '/work', 'B', '/x/subagents/b.jsonl', 1, '')
+  `)
+  old.close()
+  using index = new ConversationSearchIndex(dbPath)
+  expect(index.listLocalConversations().map(({ id }) => id)).toEqual(['a'])
+})

@@ -1,0 +1,93 @@
+import path from 'node:path'
+import type { DatabaseSync } from 'node:sqlite'
+import { normalizeFtsQuery } from './search-query.ts'
+
+export interface ConversationSearch {
+  readonly query: string
+  /** `workspace` looks only at the conversations of `workspaceRoot`. */
+  readonly scope?: 'workspace' | 'all'
+  readonly workspaceRoot?: string
+  readonly source?: 'local' | 'cloud' | 'all'
+  readonly includeSubagents?: boolean
+  /** 10 if not given, at most 25. */
+  readonly limit?: number
+}
+
+export interface ConversationSearchResult {
+  readonly query: string
+  /** What the database was asked for; empty when nothing could be looked for, and the newest are listed. */
+  readonly normalizedFtsQuery: string
+  readonly elapsedMs: number
+  readonly count: number
+  readonly results: readonly FoundConversation[]
+}
+
+export interface FoundConversation {
+  readonly conversationId: string
+  readonly source: string
+  readonly workspaceRoot: string
+  readonly title: string
+  readonly branch: string
+  readonly transcriptPath: string
+  readonly updatedAt: number
+  /** Where the terms stand, in brackets. */
+  readonly snippet: string
+  /** The smaller, the better. */
+  readonly rank: number
+  readonly isSubagent?: true
+  readonly parentConversationId?: string
+}
+
+const usualLimit = 10
+const highestLimit = 25
+
+/** How much a term counts in the title, in the text and in the name of the branch. */
+const score = 'bm25(conversation_fts, 5.0, 1.0, 2.0)'
+const filters = `
+  (:subagents OR is_subagent = 0)
+  AND (:workspace IS NULL OR workspace_root = :workspace)
+  AND (:source IS NULL OR source = :source)`
+const newest = `SELECT * FROM conversations WHERE ${filters} ORDER BY updated_at DESC LIMIT :limit`
+const best = `
+  SELECT conversations.*, ${score} AS score
+  FROM conversation_fts JOIN conversations ON fts_rowid = conversation_fts.rowid
+  WHERE conversation_fts MATCH :query AND ${filters}
+  ORDER BY score, updated_at DESC LIMIT :limit`
+/** Taken only of what is shown: it reads a whole conversation. */
+const excerpt = `
+  SELECT snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS snippet
+  FROM conversation_fts WHERE conversation_fts MATCH ? AND rowid = ?`
+
+export function searchConversations(database: DatabaseSync, search: ConversationSearch): ConversationSearchResult {
+  const start = performance.now()
+  const { query, scope, workspaceRoot, source = 'all', includeSubagents, limit = usualLimit } = search
+  const terms = normalizeFtsQuery(query)
+  const filter = {
+    subagents: includeSubagents ? 1 : 0,
+    workspace: scope === 'workspace' && workspaceRoot ? path.resolve(workspaceRoot) : null,
+    source: source === 'all' ? null : source,
+    limit: Math.min(Math.max(Math.trunc(limit), 1), highestLimit),
+  }
+  const rows = terms ? database.prepare(best).all({ query: terms, ...filter }) : database.prepare(newest).all(filter)
+  const results = rows.map((row, index): FoundConversation => {
+    const title = String(row.title)
+    const snippet = terms && database.prepare(excerpt).get(terms, row.fts_rowid!)?.snippet
+    return {
+      conversationId: String(row.id),
+      source: String(row.source),
+      workspaceRoot: String(row.workspace_root),
+      title,
+      branch: String(row.branch),
+      transcriptPath: String(row.transcript_path),
+      updatedAt: Number(row.updated_at),
+      snippet: String(snippet || title),
+      rank: terms ? rounded(Number(row.score), 3) : index + 1,
+      ...(row.is_subagent && { isSubagent: true }),
+      ...(row.parent_conversation_id && { parentConversationId: String(row.parent_conversation_id) }),
+    }
+  })
+  const elapsedMs = rounded(performance.now() - start, 2)
+  return { query, normalizedFtsQuery: terms, elapsedMs, count: results.length, results }
+}
+
+const rounded = (value: number, digits: number) => Number(value.toFixed(digits))

@@ -1,0 +1,86 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { inTransaction } from '../private-database.ts'
+
+const schemaVersion = 1
+
+/** Makes the tables, and brings those of earlier versions up to date. */
+export function prepareSearchSchema(database: DatabaseSync): void {
+  if (versionOf(database) >= schemaVersion) return
+  inTransaction(database, () => {
+    database.exec(tables)
+    const columns = new Set(
+      database
+        .prepare('PRAGMA table_info(conversations)')
+        .all()
+        .map(({ name }) => name),
+    )
+    if (!columns.has('is_subagent')) {
+      database.exec('ALTER TABLE conversations ADD COLUMN is_subagent INTEGER NOT NULL DEFAULT 0')
+    }
+    if (!columns.has('parent_conversation_id')) {
+      database.exec("ALTER TABLE conversations ADD COLUMN parent_conversation_id TEXT NOT NULL DEFAULT ''")
+    }
+    database.exec(indexes)
+    markSubagents(database)
+    database.exec(`PRAGMA user_version = ${schemaVersion}`)
+  })
+}
+
+const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA user_version').get()?.user_version)
+
+/** `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set. */
+const tables = `
+  CREATE TABLE IF NOT EXISTS conversations (
+    fts_rowid INTEGER PRIMARY KEY AUTOINCREMENT,
+    id TEXT NOT NULL UNIQUE,
+    source TEXT NOT NULL CHECK (source IN ('local', 'cloud')),
+    workspace_root TEXT NOT NULL,
+    title TEXT NOT NULL,
+    branch TEXT NOT NULL DEFAULT '',
+    transcript_path TEXT NOT NULL DEFAULT '',
+    updated_at INTEGER NOT NULL,
+    content_fingerprint TEXT NOT NULL,
+    reindex_count INTEGER NOT NULL DEFAULT 1,
+    is_subagent INTEGER NOT NULL DEFAULT 0,
+    parent_conversation_id TEXT NOT NULL DEFAULT ''
+  );
+  CREATE VIRTUAL TABLE IF NOT EXISTS conversation_fts USING fts5 (
+    title, body, branch, tokenize = 'unicode61 remove_diacritics 2', prefix = '2 3'
+  );
+  CREATE TABLE IF NOT EXISTS conversation_choices (
+    id TEXT PRIMARY KEY,
+    title TEXT,
+    pinned INTEGER NOT NULL DEFAULT 0,
+    archived INTEGER NOT NULL DEFAULT 0
+  );
+`
+
+const indexes = `
+  CREATE INDEX IF NOT EXISTS idx_conversations_workspace_updated ON conversations (workspace_root, updated_at DESC);
+  CREATE INDEX IF NOT EXISTS idx_conversations_subagent_updated ON conversations (is_subagent, updated_at DESC);
+`
+
+/** Earlier versions didn't tell subagents from conversations. */
+function markSubagents(database: DatabaseSync): void {
+  const mark = database.prepare('UPDATE conversations SET is_subagent = 1 WHERE id = ?')
+  const rows = database.prepare('SELECT id, transcript_path, parent_conversation_id FROM conversations').all()
+  for (const row of rows) {
+    const id = String(row.id)
+    const transcriptPath = String(row.transcript_path)
+    const parentConversationId = String(row.parent_conversation_id)
+    if (isSubagentConversation({ id, transcriptPath, parentConversationId })) mark.run(id)
+  }
+}
+
+const subagentId = /^(?:(?:ses_)?sub[-_]|ext_(?:agy|claude)_|ext-(?:agy|claude)-)/i
+const subagentMirror = /[\\/]subagents[\\/][^\\/]+\.jsonl$/i
+
+/** Whether somebody's helper has written this, going by its ids and by where its mirror lies. */
+export const isSubagentConversation = (conversation: {
+  id: string
+  transcriptPath: string
+  parentConversationId: string
+}): boolean =>
+  conversation.parentConversationId !== '' ||
+  subagentId.test(conversation.id.trim()) ||
+  subagentMirror.test(conversation.transcriptPath)

@@ -1,0 +1,44 @@
+import type { LocalModelSnapshot, LocalModelVariantView, ModelServerState } from '#shared/contracts/local-model.ts'
+import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+
+/** The files and the server that a chosen model needs on this machine. */
+export interface LocalVariantInQuestion {
+  readonly variant: LocalModelVariantView | undefined
+  readonly installed: boolean
+  readonly supported: boolean
+  readonly server: ModelServerState
+}
+
+/** The agent and Qwen4 run on Qwen4, every other model of this machine on Zuzurav. */
+export function localVariantInQuestion(
+  snapshot: LocalModelSnapshot | null,
+  selectedModel: string,
+): LocalVariantInQuestion {
+  if (!snapshot) return { variant: undefined, installed: false, supported: false, server: 'idle' }
+  const { qwen4, hardware, server } = snapshot
+  const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
+  const variant = needsQwen4 ? activeQwen4Variant(snapshot) : activeZuzuravVariant(snapshot)
+  if (needsQwen4 && qwen4) {
+    return { variant, installed: qwen4.installed, supported: qwen4.supported, server: qwen4.server.state }
+  }
+  return {
+    variant,
+    installed: variant?.installed ?? false,
+    supported: hardware.supported && variant?.supportedOnHardware !== false,
+    server: needsQwen4 ? 'idle' : server.state,
+  }
+}
+
+/** The variant of Zuzurav 2 Mini that is chosen, or the first. */
+export function activeZuzuravVariant(snapshot: LocalModelSnapshot): LocalModelVariantView | undefined {
+  const variants = snapshot.variants.filter((variant) => !isOfQwen4(variant))
+  return variants.find(({ id }) => id === snapshot.activeVariantId) ?? variants[0]
+}
+
+/** The variant of Qwen4 that is chosen, or the first. */
+export function activeQwen4Variant(snapshot: LocalModelSnapshot): LocalModelVariantView | undefined {
+  const variants = snapshot.variants.filter(isOfQwen4)
+  return variants.find(({ id }) => id === snapshot.qwen4?.activeVariantId) ?? variants[0]
+}
+
+const isOfQwen4 = ({ modelFamily }: LocalModelVariantView) => modelFamily === 'qwen4-35b-a3b'

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { decodeLocalModelSnapshot } from './decode-local-model.ts'
+import { decodeErgoStatus, decodeFireworksStatus } from './host-status.ts'
+import { buildModelList, decodeModelList, type ModelSources } from './model-list.ts'
+import { buildModelPickerRows, modelPickerRows, type RowSources } from './model-rows.ts'
+
+const nothing: ModelSources = { localModel: null, ergoStatus: null, subqStatus: null, fireworksStatus: null }
+
+const localModel = (told: object) =>
+  decodeLocalModelSnapshot({
+    hardware: { supported: true, backend: 'cuda', gpuVramTotalGB: 24 },
+    variants: [],
+    ...told,
+  })
+
+const zuzurav = { id: 'zuzurav-2-mini', name: 'Zuzurav 2 Mini', installed: true, expectedBytes: 17e9 }
+
+test('the list of the host', () => {
+  const sent = [{ id: ' a ', name: 5, contextLimit: 1, local: 'yes' }, { id: 7 }, { id: ' ' }, ['a']]
+  expect(decodeModelList(sent)).toEqual([{ id: 'a', name: 'a', contextLimit: 1 }])
+  expect(decodeModelList(sent[0])).toEqual([])
+})
+
+test('models of this machine and of the person join the list, each in its place', () => {
+  const ids = (sources: Partial<ModelSources>, models = [{ id: 'google/gemini-4-neon', name: 'Neon' }]) =>
+    buildModelList(models, { ...nothing, ...sources }).map(({ id }) => id)
+  expect(ids({}, [])).toHaveLength(4)
+  expect(ids({})).toEqual(['agent-tavik/agent-tavik', 'google/gemini-4-neon'])
+  expect(
+    ids({ localModel: localModel({ qwen4: {} }), ergoStatus: decodeErgoStatus({ url: 'http://127.0.0.1:8091' }) }),
+  ).toEqual([
+    'agent-tavik/agent-tavik',
+    'google/gemini-4-neon',
+    'quorlix/zuzurav-2-mini',
+    'quorlix/qwen4-35b-a3b',
+    'quorlix/ergo-1.1t',
+  ])
+})
+
+test('limits follow the servers', () => {
+  const fireworks = (maxCtx: number) =>
+    buildModelList([], { ...nothing, fireworksStatus: decodeFireworksStatus({ hasApiKey: true, maxCtx }) }).at(-1)
+  expect([2048, 500_000].map((maxCtx) => fireworks(maxCtx)?.contextLimit)).toEqual([1_048_576, 500_000])
+  expect(fireworks(0)?.ready).toBe(true)
+  const local = buildModelList([], {
+    ...nothing,
+    localModel: localModel({ effectiveContextTokens: 100_000, qwen4: { effectiveContextTokens: 40_000 } }),
+  })
+  expect(local.slice(-2).map(({ outputLimit }) => outputLimit)).toEqual([8192, 10_000])
+})
+
+test('a snapshot that changes nothing in the list leaves it as it is', () => {
+  const before = { ...nothing, localModel: localModel({ variants: [zuzurav] }) }
+  const list = buildModelList([], before)
+  const later = localModel({ variants: [zuzurav], download: { phase: 'downloading', pct: 12 } })
+  expect(buildModelList(list, { ...before, localModel: later })).toBe(list)
+})
+
+const shown: RowSources = { ...nothing, availableModels: [], authState: 'signed_in' }
+
+test('the agent is offered where it can work', () => {
+  const first = (sources: Partial<RowSources>) => buildModelPickerRows({ ...shown, ...sources })[0]?.name
+  expect(first({})).toBe('Gemini 4 Neon')
+  expect(first({ authState: 'local_only' })).toBe('Agent Tavik')
+  const ready = { installed: true, supported: true, server: { state: 'ready' } }
+  expect(first({ localModel: localModel({ qwen4: ready }) })).toBe('Agent Tavik')
+})
+
+test('rows tell how far a model is on its way', () => {
+  const badges = (told: object) =>
+    buildModelPickerRows({ ...shown, localModel: localModel({ variants: [zuzurav], ...told }) })
+      .slice(-2)
+      .map(({ statusBadge }) => statusBadge)
+  const download = { phase: 'downloading', variantId: 'qwen4-35b-a3b-q4km', pct: 42.6 }
+  expect(badges({ qwen4: { supported: true }, download })).toEqual(['Ready', 'Downloading 43%'])
+  expect(badges({ qwen4: {}, server: { state: 'starting' } })).toEqual(['Starting', 'Unsupported'])
+  const ergoStatus = decodeErgoStatus({ configured: true, reachable: true, gpus: 8 })
+  expect(buildModelPickerRows({ ...shown, ergoStatus }).at(-1)?.statusBadge).toBe('Connected · 8× GPU')
+})
+
+test('rows that look as before stay the same records', () => {
+  const rows = modelPickerRows()
+  const before = rows({ ...shown, localModel: localModel({ variants: [zuzurav], logPath: 'a' }) })
+  expect(rows({ ...shown, localModel: localModel({ variants: [zuzurav], logPath: 'b' }) })).toBe(before)
+  const after = rows({ ...shown, localModel: localModel({ variants: [{ ...zuzurav, installed: false }] }) })
+  expect(after.map((row, index) => row === before[index])).toEqual([true, true, true, false])
+})

@@ -1,0 +1,62 @@
+import type { ActivityItem, ChatMessage } from '#shared/contracts/chat-session.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import { readMessageStats } from '../../base/message-stats.ts'
+import type { AppMessage } from './transcript.ts'
+
+/** A message as the cloud keeps it. */
+export interface CloudMessage {
+  id: string
+  role: 'user' | 'assistant'
+  text: string
+  attachments?: readonly ImageAttachment[]
+  activity: readonly ActivityItem[]
+  errorText: string
+  createdMs: number
+  /** It still grows, on another device. */
+  streaming?: boolean
+}
+
+/** Messages from the cloud as the transcript shows them, with the figures that this browser remembers of replies. */
+export function toAppMessages(messages: readonly CloudMessage[], conversationId = ''): readonly AppMessage[] {
+  return messages.map(({ id, role, text, attachments = [], activity, errorText, createdMs, streaming }) => ({
+    id,
+    role,
+    text,
+    rawText: text,
+    ...(attachments.length > 0 && { attachments }),
+    activity,
+    errorText,
+    startedAtMs: createdMs,
+    durationMs: null,
+    ...(role === 'assistant' && rememberedStats(conversationId, text)),
+    streaming: streaming === true,
+    fadeActive: false,
+  }))
+}
+
+/** The same for conversations that this machine keeps. They also tell how long a reply took and who gave it. */
+export function localToAppMessages(messages: readonly ChatMessage[], conversationId: string): readonly AppMessage[] {
+  return messages.map(({ id, role, text, model, ending, ...message }) => ({
+    id,
+    role,
+    text,
+    rawText: text,
+    ...(message.attachments?.length && { attachments: message.attachments }),
+    ...(message.fileAttachments?.length && { fileAttachments: message.fileAttachments }),
+    activity: message.activity ?? [],
+    errorText: '',
+    startedAtMs: message.startedAtMs ?? 0,
+    durationMs: message.durationMs ?? null,
+    ...(role === 'assistant' && rememberedStats(conversationId, text)),
+    ...(model && { model }),
+    ...((ending === 'interrupted' || ending === 'stopped') && { stopped: true }),
+    streaming: message.streaming,
+    fadeActive: false,
+  }))
+}
+
+function rememberedStats(conversationId: string, text: string): { stats?: TurnStats; model?: string } {
+  const stats = readMessageStats(conversationId, text)
+  return stats ? { stats, ...(stats.model && { model: stats.model }) } : {}
+}

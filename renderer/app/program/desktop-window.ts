@@ -1,0 +1,72 @@
+import { formatVersionLabel } from '#shared/contracts/build.ts'
+import type { DesktopInitialState, NativeThemeState } from '#shared/ipc/initial-state.ts'
+import { readStoredStringList } from '../../base/stored-lists.ts'
+import {
+  applyColorTheme,
+  defaultColorTheme,
+  isKnownColorTheme,
+  readStoredColorTheme,
+} from '../../ui/tokens/color-theme.ts'
+import type { KnownAtStart } from '../model/app-model.ts'
+import { FAVORITE_MODELS_KEY, RECENT_MODELS_KEY } from '../model/model-choice.ts'
+import type { PageFacts } from '../model/page-facts.ts'
+
+/** The part of the desktop's bridge that tells of the window. */
+export interface DesktopWindow {
+  readonly initialState: DesktopInitialState
+  readonly window: { onFullScreenChange(listener: (on: boolean) => void): void }
+  readonly theme: { onNativeThemeChange(listener: (theme: NativeThemeState) => void): void }
+}
+
+/** Null in a browser. */
+export const findDesktopWindow = (): DesktopWindow | null =>
+  (window as { VantrelDesktop?: DesktopWindow }).VantrelDesktop ?? null
+
+/** Tells the style sheets where the page is shown: attributes of the root element follow the window. */
+export function dressDocument(desktop: DesktopWindow | null): void {
+  const told = desktop?.initialState.theme.id ?? ''
+  const theme = isKnownColorTheme(told) ? told : (readStoredColorTheme() ?? defaultColorTheme())
+  applyColorTheme(theme, { persist: false })
+  if (!desktop) return
+
+  const { dataset } = document.documentElement
+  dataset.desktopHost = 'desktop-shell'
+  dataset.desktopOs = desktop.initialState.os
+  showNativeTheme(desktop.initialState.nativeTheme)
+  desktop.theme.onNativeThemeChange(showNativeTheme)
+  desktop.window.onFullScreenChange((on) => {
+    dataset.desktopFullscreen = String(on)
+  })
+}
+
+function showNativeTheme(theme: NativeThemeState) {
+  const root = document.documentElement
+  root.toggleAttribute('data-high-contrast', theme.shouldUseHighContrastColors)
+  root.toggleAttribute('data-differentiate-without-color', theme.shouldDifferentiateWithoutColor)
+}
+
+/** What the program's first model can hold already. */
+export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
+  const lists = {
+    favoriteModels: readStoredStringList(FAVORITE_MODELS_KEY),
+    recentModels: readStoredStringList(RECENT_MODELS_KEY),
+  }
+  if (!desktop) return lists
+  const state = desktop.initialState
+  const cwd = state.cwd.trim()
+  const folders = [cwd, ...state.recentCwds.map((folder) => folder.trim())].filter(Boolean)
+  return {
+    ...lists,
+    cwd,
+    recentCwds: [...new Set(folders)],
+    appVersion: state.appVersionLabel.trim() || formatVersionLabel(state),
+  }
+}
+
+const NARROW_BELOW_PX = 768
+
+export const readPageFacts = (desktop: DesktopWindow | null): PageFacts => ({
+  desktop: desktop !== null,
+  // Phone shells name their system on the root element.
+  narrow: () => 'mobileOs' in document.documentElement.dataset || (innerWidth > 0 && innerWidth < NARROW_BELOW_PX),
+})

@@ -1,0 +1,43 @@
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import { recordOf } from '#shared/json/fields.ts'
+import { decodeTurnStats } from './decode-turn-stats.ts'
+
+/**
+ * Remembers in this browser how replies went: transcripts that come back from the cloud don't tell it. A reply is found
+ * by its conversation and its first words.
+ */
+
+const STORE_KEY = 'vx.bare.msgStats.v1'
+const REPLIES_KEPT = 200
+const WORDS_KEPT = 120
+
+export function rememberMessageStats(conversationId: string, text: string, stats: TurnStats): void {
+  const key = messageStatsKey(conversationId, text)
+  if (!key) return
+  try {
+    const entries = Object.entries({ ...readStore(), [key]: stats })
+    localStorage.setItem(STORE_KEY, JSON.stringify(Object.fromEntries(entries.slice(-REPLIES_KEPT))))
+  } catch {
+    // The page still shows them until it is left.
+  }
+}
+
+export function readMessageStats(conversationId: string, text: string): TurnStats | null {
+  const key = messageStatsKey(conversationId, text)
+  return key ? decodeTurnStats(readStore()[key]) : null
+}
+
+function messageStatsKey(conversationId: string, text: string): string | null {
+  const id = conversationId.trim()
+  const words = text.trim().slice(0, WORDS_KEPT)
+  return id && words ? `${id}|${words.length}|${words}` : null
+}
+
+/** Whatever else is stored counts as nothing, and the next write replaces it. */
+function readStore(): Readonly<Record<string, unknown>> {
+  try {
+    return recordOf(JSON.parse(localStorage.getItem(STORE_KEY) ?? '{}')) ?? {}
+  } catch {
+    return {}
+  }
+}
