@@ -12,8 +12,8 @@ import { type Figure, median } from './figure.ts'
 const runs = 5
 const root = path.dirname(import.meta.dirname)
 const setUp = path.join(root, 'scripts/set-up.mjs')
-const reporter = path.join(root, 'bench/report-paint.ts')
-const cache = path.join(root, 'node_modules/.cache/node') // the reporter, too, must not cost time
+const reporter = path.join(root, 'dist/main/report-paint.js') // from report-paint.ts, built with the program
+const cache = path.join(root, 'node_modules/.cache/node') // it must not cost time
 
 /** From the start of the process to the first picture of the page, as a person waits for it. */
 export async function measureFirstPaint(): Promise<Figure[]> {

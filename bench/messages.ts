@@ -4,13 +4,15 @@ import type { ShellPage } from '#platform/shell/types.ts'
 import { startEcho } from './echo.ts'
 import { type Figure, median } from './figure.ts'
 
+/** With nothing else to do, so that only the messages are measured. */
+const emptyProgram = path.join(import.meta.dirname, '../platform/shell/testing/empty-program.ts')
 const text = 'x'.repeat(200)
 const invokes = 2000
 const pushes = Array.from({ length: 20_000 }, (_, number) => ({ number, text }))
 
 /** Messages between a page and the main process, beside the same ones to a bare process and back. */
 export async function measureMessages(): Promise<Figure[]> {
-  const app = await launchApp({ script: path.join(import.meta.dirname, '../main/host/entry/main.ts') })
+  const app = await launchApp({ script: emptyProgram })
   const echo = startEcho()
   try {
     const page = await openPage(app)
@@ -28,12 +30,13 @@ export async function measureMessages(): Promise<Figure[]> {
   }
 }
 
-/** A page with a bridge of its own, on which the rest of the program is silent. */
-async function openPage({ windows }: LaunchedApp): Promise<ShellPage> {
+async function openPage({ schemes, windows }: LaunchedApp): Promise<ShellPage> {
+  const html = { headers: { 'content-type': 'text/html' } }
+  schemes.handle('vantrel', () => new Response('<!doctype html><title>Bench</title>', html))
   const channels = { send: [], invoke: ['bench:echo'], push: ['bench:push'] }
   const bridge = { script: 'window.port = shellPort', args: [], channels }
   const { page } = windows.create({ title: 'Bench', width: 800, height: 600, bridge })
-  page.load('vantrel://app/index.html')
+  page.load('vantrel://app/')
   await new Promise<void>((resolve) => page.on('load-finished', resolve))
   return page
 }

@@ -3,15 +3,18 @@ import { once } from 'node:events'
 import { watch } from 'node:fs'
 import path from 'node:path'
 import { createServer } from 'vite'
-import { buildBridge, pages } from './pages.ts'
-import { forgetNpm, mainScript, root } from './project.ts'
+import { buildParts } from './build-parts.ts'
+import { builtMain, parts } from './parts.ts'
+import { forgetNpm, root } from './project.ts'
 import { needWindows } from './system.ts'
 
 // npm run dev [-- ARGUMENT …]: pages reload when a file of theirs changes, the main process starts again when one of
 // its own does. Closing the last window ends it all.
 needWindows()
 const server = await createServer({
-  ...pages,
+  ...parts.pages.vite,
+  configFile: false,
+  publicDir: false,
   server: { host: '127.0.0.1', fs: { allow: [root] } },
   experimental: { bundledDev: true }, // single modules, by the hundred, take seconds
 })
@@ -19,35 +22,41 @@ await server.listen()
 process.env.VX_RENDERER_URL = server.resolvedUrls!.local[0]
 forgetNpm()
 
-let program: ChildProcess
-process.on('SIGTERM', () => program.kill())
+let program: ChildProcess | undefined
+process.on('SIGTERM', () => program?.kill())
 process.on('SIGINT', () => {}) // the terminal sends it to the program too
 
-while (true) {
-  const changed = nextChange()
-  await buildBridge().catch((error) => console.error(error.message))
-  program = spawn(process.execPath, [mainScript, ...process.argv.slice(2)], { stdio: 'inherit' })
-  const ended = once(program, 'exit')
-  const [code] = await Promise.race([ended, changed])
-  if (code === 0) process.exit()
-  if (code !== undefined) console.error('The main process has failed. It starts again with the next change.')
-  await changed
-  if (program.kill()) await ended
+await restart()
+let settled: NodeJS.Timeout | undefined
+let restarted = Promise.resolve()
+for (const folder of ['main', 'shared', 'platform']) {
+  watch(path.join(root, folder), { recursive: true }, (_, file) => {
+    if (!file || /^page[\\/]|\.test\./.test(file)) return
+    clearTimeout(settled) // an editor may write several files at once
+    settled = setTimeout(() => (restarted = restarted.then(restart)), 150)
+  })
 }
 
-/** Resolves once files of the main process have changed and all is quiet again: an editor may write several. */
-function nextChange(): Promise<[]> {
-  return new Promise((resolve) => {
-    let quiet: NodeJS.Timeout | undefined
-    const watchers = ['main', 'shared', 'platform'].map((folder) =>
-      watch(path.join(root, folder), { recursive: true }, (_, file) => {
-        if (!file || /^page[\\/]|\.test\./.test(file)) return
-        clearTimeout(quiet)
-        quiet = setTimeout(() => {
-          for (const watcher of watchers) watcher.close()
-          resolve([])
-        }, 150)
-      }),
-    )
+/** With an error in the source, the old program goes on. */
+async function restart() {
+  try {
+    await buildParts('main', 'bridge')
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error)
+    return
+  }
+  const old = program
+  program = undefined
+  if (old?.kill()) await once(old, 'exit')
+  program = start()
+}
+
+function start(): ChildProcess {
+  const child = spawn(process.execPath, [builtMain, ...process.argv.slice(2)], { stdio: 'inherit' })
+  child.on('exit', (code) => {
+    if (child !== program) return
+    if (code === 0) process.exit()
+    console.error('The main process has failed. It starts again with the next change.')
   })
+  return child
 }

@@ -2,9 +2,6 @@ import path from 'node:path'
 
 export const root = path.dirname(import.meta.dirname)
 
-/** What the main process runs. */
-export const mainScript = path.join(root, 'main/host/entry/main.ts')
-
 /** Takes back what npm set for its scripts. The program hands its environment on to people's shells and agents. */
 export function forgetNpm() {
   for (const name of Object.keys(process.env)) {

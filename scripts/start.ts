@@ -1,11 +1,12 @@
 import { pathToFileURL } from 'node:url'
-import { buildStalePages } from './pages.ts'
-import { forgetNpm, mainScript } from './project.ts'
+import { buildStaleParts } from './build-parts.ts'
+import { builtMain } from './parts.ts'
+import { forgetNpm } from './project.ts'
 import { needWindows } from './system.ts'
 
 // npm start [-- ARGUMENT …]: the program, in this process.
 needWindows()
-await buildStalePages()
+await buildStaleParts('main', 'pages', 'bridge')
 forgetNpm()
-process.argv[1] = mainScript
-await import(pathToFileURL(mainScript).href)
+process.argv[1] = builtMain
+await import(pathToFileURL(builtMain).href)

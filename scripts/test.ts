@@ -1,11 +1,11 @@
-import { buildStalePages } from './pages.ts'
+import { buildStaleParts } from './build-parts.ts'
 import { findProblems } from './problems.ts'
 import { run } from './run.ts'
 import { needTestPrograms } from './system.ts'
 
 // npm test [-- FILTER …]: everything that has to be right before a change goes in.
 needTestPrograms()
-await buildStalePages()
+await buildStaleParts('main', 'pages', 'bridge')
 const [problems, tests] = await Promise.all([
   findProblems(),
   run('node_modules/vitest/vitest.mjs', ['run', ...process.argv.slice(2)], 'show'),

@@ -1,6 +1,5 @@
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { ShellPage } from '#platform/shell/types.ts'
 import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
@@ -8,26 +7,30 @@ const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/mai
 
 let model: ChatModelPeer
 let app: LaunchedApp
-let page: ShellPage
 beforeAll(async () => {
   model = await startChatModelPeer({ answers: [['Hello ', 'there.']] })
   app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
-  page = (await app.firstWindow()).page
 })
 afterAll(async () => {
   await app.close()
   await model.close()
 })
 
-test('a prompt reaches the model and comes back as events', async () => {
-  const events = await page.run(`new Promise((resolve) => {
-    const events = []
-    VantrelDesktop.agent.onAck((ack) => events.push(ack))
+test('a prompt that comes while the program still boots is taken and answered', async () => {
+  const { page } = await app.firstWindow()
+  const heard = await page.run<{ kind?: string; text?: string }[]>(`new Promise((resolve) => {
+    const heard = []
+    VantrelDesktop.agent.onAck((ack) => heard.push(ack))
     VantrelDesktop.agent.onEvent((event) => {
-      events.push(event)
-      if (event.kind === 'ended') resolve(events)
+      heard.push(event)
+      if (event.kind === 'ended') resolve(heard)
     })
-    VantrelDesktop.agent.postMessage({ method: 'submit', id: '1', conversationId: 'one', text: 'Hi' })
+    VantrelDesktop.agent.postMessage({ method: 'submit', id: 'first', conversationId: 'one', text: 'Hi' })
   })`)
-  console.log(JSON.stringify(events, null, 1))
+  expect(heard.filter(({ kind }) => !kind || ['reply', 'ended'].includes(kind))).toMatchObject([
+    { id: 'first', accepted: true },
+    { kind: 'reply', text: 'Hello ', conversationId: 'one' },
+    { kind: 'reply', text: 'there.', conversationId: 'one' },
+    { kind: 'ended', ending: 'finished', conversationId: 'one' },
+  ])
 })

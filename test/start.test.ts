@@ -22,7 +22,7 @@ test('a page gets the files of the pages and no others', async () => {
   const { page } = await app.firstWindow()
   const status = (address: string) => page.run<number>(`fetch('${address}').then(({ status }) => status)`)
   expect(await status('/index.html')).toBe(200)
-  expect(await status('/..%2fbridge.js')).toBe(404)
+  expect(await status('/..%2fbridge.js')).toBe(403)
 })
 
 test('a second start hands its arguments over and ends', async () => {

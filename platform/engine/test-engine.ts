@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Context, Effect, Exit, Fiber, Layer, Scope, Stream } from 'effect'
-import { type ChatModelOptions, startChatModelPeer } from '../../test/peers/chat-model.ts'
+import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-model.ts'
 import {
   defaultModel,
   define,

@@ -75,11 +75,11 @@ test('pushes arrive complete and in order, also around a long reply', async () =
     bridge.on('tick', (n) => seen.push(n))
     bridge.invoke('long').then((text) => { window.long = text })
   </script>`
-  const long = '`$\x7b\u{1f300}}`\\"\n\u2028'.repeat(200_000)
+  const awkward = '`$\x7b\u{1f300}}`\\"\n\u2028'
   const asked = Promise.withResolvers<IpcEvent>()
   app.ipc.handle('long', (event) => {
     asked.resolve(event)
-    return long
+    return awkward.repeat(100_000)
   })
   const { page } = open('/', { bridge: bridge({ push: ['tick'], invoke: ['long'] }) })
   const other = open('/', { bridge: bridge({ push: ['tick'] }) })
@@ -88,7 +88,7 @@ test('pushes arrive complete and in order, also around a long reply', async () =
 
   const seen = await page.run('new Promise((done) => setInterval(() => window.long && seen[19999] && done(seen), 10))')
   expect(seen).toEqual(Array.from({ length: 20_000 }, (_, n) => n))
-  expect(await page.run('long')).toBe(long)
+  expect(await page.run(`long === ${JSON.stringify(awkward)}.repeat(100000)`)).toBe(true)
   expect(await other.page.run('seen.length')).toBe(0)
   app.ipc.removeHandler('long')
 })
@@ -142,6 +142,7 @@ test('the guard decides where a page goes, and new windows are only reported', a
   const log: string[] = []
   page.on('navigated', (url, status) => log.push(`${status} ${url}`))
   page.on('load-failed', (url) => log.push(`failed ${url}`))
+  page.on('context-menu', ({ linkUrl }) => log.push(`menu ${linkUrl}`))
   page.setNavigationGuard((url) => log.push(`guard ${url}`) > 0 && url.startsWith('vantrel:'))
   page.setNewWindowHandler((url) => log.push(`new ${url}`))
   const steps = async (act: () => unknown, expected: string[]) => {
@@ -155,6 +156,7 @@ test('the guard decides where a page goes, and new windows are only reported', a
   await steps(() => user.click('#mail'), ['guard mailto:someone@example.com'])
   await steps(() => page.run('location = "about:blank"'), ['guard about:blank'])
   await steps(() => user.click('#blank'), ['new vantrel://app/two'])
+  await steps(() => user.click('#blank', { button: 'right' }), ['menu vantrel://app/two'])
   await steps(() => page.run('open("/three")'), ['new vantrel://app/three'])
   // A frame without our code opens one, which then never runs.
   await steps(
@@ -167,6 +169,8 @@ test('the guard decides where a page goes, and new windows are only reported', a
   await steps(() => page.goBack(), ['200 vantrel://app/'])
   expect([page.canGoBack(), page.canGoForward()]).toEqual([false, true])
 
+  await steps(() => page.load('vantrel://app/#end'), [])
+  expect(await page.run('location.hash')).toBe('#end')
   await steps(() => page.load(`${web}/away`), [`200 ${web}/landed`])
   await steps(() => page.load(`${web}/missing`), [`404 ${web}/missing`])
   server.closeAllConnections()

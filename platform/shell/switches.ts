@@ -12,6 +12,7 @@ export function createSwitches(argv: string[]): { switches: Switches; commandLin
     if (name) given.set(name, value)
   }
   const switches: Switches = new Map([...given].filter(([name]) => forBrowser.includes(name)))
+  if (switches.get('headless') === '') switches.set('headless', 'new')
   return {
     switches,
     commandLine: {

@@ -1,6 +1,7 @@
 // Comes first: it takes the switches of smoke runs out of the environment before anything else can read them.
-import { isSmokeExit } from '../base/smoke-env.ts'
+
 import { desktopShell } from '../base/shell.ts'
+import { isSmokeExit } from '../base/smoke-env.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'
 import { openProgram } from './open-program.ts'
 

@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { redactSecrets } from '#shared/text/redact.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { resolveLoginShellEnv } from '../base/login-shell-env.ts'
@@ -12,6 +14,8 @@ import { savedPlacement } from '../windows/window-placement.ts'
 import { Reception } from './reception.ts'
 
 const { app, strings, windows } = desktopShell
+/** A page that takes longer has its own trouble. */
+const longestLoad = 5000
 let isBooted = false
 
 /** Shows the first window, and then loads what stands behind it. */
@@ -32,8 +36,8 @@ export async function openProgram(): Promise<void> {
   })
 
   try {
-    await openFirstWindow()
-    await bootBehindWindow(reception)
+    const { page } = await openFirstWindow()
+    await bootBehind(page, reception)
   } catch (error) {
     fail(error)
   } finally {
@@ -41,21 +45,24 @@ export async function openProgram(): Promise<void> {
   }
 }
 
-async function openFirstWindow() {
+async function openFirstWindow(): Promise<ShellWindow> {
   registerSchemes()
   registerEarlyIpcHandlers()
   const place = savedPlacement()
   const { x, y } = place ?? {}
   const bounds = place && x !== undefined && y !== undefined ? { ...place, x, y } : undefined
   await app.start({ bounds, maximized: place?.isMaximized })
-  createPrimaryWindow()
+  return createPrimaryWindow()
 }
 
-async function bootBehindWindow(reception: Reception) {
-  void resolveLoginShellEnv()
+/** Starts everything else. The page comes first: it gets the processor until it can be seen. */
+async function bootBehind(page: ShellPage, reception: Reception) {
   const keyring = strings.prepare()
-  // The page gets what it needs to be seen before anything else takes the processor.
+  const loaded = new Promise<void>((resolve) => page.on('load-finished', resolve))
+  await Promise.race([loaded, wait(longestLoad, undefined, { ref: false })])
   if (!resolveDevRendererOrigin()) await pageLoadGate.wait(40, 400)
+
+  void resolveLoginShellEnv()
   await keyring // account, keys and sealed stores are opened at once
   if (!getPrimaryWindow()) return // closed meanwhile, and the program with it
   const { bootstrapDesktop } = await import('../runtime/boot.ts')

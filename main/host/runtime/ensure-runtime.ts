@@ -46,7 +46,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
   const engine = new VantrelEngine({
     cwd: folder.active,
     apiOrigin: authManager.apiOrigin,
-    refreshAuthHeader: (options) => authManager.getFreshAuthHeader(options),
+    refreshAuthHeader: async (options) => (current().localOnlyMode ? null : authManager.getFreshAuthHeader(options)),
     enforceAgentTavikOnly: true,
     plugins: (host) => (server ? [plainProvider(host, server)] : []),
     archive: conversationArchive,

@@ -1,5 +1,6 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { applyThemeToAllWindows, windowThemeFor } from '../windows/window-theme.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 
 /** Saves some settings, tells everyone who depends on them, and gives all of them. */
@@ -7,6 +8,7 @@ export function applyPrefs(runtime: DesktopRuntime, patch: Partial<DesktopPrefs>
   const before = runtime.prefs
   const prefs = runtime.store.savePrefs(patch)
   runtime.engine.setModel(prefs.selectedModel)
+  if (prefs.colorTheme !== before.colorTheme) applyThemeToAllWindows(windowThemeFor(prefs.colorTheme))
   runtime.localModels?.handlePrefsChanged(before, prefs)
   runtime.windowBus.pushIdeEventToWeb({ kind: 'prefs', prefs })
   return prefs

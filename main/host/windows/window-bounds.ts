@@ -11,7 +11,7 @@ export function computeWindowBounds(
   screens: ReturnType<ShellScreens['all']>,
 ): WindowPlacement {
   const { workArea: main } = screens.find(({ primary }) => primary) ?? screens[0]!
-  if (!saved || !Number.isFinite(saved.width) || !Number.isFinite(saved.height)) {
+  if (!saved) {
     return {
       width: clamp(Math.round(0.8 * main.width), 960, 1440),
       height: clamp(Math.round(0.84 * main.height), 680, 960),

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { ShellWindow } from '#platform/shell/types.ts'
+import type { ShellApp, ShellWindow } from '#platform/shell/types.ts'
 import { numberOf, recordOf } from '#shared/json/fields.ts'
 import { getDesktopStore, type WindowPlacement } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -12,13 +12,20 @@ export function savedPlacement(): WindowPlacement | null {
   return getDesktopStore().getWindowState() ?? readLegacyWindowState()
 }
 
+/** The same for the browser, which can open with its first window where that belongs. */
+export function placeOfFirstWindow(): NonNullable<Parameters<ShellApp['start']>[0]> {
+  const { x, y, width = 0, height = 0, isMaximized: maximized } = savedPlacement() ?? {}
+  return { maximized, ...(x !== undefined && y !== undefined && { bounds: { x, y, width, height } }) }
+}
+
 /** Earlier versions kept the place in a file of its own. */
 function readLegacyWindowState(): WindowPlacement | null {
   const file = path.join(desktopShell.app.userDataPath, 'window-state.json')
   try {
-    const { x, y, width, height, isMaximized } = recordOf(JSON.parse(readFileSync(file, 'utf8'))) ?? {}
-    const size = { width: numberOf(width) ?? Number.NaN, height: numberOf(height) ?? Number.NaN }
-    return { x: numberOf(x), y: numberOf(y), ...size, isMaximized: isMaximized === true }
+    const state = recordOf(JSON.parse(readFileSync(file, 'utf8')))
+    const [width, height] = [numberOf(state?.width), numberOf(state?.height)]
+    if (!width || !height) return null
+    return { x: numberOf(state?.x), y: numberOf(state?.y), width, height, isMaximized: state?.isMaximized === true }
   } catch {
     return null
   }

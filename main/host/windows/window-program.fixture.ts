@@ -2,6 +2,7 @@ import { desktopShell } from '../base/shell.ts'
 import { registerSchemes } from '../schemes/schemes.ts'
 import { createPrimaryWindow } from './desktop-window.ts'
 import { registerEarlyIpcHandlers } from './early-handlers.ts'
+import { placeOfFirstWindow } from './window-placement.ts'
 
 /** A program that has windows and nothing behind them. */
 const { app } = desktopShell
@@ -9,5 +10,5 @@ app.requestSingleInstance()
 registerSchemes()
 registerEarlyIpcHandlers()
 app.on('all-windows-closed', () => app.quit())
-await app.start({})
+await app.start(placeOfFirstWindow())
 createPrimaryWindow()

@@ -5,7 +5,7 @@ import {
   type ChatModelOptions,
   type ChatModelPeer,
   startChatModelPeer,
-} from '../../../test/peers/chat-model.ts'
+} from '#test/peers/chat-model.ts'
 import { defaultModel, emptyProvider } from '../contract/plugin.ts'
 import { makeHooks } from '../hooks/hooks.ts'
 import type { AnswerPiece, FailedRequest, ModelRequest } from '../parts.ts'

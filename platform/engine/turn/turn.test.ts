@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
-import { startChatModelPeer } from '../../../test/peers/chat-model.ts'
+import { startChatModelPeer } from '#test/peers/chat-model.ts'
 import type { EngineToolResult, PluginHandle, ToolDefinition } from '../contract/plugin.ts'
 import { startTestEngine } from '../test-engine.ts'
 

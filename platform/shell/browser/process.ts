@@ -158,7 +158,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   #spawn(flags: string[]): ChildProcess {
     return spawn(this.#program, [...commonFlags(this.#profile, this.#options.switches), ...flags], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: this.#options.env,
+      env: { GTK_THEME: 'Adwaita:dark', ...this.#options.env }, // else a Linux window is white at first
       detached: process.platform !== 'win32',
     })
   }

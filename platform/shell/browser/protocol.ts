@@ -71,7 +71,7 @@ export interface Commands {
   'Page.enable'(): void
   'Page.getNavigationHistory'(): { currentIndex: number; entries: { id: number; url: string }[] }
   'Page.handleJavaScriptDialog'(p: { accept: boolean }): void
-  'Page.navigate'(p: { url: string }): { errorText?: string; isDownload?: boolean }
+  'Page.navigate'(p: { url: string }): { loaderId?: string; errorText?: string; isDownload?: boolean }
   'Page.navigateToHistoryEntry'(p: { entryId: number }): void
   'Page.reload'(): void
   'Runtime.addBinding'(p: { name: string; executionContextName: string }): void

@@ -17,6 +17,8 @@ export interface IsolatedWorld {
   tellShell(name: string, payload?: unknown): void
   /** Hands a JSON list of messages to the page half. */
   vxDeliver(text: string): void
+  /** Takes a part of a long reply, as JSON. */
+  vxPiece(id: number, piece: string, isLast: boolean): void
   /** The files that the user dropped, pasted or chose last. */
   vxFiles: File[]
   /**
@@ -62,6 +64,13 @@ export function isolatedHalf(options: { title: string }): void {
     port.addEventListener('out', (message) => callShell(`p${textOf(message)}`))
     port.addEventListener('open', (message) => openWindow(textOf(message)))
     world.vxDeliver = (text) => port.dispatchEvent(new MessageEvent('in', { data: text }))
+  }
+  const replies = new Map<number, string>()
+  world.vxPiece = (id, piece, isLast) => {
+    const reply = (replies.get(id) ?? '') + piece
+    if (isLast) world.vxDeliver(`[[1,${id},${reply}]]`)
+    if (isLast) replies.delete(id)
+    else replies.set(id, reply)
   }
   addEventListener('vx-shell-port', connect, { once: true })
 

@@ -5,13 +5,12 @@ export interface PageHalfOptions {
   platform: string
 }
 
-/** What the main process says: a push, an invoke's result or error, a piece of a long result, paths of files. */
+/** What the main process says: a push, an invoke's result or error, the paths of files. */
 type Incoming =
   | [kind: 0, channel: string, payload?: unknown]
   | [kind: 1, id: number, result?: unknown]
   | [kind: 2, id: number, message: string]
-  | [kind: 3, id: number, piece: string, isLast: boolean]
-  | [kind: 4, paths: Record<string, string>]
+  | [kind: 3, paths: Record<string, string>]
 
 /**
  * The half of the bridge that lives among the page's scripts and runs before them. It is sent to the page as text, so it
@@ -37,7 +36,6 @@ export function pageHalf(options: PageHalfOptions): ShellPort | null {
   interface Call {
     resolve(result: unknown): void
     reject(error: Error): void
-    text: string
   }
   const calls: Record<number, Call> = create(null)
   const listeners: Record<string, Record<number, (payload: unknown) => void>> = create(null)
@@ -67,12 +65,7 @@ export function pageHalf(options: PageHalfOptions): ShellPort | null {
       }
     } else if (message[0] === 1) finish(message[1])?.resolve(message[2])
     else if (message[0] === 2) finish(message[1])?.reject(new KeptError(message[2]))
-    else if (message[0] === 3) {
-      const call = calls[message[1]]
-      if (!call) return
-      call.text += message[2]
-      if (message[3]) finish(message[1])?.resolve(parse(call.text))
-    } else paths = message[1]
+    else paths = message[1]
   }
 
   port.addEventListener('in', (event) => {
@@ -94,7 +87,7 @@ export function pageHalf(options: PageHalfOptions): ShellPort | null {
       new KeptPromise((resolve, reject) => {
         const id = ++lastId
         say(1, channel, id, payload)
-        calls[id] = { resolve, reject, text: '' }
+        calls[id] = { resolve, reject }
       }),
     on(channel, listener) {
       const id = ++lastId

@@ -42,16 +42,14 @@ export function driver(page: ShellPage): Driver {
 
   /** Runs a script with the element as `element` until it gives something. Documents may change meanwhile. */
   async function find<T>(selector: string, script: string): Promise<T> {
-    const deadline = Date.now() + waitLimit
+    const late = sleep(waitLimit, 'late' as const, { ref: false })
     const search = `(() => {
       const element = document.querySelector(${JSON.stringify(selector)})
       return element?.checkVisibility({ visibilityProperty: true }) ? ${script} : null
     })()`
-    while (Date.now() < deadline) {
-      const late = sleep(deadline - Date.now(), null)
-      const found = await Promise.race([page.run<T | null>(search).catch(() => null), late])
-      if (found !== null && found !== false) return found
-      await sleep(20)
+    for (let found: T | null | 'late' = null; found !== 'late'; await sleep(20)) {
+      found = await Promise.race([page.run<T | null>(search).catch(() => null), late])
+      if (found !== 'late' && found !== null && found !== false) return found
     }
     const shown = await Promise.race([page.run<string>('document.body.innerText'), sleep(1000, '(no answer)')])
     throw new Error(`Nothing fits ${selector} (${script}). The page shows:\n${shown}`)

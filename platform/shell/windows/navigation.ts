@@ -19,11 +19,10 @@ export class Navigation {
   guard: (url: string) => boolean = () => true
   url = ''
   isLoading = false
-  /** What the window is meant to show, also while it shows something about a failure. */
-  #address = ''
-
   readonly #emit: Events<NavigationEvents>['emit']
   #session: Session | null = null
+  /** What the window is meant to show, also while it shows something about a failure. */
+  #address = ''
   #history: { ids: number[]; index: number } = { ids: [], index: 0 }
   /** The load that the shell began last, until its document is there. `requestId` is set once it has been asked for. */
   #ownLoad: { url: string; requestId?: string } | null = null
@@ -87,9 +86,9 @@ export class Navigation {
     this.isLoading = true
     this.#expectDocument()
     this.#session?.send('Page.navigate', { url: toBrowserUrl(url) }).then(
-      ({ errorText, isDownload }) => {
-        // Nothing takes the place of the old document.
-        if (errorText === 'net::ERR_ABORTED' || isDownload) this.#giveUp(load)
+      ({ loaderId, errorText, isDownload }) => {
+        // Nothing takes the place of the old document; without a loader only the fragment has changed.
+        if (!loaderId || errorText === 'net::ERR_ABORTED' || isDownload) this.#giveUp(load)
       },
       (error) => {
         this.#giveUp(load)

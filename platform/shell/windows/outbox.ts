@@ -14,11 +14,13 @@ const mostUnanswered = 8
 export class Outbox {
   readonly #session: Session
   readonly #contextId: string
-  #waiting: string[] = []
+  /** As JSON. */
+  #messages: string[] = []
+  /** Each is a script that hands over its part of a long reply. */
   #pieces: string[] = []
   #unanswered = 0
-  #scheduled = false
-  #closed = false
+  #isScheduled = false
+  #isClosed = false
 
   constructor(session: Session, contextId: string) {
     this.#session = session
@@ -26,20 +28,16 @@ export class Outbox {
   }
 
   post(message: PageMessage): void {
-    this.#waiting.push(JSON.stringify(message))
+    this.#messages.push(JSON.stringify(message))
     this.#schedule()
   }
 
   reply(id: number, result: unknown): void {
     const text = JSON.stringify(result)
-    if (text === undefined || text.length <= longestWholeReply) {
-      this.#waiting.push(text === undefined ? `[1,${id}]` : `[1,${id},${text}]`)
-    } else {
-      for (let start = 0; start < text.length; start += longestBatch) {
-        const end = start + longestBatch
-        this.#pieces.push(JSON.stringify([3, id, text.slice(start, end), end >= text.length]))
-      }
-    }
+    if (text === undefined) this.#messages.push(`[1,${id}]`)
+    else if (text.length <= longestWholeReply) this.#messages.push(`[1,${id},${text}]`)
+    else
+      this.#pieces.push(...cut(text).map((piece, n, all) => `vxPiece(${id},${quote(piece)},${n === all.length - 1})`))
     this.#schedule()
   }
 
@@ -49,50 +47,55 @@ export class Outbox {
 
   /** The document has gone, and with it everything it was waiting for. */
   close(): void {
-    this.#closed = true
-    this.#waiting = []
+    this.#isClosed = true
+    this.#messages = []
     this.#pieces = []
   }
 
   /** What one turn of the event loop has to say goes out together. */
   #schedule(): void {
-    if (this.#scheduled || this.#closed) return
-    this.#scheduled = true
+    if (this.#isScheduled || this.#isClosed) return
+    this.#isScheduled = true
     setImmediate(() => {
-      this.#scheduled = false
+      this.#isScheduled = false
       this.#flush()
     })
   }
 
   #flush(): void {
-    while (this.#unanswered < mostUnanswered && (this.#waiting.length > 0 || this.#pieces.length > 0)) {
-      const batch = this.#nextBatch()
+    while (this.#unanswered < mostUnanswered && (this.#messages.length > 0 || this.#pieces.length > 0)) {
       this.#unanswered++
-      this.#session
-        .send('Runtime.evaluate', {
-          expression: `vxDeliver(${quote(`[${batch.join()}]`)})`,
-          uniqueContextId: this.#contextId,
-        })
-        .then(
-          () => {
-            this.#unanswered--
-            this.#flush()
-          },
-          () => this.close(),
-        )
+      this.#session.send('Runtime.evaluate', { expression: this.#nextScript(), uniqueContextId: this.#contextId }).then(
+        () => {
+          this.#unanswered--
+          this.#flush()
+        },
+        () => this.close(),
+      )
     }
   }
 
-  #nextBatch(): string[] {
+  #nextScript(): string {
     let length = 0
     let count = 0
-    while (count < this.#waiting.length && (count === 0 || length + this.#waiting[count]!.length <= longestBatch)) {
-      length += this.#waiting[count++]!.length
+    while (count < this.#messages.length && (count === 0 || length + this.#messages[count]!.length <= longestBatch)) {
+      length += this.#messages[count++]!.length
     }
-    const batch = this.#waiting.splice(0, count)
-    if (length < longestBatch && this.#pieces.length > 0) batch.push(this.#pieces.shift()!)
-    return batch
+    const batch = this.#messages.splice(0, count)
+    const script = count > 0 ? `vxDeliver(${quote(`[${batch.join()}]`)});` : ''
+    return length < longestBatch ? script + (this.#pieces.shift() ?? '') : script
   }
+}
+
+/** Pieces of JSON text that end neither within an escape sequence nor within a character. */
+function cut(text: string): string[] {
+  const pieces: string[] = []
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = Math.min(start + longestBatch, text.length)
+    while (text[end - 1] === '\\' || /[\udc00-\udfff]/.test(text[end] ?? '')) end++
+    pieces.push(text.slice(start, end))
+  }
+  return pieces
 }
 
 /** JSON text as a JavaScript text. A raw template needs no second layer of escapes, which would double the way's cost. */

@@ -54,7 +54,10 @@ export class Page extends Events<PageEvents> implements ShellPage {
     })
     world.on('new-window', (url) => this.#newWindow(toAppUrl(url as string)))
     world.on('leaving', (url) => this.navigation.guard(toAppUrl(url as string)))
-    world.on('context-menu', (request) => this.emit('context-menu', request as ContextMenuRequest))
+    world.on('context-menu', (payload) => {
+      const request = payload as ContextMenuRequest
+      this.emit('context-menu', { ...request, linkUrl: toAppUrl(request.linkUrl) })
+    })
     world.on('files', (names) => this.#findPaths(names as string[]))
   }
 
@@ -224,7 +227,7 @@ export class Page extends Events<PageEvents> implements ShellPage {
   async #findPaths(names: string[]): Promise<void> {
     const outbox = this.#outbox
     const { document } = this.#world
-    if (document) outbox?.post([4, await findDroppedPaths(document, names)])
+    if (document) outbox?.post([3, await findDroppedPaths(document, names)])
   }
 
   #leaveDocument(): void {

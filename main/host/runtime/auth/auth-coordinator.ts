@@ -89,8 +89,8 @@ export class AuthCoordinator {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = false
     if (runtime.prefs.localOnlyMode) runtime.applyPrefs({ localOnlyMode: false })
-    if (runtime.authVerified) return
-    if (this.#account.currentSession) void this.verifyAuthStateAsync()
+    const session = this.#account.currentSession
+    if (session) this.verifyAuthStateAsync({ wantsAccount: true }).catch(report('exit-local-only'))
     else this.pushAuthStateToWeb(null)
   }
 
@@ -99,12 +99,11 @@ export class AuthCoordinator {
     this.#isLoggingOut = true
     try {
       runtime.applyPrefs({ egressPolicy: runtime.prefs.offlineForced ? 'strict_local' : 'local_with_byo' })
-      runtime.replyPreviews.clear()
-      // The session here is gone at once. What takes its time is to tell the cloud, and turns that must end.
-      const ended = Promise.all([this.#account.logout(), runtime.engine.interruptAll()])
+      this.#stopTurns()
+      const toldCloud = this.#account.logout() // here the session is gone at once
       runtime.authVerified = false
       this.#goLocal({ forGood: true })
-      await ended
+      await toldCloud
       runtime.logger.info('auth', 'Logged out')
       runtime.windowBus.focusWebInput()
     } finally {
@@ -114,12 +113,15 @@ export class AuthCoordinator {
 
   // Checking the account
 
-  /** Asks the cloud whether the session is still good. In the background, a person whose session is notices nothing. */
-  async verifyAuthStateAsync({ background = false } = {}): Promise<void> {
+  /**
+   * Asks the cloud whether the session is still good. In the background, a person whose session is notices nothing.
+   * Who has none goes on locally, unless they are about to sign in.
+   */
+  async verifyAuthStateAsync({ background = false, wantsAccount = false } = {}): Promise<void> {
     if (this.#isChecking) return
     this.#isChecking = true
     try {
-      await this.#verify(background)
+      await this.#verify({ background, wantsAccount })
     } finally {
       this.#isChecking = false
     }
@@ -136,7 +138,7 @@ export class AuthCoordinator {
     await this.verifyAuthStateAsync({ background: true })
   }
 
-  async #verify(background: boolean) {
+  async #verify({ background, wantsAccount }: { background: boolean; wantsAccount: boolean }) {
     const runtime = this.#getRuntime()
     const wasVerified = runtime.authVerified
     const accountId = this.#account.currentSession?.accountId
@@ -158,7 +160,7 @@ export class AuthCoordinator {
       this.activateVerifiedSession(session, { hydrateJobs: true })
     } else if (offline) await this.#continueOffline(background && wasVerified)
     else if (runtime.localOnlyMode) this.#goLocal({ hydrateJobs: true })
-    else if (!wasVerified) this.#goLocal({ forGood: true })
+    else if (!wasVerified && !wantsAccount) this.#goLocal({ forGood: true })
   }
 
   /** The cloud can't be reached. */
@@ -170,26 +172,38 @@ export class AuthCoordinator {
     }
     await runtime.localModels?.ensureProbed().catch(report('offline-local-model-probe'))
     runtime.authVerified = false
-    runtime.engine.setAccessToken(null)
     const hasInstalledLocalWeights = runtime.localModels?.hasAnyInstalledVariant() ?? false
     const { selectedModel } = runtime.prefs
     if (shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) {
-      runtime.logger.info('auth', 'Offline (WorkOS unreachable) — keeping local models usable in local_only mode')
+      runtime.logger.info(
+        'auth',
+        'Offline (WorkOS unreachable) — keeping local Zuzurav 2 Mini usable in local_only mode',
+      )
       this.#goLocal()
-    } else this.pushAuthStateToWeb(null)
+    } else {
+      runtime.engine.setAccessToken(null)
+      this.pushAuthStateToWeb(null)
+    }
   }
 
   /** The session was renewed, or the cloud has ended it. */
   #followSession(session: CloudSession | null) {
     const runtime = this.#getRuntime()
+    runtime.authVerified &&= session !== null
+    if (runtime.localOnlyMode) return
     runtime.engine.setAccessToken(session?.accessToken ?? null)
-    if (session) return
-    runtime.authVerified = false
-    if (this.#isLoggingOut || runtime.localOnlyMode) return
+    if (session || this.#isLoggingOut) return
     runtime.logger.warn('auth', 'Session lost (refresh rejected)')
-    runtime.replyPreviews.clear()
-    runtime.engine.interruptAll().catch(report('logout-interrupt-all'))
+    this.#stopTurns()
     this.pushAuthStateToWeb(null)
+  }
+
+  /** They work with the account that is no longer there. */
+  #stopTurns() {
+    const { engine, prompts, replyPreviews } = this.#getRuntime()
+    prompts.cancelAll()
+    replyPreviews.clear()
+    engine.interruptAll().catch(report('logout-interrupt-all'))
   }
 
   // Working without the cloud
@@ -203,6 +217,7 @@ export class AuthCoordinator {
   #goLocal({ forGood = false, hydrateJobs = false } = {}) {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = true
+    runtime.engine.setAccessToken(null)
     const patch: Partial<DesktopPrefs> = {
       ...(forGood &&
         !runtime.prefs.localOnlyMode && { localOnlyMode: true, vantrelMode: 'local', runtimeTrack: 'local' }),
@@ -215,11 +230,12 @@ export class AuthCoordinator {
 
   /** Starts what the first prompt will need. */
   #warmUp({ hydrateJobs }: { hydrateJobs: boolean }) {
-    const { engine, localModels, logger, prefs } = this.#getRuntime()
+    const { engine, localModels, localOnlyMode, logger, prefs } = this.#getRuntime()
+    const start = localOnlyMode ? 'Local-only warm start' : 'Warm start'
     engine
       .start()
       .then(() => (hydrateJobs ? engine.hydrateJobsForConversation() : undefined))
-      .catch((error: Error) => logger.warn('engine', `Warm start failed: ${error.message}`))
+      .catch((error: Error) => logger.warn('engine', `${start} failed: ${error.message}`))
     if (isSmokeExit() || !isStrictLocalModelSelection(prefs.selectedModel)) return
     localModels?.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
   }

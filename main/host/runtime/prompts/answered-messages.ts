@@ -1,7 +1,7 @@
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { isSignedInOrLocal } from './access.ts'
+import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
 type Answer = { readonly ok: boolean; readonly [field: string]: unknown }
 type Ask = (runtime: DesktopRuntime, message: AgentMessage) => Promise<Answer>

@@ -15,12 +15,12 @@ interface Queue {
  * was said after it must not arrive first.
  */
 export class PromptIntake {
-  readonly #getRuntime: () => Pick<DesktopRuntime, 'engine' | 'windowBus'>
+  readonly #getRuntime: () => DesktopRuntime
   readonly #readPdf: ReadPdf | undefined
   readonly #queues = new Map<string, Queue>()
 
   /** Without `readPdf`, a PDF reaches only models that can look at it. */
-  constructor(getRuntime: () => Pick<DesktopRuntime, 'engine' | 'windowBus'>, readPdf?: ReadPdf) {
+  constructor(getRuntime: () => DesktopRuntime, readPdf?: ReadPdf) {
     this.#getRuntime = getRuntime
     this.#readPdf = readPdf
   }

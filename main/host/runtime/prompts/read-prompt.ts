@@ -3,6 +3,7 @@ import { type FileAttachment, FileAttachmentCategory, ImageMimeType } from '#sha
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { isTextOnlyModelSelection } from '#shared/models/model-selection.ts'
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import type { PromptAttachment } from '../../../engine/turns/attachments.ts'
 import type { RecallEntry } from '../../../engine/turns/ensure-session.ts'
@@ -37,7 +38,8 @@ export function readPrompt(message: AgentMessage, model: string): Prompt | null 
   return {
     steers: message.method === 'steer',
     conversationId: trimmedTextOf(message.conversationId) ?? '',
-    text,
+    // Whoever holds an invite can take its session, and no model needs one.
+    text: redactCloudTunnelInvites(text),
     model,
     images,
     files,

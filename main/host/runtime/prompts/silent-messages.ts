@@ -4,7 +4,7 @@ import { isAgentTavikModelSelection, isQwen4LocalModelSelection } from '#shared/
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/smoke-env.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { isSignedInOrLocal } from './access.ts'
+import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
 type Handler = (runtime: DesktopRuntime, message: AgentMessage) => void
 

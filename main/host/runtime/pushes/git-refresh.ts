@@ -24,7 +24,8 @@ export class GitRefresh {
   }
 
   refresh({ fresh = false, minIntervalMs = 0 }: GitRefreshOptions = {}): Promise<GitStatusSnapshot> {
-    if (this.#running) return fresh ? this.#afterwards(this.#running) : (this.#next ?? this.#running)
+    if (this.#next) return this.#next
+    if (this.#running) return fresh ? this.#afterwards(this.#running) : this.#running
     if (!fresh && this.last && Date.now() - this.#lastAt < minIntervalMs) return Promise.resolve(this.last)
     return this.#begin()
   }
@@ -34,7 +35,7 @@ export class GitRefresh {
       this.#next = null
       return this.#begin()
     }
-    this.#next ??= running.then(begin, begin)
+    this.#next = running.then(begin, begin)
     return this.#next
   }
 

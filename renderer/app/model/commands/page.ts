@@ -38,6 +38,9 @@ export const PrefillComposer = hostCommand<{ text: string; append?: boolean }>('
 /** The images that the composer holds from now on. */
 export const ReplaceAttachments = hostCommand<{ attachments: readonly ImageAttachment[] }>('vantrel/ReplaceAttachments')
 
+/** Gives the last prompt back to the composer, because it was refused. */
+export const ReturnSubmittedDraft = hostCommand('vantrel/ReturnSubmittedDraft')
+
 /** Remembers how a reply went, for the next time its conversation is loaded. */
 export const RememberStats = hostCommand<{ conversationId: string; text: string; stats: TurnStats }>(
   'vantrel/RememberStats',

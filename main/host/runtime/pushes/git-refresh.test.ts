@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { GitStatusSnapshot } from '#shared/contracts/git.ts'
-import { startTestRuntime } from '../prompts/test-runtime.ts'
 import { GitRefresh } from './git-refresh.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-pushes-'))
@@ -32,18 +31,4 @@ test('git is read once for all who ask, again after a change, and only for the o
   folder = tmpdir()
   expect(await late).toMatchObject({ cwd: tmpdir(), isGitRepo: false })
   expect(pushed.filter(({ cwd }) => cwd === root)).toHaveLength(3)
-})
-
-test('a turn that ends takes its own requests along, but not those of outside agents', async () => {
-  const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']] })
-  say({ method: 'submit', conversationId: 'c1', text: 'Hi.' })
-  await page.hears({ kind: 'ended' })
-  const { engine, openRequests } = runtime
-  const sessionId = engine.getActiveSessionId()!
-  for (const id of ['per_1', 'ext_claude_1']) {
-    engine.emitEngineEvent({ kind: 'permission_asked', id, sessionId, action: 'read', resources: ['a'], message: '' })
-  }
-  engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: '', conversationId: 'c1' })
-  expect(page.told).toContainEqual({ kind: 'permission_replied', id: 'per_1', reply: 'reject' })
-  expect(openRequests.list().permissions.map(({ id }) => id)).toEqual(['ext_claude_1'])
 })

@@ -64,7 +64,8 @@ test.each([
   { fileAttachments: [{ ...pdf, status: 'error' }], says: undefined },
   { text: ' ', says: undefined },
   { text: ' Look. ', attachments: [image], says: 'Look.' },
-])('a prompt without words says what is wanted: $says', ({ says, ...sent }) => {
+  { text: '/infer connect vxt1_abcdefghijkl', says: '/infer connect [REDACTED_CLOUD_INVITE]' },
+])('a prompt says what is wanted: $says', ({ says, ...sent }) => {
   const prompt = readPrompt({ method: 'submit', ...sent }, cloudModel)
   expect(prompt?.text).toBe(says)
   if (prompt?.images[0]) expect(prompt.images[0]).toEqual({ name: 'a.png', mimeType: 'image/jpeg', data: 'AAAA' })

@@ -1,0 +1,69 @@
+import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
+import { type JsonRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { CLOUD_ORIGIN, STAGING_ORIGIN } from '#shared/net/cloud-origins.ts'
+import { isLoopbackHost } from '#shared/net/loopback.ts'
+
+const requestLimit = 25_000
+
+export interface CloudAnswer {
+  /** 0 when none came. */
+  readonly status: number
+  /** Null when it isn't a JSON object. */
+  readonly json: JsonRecord | null
+}
+
+export interface CloudRequest {
+  readonly body?: JsonRecord
+  /** Of the account that asks. */
+  readonly token?: string
+  /** Milliseconds. */
+  readonly limit?: number
+}
+
+/** The cloud's HTTP interface. A request never fails: without an answer its status is 0. */
+export class CloudApi {
+  readonly origin: string
+
+  constructor(origin: string) {
+    this.origin = origin
+  }
+
+  async request(
+    method: string,
+    path: string,
+    { body, token, limit = requestLimit }: CloudRequest = {},
+  ): Promise<CloudAnswer> {
+    try {
+      const { status, json } = await apiHttpClientFacade.request({
+        method,
+        url: this.origin + path,
+        headers: { accept: 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+        jsonBody: body,
+        cache: 'no-store',
+        timeoutMs: limit,
+      })
+      return { status, json: recordOf(json()) ?? null }
+    } catch {
+      return { status: 0, json: null }
+    }
+  }
+
+  /** Why a request has failed, for the person. `advice` ends the sentence that the cloud can't be reached. */
+  reasonOf({ status, json }: CloudAnswer, fallback: string, advice = '.'): string {
+    if (status === 0) return `Could not reach ${new URL(this.origin).hostname}${advice}`
+    return trimmedTextOf(json?.error) ?? trimmedTextOf(json?.message) ?? fallback
+  }
+}
+
+export const isGood = ({ status }: CloudAnswer): boolean => status >= 200 && status < 300
+
+/** The cloud says no, and will say it again. Without an answer, or with too much to do, it has said nothing. */
+export const isRefusal = ({ status }: CloudAnswer): boolean =>
+  status >= 400 && status < 500 && status !== 408 && status !== 429
+
+/** The maker's cloud, or for development the staging one or a server on this machine. */
+export function resolveApiOrigin(env: NodeJS.ProcessEnv = process.env): string {
+  const chosen = URL.parse(env.VANTREL_API_ORIGIN?.trim() ?? '')
+  const isLocal = chosen?.protocol === 'http:' && isLoopbackHost(chosen.hostname)
+  return chosen && (isLocal || chosen.origin === STAGING_ORIGIN) ? chosen.origin : CLOUD_ORIGIN
+}

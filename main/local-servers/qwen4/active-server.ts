@@ -1,0 +1,26 @@
+import { probeSidecarHealth } from '../../support/sidecar.ts'
+import type { ActiveAdapter } from './adapters.ts'
+import { parseQwen4Health, type Qwen4Health } from './health.ts'
+import { fetchQwen4ServerProps, readContextTokens } from './server-props.ts'
+import type { Qwen4Serving } from './serving.ts'
+
+/** A server that answers. */
+export interface ActiveServer {
+  /** Its address, without `/v1`. */
+  readonly root: string
+  readonly health: Qwen4Health
+  /** As the server tells. */
+  readonly contextTokens: number | null
+  readonly adapter: ActiveAdapter | null
+  /** Absent when another run of the program, or somebody else, has started it. */
+  readonly serving?: Qwen4Serving
+}
+
+/** Looks whether a Qwen4 server is at an address. */
+export async function findServerAt(root: string): Promise<ActiveServer | null> {
+  const health = await probeSidecarHealth(root, parseQwen4Health)
+  if (!health) return null
+  // Servers that people run themselves often tell their context's size only here.
+  const props = health.ctx === null ? await fetchQwen4ServerProps(root).catch(() => ({})) : {}
+  return { root, health, contextTokens: readContextTokens(props, health.ctx), adapter: null }
+}

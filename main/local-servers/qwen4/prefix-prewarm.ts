@@ -1,0 +1,39 @@
+/** How the prompts of the next turn will begin. A server that reads something else does it for nothing. */
+export interface PromptPrefix {
+  readonly system: string
+  readonly reasoningEffort?: string
+  readonly tools?: readonly unknown[]
+}
+
+const headers = { 'content-type': 'application/json', 'x-vantrel-prewarm': '1' }
+const model = 'qwen4-35b-a3b'
+/** Makes a server without a prewarm of its own read the prompt, and next to nothing else. */
+const oneToken = {
+  max_tokens: 1,
+  temperature: 0,
+  repeat_penalty: 1,
+  presence_penalty: 0,
+  frequency_penalty: 0,
+  reasoning_effort: 'off',
+  stream: true,
+}
+
+/** Lets a server read a beginning ahead of time. False when it hasn't, for whatever reason. */
+export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<boolean> {
+  const { system, reasoningEffort, tools } = prefix
+  const post = async (path: string, body: object) => {
+    const response = await fetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })
+    // The connection stays open for the turn when the answer was read.
+    await response.arrayBuffer()
+    return response
+  }
+  const messages = [{ role: 'system', content: system }]
+  try {
+    const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: reasoningEffort, messages, tools })
+    if (![404, 405, 501].includes(answer.status)) return answer.ok
+    const question = [...messages, { role: 'user', content: 'Ready.' }]
+    return (await post('/v1/chat/completions', { model, messages: question, tools, ...oneToken })).ok
+  } catch {
+    return false
+  }
+}

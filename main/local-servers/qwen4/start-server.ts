@@ -1,0 +1,52 @@
+import type { DesktopLogger } from '../../host/base/logger.ts'
+import { type HttpSidecarSupervisor, localRoot } from '../../support/sidecar.ts'
+import type { SearchPlaces } from '../search-places.ts'
+import type { ActiveServer } from './active-server.ts'
+import type { Qwen4Health } from './health.ts'
+import { qwen4Launch } from './launch.ts'
+import type { InstalledQwen4 } from './paths.ts'
+import { planServing, type Qwen4Choices } from './serving.ts'
+import { diagnoseQwen4StartupFailure } from './startup-failure.ts'
+import { parseRepackProgress, type Qwen4StartupStatus } from './startup-status.ts'
+
+export interface StartOptions {
+  readonly sidecar: HttpSidecarSupervisor<Qwen4Health, string>
+  readonly places: SearchPlaces
+  readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  readonly onStatus: (status: Qwen4StartupStatus) => void
+  readonly onExit: () => void
+  readonly signal: AbortSignal
+}
+
+/** Fails with a message for people. */
+export async function startServer(
+  paths: InstalledQwen4,
+  choices: Qwen4Choices,
+  options: StartOptions,
+): Promise<ActiveServer> {
+  const { sidecar, places, logger, onStatus, onExit, signal } = options
+  const serving = planServing(paths, choices, logger)
+  const where = paths.backend === 'metal' ? 'Metal 4' : 'CUDA'
+  const size = serving.contextTokens.toLocaleString('en')
+  onStatus({ phase: 'Starting Qwen4 35B-A3B…', detail: `Launching ${where} server (${size} ctx)` })
+  const onLogLine = (line: string) => {
+    const status = parseRepackProgress(line)
+    if (status) onStatus(status)
+  }
+  try {
+    // One that no longer answers may still be there.
+    await sidecar.stopProcess()
+    const launch = await qwen4Launch(paths, serving, await sidecar.findFreePort(), places)
+    const health = await sidecar.spawnAndWaitForHealth({ ...launch, onLogLine, onExit }, signal)
+    const root = localRoot(launch.port)
+    logger.info('quorlix', `Spawned ${sidecar.name} on ${root}/v1 (pid=${sidecar.savedPid})`)
+    return { root, health, contextTokens: health.ctx ?? serving.contextTokens, adapter: serving.adapter, serving }
+  } catch (error) {
+    if (signal.aborted) throw error
+    const message = error instanceof Error ? error.message : String(error)
+    if (serving.mtpPath && /already has a NextN MTP block/i.test(message)) {
+      return startServer(paths, { ...choices, modelDrafts: true }, options)
+    }
+    throw new Error(diagnoseQwen4StartupFailure(message), { cause: error })
+  }
+}

@@ -1,0 +1,158 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import { writeModelFile } from '#test/peers/model-file.ts'
+import { findFreeLocalPort } from '../../support/free-port.ts'
+import { Qwen4LocalSupervisor, type Qwen4SupervisorOptions } from './supervisor.ts'
+
+/** These tests run the real server, with a tiny model. */
+const resourcesPath = fileURLToPath(new URL('../../../resources', import.meta.url))
+
+let homeDir: string
+const started: Qwen4LocalSupervisor[] = []
+const modelDir = () => path.join(homeDir, '.vantrel', 'models', 'qwen4-35b-a3b')
+const ends: (() => unknown)[] = []
+
+beforeEach(() => {
+  homeDir = mkdtempSync(path.join(tmpdir(), 'qwen4-'))
+})
+afterEach(async () => {
+  await Promise.all(started.splice(0).map((supervisor) => supervisor.stop()))
+  for (const end of ends.splice(0)) end()
+  rmSync(homeDir, { recursive: true })
+})
+
+async function supervise(options: Partial<Qwen4SupervisorOptions> = {}, env: NodeJS.ProcessEnv = {}) {
+  const supervisor = new Qwen4LocalSupervisor({
+    places: { platform: 'linux', arch: 'x64', env: { PATH: process.env.PATH, ...env }, homeDir, resourcesPath },
+    getPrefs: () => defaultDesktopPrefs,
+    variants: [],
+    getHardwareVerdict: () => null,
+    logger: { info() {}, warn() {} },
+    defaultPort: await findFreeLocalPort(),
+    ...options,
+  })
+  started.push(supervisor)
+  return supervisor
+}
+
+async function ask(baseUrl: string, system = '') {
+  const messages = [
+    { role: 'system', content: system },
+    { role: 'user', content: 'Hello?' },
+  ]
+  const response = await fetch(`${baseUrl}/chat/completions`, { method: 'POST', body: JSON.stringify({ messages }) })
+  // biome-ignore lint/suspicious/noExplicitAny: the API's answer, looked at field by field
+  const { choices, usage } = (await response.json()) as any
+  return { said: choices[0].message.content, cached: usage.prompt_tokens_details.cached_tokens }
+}
+
+const answer = 'Hello from the test model.'
+
+test('a model file in its folder is all that an answer needs', async () => {
+  const supervisor = await supervise()
+  await expect(supervisor.ensureServerBaseUrl()).rejects.toThrow(`Put a GGUF model file into ${modelDir()}`)
+
+  await writeModelFile(modelDir(), { contextLength: 8192 })
+  const phases = new Set<string | undefined>()
+  supervisor.onStartupStatusChange(() => phases.add(supervisor.getStartupStatus()?.phase))
+  const baseUrl = await supervisor.ensureServerBaseUrl()
+  expect((await ask(baseUrl)).said).toBe(answer)
+  expect([...phases]).toEqual(['Starting Qwen4 35B-A3B…', 'Loading model', undefined])
+  expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'ready', modelFile: 'test-model.gguf', ctx: 8192 })
+  expect(supervisor.getEffectiveContextTokens()).toBe(8192)
+
+  expect(await supervisor.fetchProps()).toMatchObject({ backend: 'quorlix-cpu', contextTokens: 8192, totalSlots: 1 })
+  expect(await supervisor.runQualify()).toMatchObject({ ok: true, verifiedChat: true, verifiedTools: false })
+
+  // The next run of the program, after a crash.
+  const next = await supervise()
+  expect(await next.ensureServerBaseUrl()).toBe(baseUrl)
+  await next.stop()
+  await expect.poll(() => supervisor.getServerSnapshot().state).toBe('idle')
+})
+
+test('a server that reads ahead has less to read, and makes way for a prompt', async () => {
+  await writeModelFile(modelDir())
+  const system = 'Be brief. '.repeat(2000)
+  let isTurnActive = false
+  const supervisor = await supervise({ getPromptPrefix: () => ({ system }), isTurnActive: () => isTurnActive })
+  const baseUrl = (await supervisor.prewarm())!
+  const prewarm = supervisor.prewarmPrefixSnapshot()
+  expect(await supervisor.ensureServerBaseUrl()).toBe(baseUrl)
+  expect(await prewarm).toBe(false)
+
+  expect(await supervisor.prewarmPrefixSnapshot()).toBe(true)
+  expect((await ask(baseUrl, system)).cached).toBeGreaterThan(system.length)
+  isTurnActive = true
+  expect(await supervisor.prewarmPrefixSnapshot()).toBe(false)
+})
+
+test('a start that fails says what to do, and waiting sessions share the one that follows', async () => {
+  await writeModelFile(modelDir(), { fileName: 'a-model.gguf' })
+  const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_MODEL_PATH: path.join(homeDir, 'notes.gguf') })
+  writeFileSync(path.join(homeDir, 'notes.gguf'), 'Remember the milk.')
+  const reason = /^Agent Tavik local weights could not be loaded \(.*notes.gguf.*\). Re-verify or re-download/
+  await expect(supervisor.ensureServerBaseUrl()).rejects.toThrow(reason)
+  expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'failed', error: expect.stringMatching(reason) })
+
+  rmSync(path.join(homeDir, 'notes.gguf'))
+  const first = supervisor.ensureServerBaseUrl()
+  await expect.poll(() => existsSync(path.join(homeDir, '.vantrel', 'run', 'qwen4-serve.pid'))).toBe(true)
+  const retries = [supervisor.restartServerBaseUrl(), supervisor.restartServerBaseUrl()]
+  const [baseUrl, ...others] = await Promise.all([first, ...retries])
+  expect(others).toEqual([baseUrl, baseUrl])
+  expect((await ask(baseUrl)).said).toBe(answer)
+})
+
+/** A server that a person runs, with what it answers by route. Others are 404. */
+async function runOwnServer(answers: Record<string, unknown>) {
+  const received: string[] = []
+  const server = createServer(async (request, response) => {
+    const route = `${request.method} ${request.url}`
+    if (route !== 'GET /health') received.push(route)
+    response.statusCode = route in answers ? 200 : 404
+    response.end(JSON.stringify(answers[route] ?? {}))
+  })
+  const port = await findFreeLocalPort()
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
+  ends.push(() => server.close())
+  return { port, received }
+}
+
+test.for(['found at its port', 'named by its address'])("a server of the person's own is used: %s", async (how) => {
+  const { port } = await runOwnServer({
+    'GET /health': { status: 'ok' },
+    'GET /v1/props': { default_generation_settings: { n_ctx: 2048 } },
+  })
+  const address = `http://127.0.0.1:${port}`
+  const isNamed = how === 'named by its address'
+  const supervisor = isNamed
+    ? await supervise({}, { VX_QUORLIX_QWEN4_URL: `${address}/` })
+    : await supervise({ defaultPort: port })
+  expect(await supervisor.ensureServerBaseUrl()).toBe(`${address}/v1`)
+  // Or a conversation would outgrow it.
+  expect(supervisor.getEffectiveContextTokens()).toBe(2048)
+  expect(await supervisor.restartServerBaseUrl()).toBe(`${address}/v1`)
+})
+
+test('adapters are changed in the way that the server knows', async () => {
+  const { port, received } = await runOwnServer({ 'GET /health': { ok: true, ctx: 4096 }, 'POST /v1/lora': {} })
+  const supervisor = await supervise({ defaultPort: port })
+  const later = await supervisor.setLora('/adapters/kind.gguf')
+  expect(later).toMatchObject({ ok: true, activeLoraPath: '/adapters/kind.gguf', restarted: false })
+
+  await supervisor.ensureServerBaseUrl()
+  expect(await supervisor.setLora({ path: '/adapters/brief.gguf', scale: 0.5 })).toMatchObject({ ok: true, scale: 0.5 })
+  expect(received).toEqual(['POST /lora-adapters', 'POST /v1/lora'])
+  expect(supervisor.getServerSnapshot().activeLoraPath).toBe('/adapters/brief.gguf')
+  const spec = { adapterPath: '/adapters/odd.gguf', manifest: {}, baseModelSha256: '' }
+  expect(await supervisor.setVerifiedSurgicalLora(spec)).toMatchObject({
+    ok: false,
+    activeLoraPath: '/adapters/brief.gguf',
+  })
+})

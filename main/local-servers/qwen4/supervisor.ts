@@ -1,0 +1,415 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { readQwen4EnvConfig } from '../../host/base/env.ts'
+import type { DesktopLogger } from '../../host/base/logger.ts'
+import { type LocalModelPrefs, resolveLocalModelConfig } from '../../host/base/settings/local-model-prefs.ts'
+import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
+import type { ServerOnDemand } from '../exclusivity.ts'
+import type { SearchPlaces } from '../search-places.ts'
+import { type ActiveServer, findServerAt } from './active-server.ts'
+import {
+  type ActiveAdapter,
+  type LoraOptions,
+  type LoraSelection,
+  type LoraUpdateResult,
+  parseLoraAdapterList,
+  postAdapters,
+  type SurgicalLoraAdmission,
+  type SurgicalLoraSpec,
+} from './adapters.ts'
+import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
+import { parseQwen4Health, type Qwen4Health } from './health.ts'
+import { type IncompleteQwen4, type ModelFiles, type Qwen4LocalPaths, resolveQwen4LocalPaths } from './paths.ts'
+import { type PromptPrefix, prewarmPrefix } from './prefix-prewarm.ts'
+import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
+import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
+import type { Qwen4Choices } from './serving.ts'
+import { startServer } from './start-server.ts'
+import type { Qwen4StartupStatus } from './startup-status.ts'
+
+export interface Qwen4SupervisorOptions {
+  readonly places: SearchPlaces
+  readonly getPrefs: () => LocalModelPrefs
+  /** The models of the catalogue. */
+  readonly variants: readonly ModelFiles[]
+  /** Null until the hardware was looked at. */
+  readonly getHardwareVerdict: () => HardwareVerdict | null
+  readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  /** Replaces the template that the model brings. */
+  readonly getChatTemplateFile?: () => string | null
+  readonly isTurnActive?: () => boolean
+  /** How the next turn will begin. Without it no server reads ahead. */
+  readonly getPromptPrefix?: (contextTokens: number) => PromptPrefix
+  /** Says whether an adapter that was made for a certain model may change this one. */
+  readonly admitSurgicalLora?: (spec: SurgicalLoraSpec) => Promise<SurgicalLoraAdmission>
+  /** Where a server of the person's own is found, and where ours listens if it can. */
+  readonly defaultPort?: number
+}
+
+interface State {
+  readonly server: ActiveServer | null
+  /** Present while a server is being started. */
+  readonly startup: Qwen4StartupStatus | null
+  /** Why the last start has failed. */
+  readonly error: string | null
+}
+
+const idle: State = { server: null, startup: null, error: null }
+const program = 'quorlix-qwen4-serve'
+const modelId = 'qwen4-35b-a3b'
+
+/**
+ * The server of Qwen4 35B-A3B on this computer, or of whatever model lies in its place. It's started when somebody asks
+ * for its address, unless one answers already: a server of the person's own, or one that an earlier run has left.
+ */
+export class Qwen4LocalSupervisor implements ServerOnDemand {
+  readonly #options: Qwen4SupervisorOptions
+  readonly #defaultPort: number
+  readonly #sidecar: HttpSidecarSupervisor<Qwen4Health, string>
+  readonly #listeners = new Set<() => void>()
+  #state = idle
+  /** The adapter that was chosen while the program ran. Undefined leaves it to the settings. */
+  #adapter: ActiveAdapter | null | undefined
+  #prewarm: AbortController | null = null
+
+  constructor(options: Qwen4SupervisorOptions) {
+    this.#options = options
+    this.#defaultPort = options.defaultPort ?? 8093
+    this.#sidecar = new HttpSidecarSupervisor({
+      name: program,
+      parseHealth: parseQwen4Health,
+      dataFolder: path.join(options.places.homeDir, '.vantrel'),
+      runName: 'qwen4-serve',
+      defaultPort: this.#defaultPort,
+      healthPollMs: 250,
+      bootTimeoutMs: 120_000,
+      stopTimeoutMs: 3500,
+    })
+  }
+
+  /** Fails with a message for people. A prewarm that still runs gives way, unless the caller is one. */
+  ensureServerBaseUrl({ preservePrewarm = false } = {}): Promise<string> {
+    if (!preservePrewarm) this.abortActivePrewarm()
+    const { server } = this.#state
+    if (server && this.#sidecar.isRunning) return Promise.resolve(`${server.root}/v1`)
+    return this.#sidecar.runSingleFlight(modelId, async (signal) => `${await this.#connect(signal)}/v1`)
+  }
+
+  /** With the adapter that was chosen meanwhile. */
+  restartServerBaseUrl(): Promise<string> {
+    const adapter = this.#adapter
+    void this.stop()
+    this.#adapter = adapter
+    return this.ensureServerBaseUrl()
+  }
+
+  async stop(): Promise<void> {
+    this.abortActivePrewarm()
+    this.#adapter = undefined
+    this.#update(idle)
+    await this.#sidecar.stop()
+  }
+
+  // What others see of it
+
+  getServerSnapshot(): Qwen4ServerView {
+    const { server, startup, error } = this.#state
+    const { health, serving } = server ?? {}
+    const adapter = server ? server.adapter : this.#adapter
+    return {
+      state: startup ? 'starting' : server ? 'ready' : error ? 'failed' : 'idle',
+      port: server ? Number(new URL(server.root).port) || null : null,
+      baseUrl: server?.root ?? null,
+      engine: health?.engine ?? null,
+      ctx: server?.contextTokens ?? null,
+      modelFile: serving ? path.basename(serving.modelPath) : (health?.model ?? null),
+      mtpActive: this.isMtpActive(),
+      visionReady: this.isVisionReady(),
+      chatTemplateFile: serving?.chatTemplateFile ?? null,
+      activeLoraPath: adapter?.path ?? null,
+      activeSurgicalScorecard: adapter?.scorecard ?? null,
+      startupPhase: startup?.phase ?? null,
+      startupDetail: startup?.detail ?? null,
+      error,
+    }
+  }
+
+  /** Hears of every change of the snapshot. Gives the way to stop listening. */
+  onStartupStatusChange(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  getStartupStatus(): Qwen4StartupStatus | null {
+    return this.#state.startup
+  }
+
+  /** How long a conversation may be. */
+  getEffectiveContextTokens(): number {
+    return this.#contextTokens(this.#state.server?.contextTokens ?? null)
+  }
+
+  isMtpActive(): boolean {
+    if (!this.#options.getPrefs().localModelQwen4MtpEnabled) return false
+    const { health, serving } = this.#state.server ?? {}
+    return health?.mtpReady ?? serving?.drafts ?? this.resolvePaths().mtpPath !== null
+  }
+
+  isVisionReady(): boolean {
+    if (!this.#options.getPrefs().localModelQwen4VisionEnabled) return false
+    const { health, serving } = this.#state.server ?? {}
+    return health?.visionReady ?? (serving ?? this.resolvePaths()).mmprojPath !== null
+  }
+
+  resolvePaths(): Qwen4LocalPaths {
+    const { places, variants, getPrefs } = this.#options
+    const { localModelQwen4VariantId, localModelVariantId } = getPrefs()
+    return resolveQwen4LocalPaths(places, variants, localModelQwen4VariantId || localModelVariantId)
+  }
+
+  /** What the running server says of itself. Null when there is none. */
+  async fetchProps({ ensureRunning = true, timeoutMs = 5000 } = {}) {
+    const root = await this.#rootOf(ensureRunning)
+    return root ? readServerProps(await fetchQwen4ServerProps(root, timeoutMs), this.#known) : null
+  }
+
+  /** Lets the server test itself. */
+  async runQualify({
+    ensureRunning = true,
+    ...options
+  }: Qwen4QualifyOptions & { readonly ensureRunning?: boolean } = {}) {
+    const root = await this.#rootOf(ensureRunning)
+    if (root) return runQwen4QualifyProbe(root, this.#known, options)
+    return failedQualification(`${program} is not running.`, { ...this.#known, ctx: null })
+  }
+
+  // Reading ahead
+
+  /** Starts the server and lets it read how the next turn will begin. Null when it can't be started. */
+  async prewarm(): Promise<string | null> {
+    if (!this.resolvePaths().installed) return null
+    try {
+      const baseUrl = await this.ensureServerBaseUrl({ preservePrewarm: true })
+      void this.prewarmPrefixSnapshot()
+      return baseUrl
+    } catch (error) {
+      this.#options.logger.warn('quorlix', `Qwen4 local prewarm failed: ${messageOf(error)}`)
+      return null
+    }
+  }
+
+  /** True when the server has read it. A newer one takes the place of one that still runs. */
+  async prewarmPrefixSnapshot(timeoutMs = 6000): Promise<boolean> {
+    const { getPromptPrefix, isTurnActive } = this.#options
+    const { server } = this.#state
+    if (!server || !getPromptPrefix || isTurnActive?.()) return false
+    this.abortActivePrewarm()
+    const prewarm = new AbortController()
+    this.#prewarm = prewarm
+    const signal = AbortSignal.any([prewarm.signal, AbortSignal.timeout(timeoutMs)])
+    const isRead = await prewarmPrefix(server.root, getPromptPrefix(this.getEffectiveContextTokens()), signal)
+    if (this.#prewarm === prewarm) this.#prewarm = null
+    return isRead
+  }
+
+  abortActivePrewarm(): void {
+    this.#prewarm?.abort('qwen4_prewarm_aborted')
+    this.#prewarm = null
+  }
+
+  // Adapters
+
+  /** Fails when the server can't be reached or started. The adapter is then the one from before. */
+  async setLora(selection: LoraSelection, options: LoraOptions = {}): Promise<LoraUpdateResult> {
+    const { loraPath } = parseLoraAdapterList(selection)
+    return this.#changeAdapter(selection, loraPath ? { path: loraPath, scorecard: null } : null, options)
+  }
+
+  /** The same for an adapter that has to be admitted first. */
+  async setVerifiedSurgicalLora(spec: SurgicalLoraSpec | null, options: LoraOptions = {}): Promise<LoraUpdateResult> {
+    if (!spec) return this.setLora(null, options)
+    const { admitSurgicalLora, logger } = this.#options
+    const admission = (await admitSurgicalLora?.(spec)) ?? { ok: false, error: 'Surgical adapters are not available.' }
+    if (admission.ok) {
+      const { loraPath, scorecardSummary } = admission
+      return this.#changeAdapter(loraPath, { path: loraPath, scorecard: scorecardSummary }, options)
+    }
+    logger.warn('quorlix', admission.error)
+    return this.#refusedAdapter(admission.error, 0)
+  }
+
+  async #changeAdapter(
+    selection: LoraSelection,
+    adapter: ActiveAdapter | null,
+    { ensureRunning = false, fallbackRestart = false, timeoutMs = 15_000 }: LoraOptions,
+  ): Promise<LoraUpdateResult> {
+    const wanted = parseLoraAdapterList(selection)
+    const changed = (restarted: boolean): LoraUpdateResult => ({
+      ok: true,
+      activeLoraPath: wanted.loraPath,
+      scale: wanted.scale,
+      scorecard: adapter?.scorecard ?? null,
+      restarted,
+      error: null,
+    })
+    const before = this.#adapter
+    const wasThere = this.#isThere
+    // A server that is started from now on begins with it.
+    this.#adapter = adapter
+    try {
+      const root = await this.#rootOf(ensureRunning)
+      if (!root) return changed(false)
+      const { server } = this.#state
+      const hasLoaded = !wasThere && server?.serving && server.adapter === adapter
+      if (hasLoaded && (!adapter || wanted.scale === 1)) return changed(true)
+      const response = await postAdapters(root, wanted, timeoutMs)
+      if ([404, 405, 501].includes(response.status) && fallbackRestart) {
+        await this.restartServerBaseUrl()
+        return changed(true)
+      }
+      if (!response.ok) {
+        this.#adapter = before
+        const reason = (await response.text()).slice(0, 200)
+        return this.#refusedAdapter(
+          `LoRA update failed with HTTP ${response.status}${reason && `: ${reason}`}`,
+          wanted.scale,
+        )
+      }
+      if (server) this.#update({ server: { ...server, adapter } })
+      return changed(false)
+    } catch (error) {
+      this.#adapter = before
+      throw error
+    }
+  }
+
+  #refusedAdapter(error: string, scale: number): LoraUpdateResult {
+    const { activeLoraPath = null, activeSurgicalScorecard: scorecard = null } = this.getServerSnapshot()
+    return { ok: false, activeLoraPath, scale, scorecard, restarted: false, error }
+  }
+
+  // Finding and starting a server
+
+  async #connect(signal: AbortSignal): Promise<string> {
+    const { url } = this.#env
+    if (url) {
+      // Requests go there in any case; what the server tells of itself only helps.
+      const root = serverRoot(url)
+      if (this.#state.server?.root !== root) this.#update({ server: await this.#lookAt(root), error: null })
+      return root
+    }
+    const server = (await this.#findServer()) ?? (await this.#start(signal))
+    signal.throwIfAborted()
+    this.#update({ server, startup: null, error: null })
+    return server.root
+  }
+
+  async #findServer(): Promise<ActiveServer | null> {
+    for (const port of new Set([this.#sidecar.savedPort, this.#defaultPort])) {
+      const server = port ? await this.#lookAt(localRoot(port)) : null
+      if (server) return server
+    }
+    return null
+  }
+
+  /** A server that is still the same still has its adapter. */
+  async #lookAt(root: string): Promise<ActiveServer | null> {
+    const found = await findServerAt(root)
+    const before = this.#state.server
+    return found && before?.root === root ? { ...found, adapter: before.adapter } : found
+  }
+
+  async #start(signal: AbortSignal): Promise<ActiveServer> {
+    const paths = this.resolvePaths()
+    if (!paths.installed) throw await notInstalled(paths)
+    try {
+      const server = await startServer(paths, this.#choices(), {
+        sidecar: this.#sidecar,
+        places: this.#options.places,
+        logger: this.#options.logger,
+        onStatus: (startup) => this.#update({ server: null, startup, error: null }),
+        onExit: () => this.#update({ server: null }),
+        signal,
+      })
+      signal.throwIfAborted()
+      return server
+    } catch (error) {
+      this.#update({ startup: null, error: signal.aborted ? null : messageOf(error) })
+      throw error
+    }
+  }
+
+  #choices(): Qwen4Choices {
+    const { getPrefs, getChatTemplateFile } = this.#options
+    const { localModelQwen4MtpEnabled, localModelQwen4VisionEnabled } = getPrefs()
+    return {
+      contextTokens: this.#contextTokens(null),
+      mtpEnabled: localModelQwen4MtpEnabled,
+      visionEnabled: localModelQwen4VisionEnabled,
+      chatTemplateFile: getChatTemplateFile?.() ?? this.#env.chatTemplateFile,
+      adapter: this.#adapter === undefined ? this.#configuredAdapter() : this.#adapter,
+    }
+  }
+
+  #configuredAdapter(): ActiveAdapter | null {
+    const path = resolveLocalModelConfig(this.#options.getPrefs(), modelId).activeLoraId ?? this.#env.loraPath
+    return path ? { path, scorecard: null } : null
+  }
+
+  #contextTokens(serverContext: number | null): number {
+    const { getPrefs, getHardwareVerdict } = this.#options
+    return qwen4ContextTokens(getPrefs(), getHardwareVerdict(), serverContext)
+  }
+
+  get #env() {
+    return readQwen4EnvConfig(this.#options.places.env)
+  }
+
+  /** There is a server to ask, or will be in a moment. */
+  get #isThere(): boolean {
+    return Boolean(this.#state.server || this.#state.startup || this.#env.url)
+  }
+
+  async #rootOf(mayStart: boolean): Promise<string | null> {
+    return this.#isThere || mayStart ? serverRoot(await this.ensureServerBaseUrl()) : null
+  }
+
+  get #known(): KnownOfServer {
+    const { ctx, engine, visionReady, mtpActive, activeLoraPath = null } = this.getServerSnapshot()
+    return {
+      ctx,
+      engine,
+      visionReady,
+      mtpActive,
+      loraPath: activeLoraPath,
+      contextTokens: this.getEffectiveContextTokens(),
+    }
+  }
+
+  #update(change: Partial<State>) {
+    const next = { ...this.#state, ...change }
+    if (isDeepStrictEqual(next, this.#state)) return
+    this.#state = next
+    for (const listener of this.#listeners) {
+      try {
+        listener()
+      } catch (error) {
+        logNonFatalError('qwen4-local', error, 'status listener')
+      }
+    }
+  }
+}
+
+/** Says what to do when only the model is missing, and makes its place. */
+async function notInstalled({ modelDir, modelPath }: IncompleteQwen4): Promise<Error> {
+  const expected = '~/.vantrel/models/qwen4-35b-a3b and quorlix-qwen4-serve'
+  const message = `Local Qwen4 35B-A3B runtime or GGUF checkpoint not found (expected ${expected}).`
+  if (!modelDir || modelPath) return new Error(message)
+  await mkdir(modelDir, { recursive: true }).catch((error) => logNonFatalError('qwen4-local', error, modelDir))
+  return new Error(`${message} Put a GGUF model file into ${modelDir} and send your prompt again.`)
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

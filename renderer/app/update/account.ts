@@ -1,0 +1,76 @@
+import { set } from '#platform/page/index.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { unknownCredits } from '../../cloud/records/credits.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppStep } from '../model/app-shape.ts'
+import { HydrateAppConvex } from '../model/commands/conversations.ts'
+import { FocusComposer, ForgetCloudAccess, ReplaceAttachments } from '../model/commands/page.ts'
+import { initialComposer } from '../model/composer-fields.ts'
+import { initialEnvironments } from '../model/environments.ts'
+import { noRequests } from '../model/requests.ts'
+import { noTeamsProjects } from '../model/teams-projects.ts'
+import { emptyTranscript } from '../model/transcript.ts'
+import { noWork } from '../model/work.ts'
+
+/** The sign-in form with nothing under way. */
+const idleLogin = { loginPendingAction: 'none', loginError: null, loginInfo: null, loginCode: '' } as const
+
+/** Someone has signed in. Their conversations are loaded, unless one is shown already. */
+export function enterAccount(model: AppModel, account: { accountId: string; email: string; label: string }): AppStep {
+  const { accountId } = account
+  const isNew = accountId !== '' && accountId !== model.hydratedAccountId
+  const [own, ...forgotten] = isNew && model.hydratedAccountId !== '' ? resetAccount(model) : [model]
+  const loadsConversations = isNew && own.messages.length === 0 && !own.streaming && !own.submitting
+  const next = set(own, {
+    authState: 'signed_in',
+    authAccountId: accountId,
+    authEmail: account.email,
+    authLabel: account.label,
+    ...idleLogin,
+    ...(isNew && { hydratedAccountId: accountId, conversationsLoading: loadsConversations }),
+  })
+  return [next, ...forgotten, loadsConversations && HydrateAppConvex({ accountId }), FocusComposer({ force: true })]
+}
+
+/** From now on the page does without the cloud. The conversations that this machine keeps are listed. */
+export function enterLocalOnly(model: AppModel, label = 'Local Mode'): AppStep {
+  const { conversations, selectedModel } = model
+  const isNew = model.authState !== 'local_only'
+  const next = set(model, {
+    authState: 'local_only',
+    ...{ authAccountId: '', authEmail: '', authLabel: label },
+    ...idleLogin,
+    credits: unknownCredits,
+    conversationsLoading: isNew && conversations.length === 0,
+    selectedModel: shouldBypassCloudAuthForSubmit(selectedModel) ? selectedModel : AGENT_TAVIK_MODEL_OPTION_ID,
+  })
+  return [next, isNew && HydrateAppConvex({ accountId: '' }), FocusComposer({ force: true })]
+}
+
+/**
+ * Forgets all that belongs to the account: conversations, what was about to be said in them, teams, credits. The next
+ * person must neither see nor continue it. Whoever calls this says which state follows.
+ */
+export function resetAccount(model: AppModel): AppStep {
+  const { composerDispatchMode, env, nextSeq, tbenchTasks } = model
+  const { environments, hosts, cachedRepos } = initialEnvironments
+  const next = set(model, {
+    ...{ authAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '' },
+    ...{ credits: unknownCredits, creditsBusy: false, creditsError: null, creditsInfo: null },
+    ...{ conversations: [], conversationsLoading: false, renamingConversationId: null, renameConversationDraft: '' },
+    ...emptyTranscript,
+    ...initialComposer,
+    ...noWork,
+    ...noRequests,
+    ...{ composerDispatchMode, nextSeq, tbenchTasks },
+    ...{ rightPaneMode: 'closed', rightPaneExpanded: false },
+    tp: noTeamsProjects,
+    env: { ...env, environments, hosts, cachedRepos, loaded: false, loading: false, error: null },
+    // What still comes for the old account finds another generation.
+    conversationLoadGen: model.conversationLoadGen + 1,
+    attachmentGen: model.attachmentGen + 1,
+    flushGen: model.flushGen + 1,
+  })
+  return [next, ForgetCloudAccess(), ReplaceAttachments({ attachments: [] })]
+}

@@ -1,0 +1,55 @@
+import type { ContextChip, FileAttachment } from '#shared/contracts/composer-payload.ts'
+import {
+  attachedFileBlock,
+  diffReviewEntry,
+  PROMPT_DOCUMENT_BUDGET_CHARS,
+  previewEntry,
+  webSourceEntry,
+} from '#shared/text/prompt-context.ts'
+
+/** What a prompt is made of, as the person gave it. */
+export interface PromptParts {
+  readonly text: string
+  readonly fileAttachments?: readonly FileAttachment[]
+  readonly chips?: readonly ContextChip[]
+}
+
+/**
+ * The text that the agent reads: what was typed, then documents and references. A document that the text holds already,
+ * because an old prompt is sent again, isn't written twice.
+ */
+export function composePromptText({ text, fileAttachments = [], chips = [] }: PromptParts): string {
+  const prompt = text.trim()
+  const documents = fileAttachments.filter(({ status }) => status !== 'error')
+  return [prompt, ...fileBlocks(prompt, documents), ...chips.map((chip) => chipBlock(prompt, chip))]
+    .filter(Boolean)
+    .join('\n\n')
+    .trim()
+}
+
+/** So much of a document's block tells whether the prompt has it. */
+const PROBE_CHARS = 200
+
+/** All documents share one budget, first come, first served. */
+function fileBlocks(prompt: string, files: readonly FileAttachment[]): readonly string[] {
+  let budget = PROMPT_DOCUMENT_BUDGET_CHARS
+  return files.map((file) => {
+    const text = file.extractedText?.trim() ?? ''
+    const shown = text.slice(0, budget)
+    const block = attachedFileBlock({ ...file, extractedText: shown })
+    budget -= shown.length
+    if (prompt.includes(block.slice(0, PROBE_CHARS))) return ''
+    if (text && !shown) return `${block}\n[Omitted to stay within prompt context budget]`
+    return shown !== text || file.truncated ? `${block}\n[Truncated]` : block
+  })
+}
+
+function chipBlock(prompt: string, chip: ContextChip): string {
+  if (chip.meta?.source === 'web-reader') return webSourceEntry(chip)
+  if (chip.meta?.source === 'diff-review') return diffReviewEntry(chip, prompt)
+  if (chip.kind.startsWith('preview-')) return previewEntry(chip)
+  const label = chip.label.trim()
+  const detail = chip.detail?.trim()
+  if (detail) return `[Context: ${label}]\n${detail}`
+  return label && `[Context: ${label}]`
+}

@@ -1,0 +1,239 @@
+import { set } from '#platform/page/index.ts'
+import { same } from '#platform/page/same.ts'
+import { isSignedInOrLocal } from '../model/account.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppHandlers, AppStep } from '../model/app-shape.ts'
+import { collectChildSessionIds } from '../model/child-sessions.ts'
+import { LoadAppConversation, SetAppConversation, UpdateAppConversationMeta } from '../model/commands/conversations.ts'
+import { FocusComposer, FocusField, FollowThread, RefreshCloud } from '../model/commands/page.ts'
+import {
+  type ConversationSummary,
+  mergeConversationSummaries,
+  upsertConversationSummary,
+} from '../model/conversations.ts'
+import type { ConversationMessages } from '../model/messages/conversations.ts'
+import { sameMessageList } from '../model/same-messages.ts'
+import { applySessionWakeups } from '../model/session-wakeups.ts'
+import { showConversation } from '../model/show-conversation.ts'
+import { applySubagentStatusToActivity } from '../model/subagents.ts'
+import type { AppMessage } from '../model/transcript.ts'
+import { keepShown } from './keep-shown.ts'
+import { showToast } from './show-toast.ts'
+
+/** Which conversation is shown, and the sidebar that lists them. */
+export const conversationHandlers: AppHandlers<ConversationMessages> = {
+  ConvexHydrated: (model, { result }, _, { now }) => {
+    const { accountId, conversationId, messages } = result
+    if (!isOfAccount(model, accountId)) return model
+    const listed = set(model, {
+      conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
+      conversationsLoading: false,
+    })
+    if (hasWorkInHand(model) || !conversationId || messages.length === 0) return listed
+    const shown = set(listed, { conversationId, lastSyncedSeq: result.lastEventSeq ?? 0 })
+    return [...showLoaded(shown, messages, now), tellHost(conversationId, collectChildSessionIds(messages))]
+  },
+  ConversationsSynced: (model, { accountId, conversations }) => {
+    if (!isInCloud(model, accountId)) return model
+    return set(model, { conversations: syncedList(model, conversations), conversationsLoading: false })
+  },
+  ConversationSynced: (model, { snapshot }, _, { now }) => {
+    const { accountId, conversationId, lastEventSeq, messages, updatedMs } = snapshot
+    const isShown = conversationId !== '' && conversationId === model.conversationId && !model.loadingConversationId
+    if (!isInCloud(model, accountId) || !isShown || isBusy(model)) return model
+    if (lastEventSeq > 0 && lastEventSeq < model.lastSyncedSeq) return model
+    if (isBehind(messages, model.messages)) return model
+
+    const summary = model.conversations.find(({ id }) => id === conversationId)
+    const isNewer = summary !== undefined && updatedMs > summary.updatedMs
+    const synced = set(model, {
+      lastSyncedSeq: Math.max(model.lastSyncedSeq, lastEventSeq),
+      conversations: isNewer
+        ? upsertConversationSummary(model.conversations, { ...summary, updatedMs })
+        : model.conversations,
+    })
+    return refreshMessages(synced, messages, now)
+  },
+
+  SelectedConversation: (model, { id: given }, { page }) => {
+    const id = given.trim()
+    if (!id || !isSignedInOrLocal(model.authState)) return model
+    const [shown, ...requests] = showConversation(model, { id }, page)
+    const isRefresh = id === model.conversationId && !model.loadingConversationId
+    if (!isRefresh || model.authState !== 'signed_in' || isBusy(model)) return [shown, ...requests]
+    const gen = model.conversationLoadGen + 1
+    return [
+      set(shown, { conversationLoadGen: gen }),
+      ...requests,
+      RefreshCloud(),
+      LoadAppConversation({ accountId: model.authAccountId, conversationId: id, gen }),
+    ]
+  },
+  ConversationLoaded: (model, { result }, _, { now }) => {
+    const { accountId, conversationId, gen, ok, messages, lastEventSeq = 0 } = result
+    const isExpected = gen === model.conversationLoadGen && conversationId === model.conversationId
+    if (!isOfAccount(model, accountId) || !isExpected || isBusy(model)) return model
+    const synced = set(model, { lastSyncedSeq: Math.max(model.lastSyncedSeq, lastEventSeq) })
+    if (!model.loadingConversationId) {
+      return ok && !isBehind(messages, model.messages) ? refreshMessages(synced, messages, now) : model
+    }
+    const settled = set(synced, { loadingConversationId: '' })
+    if (!ok) return showToast(settled, 'This conversation could not be loaded.')
+    const childIds = collectChildSessionIds(messages)
+    return [...showLoaded(settled, messages, now), childIds.length > 0 && tellHost(conversationId, childIds)]
+  },
+  StartedNewConversation: (model, _, { page }) =>
+    isSignedInOrLocal(model.authState) ? showConversation(model, { id: '' }, page) : model,
+  StartedNewProjectConversation: (model, { projectId }, { page }) => {
+    if (!isSignedInOrLocal(model.authState)) return model
+    const [next, ...requests] = showConversation(model, { id: '', projectId }, page)
+    // The folder of the active project is open unless it is listed here.
+    const expandedProjectIds = model.expandedProjectIds.filter((id) => id !== projectId)
+    return [set(next, { tp: { ...model.tp, activeProjectId: projectId }, expandedProjectIds }), ...requests]
+  },
+
+  ToggledSidebar: (model) =>
+    isSignedInOrLocal(model.authState) ? set(model, { sidebarOpen: !model.sidebarOpen }) : model,
+  ClosedSidebar: (model) => set(model, { sidebarOpen: false }),
+  ToggledSidebarSearch: (model) =>
+    model.sidebarSearchOpen || model.sidebarSearchQuery
+      ? set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '' })
+      : openSearch(model),
+  FocusedSidebarSearch: openSearch,
+  UpdatedSidebarSearch: (model, { value }) => set(model, { sidebarSearchQuery: value }),
+  ToggledProjectFolder: (model, { projectId }) => {
+    const { expandedProjectIds: ids } = model
+    const expandedProjectIds = ids.includes(projectId) ? ids.filter((id) => id !== projectId) : [...ids, projectId]
+    return set(model, { expandedProjectIds })
+  },
+  ToggledRecentGroup: (model) => set(model, { recentCollapsed: !model.recentCollapsed }),
+  ClickedLoadMoreConversations: (model) =>
+    set(model, { olderConversationsRevealed: model.olderConversationsRevealed + 10 }),
+  ToggledFocusMode: (model) => {
+    if (!isSignedInOrLocal(model.authState)) return model
+    const { focusMode, preFocusSidebarOpen, sidebarOpen } = model
+    if (focusMode) return set(model, { focusMode: false, sidebarOpen: preFocusSidebarOpen })
+    return set(model, { focusMode: true, preFocusSidebarOpen: sidebarOpen, sidebarOpen: false })
+  },
+
+  ToggledPinConversation: (model, { id }) => {
+    const summary = model.conversations.find((conversation) => conversation.id === id)
+    return summary ? changeSummary(model, id, { pinned: !summary.pinned }) : model
+  },
+  StartedRenameConversation: (model, { id, title }) =>
+    set(model, { renamingConversationId: id, renameConversationDraft: title }),
+  UpdatedRenameConversationDraft: (model, { value }) => set(model, { renameConversationDraft: value }),
+  SubmittedRenameConversation: (model) => {
+    const title = model.renameConversationDraft.trim()
+    const id = model.renamingConversationId
+    return id && title ? changeSummary(endRename(model), id, { title }) : endRename(model)
+  },
+  CancelledRenameConversation: (model) => endRename(model),
+  ArchivedConversation: (model, { id }, { page }) => {
+    const [next, ...requests] = id === model.conversationId ? showConversation(model, { id: '' }, page) : [model]
+    const conversations = next.conversations.filter((conversation) => conversation.id !== id)
+    const { authAccountId: accountId } = model
+    return [set(next, { conversations }), UpdateAppConversationMeta({ accountId, id, archived: true }), ...requests]
+  },
+  SidebarMetaSettled: (model, { ok }) => {
+    if (ok) return model
+    const [next, ...requests] = showToast(model, 'The change could not be saved.')
+    // What the cloud has takes the place of what the list shows.
+    return [next, ...requests, model.authState === 'signed_in' && RefreshCloud()]
+  },
+}
+
+/** Answers carry the account that they were asked for; it is empty for conversations of this machine. */
+const isOfAccount = (model: AppModel, accountId: string) =>
+  isSignedInOrLocal(model.authState) && accountId === model.authAccountId
+
+const isInCloud = (model: AppModel, accountId: string) =>
+  model.authState === 'signed_in' && accountId === model.authAccountId
+
+const isBusy = ({ submitting, streaming }: AppModel) => submitting || streaming
+
+/** The person has begun something that the newest conversation must not push aside. */
+const hasWorkInHand = (model: AppModel) =>
+  isBusy(model) ||
+  model.messages.length > 0 ||
+  model.loadingConversationId !== '' ||
+  model.draft.trim() !== '' ||
+  model.attachments.length > 0 ||
+  Object.keys(model.backgroundThreads).length > 0
+
+/** Fills the transcript of the shown conversation for the first time. */
+function showLoaded(model: AppModel, messages: readonly AppMessage[], now: number): AppStep {
+  const { conversationId, pendingWakeups } = model
+  const loaded = set(model, {
+    messages: applySubagentStatusToActivity(messages, model.subagents, now),
+    // A turn of this machine goes on where the transcript ends. One of another device only shows.
+    streaming: model.authState === 'local_only' && messages.at(-1)?.streaming === true,
+  })
+  const isAwaited = pendingWakeups && [conversationId, ''].includes(pendingWakeups.conversationId)
+  const [next, ...requests] = isAwaited
+    ? applySessionWakeups(loaded, conversationId, pendingWakeups.wakeups, now)
+    : [loaded]
+  return [next, ...requests, FollowThread(), FocusComposer({ force: true })]
+}
+
+/** The host looks for the work of the subagents that a transcript names. */
+const tellHost = (conversationId: string, knownChildIds: readonly string[]) =>
+  SetAppConversation({ conversationId, ...(knownChildIds.length > 0 && { knownChildIds }) })
+
+/** Brings the shown transcript up to date. It stays the same when nothing is new. */
+function refreshMessages(model: AppModel, loaded: readonly AppMessage[], now: number): AppModel {
+  const messages = keepShown(loaded, model.messages)
+  if (sameMessageList(messages, model.messages)) return model
+  return set(model, { messages: applySubagentStatusToActivity(messages, model.subagents, now) })
+}
+
+/** The cloud doesn't have all yet that was said on this page. */
+function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): boolean {
+  if (!shown.some(isOfThisPage)) return false
+  const [last, shownLast] = [loaded.at(-1), shown.at(-1)!]
+  const isStillGrowing = last?.role === 'assistant' && last.streaming
+  const isFinished = shownLast.role === 'assistant' && isOfThisPage(shownLast) && !shownLast.streaming
+  return loaded.length < shown.length || (loaded.length === shown.length && isStillGrowing && isFinished)
+}
+
+const isOfThisPage = ({ id }: AppMessage) => id.startsWith('msg-')
+
+/** A list of the cloud with fewer entries is whole. */
+const LONGEST_CLOUD_LIST = 50
+
+/** The list that the cloud has now, and what it can't know or doesn't tell. */
+function syncedList(model: AppModel, pushed: readonly ConversationSummary[]): readonly ConversationSummary[] {
+  const known = new Map(model.conversations.map((summary) => [summary.id, summary]))
+  const oldest = pushed.length < LONGEST_CLOUD_LIST ? 0 : Math.min(...pushed.map(({ updatedMs }) => updatedMs))
+  const pushedIds = new Set(pushed.map(({ id }) => id))
+  const kept = model.conversations.filter(
+    ({ id, updatedMs }) =>
+      !pushedIds.has(id) && (id === model.conversationId || id in model.backgroundThreads || updatedMs < oldest),
+  )
+  const newest = pushed.map((summary) => ({
+    ...summary,
+    updatedMs: Math.max(summary.updatedMs, known.get(summary.id)?.updatedMs ?? 0),
+  }))
+  const list = [...newest, ...kept].toSorted((a, b) => b.updatedMs - a.updatedMs)
+  return same(list, model.conversations) ? model.conversations : list
+}
+
+/** Shows a change of a conversation's entry at once and saves it. */
+function changeSummary(
+  model: AppModel,
+  id: string,
+  change: Pick<Partial<ConversationSummary>, 'title' | 'pinned'>,
+): AppStep {
+  const conversations = model.conversations.map((summary) => (summary.id === id ? { ...summary, ...change } : summary))
+  return [set(model, { conversations }), UpdateAppConversationMeta({ accountId: model.authAccountId, id, ...change })]
+}
+
+const endRename = (model: AppModel) => set(model, { renamingConversationId: null, renameConversationDraft: '' })
+
+function openSearch(model: AppModel): AppStep {
+  if (!isSignedInOrLocal(model.authState)) return [model]
+  return [
+    set(model, { sidebarOpen: true, sidebarSearchOpen: true, focusMode: false }),
+    FocusField({ testId: 'app-sidebar-search', select: true }),
+  ]
+}

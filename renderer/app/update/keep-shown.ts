@@ -1,0 +1,35 @@
+import { set } from '#platform/page/index.ts'
+import type { AppMessage } from '../model/transcript.ts'
+
+/**
+ * A transcript that was loaded again, with the shown messages wherever they tell the same. The cloud knows them by other
+ * ids and remembers less of them; rows that were made anew would close what the person has opened.
+ */
+export function keepShown(loaded: readonly AppMessage[], shown: readonly AppMessage[]): readonly AppMessage[] {
+  const byId = new Map(shown.map((message) => [message.id, message]))
+  const loadedIds = new Set(loaded.map(({ id }) => id))
+  const byText = Map.groupBy(shown, (message, index) => (loadedIds.has(message.id) ? null : keyOf(message, index)))
+  return loaded.map((message, index) => {
+    const known = byId.get(message.id) ?? byText.get(keyOf(message, index))?.shift()
+    return known ? keep(known, message) : message
+  })
+}
+
+/** Messages without a word are told apart by their place. */
+const keyOf = ({ role, text }: AppMessage, index: number) => `${role} ${text.trim() || `#${index}`}`
+
+function keep(known: AppMessage, loaded: AppMessage): AppMessage {
+  const isSettled = !known.streaming && !loaded.streaming && known.text.trim() === loaded.text.trim()
+  if (isSettled && known.activity.length >= loaded.activity.length) return known
+  return {
+    ...loaded,
+    id: known.id,
+    activity: loaded.activity.map((row, index) => {
+      const shownRow = known.activity[index]
+      return shownRow?.kind === row.kind ? set(row, { id: shownRow.id }) : row
+    }),
+    durationMs: loaded.durationMs ?? known.durationMs,
+    model: loaded.model ?? known.model,
+    stats: loaded.stats ?? known.stats,
+  }
+}

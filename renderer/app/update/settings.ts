@@ -1,0 +1,93 @@
+import { set } from '#platform/page/index.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { toggleFavoriteModel } from '../../base/stored-lists.ts'
+import { isSignedInOrLocal } from '../model/account.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppHandlers } from '../model/app-shape.ts'
+import { SignOut } from '../model/commands/account.ts'
+import { FocusComposer, SavePreferences, StoreList } from '../model/commands/page.ts'
+import { RunLocalModelAction } from '../model/commands/providers.ts'
+import { ApplyAppUpdate, CheckAppUpdate, PickAppCwd, SetAppCwd } from '../model/commands/settings.ts'
+import type { SettingsMessages } from '../model/messages/settings.ts'
+import { FAVORITE_MODELS_KEY } from '../model/model-choice.ts'
+import { buildModelList } from '../model/model-list.ts'
+import type { PageFacts } from '../model/page-facts.ts'
+import { resetAccount } from './account.ts'
+import { chooseModel } from './choose-model.ts'
+import { openModelPicker } from './open-model-picker.ts'
+import { openSettings, unfoldSection } from './open-settings.ts'
+import { useCloudModelIfNeeded } from './use-cloud-model.ts'
+
+const MOST_FOLDERS = 8
+const DEFAULT_QWEN4_VARIANT = 'qwen4-35b-a3b-q4km'
+
+const open = (model: AppModel, _: unknown, { page }: { page: PageFacts }) => openSettings(model, page)
+
+/** Settings, the choice of the model and of the folder, updates and signing out. */
+export const settingsHandlers: AppHandlers<SettingsMessages> = {
+  RequestedOpenSettings: open,
+  RequestedOpenCredits: open,
+  RequestedOpenLocalModelsSettings: open,
+  ToggledSettings: open,
+  ClosedSettings: (model) => set(model, { settingsOpen: false, activeView: 'chat' }),
+  SettingsToggledAdvanced: (model, { id, open }) => unfoldSection(model, id, open),
+  SettingsToggledApprovals: (model, { enabled: interactiveApprovals }) => [
+    set(model, { interactiveApprovals }),
+    SavePreferences({ interactiveApprovals }),
+  ],
+  OpenedRecoveryModal: (model, _, { page }) => {
+    const sidebarOpen = model.sidebarOpen && !page.narrow()
+    return set(model, { recoveryModalOpen: true, modelPickerOpen: false, sidebarOpen })
+  },
+  ClosedRecoveryModal: (model) => set(model, { recoveryModalOpen: false }),
+
+  OpenedModelPicker: (model, _, { page }) => openModelPicker(model, page),
+  ClosedModelPicker: (model) =>
+    model.modelPickerOpen ? [set(model, { modelPickerOpen: false }), FocusComposer({ force: true })] : model,
+  ToggledFavoriteModel: (model, { modelId }) => {
+    const favoriteModels = toggleFavoriteModel(model.favoriteModels, modelId)
+    return [set(model, { favoriteModels }), StoreList({ key: FAVORITE_MODELS_KEY, list: favoriteModels })]
+  },
+  SettingsSelectedModel: (model, { model: given }) => {
+    const id = given.trim()
+    return id ? chooseModel(set(model, { sessionModelExplicitlyChanged: true }), id) : model
+  },
+  ModelPickerRequestedDownloadLocal: (model, { modelId }) => {
+    const { duzeze, qwen4 } = model.localModel ?? {}
+    const params = isQwen4ModelId(modelId)
+      ? { variantId: qwen4?.activeVariantId || DEFAULT_QWEN4_VARIANT }
+      : { includeDuzeze: duzeze?.enabled ?? true }
+    const [next, ...requests] = chooseModel(model, AGENT_TAVIK_MODEL_OPTION_ID)
+    return [
+      set(next, { localModelActionBusy: true, localModelError: null }),
+      ...requests,
+      RunLocalModelAction({ method: 'localModelStartDownload', params }),
+    ]
+  },
+  IdePreferencesSynced: (model, { selectedModel, interactiveApprovals, models }) => {
+    const synced = set(model, { selectedModel: selectedModel.trim() || model.selectedModel, interactiveApprovals })
+    return useCloudModelIfNeeded(
+      models.length > 0 ? set(synced, { availableModels: buildModelList(models, synced) }) : synced,
+    )
+  },
+
+  RequestedPickCwd: (model) => (canChangeFolder(model) ? [model, PickAppCwd()] : model),
+  SelectedCwd: (model, { path }) => {
+    const cwd = path.trim()
+    if (!canChangeFolder(model) || !cwd || cwd === model.cwd) return model
+    const recentCwds = [cwd, ...model.recentCwds.filter((folder) => folder !== cwd)].slice(0, MOST_FOLDERS)
+    return [set(model, { cwd, recentCwds }), SetAppCwd({ path: cwd })]
+  },
+  RequestedCheckForUpdate: (model) => [model, CheckAppUpdate()],
+  RequestedApplyUpdate: (model) => [model, ApplyAppUpdate()],
+  RequestedLogout: (model) => {
+    if (model.authState !== 'signed_in') return model
+    const [forgotten, ...requests] = resetAccount(model)
+    // The host tells what follows.
+    return [set(forgotten, { authState: 'checking' }), ...requests, SignOut()]
+  },
+}
+
+/** Not in the middle of a turn: it works in the folder that it began in. */
+const canChangeFolder = ({ authState, streaming, submitting }: AppModel) =>
+  isSignedInOrLocal(authState) && !submitting && !streaming

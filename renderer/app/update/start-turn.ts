@@ -1,0 +1,139 @@
+import { type Fresh, set } from '#platform/page/index.ts'
+import { parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
+import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { AgentPrompt } from '#shared/ipc/events.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
+import { tbenchStatusPhase } from '../../composer/tbench-status.ts'
+import { conversationTitleFromText } from '../../session/conversation-title.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppStep } from '../model/app-shape.ts'
+import { removeBackgroundThread } from '../model/background-threads.ts'
+import { FollowThread } from '../model/commands/page.ts'
+import { RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
+import { type ConversationSummary, upsertConversationSummary } from '../model/conversations.ts'
+import { addPrompt } from './add-prompt.ts'
+import { composePromptText, type PromptParts } from './compose-prompt.ts'
+import { startingStatus } from './starting-status.ts'
+
+export interface TurnPrompt extends PromptParts {
+  readonly attachments?: readonly ImageAttachment[]
+  readonly bypassFastPath?: boolean
+  readonly escalateFastPathRuleId?: string
+}
+
+/**
+ * Begins a turn in the shown conversation, or in a new one when none is shown. Every prompt that doesn't go into a
+ * running turn comes through here.
+ */
+export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): AppStep {
+  const { attachments, fileAttachments, bypassFastPath, escalateFastPathRuleId } = prompt
+  const text = composePromptText(prompt)
+  const shownText = redactCloudTunnelInvites(text)
+  const tbench = attachments?.length ? null : parseTBenchCommand(text)
+  const selectedModel = model.selectedModel.trim() || AGENT_TAVIK_MODEL_OPTION_ID
+  const answersWith = mentionedModel(prompt) ?? selectedModel
+  const conversationId = model.conversationId || fresh.uuid()
+  const activeTurnId = fresh.uuid()
+
+  const next = set(model, {
+    ...addPrompt(
+      model,
+      { text: shownText, attachments, fileAttachments },
+      {
+        startedAtMs: fresh.now,
+        model: answersWith,
+        ...(tbench ? tbenchStatusPhase(tbench) : startingStatus(model, answersWith)),
+      },
+    ),
+    selectedModel,
+    conversationId,
+    activeTurnId,
+    conversations: upsertConversationSummary(
+      model.conversations,
+      summaryOf(model, conversationId, prompt, shownText, fresh.now),
+    ),
+    newChatProjectId: null,
+    ...{ submitting: true, streaming: true },
+    ...{ lastDeliveryAt: -1, idleTimerArmed: false, idleFlushDueAt: 0, flushGen: model.flushGen + 1 },
+    backgroundThreads: removeBackgroundThread(model.backgroundThreads, conversationId),
+  })
+  return [
+    next,
+    tbench
+      ? RunTBenchSlash({ conversationId, commandText: text })
+      : SubmitAppPrompt({
+          conversationId,
+          text: withDelegationHint(model, text),
+          attachments,
+          fileAttachments,
+          model: mentionedModel(prompt),
+          bypassFastPath,
+          escalateFastPathRuleId,
+          recall: recallOf(model),
+        }),
+    model.authState === 'signed_in' &&
+      SaveAppUserMessage({
+        conversationId,
+        turnId: activeTurnId,
+        text: shownText,
+        attachments,
+        cwd: model.cwd,
+        isFirstMessage: model.messages.length === 0,
+        model: answersWith,
+        projectId: model.newChatProjectId ?? undefined,
+      }),
+    FollowThread(),
+  ]
+}
+
+/** A model that is mentioned answers this one prompt. */
+export const mentionedModel = ({ chips = [] }: PromptParts): string | undefined =>
+  chips.find(({ kind, refId }) => kind === 'model' && refId)?.refId
+
+function summaryOf(
+  { conversations, cwd, newChatProjectId }: AppModel,
+  id: string,
+  { attachments = [], text }: TurnPrompt,
+  shownText: string,
+  updatedMs: number,
+): ConversationSummary {
+  const known = conversations.find((conversation) => conversation.id === id)
+  const imageTitle = attachments.length > 1 ? `${attachments.length} images` : (attachments[0]?.name ?? '')
+  // Documents and references would only blur it.
+  const title = conversationTitleFromText(redactCloudTunnelInvites(text)) || conversationTitleFromText(shownText)
+  return {
+    sourceDevice: '',
+    ...(newChatProjectId && { projectId: newChatProjectId }),
+    ...known,
+    id,
+    title: known?.title.trim() ? known.title : title || imageTitle,
+    workspace: cwd || (known?.workspace ?? ''),
+    updatedMs,
+  }
+}
+
+/** Who mentions a coding agent that may be delegated to wants that part of the work done by it. */
+function withDelegationHint({ claudeDelegateStatus }: AppModel, text: string): string {
+  const command = claudeDelegateStatus?.enabled ? parseDelegateSlashCommand(text) : null
+  if (command?.kind !== 'inline_mention' || command.delegateId !== 'claude') return text
+  return `${CLAUDE_HINT}\n\n${text}`
+}
+
+const CLAUDE_HINT =
+  '<delegation_hint>The user mentioned @claude in this prompt. Delegate the @claude-scoped portion using delegate_agent({ target: "claude", mode: "worktree_patch", description, prompt }) (or external_agents.delegate_claude via call_dynamic_tool).</delegation_hint>'
+
+/**
+ * What was said before. The agent of this machine doesn't know it when the conversation came from the cloud and this is
+ * the first prompt here.
+ */
+function recallOf({ authState, messages }: AppModel): AgentPrompt['recall'] {
+  const isOfThisPage = messages.some(({ id }) => id.startsWith('msg-'))
+  if (authState !== 'signed_in' || isOfThisPage || messages.length === 0) return undefined
+  return messages.flatMap(({ role, text }, index) => {
+    const reply = messages[index + 1]
+    if (role === 'user') return [{ task: text, reply: reply?.role === 'assistant' ? reply.text : '' }]
+    return messages[index - 1]?.role === 'user' ? [] : [{ task: '', reply: text }]
+  })
+}

@@ -1,0 +1,41 @@
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+
+/** Lets the rest of the page hand something to the composer, whichever one is on the page. */
+
+export interface ComposerListeners {
+  /** Takes a text, instead of what was typed or after it. */
+  onPrefill(text: string, append: boolean): void
+  /** Takes images, instead of those that it has or besides them. */
+  onAttachments(attachments: readonly ImageAttachment[], replace: boolean): void
+  /** The page did not take the last prompt: it comes back, unless something new was typed. */
+  onReturnedDraft(): void
+}
+
+const composers = new Set<ComposerListeners>()
+/** The last text that came while there was no composer. */
+let waitingPrefill: Parameters<ComposerListeners['onPrefill']> | null = null
+
+/** Call the result when the composer goes away. */
+export function registerComposerBridge(composer: ComposerListeners): () => void {
+  composers.add(composer)
+  if (waitingPrefill) composer.onPrefill(...waitingPrefill)
+  waitingPrefill = null
+  return () => composers.delete(composer)
+}
+
+/** False when the text has to wait for a composer. */
+export function prefillComposer(text: string, append = false): boolean {
+  waitingPrefill = composers.size > 0 ? null : [text, append]
+  for (const composer of composers) composer.onPrefill(text, append)
+  return composers.size > 0
+}
+
+/** False when there is no composer to take them. */
+export function pushComposerAttachments(attachments: readonly ImageAttachment[], { replace = false } = {}): boolean {
+  for (const composer of composers) composer.onAttachments(attachments, replace)
+  return composers.size > 0
+}
+
+export function returnSubmittedDraft(): void {
+  for (const composer of composers) composer.onReturnedDraft()
+}

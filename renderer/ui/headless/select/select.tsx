@@ -1,0 +1,150 @@
+import { type ComponentChildren, cloneElement, type VNode } from 'preact'
+import { component, Port } from '#platform/page/index.ts'
+import { isTypeaheadKey } from '../lists/typeahead.ts'
+import { listPopupAttrs, listTriggerAttrs } from '../overlay/list-pointer.ts'
+import { closedListPopup, listPopup } from '../overlay/list-popup.tsx'
+import { amend, amendDrawn, labelledByFallback, ownElement, presentAttr, visuallyHiddenStyle } from '../parts.ts'
+import { Msg, type SelectShape } from './shape.ts'
+import { TrackSelect } from './track-select.ts'
+import { selectHandlers } from './update.ts'
+
+/** A button with a popup of options, one of which is selected. */
+export const Select = component<SelectShape>('Select', {
+  init: () => closedListPopup,
+  update: selectHandlers,
+  view: ({ model, props, send, id, ref }) => {
+    const { open, items, value: selected = null, placeholder, disabled = false, readOnly = false, required = false } = props
+    const popupId = id('popup')
+    const triggerId = props.id ?? id('trigger')
+    const list = listPopup({ model, props, id, popupId })
+    const itemOf = (value: string) => {
+      const item = items.find((item) => item.value === value)
+      if (!item) throw new Error(`Select: no item in the items prop has the value "${value}"`)
+      return item
+    }
+    const isEmpty = !selected
+    const shownLabel = isEmpty && placeholder !== undefined ? placeholder : (items.find(({ value }) => value === selected)?.label ?? selected)
+    /** What the label names. */
+    const named: Array<VNode> = []
+    let labelId: string | undefined
+
+    const drawn = props.children({
+      ...list.parts,
+      placeholder: isEmpty,
+      label: (element) => {
+        labelId = id('label')
+        return amend(element, () => ({ id: labelId, onClick: () => send(Msg.ClickedLabel()) }))
+      },
+      trigger: (button) => {
+        const trigger = amend(button, () => ({
+          id: triggerId,
+          type: 'button',
+          role: 'combobox',
+          disabled,
+          'aria-haspopup': 'listbox',
+          'aria-expanded': open ? 'true' : 'false',
+          'aria-controls': open ? popupId : undefined,
+          'aria-readonly': readOnly ? 'true' : undefined,
+          'aria-required': required ? 'true' : undefined,
+          'data-popup-open': presentAttr(open),
+          'data-pressed': presentAttr(open),
+          'data-popup-side': list.parts.mounted ? list.parts.side : undefined,
+          'data-disabled': presentAttr(disabled),
+          'data-readonly': presentAttr(readOnly),
+          'data-required': presentAttr(required),
+          'data-placeholder': presentAttr(isEmpty),
+          ...listTriggerAttrs(
+            popupId,
+            (by) => send(Msg.PressedTrigger({ by })),
+            (release) => send(Msg.ReleasedPress({ release })),
+          ),
+          onKeyDown: (event: KeyboardEvent) => {
+            const isTyped = isTypeaheadKey(event) && (event.key !== ' ' || model.typeahead.typed !== '')
+            if (event.defaultPrevented || event.isComposing || !(isTyped || /^Arrow(Up|Down)$/.test(event.key))) return
+            event.preventDefault()
+            send(Msg.PressedTriggerKey({ key: event.key }))
+          },
+        }))
+        named.push(trigger)
+        const marked = cloneElement(trigger, { ref: ref('trigger') })
+        if (!props.name && !required && !props.autoComplete) return marked
+        return (
+          <span key={button.key} style="display:contents">
+            {marked}
+            <input
+              {...{ name: props.name, form: props.form, autocomplete: props.autoComplete, required, disabled, readOnly }}
+              value={selected ?? ''}
+              tabIndex={-1}
+              aria-hidden="true"
+              style={visuallyHiddenStyle}
+              onFocus={() => send(Msg.FocusedInput())}
+              onChange={(event) => send(Msg.Autofilled({ text: event.currentTarget.value }))}
+            />
+          </span>
+        )
+      },
+      value: (element) =>
+        amend(element, ({ children }) => ({
+          'data-placeholder': presentAttr(isEmpty),
+          children: (children as ComponentChildren) ?? shownLabel,
+        })),
+      icon: (element) => amend(element, () => ({ 'aria-hidden': 'true', 'data-popup-open': presentAttr(open) })),
+      positioner: (element) => {
+        if (!list.parts.mounted) return null
+        const dismiss = (
+          // biome-ignore lint/a11y/useSemanticElements: a real button would be a stop of the Tab key
+          <div
+            key="dismiss"
+            role="button"
+            aria-label={props.dismissLabel ?? 'Dismiss'}
+            hidden={!open}
+            style={visuallyHiddenStyle}
+            onClick={() => send(Msg.PressedDismiss())}
+          />
+        )
+        return (
+          <Port key={element.key} of={TrackSelect} args={list.args(triggerId)} on={send}>
+            {list.positioner(element, dismiss)}
+          </Port>
+        )
+      },
+      popup: (element) => {
+        const popup = amend(element, () => ({
+          ...list.popupAttrs,
+          role: 'listbox',
+          'aria-readonly': readOnly ? 'true' : undefined,
+          ...listPopupAttrs(
+            model.active,
+            (value) => send(Msg.PointedAt({ value })),
+            (value, by) => send(Msg.ClickedItem({ value, by })),
+          ),
+          onKeyDown: (event: KeyboardEvent) => {
+            const { key, shiftKey } = event
+            const goesBack = key === 'Tab' && shiftKey
+            if (event.defaultPrevented || event.isComposing || !(goesBack || isListKey(event))) return
+            event.preventDefault()
+            send(goesBack ? Msg.TabbedBack() : Msg.PressedKey({ key }))
+          },
+          onKeyUp: ({ key }: KeyboardEvent) => {
+            if (key === ' ') send(Msg.ReleasedSpace())
+          },
+        }))
+        named.push(popup)
+        return popup
+      },
+      item: (element, value) =>
+        amend(element, () => ({
+          ...list.itemAttrs(value, itemOf(value).disabled),
+          role: 'option',
+          'aria-selected': value === selected ? 'true' : 'false',
+          'data-selected': presentAttr(value === selected),
+        })),
+      itemIndicator: (element, value) =>
+        itemOf(value).value === selected ? amend(element, () => ({ 'aria-hidden': 'true' })) : null,
+    })
+    for (const element of named) amendDrawn(element, labelledByFallback(ownElement(element).props, labelId))
+    return drawn
+  },
+})
+
+const isListKey = (event: KeyboardEvent) => /^(Arrow(Up|Down)|Home|End|Enter)$/.test(event.key) || isTypeaheadKey(event)

@@ -1,0 +1,99 @@
+import type { ComponentChildren, VNode } from 'preact'
+import { tagged } from '#platform/page/index.ts'
+import type { AnchoredPopupMessages } from '../overlay/anchored-popup.ts'
+import type { PressRelease } from '../overlay/list-pointer.ts'
+import type { ListPopupModel, ListPopupParts, ListPopupProps } from '../overlay/list-popup.tsx'
+import type { InteractionType } from '../pointer.ts'
+
+export interface SelectItem {
+  readonly value: string
+  readonly label: string
+  readonly disabled?: boolean
+}
+
+/** Why a select opens or closes. */
+export type OpenChangeReason =
+  | 'trigger-press'
+  | 'list-navigation'
+  | 'item-press'
+  | 'outside-press'
+  | 'escape-key'
+  | 'focus-out'
+  | 'close-press'
+  | 'cancel-open'
+
+export interface SelectShape {
+  props: SelectProps
+  model: ListPopupModel
+  messages: {
+    PressedTrigger: { by: InteractionType }
+    ReleasedPress: { release: PressRelease }
+    PressedTriggerKey: { key: string }
+    ClickedLabel: {}
+
+    /** In the popup. */
+    PressedKey: { key: string }
+    ReleasedSpace: {}
+    TabbedBack: {}
+    CompletedWaitBeforeResetTyping: {}
+    PointedAt: { value: string | null }
+    ClickedItem: { value: string; by: InteractionType }
+    PressedDismiss: {}
+
+    /** The hidden field that a form sees. */
+    FocusedInput: {}
+    Autofilled: { text: string }
+  } & AnchoredPopupMessages
+  events: {
+    /** Ask the owner for another `open`. */
+    RequestedOpen: { reason: OpenChangeReason }
+    RequestedClose: { reason: OpenChangeReason }
+    /** Asks the owner for another `value`; also when it is the same. */
+    Picked: { value: string }
+    /** The popup has come to rest. */
+    Settled: { open: boolean }
+  }
+}
+
+export interface SelectProps extends ListPopupProps {
+  /** In the order of the list. */
+  items: ReadonlyArray<SelectItem>
+  value?: string | null
+  /** Shown while nothing is selected. */
+  placeholder?: string
+  disabled?: boolean
+  /** Opens, but picks nothing. */
+  readOnly?: boolean
+  required?: boolean
+  /** For a form around it. */
+  name?: string
+  form?: string
+  autoComplete?: string
+  /** The button's. */
+  id?: string
+  /** What screen readers call the hidden button that closes the list. */
+  dismissLabel?: string
+  children: (parts: SelectParts) => ComponentChildren
+}
+
+/** What the caller draws the select with, the button first. */
+export interface SelectParts extends ListPopupParts {
+  /** Nothing is selected. */
+  readonly placeholder: boolean
+  /** A text that names the select. */
+  readonly label: (element: VNode) => VNode
+  /** Shows what is selected. */
+  readonly trigger: (button: VNode) => VNode
+  /** The selected option's label, unless the caller has drawn something else. */
+  readonly value: (element: VNode) => VNode
+  readonly icon: (element: VNode) => VNode
+  /** Is placed beside the button and holds the popup; null while there is nothing to draw. */
+  readonly positioner: (element: VNode) => VNode | null
+  readonly popup: (element: VNode) => VNode
+  readonly item: (element: VNode, value: string) => VNode
+  /** Marks the selected option; null for all others. */
+  readonly itemIndicator: (element: VNode, value: string) => VNode | null
+}
+
+export const Msg = tagged<SelectShape['messages']>()
+export const Event = tagged<SelectShape['events']>()

@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import path from 'node:path'
+
+const root = path.dirname(import.meta.dirname)
+
+export type RunningProgram = Awaited<ReturnType<typeof startProgram>>
+
+/** The program in a process of its own, for tests that start it more than once. `home` is where it keeps its data. */
+export async function startProgram(home: string, env: NodeJS.ProcessEnv = {}) {
+  const child = spawn(
+    process.execPath,
+    ['--import', path.join(root, 'test/program-remote.ts'), path.join(root, 'main/host/entry/main.ts'), '--headless'],
+    {
+      env: { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), ...env },
+      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    },
+  )
+  const ended = once(child, 'exit').then(([code]) => code as number | null)
+  let lastId = 0
+  return {
+    pid: child.pid!,
+    /** Runs a script in the page of the first window and gives its result. */
+    async run<Result>(script: string): Promise<Result> {
+      const id = ++lastId
+      const answer = new Promise<{ id: number; result: Result; error?: string }>((resolve) => {
+        child.on('message', (message: { id: number; result: Result }) => message.id === id && resolve(message))
+      })
+      child.send({ id, script })
+      const { result, error } = await answer
+      if (error) throw new Error(error)
+      return result
+    },
+    /** Gives the exit code. */
+    quit() {
+      child.disconnect()
+      return ended
+    },
+    async kill() {
+      child.kill('SIGKILL')
+      await ended
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { type RunningProgram, startProgram } from './program.ts'
+
+let home: string
+let model: ChatModelPeer
+let program: RunningProgram
+beforeAll(async () => {
+  home = await mkdtemp(path.join(tmpdir(), 'vantrel-restart-'))
+  const forEver = new Promise(() => {})
+  model = await startChatModelPeer({
+    answers: [['Hello.'], ['Half ', { until: forEver }], ['Still here.']],
+  })
+})
+afterAll(async () => {
+  await model.close()
+  await rm(home, { recursive: true, maxRetries: 5 })
+})
+
+const start = async () => {
+  program = await startProgram(home, { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') })
+}
+
+/** Sends a prompt and waits for an event of the given kind. */
+const submit = (text: string, until: string) =>
+  program.run<{ kind: string; text?: string }>(`new Promise((resolve) => {
+    VantrelDesktop.agent.onEvent((event) => event.kind === '${until}' && resolve(event))
+    VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: '${text}' })
+  })`)
+
+const invoke = (method: string, params = {}) =>
+  program.run<Record<string, unknown>>(`VantrelDesktop.ide.invoke('${method}', ${JSON.stringify(params)})`)
+
+test('settings and conversations are there again, also after a crash in mid-turn', async () => {
+  await start()
+  expect(await submit('Hi', 'ended')).toMatchObject({ ending: 'finished' })
+  await invoke('ideSetPrefs', { fontSize: 15 })
+  expect(await program.quit()).toBe(0)
+
+  await start()
+  expect(await invoke('ideGetState')).toMatchObject({ prefs: { fontSize: 15 } })
+  expect(await submit('And now?', 'reply')).toMatchObject({ text: 'Half ' })
+  await program.kill()
+
+  await start()
+  expect(await submit('Are you there?', 'ended')).toMatchObject({ ending: 'finished' })
+  const { messages } = (await model.request(3)).body
+  const texts = messages.filter(({ role }) => role !== 'system').map(({ content }) => content)
+  expect(texts).toEqual(['Hi', 'Hello.', 'And now?', 'Half ', 'Are you there?'])
+  const { conversations } = await invoke('ideListLocalConversations')
+  expect(conversations).toMatchObject([{ id: 'one', title: 'Hi' }])
+  expect(await program.quit()).toBe(0)
+})
