@@ -6,6 +6,6 @@ import { run } from './run.ts'
 
 // npm run bench: how fast the program is on this machine. What reports its first paint is built into it.
 const reporter = { 'report-paint': path.join(root, 'bench/report-paint.ts') }
-await buildStaleParts('pages', 'bridge')
+await buildStaleParts('main', 'pages', 'bridge')
 await buildWith(parts.main.vite, { build: { rolldownOptions: { input: reporter } } })
 process.exitCode = (await run('bench/run.ts', [], 'show')).code

@@ -33,7 +33,7 @@ export async function startProgram(home: string, env: NodeJS.ProcessEnv = {}) {
     },
     /** Gives the exit code. */
     quit() {
-      child.disconnect()
+      if (child.connected) child.disconnect()
       return ended
     },
     async kill() {

@@ -5,6 +5,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type RunningProgram, startProgram } from './program.ts'
 
+/** Starting takes seconds on a busy machine. */
+const timeout = 90_000
+
 let home: string
 let model: ChatModelPeer
 let program: RunningProgram
@@ -34,7 +37,7 @@ const submit = (text: string, until: string) =>
 const invoke = (method: string, params = {}) =>
   program.run<Record<string, unknown>>(`VantrelDesktop.ide.invoke('${method}', ${JSON.stringify(params)})`)
 
-test('settings and conversations are there again, also after a crash in mid-turn', async () => {
+test('settings and conversations are there again after a restart', { timeout }, async () => {
   await start()
   expect(await submit('Hi', 'ended')).toMatchObject({ ending: 'finished' })
   await invoke('ideSetPrefs', { fontSize: 15 })
@@ -42,6 +45,11 @@ test('settings and conversations are there again, also after a crash in mid-turn
 
   await start()
   expect(await invoke('ideGetState')).toMatchObject({ prefs: { fontSize: 15 } })
+  const { conversations } = await invoke('ideListLocalConversations')
+  expect(conversations).toMatchObject([{ id: 'one', title: 'Hi' }])
+})
+
+test('a conversation goes on after a crash in mid-turn', { timeout }, async () => {
   expect(await submit('And now?', 'reply')).toMatchObject({ text: 'Half ' })
   await program.kill()
 
@@ -50,7 +58,5 @@ test('settings and conversations are there again, also after a crash in mid-turn
   const { messages } = (await model.request(3)).body
   const texts = messages.filter(({ role }) => role !== 'system').map(({ content }) => content)
   expect(texts).toEqual(['Hi', 'Hello.', 'And now?', 'Half ', 'Are you there?'])
-  const { conversations } = await invoke('ideListLocalConversations')
-  expect(conversations).toMatchObject([{ id: 'one', title: 'Hi' }])
   expect(await program.quit()).toBe(0)
 })

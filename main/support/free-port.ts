@@ -27,7 +27,7 @@ export async function findFreeLocalPort(search: PortSearch = {}): Promise<number
   throw new SidecarPortUnavailableError({ sidecarName: label, message })
 }
 
-export const isPortAvailable = (port: number): Promise<boolean> =>
+const isPortAvailable = (port: number): Promise<boolean> =>
   listenOn(port).then(
     () => true,
     () => false,

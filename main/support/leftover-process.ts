@@ -6,12 +6,13 @@ import { promisify } from 'node:util'
 
 const checkEveryMs = 50
 
-/**
- * Asks a process to end, and kills it when it's still there after `graceMs`. Ids are given out anew, so one whose command
- * line doesn't name the program is somebody else's and is left alone.
- */
+/** Ids are given out anew, so a process counts only when its command line names the program. */
+export const isProgramRunning = async (pid: number, program: string): Promise<boolean> =>
+  isProcessAlive(pid) && (await commandLineOf(pid)).includes(program)
+
+/** Asks a program to end, and kills it when it's still there after `graceMs`. Another one with its id is left alone. */
 export async function stopLeftover(pid: number, program: string, graceMs: number): Promise<void> {
-  if (!isProcessAlive(pid) || !(await commandLineOf(pid)).includes(program)) return
+  if (!(await isProgramRunning(pid, program))) return
   signal(pid, 'SIGTERM')
   for (let waited = 0; waited < graceMs && isProcessAlive(pid); waited += checkEveryMs) await wait(checkEveryMs)
   if (isProcessAlive(pid)) signal(pid, 'SIGKILL')

@@ -45,9 +45,9 @@ test('a program runs until it is stopped, also by the next run of the app', asyn
 
   const next = supervise()
   const pid = next.savedPid!
-  expect(await next.probeHealth(next.savedPort!)).toBe('hello')
+  expect(await next.probeHealth((await next.findSavedPort())!)).toBe('hello')
   await next.stop()
-  expect([isProcessAlive(pid), next.savedPid, next.savedPort]).toEqual([false, null, null])
+  expect([isProcessAlive(pid), next.savedPid, await next.findSavedPort()]).toEqual([false, null, null])
 })
 
 test('a program that ends by itself is missed, and another one that has got its id is left alone', async () => {

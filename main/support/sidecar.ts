@@ -5,7 +5,7 @@ import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { findFreeLocalPort } from './free-port.ts'
-import { stopLeftover } from './leftover-process.ts'
+import { isProgramRunning, stopLeftover } from './leftover-process.ts'
 import { followLog, readLogTail } from './log-lines.ts'
 import { stopChild } from './process.ts'
 import { SidecarEarlyExitError, SidecarHealthTimeoutError, SidecarSpawnError } from './sidecar-errors.ts'
@@ -65,6 +65,8 @@ export class HttpSidecarSupervisor<Health, Ready> {
   readonly #options: SidecarOptions<Health>
   readonly #runFiles: { readonly pid: string; readonly port: string } | undefined
   #child: ChildProcess | null = null
+  /** Of the program that runs now. */
+  #onExit: SidecarLaunch['onExit']
   #boot: Boot<Ready> | undefined
   /** Those who are booting at this moment listen to it. */
   #stop = new AbortController()
@@ -81,7 +83,7 @@ export class HttpSidecarSupervisor<Health, Ready> {
 
   /** This run of the program has started it, and it hasn't ended. */
   get isRunning(): boolean {
-    return this.#child !== null && isRunning(this.#child)
+    return this.#child !== null && isAlive(this.#child)
   }
 
   /** Also of a program that an earlier run has left. */
@@ -89,8 +91,11 @@ export class HttpSidecarSupervisor<Health, Ready> {
     return this.#child?.pid ?? (Number.parseInt(readFile(this.#runFiles?.pid) ?? '', 10) || null)
   }
 
-  get savedPort(): number | null {
-    return parsePortValue(readFile(this.#runFiles?.port))
+  /** Where the program listens, also one that an earlier run has left. Null when it doesn't run any more. */
+  async findSavedPort(): Promise<number | null> {
+    const pid = this.savedPid
+    const isThere = this.isRunning || (pid !== null && (await isProgramRunning(pid, this.name)))
+    return isThere ? parsePortValue(readFile(this.#runFiles?.port)) : null
   }
 
   probeHealth(port: number): Promise<Health | null> {
@@ -140,14 +145,6 @@ export class HttpSidecarSupervisor<Health, Ready> {
     const log = await this.#openLog()
     const logStart = (await log.stat()).size
     const child = await this.#spawn(launch, log, signal).finally(() => log.close())
-    let isReady = false
-    child.once('exit', (code, exitSignal) => {
-      // One that was stopped isn't ours any more.
-      if (this.#child !== child) return
-      this.#child = null
-      this.#removeRunFiles()
-      if (isReady) launch.onExit?.(code, exitSignal)
-    })
 
     const { bootTimeoutMs = 60_000, healthPollMs = 200, parseHealth } = this.#options
     const root = localRoot(launch.port)
@@ -160,14 +157,13 @@ export class HttpSidecarSupervisor<Health, Ready> {
       if (lines.length > 0) lastWord = performance.now()
       for (const line of lines) launch.onLogLine?.(line)
       // Asked last: another program may have answered at its port.
-      if (!isRunning(child)) throw await this.#earlyExit(child, logStart)
+      if (!isAlive(child)) throw await this.#earlyExit(child, logStart)
       if (health) {
-        isReady = true
+        this.#onExit = launch.onExit
         return health
       }
-      await once(child, 'exit', { signal: AbortSignal.any([signal, AbortSignal.timeout(healthPollMs)]) }).catch(
-        () => {},
-      )
+      const pause = AbortSignal.any([signal, AbortSignal.timeout(healthPollMs)])
+      await once(child, 'exit', { signal: pause }).catch(() => {})
     }
     await this.stopProcess()
     throw new SidecarHealthTimeoutError({
@@ -214,9 +210,17 @@ export class HttpSidecarSupervisor<Health, Ready> {
     try {
       const child = spawn(command, args, { stdio: ['ignore', log.fd, log.fd], env, windowsHide: true })
       this.#child = child
-      child.on('error', (error) => logNonFatalError('sidecar', error, this.name))
-      await once(child, 'spawn')
+      this.#onExit = undefined
       this.#writeRunFiles(child.pid, port)
+      child.on('error', (error) => logNonFatalError('sidecar', error, this.name))
+      child.once('exit', (code, exitSignal) => {
+        // One that was stopped isn't ours any more.
+        if (this.#child !== child) return
+        this.#child = null
+        this.#removeRunFiles()
+        this.#onExit?.(code, exitSignal)
+      })
+      await once(child, 'spawn')
       return child
     } catch (cause) {
       this.#child = null
@@ -295,7 +299,7 @@ export function parsePortValue(text: string | undefined): number | null {
   return port > 0 && port <= 65_535 ? port : null
 }
 
-const isRunning = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null
+const isAlive = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null
 
 function readFile(file: string | undefined): string | undefined {
   try {

@@ -11,7 +11,7 @@ export interface CloudPeerOptions {
   /** Answers for who is signed in, by "METHOD /path". A function is given the request. */
   readonly routes?: Readonly<Record<string, unknown>>
   /** Sees each request first. What it gives is the answer; `lost` drops the connection. */
-  readonly intercept?: (request: CloudRequest) => Reply | undefined | Promise<Reply | undefined>
+  readonly intercept?: (request: CloudRequest) => CloudReply | undefined | Promise<CloudReply | undefined>
   /** Seconds. */
   readonly tokenLifetime?: number
 }
@@ -24,7 +24,8 @@ export interface CloudRequest {
   readonly body: any
 }
 
-type Reply = 'lost' | { readonly status: number; readonly json?: unknown; readonly headers?: Record<string, string> }
+export type CloudReply =
+  'lost' | { readonly status: number; readonly json?: unknown; readonly headers?: Record<string, string> }
 
 const code = '123456'
 const person = { account: 'acc_ada', email: 'ada@example.org', label: 'Ada', workos_user_id: 'user_ada' }
@@ -52,7 +53,7 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
   const refuse = (status: number, error: string) => ({ status, json: { error } })
 
   /** What needs no account. */
-  const open: Record<string, (body: CloudRequest['body'], query: URLSearchParams) => Reply> = {
+  const open: Record<string, (body: CloudRequest['body'], query: URLSearchParams) => CloudReply> = {
     'POST /api/auth/workos/magic/start': ({ email }) => ({ status: 200, json: { ok: true, pending: digest(email) } }),
     'POST /api/auth/workos/magic/verify': (body) =>
       body.code === code && body.pending === digest(body.email) ? openSession() : refuse(400, 'Wrong code.'),
@@ -67,7 +68,7 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
       good.delete(refresh_token) ? openSession() : refuse(401, 'This session has ended.'),
   }
 
-  function answer({ route, token, body }: CloudRequest, path: string, query: URLSearchParams): Reply {
+  function answer({ route, token, body }: CloudRequest, path: string, query: URLSearchParams): CloudReply {
     if (open[path]) return open[path](body, query)
     if (!token) faults.push(`${route} without a token`)
     if (!token || !good.has(token)) return refuse(401, 'Log in first.')
@@ -101,6 +102,8 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     requests: requests as readonly CloudRequest[],
     /** The routes that were asked, in order. */
     routes: () => requests.map(({ route }) => route),
+    /** A session like every sign-in begins one, for tests that start with it. */
+    signIn: () => openSession().json,
     /** What the cloud does when it ends every session: no token is good any more. */
     revoke: () => good.clear(),
     /**

@@ -2,13 +2,13 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
-import { type CloudPeerOptions, startCloudPeer } from '#test/peers/cloud.ts'
+import { type CloudPeerOptions, type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
 import { secretSlot } from '../base/secret-slot.ts'
 import { openDesktopStore } from '../base/settings/desktop-store.ts'
 import { DesktopAuthManager } from './desktop-auth-manager.ts'
 
 /** A program at the cloud peer. `restart` gives the account as the next start finds it. */
-async function startAccount(options: CloudPeerOptions & { origin?: string } = {}) {
+async function startAccount(options: CloudPeerOptions = {}) {
   const cloud = await startCloudPeer(options)
   const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-account-'))
   const authFilePath = path.join(folder, 'desktop-auth.json')
@@ -23,7 +23,7 @@ async function startAccount(options: CloudPeerOptions & { origin?: string } = {}
   const restart = () =>
     new DesktopAuthManager({
       secret: (name) => secretSlot(store, name, keyring),
-      apiOrigin: options.origin ?? cloud.origin,
+      apiOrigin: cloud.origin,
       authFilePath,
       openExternal: async (url) => void opened.push(url),
     })
@@ -56,6 +56,13 @@ describe('signing in by mail', () => {
     expect(readFileSync(authFilePath, 'utf8')).not.toMatch(/access-|refresh-/)
   })
 
+  test('tells when the cloud is out of reach', async () => {
+    const { account } = await startAccount({ intercept: () => 'lost' })
+    const message = 'Could not reach 127.0.0.1 — check your connection.'
+    expect(await account.startMagicAuth('ada@example.org')).toEqual({ ok: false, message })
+    expect((await account.verifyMagicAuth('ada@example.org', '123456')).ack).toEqual({ ok: false, message })
+  })
+
   test('fails without a keyring, and changes nothing', async () => {
     const { account, authFilePath, keyring } = await startAccount()
     keyring.isOpen = false
@@ -63,4 +70,164 @@ describe('signing in by mail', () => {
     await expect(account.verifyMagicAuth('', '123456')).rejects.toThrow('encryption unavailable')
     expect([account.currentSession, existsSync(authFilePath)]).toEqual([null, false])
   })
+})
+
+describe('signing in with the browser', () => {
+  test('ends in the browser with what became of it', async () => {
+    const { account, cloud, opened } = await startAccount()
+    const waiting = account.startOAuth('GoogleOAuth', ' ada@example.org ')
+    await expect.poll(() => opened).toHaveLength(1)
+    const asked = new URL(opened[0]!).searchParams
+    expect(Object.fromEntries(asked)).toMatchObject({ provider: 'GoogleOAuth', login_hint: 'ada@example.org' })
+    const port = asked.get('state')?.split(':')[1]
+    expect(await (await fetch(`http://127.0.0.1:${port}/callback`)).text()).toBe('Ignored non-callback request.')
+
+    expect(await cloud.browse(opened[0]!)).toContain('Logged in to Vantrel')
+    expect((await waiting).ack).toMatchObject({ ok: true, accountId: 'acc_ada' })
+    expect(account.currentSession?.accessToken).toBe('access-1')
+  })
+
+  test.each<[Record<string, string>, string]>([
+    [{ error: 'access_denied' }, 'Login was denied.'],
+    [{ error: 'access_denied', error_description: 'Not in your team.' }, 'Not in your team.'],
+    [{ code: '654321' }, 'Wrong code.'],
+  ])('%o from the provider means: %s', async (result, message) => {
+    const { account, cloud, opened } = await startAccount()
+    const waiting = account.startOAuth('GoogleOAuth')
+    await expect.poll(() => opened).toHaveLength(1)
+    expect(await cloud.browse(opened[0]!, result)).toContain('Log-in incomplete')
+    expect(await waiting).toEqual({ ack: { ok: false, message }, session: null })
+  })
+
+  test('what a foreign website sends is neither used nor shown', async () => {
+    const { account, opened } = await startAccount()
+    const waiting = account.startOAuth('GoogleOAuth')
+    await expect.poll(() => opened).toHaveLength(1)
+    const port = new URL(opened[0]!).searchParams.get('state')?.split(':')[1]
+    await fetch(`http://127.0.0.1:${port}/callback?state=guess&error=x&error_description=Call+555-0100`)
+    expect((await waiting).ack.message).toBe('Login state mismatch — try again.')
+  })
+
+  test('one at a time; the system may call the program instead', async () => {
+    const { account, cloud, opened } = await startAccount()
+    const first = account.startOAuth('GoogleOAuth')
+    await expect.poll(() => opened).toHaveLength(1)
+    const second = account.startOAuth('AppleOAuth')
+    expect((await first).ack).toEqual({ ok: false, cancelled: true })
+    await expect.poll(() => opened).toHaveLength(2)
+    const state = new URL(opened[1]!).searchParams.get('state')
+    account.handleDeepLink(`vantrel://auth?${new URLSearchParams({ state: state!, code: 'unknown' })}`)
+    expect((await second).ack.message).toBe('Wrong code.')
+    expect(cloud.routes().filter((route) => route.endsWith('/exchange'))).toHaveLength(1)
+  })
+})
+
+describe('a session', () => {
+  test.each<CloudReply>([
+    { status: 503 },
+    { status: 429 },
+    { status: 200 }, // of a hotel's network
+    'lost',
+  ])('survives a cloud that is away: %o', async (outage) => {
+    let isAway = false
+    // Each token ends within the time in which it's renewed before use.
+    const { account, restart } = await signIn({ tokenLifetime: 60, intercept: () => (isAway ? outage : undefined) })
+    const session = account.currentSession
+    isAway = true
+    expect(await account.verifyOrRefreshSessionWithStatus()).toEqual({ session: null, offline: true })
+    expect(await account.getFreshAuthHeader()).toBe('Bearer access-1')
+    expect(await account.getFreshAuthHeader({ force: true })).toBeNull()
+    expect(account.currentSession).toBe(session)
+
+    isAway = false
+    expect(await account.verifyOrRefreshSessionWithStatus()).toMatchObject({ session: { accessToken: 'access-2' } })
+    expect(restart().currentSession).toMatchObject({ accessToken: 'access-2', refreshToken: 'refresh-2' })
+  })
+
+  test('ends when the cloud has ended it', async () => {
+    const { account, authFilePath, cloud, restart } = await signIn()
+    const heard: unknown[] = []
+    account.onSessionChange((session) => heard.push(session))
+    cloud.revoke()
+    expect(await account.verifyOrRefreshSessionWithStatus()).toEqual({ session: null, offline: false })
+    expect(heard).toEqual([null])
+    expect([restart().currentSession, existsSync(authFilePath)]).toEqual([null, false])
+  })
+
+  test('is renewed once for all who need it, also for one whose refusal comes late', async () => {
+    const late = Promise.withResolvers<undefined>()
+    const { account, cloud } = await signIn({
+      routes: { 'GET /api/teams': { teams: [] }, 'GET /api/projects': { projects: [] } },
+      async intercept({ route, token }) {
+        if (token !== 'access-1') return
+        if (route === 'GET /api/projects') await late.promise
+        return { status: 401 }
+      },
+    })
+    const projects = account.cloudApiRequest('GET', '/api/projects')
+    const teams = [account.cloudApiRequest('GET', '/api/teams'), account.getFreshAuthHeader({ force: true })]
+    expect(await Promise.all(teams)).toEqual([{ ok: true, status: 200, data: { teams: [] } }, 'Bearer access-2'])
+    late.resolve(undefined)
+    expect(await projects).toMatchObject({ ok: true })
+    expect(cloud.routes().filter((route) => route === 'POST /api/auth/refresh')).toHaveLength(1)
+  })
+
+  test.each(['/api/auth/account', '/api/auth/refresh'])(
+    'stays ended after a logout while %s is asked',
+    async (path) => {
+      const asked = Promise.withResolvers<void>()
+      const [answered, told] = [Promise.withResolvers<undefined>(), Promise.withResolvers<undefined>()]
+      const { account, authFilePath } = await signIn({
+        tokenLifetime: path.endsWith('refresh') ? 60 : 3600,
+        async intercept({ route }) {
+          if (route.endsWith('/logout')) return told.promise
+          if (!route.endsWith(path)) return
+          asked.resolve()
+          return answered.promise
+        },
+      })
+      const check = account.verifyOrRefreshSessionWithStatus()
+      await asked.promise
+      const logout = account.logout()
+      expect([account.currentSession, existsSync(authFilePath)]).toEqual([null, false])
+      answered.resolve(undefined)
+      expect(await check).toEqual({ session: null, offline: false })
+      expect([account.currentSession, existsSync(authFilePath)]).toEqual([null, false])
+      told.resolve(undefined)
+      await logout
+    },
+  )
+
+  test('is taken over from the file of an earlier version, without its tokens', async () => {
+    const { authFilePath, cloud, restart } = await startAccount()
+    const older = { origin: cloud.origin, accountId: 'acc_old', accessToken: 'a', refreshToken: 'r', expiresAtMs: 5 }
+    writeFileSync(authFilePath, JSON.stringify(older))
+    expect(restart().currentSession).toMatchObject(older)
+    expect(Object.keys(JSON.parse(readFileSync(authFilePath, 'utf8')))).not.toContain('accessToken')
+    expect(restart().currentSession).toMatchObject(older)
+  })
+})
+
+test('pages get a sync token, and a new one only when it ends', async () => {
+  let minted = 0
+  const mint = () => ({ token: `sync-${++minted}`, accountId: 'acc_ada', expiresAtMs: Date.now() + minted * 50_000 })
+  const { account } = await signIn({ routes: { 'POST /api/auth/sync-token': mint } })
+  const tokens = []
+  for (const force of [false, false, false, true]) tokens.push((await account.getSyncToken(force)).token)
+  expect(tokens).toEqual(['sync-1', 'sync-2', 'sync-2', 'sync-3'])
+  await account.logout()
+  expect(await account.getSyncToken(false)).toEqual({ ok: false, message: 'Not logged in.' })
+})
+
+test('the browser connects GitHub and calls the program back', async () => {
+  const authorizeUrl = 'https://github.example/authorize'
+  const { account, opened } = await signIn({ routes: { 'POST /api/auth/github/connect': { url: authorizeUrl } } })
+  let isConnected = false
+  account.setGitHubCallbackHandler(() => {
+    isConnected = true
+  })
+  expect(await account.startGitHubConnect()).toEqual({ ok: true, authorizeUrl })
+  expect(opened).toEqual([authorizeUrl])
+  account.handleDeepLink('vantrel://github/callback')
+  expect(isConnected).toBe(true)
 })

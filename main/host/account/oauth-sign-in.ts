@@ -1,4 +1,5 @@
 import { textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { startLoopbackCallback } from '../../support/loopback-callback.ts'
 import { createPkcePair, isSameSecret, randomToken } from '../../support/pkce.ts'
 import type { SignInResult } from '../runtime/auth/cloud-account.ts'
@@ -39,8 +40,9 @@ export class OAuthSignIn {
     this.#openExternal = openExternal
   }
 
-  async signIn(provider: string, emailHint: string): Promise<SignInResult> {
+  async signIn(provider: string, givenEmail: string): Promise<SignInResult> {
     this.cancel()
+    const emailHint = givenEmail.trim()
     const comeback = Promise.withResolvers<URL | null>()
     this.#comeback = comeback
     const config = await this.#api.request('GET', '/api/auth/workos/config')
@@ -52,6 +54,7 @@ export class OAuthSignIn {
       async answer(url, method) {
         if (!isCallback(url, method)) return { status: 400, text: 'Ignored non-callback request.' }
         comeback.resolve(url)
+        // The browser has the last page, and tells there how it ended.
         return { status: 200, html: (await isSignedIn.promise) ? signedInPage : incompletePage }
       },
     }).catch(() => null)
@@ -61,20 +64,9 @@ export class OAuthSignIn {
     const redirectUri = `${this.#api.origin}/api/auth/workos/callback`
     // There the cloud reads to which port it sends the browser on.
     const state = `vx_loopback:${server.port}:${randomToken(24)}`
-    const query = new URLSearchParams({
-      client_id: clientId,
-      redirect_uri: redirectUri,
-      response_type: 'code',
-      code_challenge: challenge,
-      code_challenge_method: 'S256',
-      state,
-      provider,
-      ...(emailHint.trim() && { login_hint: emailHint.trim() }),
-    })
+    const page = providerPage({ clientId, redirectUri, challenge, state, provider, emailHint })
     const timer = setTimeout(comeback.resolve, waitLimit, null)
-    if (this.#comeback === comeback) {
-      this.#openExternal(`${PROVIDER_ORIGIN}/user_management/authorize?${query}`).catch(() => comeback.resolve(null))
-    }
+    if (this.#comeback === comeback) this.#visit(page, comeback.resolve)
     const url = await comeback.promise
     clearTimeout(timer)
     server.close()
@@ -84,7 +76,7 @@ export class OAuthSignIn {
       // Given up, by the person or for a newer one.
       if (!answer || this.#comeback !== comeback) return cancelled
       if (typeof answer === 'string') return notSignedIn(answer)
-      const result = finishSignIn({ api: this.#api, account: this.#account }, answer, emailHint.trim(), texts)
+      const result = finishSignIn({ api: this.#api, account: this.#account }, answer, emailHint, texts)
       isSignedIn.resolve(result.ack.ok)
       return result
     } finally {
@@ -102,6 +94,13 @@ export class OAuthSignIn {
     this.#comeback = undefined
   }
 
+  #visit(page: string, comeBack: (url: null) => void) {
+    this.#openExternal(page).catch((error) => {
+      logNonFatalError('desktop/auth', error, 'open-sign-in-page')
+      comeBack(null)
+    })
+  }
+
   /** Gives the cloud's answer to the code, or why there's nothing to ask. */
   async #redeem({ searchParams: given }: URL, { state, verifier, redirectUri }: Proof): Promise<CloudAnswer | string> {
     // Any website can call the server. What comes without the state is neither believed nor shown.
@@ -113,6 +112,27 @@ export class OAuthSignIn {
       body: { client: 'app', code, code_verifier: verifier, redirect_uri: redirectUri },
     })
   }
+}
+
+function providerPage(wish: {
+  clientId: string
+  redirectUri: string
+  challenge: string
+  state: string
+  provider: string
+  emailHint: string
+}): string {
+  const query = new URLSearchParams({
+    client_id: wish.clientId,
+    redirect_uri: wish.redirectUri,
+    response_type: 'code',
+    code_challenge: wish.challenge,
+    code_challenge_method: 'S256',
+    state: wish.state,
+    provider: wish.provider,
+    ...(wish.emailHint && { login_hint: wish.emailHint }),
+  })
+  return `${PROVIDER_ORIGIN}/user_management/authorize?${query}`
 }
 
 function isCallback({ pathname, searchParams }: URL, method: string): boolean {

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -21,6 +21,7 @@ export class StoredSession {
 
   /** Null also for an account of another cloud. */
   load(origin: string): CloudSession | null {
+    if (!existsSync(this.#file)) return null
     try {
       const stored = recordOf(JSON.parse(readFileSync(this.#file, 'utf8')))
       const accountId = textOf(stored?.accountId)

@@ -1,5 +1,5 @@
 // Comes first: it takes the switches of smoke runs out of the environment before anything else can read them.
-
+import '../base/smoke-env.ts'
 import { desktopShell } from '../base/shell.ts'
 import { isSmokeExit } from '../base/smoke-env.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'

@@ -49,7 +49,7 @@ export interface DesktopRuntime {
 
   /** The cloud has confirmed the account in this run. */
   authVerified: boolean
-  /** Nothing goes to the cloud now. The setting of this name is what the next start begins with. */
+  /** Agents work without the cloud now. The setting of this name is what the next start begins with. */
   localOnlyMode: boolean
 
   readonly activeCwd: string

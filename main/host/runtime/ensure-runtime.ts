@@ -2,14 +2,14 @@ import { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import { terminalMirrors } from '../../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
+import { DesktopAuthManager } from '../account/desktop-auth-manager.ts'
 import { readQwen4EnvConfig } from '../base/env.ts'
 import { resolveLaunchWorkspace } from '../base/launch-workspace.ts'
 import { type DesktopLogger, getDesktopLogger } from '../base/logger.ts'
-import { secretSlot } from '../base/secret-slot.ts'
+import { type SecretSlot, secretSlot } from '../base/secret-slot.ts'
 import { getDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
-import { noAccount } from './auth/no-account.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { plainProvider } from './plain-provider.ts'
 import { applyPrefs, selectModel } from './prefs.ts'
@@ -39,7 +39,8 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
   const folder = new WorkingFolder(current, resolveLaunchWorkspace())
   const localKeyManager = openLocalKeys(logger)
   const transcriptKey = localKeyManager?.deriveStoreKey('transcripts/mirrors.jsonl')
-  const authManager = noAccount
+  const secret = (name: string): SecretSlot => secretSlot(store, name, desktopShell.strings)
+  const authManager = new DesktopAuthManager({ secret })
   const windowBus = createWindowBus(current)
 
   const server = readQwen4EnvConfig().url
@@ -74,7 +75,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     },
     applyPrefs: (patch) => applyPrefs(current(), patch),
     selectModel: (id) => selectModel(current(), id),
-    secret: (name) => secretSlot(store, name, desktopShell.strings),
+    secret,
 
     authVerified: false,
     localOnlyMode: prefs.localOnlyMode,

@@ -1,15 +1,16 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { serveAppSchemeRequest } from './app-scheme.ts'
 
-const parent = mkdtempSync(path.join(tmpdir(), 'pages-'))
+const parent = mkdtempSync(path.join(tmpdir(), 'vantrel-pages-'))
 const folder = path.join(parent, 'renderer')
 mkdirSync(path.join(folder, 'worldwright'), { recursive: true })
 writeFileSync(path.join(folder, 'index.html'), 'the page')
 writeFileSync(path.join(folder, 'worldwright/index.html'), 'the world')
 writeFileSync(path.join(parent, 'renderer-notes'), 'not for pages')
+afterAll(() => rmSync(parent, { recursive: true }))
 
 test.each([
   ['vantrel://app/?mode=popout', 200, 'the page'],

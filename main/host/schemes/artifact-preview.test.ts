@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -8,7 +8,11 @@ import { ArtifactRegistry } from './artifact-registry.ts'
 import { handleMcpAppRequest, McpPanelRegistry } from './mcp-app-panel.ts'
 
 const registry = new ArtifactRegistry()
-afterAll(() => registry.dispose())
+const workspace = mkdtempSync(path.join(tmpdir(), 'vantrel-workspace-'))
+afterAll(() => {
+  registry.dispose()
+  rmSync(workspace, { recursive: true })
+})
 
 const read = async (response: Response) => [response.status, await response.text()]
 
@@ -41,7 +45,6 @@ test('a long id finds what it was stored under', async () => {
 })
 
 test('a file of the workspace counts as an artifact only within the folder for them', async () => {
-  const workspace = mkdtempSync(path.join(tmpdir(), 'workspace-'))
   const folder = path.join(workspace, '.context/artifacts')
   mkdirSync(folder, { recursive: true })
   writeFileSync(path.join(folder, 'a.html'), '')

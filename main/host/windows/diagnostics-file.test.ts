@@ -1,10 +1,12 @@
-import { mkdtempSync, readFileSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { exportDiagnosticsFile } from './diagnostics-file.ts'
 
-const file = path.join(mkdtempSync(path.join(tmpdir(), 'diagnostics-')), 'out.json')
+const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-diagnostics-'))
+const file = path.join(folder, 'out.json')
+afterAll(() => rmSync(folder, { recursive: true }))
 
 test('the file for support says what runs here and keeps secrets to itself', async () => {
   const prefs = { apiKey: 'plain', endpoint: 'https://me:pass@host.test/?key=abcdef' }

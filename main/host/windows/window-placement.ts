@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { ShellApp, ShellWindow } from '#platform/shell/types.ts'
+import type { ShellWindow } from '#platform/shell/types.ts'
 import { numberOf, recordOf } from '#shared/json/fields.ts'
 import { getDesktopStore, type WindowPlacement } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -10,12 +10,6 @@ const settling = 250
 /** Where the first window was last. */
 export function savedPlacement(): WindowPlacement | null {
   return getDesktopStore().getWindowState() ?? readLegacyWindowState()
-}
-
-/** The same for the browser, which can open with its first window where that belongs. */
-export function placeOfFirstWindow(): NonNullable<Parameters<ShellApp['start']>[0]> {
-  const { x, y, width = 0, height = 0, isMaximized: maximized } = savedPlacement() ?? {}
-  return { maximized, ...(x !== undefined && y !== undefined && { bounds: { x, y, width, height } }) }
 }
 
 /** Earlier versions kept the place in a file of its own. */

@@ -2,7 +2,6 @@ import { desktopShell } from '../base/shell.ts'
 import { registerSchemes } from '../schemes/schemes.ts'
 import { createPrimaryWindow } from './desktop-window.ts'
 import { registerEarlyIpcHandlers } from './early-handlers.ts'
-import { placeOfFirstWindow } from './window-placement.ts'
 
 /** A program that has windows and nothing behind them. */
 const { app } = desktopShell
@@ -10,5 +9,5 @@ app.requestSingleInstance()
 registerSchemes()
 registerEarlyIpcHandlers()
 app.on('all-windows-closed', () => app.quit())
-await app.start(placeOfFirstWindow())
+await app.start({})
 createPrimaryWindow()

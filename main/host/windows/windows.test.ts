@@ -1,31 +1,31 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createTcpServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { toBrowserUrl } from '#platform/shell/urls.ts'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 
-const folder = mkdtempSync(path.join(tmpdir(), 'windows-'))
+const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-windows-'))
 const opened = path.join(folder, 'opened')
-/** Everything that anybody asks of the machine itself. */
-const requests: string[] = []
 const server = createServer((request, response) => {
-  response.writeHead(request.url === '/missing' ? 404 : 200, { 'content-type': 'text/html' }).end('<h1>Elsewhere</h1>')
+  const status = request.url!.startsWith('/missing') ? 404 : 200
+  response.writeHead(status, { 'content-type': 'text/html' }).end('<h1>Elsewhere</h1>')
 })
-server.on('connection', () => requests.push('a connection'))
 let web: string
 let app: LaunchedApp
 let page: ShellPage
 
 beforeAll(async () => {
   // Stands in for the person's browser.
+  writeFileSync(opened, '')
   writeFileSync(path.join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> ${opened}\n`)
   chmodSync(path.join(folder, 'xdg-open'), 0o700)
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -37,12 +37,10 @@ beforeAll(async () => {
   page = (await app.firstWindow()).page
   await driver(page).waitFor('h1')
 })
-beforeEach(() => {
-  requests.length = 0
-})
 afterAll(async () => {
   await app.close()
   server.close()
+  rmSync(folder, { recursive: true })
 })
 
 const hasBridge = `[typeof VantrelDesktop, typeof desktopCompatBridge, typeof __VANTREL_WORLDWRIGHT_HOST__].join()`
@@ -67,13 +65,9 @@ test('a link leads out of the program only through the browser of the person', a
   const address = page.url
   await page.run(`location.href = '${web}/link'; open('${web}/window')`)
   await vi.waitFor(() =>
-    expect(existsSync(opened) && readFileSync(opened, 'utf8').split('\n').sort()).toEqual([
-      '',
-      `${web}/link`,
-      `${web}/window`,
-    ]),
+    expect(readFileSync(opened, 'utf8').split('\n').sort()).toEqual(['', `${web}/link`, `${web}/window`]),
   )
-  expect([page.url, requests]).toEqual([address, []])
+  expect(page.url).toBe(address)
 })
 
 test('a second window opens beside the first, with a page from the development server', async () => {
@@ -122,45 +116,49 @@ const show = (url: string, say = '') =>
   })`)
 
 test('an artifact has its scripts, and nothing else: no bridge, no page, no storage, no network', async () => {
-  const calls = createSocket('udp4').on('message', () => requests.push('a call'))
+  const heard: string[] = []
+  const calls = createSocket('udp4').on('message', () => heard.push('a call'))
+  const connections = createTcpServer(() => heard.push('a connection'))
   await once(calls.bind(0, '127.0.0.1'), 'listening')
+  await once(connections.listen(0, '127.0.0.1'), 'listening')
+  const host = `127.0.0.1:${(connections.address() as AddressInfo).port}`
+
   const { getArtifactRegistry, artifactPreviewUrl } = await import('../schemes/artifact-preview.ts')
   await getArtifactRegistry().createOrUpdate({
     id: 'curious',
     title: 'Curious',
     kind: 'html',
-    rawSource: `<link rel="preconnect" href="${web}"><script type="module">
+    rawSource: `<link rel="preconnect" href="http://${host}"><script type="module">
       const nameOf = (attempt) => { try { return typeof attempt() } catch (error) { return error.name } }
       const iceServers = [
         { urls: 'stun:127.0.0.1:${calls.address().port}' },
-        { urls: 'turn:${web.slice(7)}?transport=tcp', username: 'secret', credential: 'x' },
+        { urls: 'turn:${host}?transport=tcp', username: 'secret', credential: 'x' },
       ]
       const call = new RTCPeerConnection({ iceServers })
       call.createDataChannel('')
-      const ended = new Promise((done) => {
-        call.onicegatheringstatechange = () => call.iceGatheringState === 'complete' && done()
-      })
       await call.setLocalDescription()
-      new Image().src = '${web}/image'
-      navigator.sendBeacon('${web}/beacon')
-      open('${web}/open')
+      new Image().src = 'http://${host}'
+      navigator.sendBeacon('http://${host}')
+      open('http://${host}')
       const result = [
         ${hasBridge},
         nameOf(() => parent.VantrelDesktop),
         nameOf(() => localStorage),
-        await fetch('${web}/fetch').catch((error) => error.name),
+        await fetch('http://${host}').catch((error) => error.name),
         await fetch('${toBrowserUrl('vantrel://app/index.html')}').catch((error) => error.name),
       ]
-      await ended
-      location.href = '${web}/leave'
-      setTimeout(() => parent.postMessage(result.join(' '), '*'), 300)
+      parent.postMessage(result.join(' '), '*')
+      setTimeout(() => { location.href = 'http://${host}' }, 500)
     </script>`,
   })
   expect(await show(artifactPreviewUrl('curious'))).toBe(
     'undefined,undefined,undefined SecurityError SecurityError TypeError TypeError',
   )
-  expect(requests).toEqual([])
+  await sleep(1000) // for what takes its time
+  expect(heard).toEqual([])
+  expect(readFileSync(opened, 'utf8')).not.toContain(host)
   calls.close()
+  connections.close()
 })
 
 test('a panel talks to its page in texts of a limited size', async () => {

@@ -155,4 +155,11 @@ test('adapters are changed in the way that the server knows', async () => {
     ok: false,
     activeLoraPath: '/adapters/brief.gguf',
   })
+
+  const other = await runOwnServer({ 'GET /health': { ok: true, ctx: 4096 } })
+  const unable = await supervise({ defaultPort: other.port })
+  expect(await unable.setLora('/adapters/kind.gguf', { ensureRunning: true, fallbackRestart: true })).toMatchObject({
+    ok: false,
+    activeLoraPath: null,
+  })
 })

@@ -193,7 +193,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     if (!this.resolvePaths().installed) return null
     try {
       const baseUrl = await this.ensureServerBaseUrl({ preservePrewarm: true })
-      void this.prewarmPrefixSnapshot()
+      this.prewarmPrefixSnapshot().catch((error) => logNonFatalError('qwen4-local', error, 'prewarm'))
       return baseUrl
     } catch (error) {
       this.#options.logger.warn('quorlix', `Qwen4 local prewarm failed: ${messageOf(error)}`)
@@ -255,6 +255,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       restarted,
       error: null,
     })
+    const isLoaded = () => Boolean(this.#state.server?.serving) && this.#state.server?.adapter === adapter
     const before = this.#adapter
     const wasThere = this.#isThere
     // A server that is started from now on begins with it.
@@ -262,13 +263,12 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     try {
       const root = await this.#rootOf(ensureRunning)
       if (!root) return changed(false)
-      const { server } = this.#state
-      const hasLoaded = !wasThere && server?.serving && server.adapter === adapter
-      if (hasLoaded && (!adapter || wanted.scale === 1)) return changed(true)
+      if (!wasThere && isLoaded() && (!adapter || wanted.scale === 1)) return changed(true)
       const response = await postAdapters(root, wanted, timeoutMs)
       if ([404, 405, 501].includes(response.status) && fallbackRestart) {
         await this.restartServerBaseUrl()
-        return changed(true)
+        // A server of the person's own goes on as it was.
+        if (isLoaded()) return changed(true)
       }
       if (!response.ok) {
         this.#adapter = before
@@ -278,6 +278,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
           wanted.scale,
         )
       }
+      const { server } = this.#state
       if (server) this.#update({ server: { ...server, adapter } })
       return changed(false)
     } catch (error) {
@@ -308,11 +309,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   async #findServer(): Promise<ActiveServer | null> {
-    for (const port of new Set([this.#sidecar.savedPort, this.#defaultPort])) {
-      const server = port ? await this.#lookAt(localRoot(port)) : null
-      if (server) return server
-    }
-    return null
+    const known = this.#state.server && (await this.#lookAt(this.#state.server.root))
+    if (known) return known
+    const saved = await this.#sidecar.findSavedPort()
+    return (saved && (await this.#lookAt(localRoot(saved)))) || this.#lookAt(localRoot(this.#defaultPort))
   }
 
   /** A server that is still the same still has its adapter. */

@@ -99,7 +99,7 @@ export class QuorlixProcessSupervisor extends TypedEventEmitter<{ state: [Zuzura
         error: null,
       })
     }
-    for (const port of this.#candidatePorts) {
+    for (const port of await this.#candidatePorts()) {
       const health = await this.#sidecar.probeHealth(port)
       const isSame = health?.model === model.modelFile && health.loraFile === model.loraFile
       if (isSame && (this.#drafts ?? isDrafting(request)) === isDrafting(request)) return ready(port, health)
@@ -138,9 +138,9 @@ export class QuorlixProcessSupervisor extends TypedEventEmitter<{ state: [Zuzura
     this.#set(code === 0 ? { ...gone, state: 'idle' } : { ...gone, state: 'failed', error: reason })
   }
 
-  get #candidatePorts(): Set<number> {
-    const { VX_ZUZURAV_PORT } = this.#options.env
-    const ports = [this.#snapshot.port, parsePortValue(VX_ZUZURAV_PORT), this.#sidecar.savedPort, this.#ports[0]]
+  async #candidatePorts(): Promise<Set<number>> {
+    const chosen = parsePortValue(this.#options.env.VX_ZUZURAV_PORT)
+    const ports = [this.#snapshot.port, chosen, await this.#sidecar.findSavedPort(), this.#ports[0]]
     return new Set(ports.filter((port) => port !== null))
   }
 

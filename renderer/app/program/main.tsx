@@ -1,9 +1,19 @@
 import '../../ui/kit.css'
+import { Layer } from 'effect'
 import { mount } from '#platform/page/index.ts'
-import { dressDocument, findDesktopWindow } from './desktop-window.ts'
-import { FirstPage } from './first-page.tsx'
+import { appCommands } from '../commands/app-commands.ts'
+import { withoutCloudSync } from '../commands/cloud-sync.ts'
+import { CloudWriter } from '../commands/cloud-writer.ts'
+import { dressDocument, findDesktopWindow, readPageFacts } from './desktop-window.ts'
 import { installScrollRestoration } from './scroll-restoration.ts'
+import { VantrelApp } from './vantrel-app.tsx'
 
-dressDocument(findDesktopWindow())
+const desktop = findDesktopWindow()
+dressDocument(desktop)
 installScrollRestoration()
-mount(FirstPage, document.getElementById('app')!, {})
+mount(
+  VantrelApp,
+  document.getElementById('app')!,
+  { page: readPageFacts(desktop) },
+  Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer)),
+)

@@ -16,7 +16,7 @@ import { resetAccount } from './account.ts'
 import { chooseModel } from './choose-model.ts'
 import { openModelPicker } from './open-model-picker.ts'
 import { openSettings, unfoldSection } from './open-settings.ts'
-import { useCloudModelIfNeeded } from './use-cloud-model.ts'
+import { switchToReadyModel } from './switch-to-ready-model.ts'
 
 const MOST_FOLDERS = 8
 const DEFAULT_QWEN4_VARIANT = 'qwen4-35b-a3b-q4km'
@@ -66,7 +66,7 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
   },
   IdePreferencesSynced: (model, { selectedModel, interactiveApprovals, models }) => {
     const synced = set(model, { selectedModel: selectedModel.trim() || model.selectedModel, interactiveApprovals })
-    return useCloudModelIfNeeded(
+    return switchToReadyModel(
       models.length > 0 ? set(synced, { availableModels: buildModelList(models, synced) }) : synced,
     )
   },

@@ -9,23 +9,23 @@ import { port } from '#platform/page/index.ts'
 export const AutoResizeTextarea = port('ui/AutoResizeTextarea', (area: HTMLTextAreaElement) => {
   const stopped = new AbortController()
   const { signal } = stopped
-  const fit = () => {
+  const measure = () => {
     if (!signal.aborted) autosizeTextarea(area)
   }
-  fit()
-  const frame = requestAnimationFrame(fit)
-  document.fonts.ready.then(fit)
-  for (const type of ['input', 'change', 'compositionend']) area.addEventListener(type, fit, { signal })
-  window.visualViewport?.addEventListener('resize', fit, { signal })
+  measure()
+  const frame = requestAnimationFrame(measure)
+  document.fonts.ready.then(measure)
+  for (const type of ['input', 'change', 'compositionend']) area.addEventListener(type, measure, { signal })
+  window.visualViewport?.addEventListener('resize', measure, { signal })
 
-  const changes = new MutationObserver(fit)
+  const changes = new MutationObserver(measure)
   const limits = ['data-autosize-min-rows', 'data-autosize-max-rows']
   changes.observe(area, { attributeFilter: ['data-autosize-sig', 'rows', 'placeholder', ...limits] })
   let width = area.clientWidth
   const sizes = new ResizeObserver(() => {
     if (area.clientWidth === width) return // only the height, which is ours
     width = area.clientWidth
-    fit()
+    measure()
   })
   sizes.observe(area)
 
@@ -54,7 +54,8 @@ export function autosizeTextarea(area: HTMLTextAreaElement): void {
   const frame = px(style.paddingTop) + px(style.paddingBottom) + borders
   const heightOf = (rows: number) => rows && rows * readLineHeight(style) + frame
   const least = Math.max(px(style.minHeight), heightOf(readRowsAttribute(area, 'data-autosize-min-rows')))
-  const most = px(style.maxHeight) || heightOf(readRowsAttribute(area, 'data-autosize-max-rows')) || Number.POSITIVE_INFINITY
+  const most =
+    px(style.maxHeight) || heightOf(readRowsAttribute(area, 'data-autosize-max-rows')) || Number.POSITIVE_INFINITY
 
   const { scrollTop } = area
   area.style.overflowY = 'hidden'
@@ -68,7 +69,10 @@ export function autosizeTextarea(area: HTMLTextAreaElement): void {
 }
 
 /** In pixels; browsers say only "normal" where a style sheet gives none. */
-export const readLineHeight = ({ lineHeight, fontSize }: Pick<CSSStyleDeclaration, 'lineHeight' | 'fontSize'>): number =>
+export const readLineHeight = ({
+  lineHeight,
+  fontSize,
+}: Pick<CSSStyleDeclaration, 'lineHeight' | 'fontSize'>): number =>
   positive(lineHeight) || 1.45 * (positive(fontSize) || 16)
 
 /** A number of rows above 0, else 0. */

@@ -33,5 +33,4 @@ export function installWindowFocusTracker(): () => void {
  * stays open.
  */
 export const isStrayClose = (reason: string): boolean =>
-  (reason === 'outside-press' || reason === 'focus-out') &&
-  (!isFocused || performance.now() - focusedAt < SETTLING_MS)
+  (reason === 'outside-press' || reason === 'focus-out') && (!isFocused || performance.now() - focusedAt < SETTLING_MS)

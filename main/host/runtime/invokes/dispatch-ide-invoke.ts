@@ -6,6 +6,7 @@ import type { InvokeFamily } from '../../ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { artifactInvokes } from './artifact-invokes.ts'
 import { conversationInvokes } from './conversation-invokes.ts'
+import { interactionInvokes } from './interaction-invokes.ts'
 import { permissionInvokes } from './permission-invokes.ts'
 import { sessionInvokes } from './session-invokes.ts'
 import { workspaceInvokes } from './workspace-invokes.ts'
@@ -18,6 +19,7 @@ const families: readonly InvokeFamily<DesktopRuntime>[] = [
   fileInvokes,
   gitInvokes,
   permissionInvokes,
+  interactionInvokes,
 ]
 
 /** Finds who answers the method. Fails when they do. */

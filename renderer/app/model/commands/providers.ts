@@ -9,7 +9,13 @@ export const FetchLocalModelState = hostCommand<{}, AppMsg<'LocalModelActionSett
 
 /** Any action of the local model controller, by the name of its invoke method. */
 export const RunLocalModelAction = hostCommand<
-  { method: string; params?: Readonly<Record<string, unknown>>; clearHfDraft?: boolean },
+  {
+    method: string
+    params?: Readonly<Record<string, unknown>>
+    /** The field of the key is emptied once the host has it. */
+    clearHfDraft?: boolean
+    clearDriftmarkDraft?: boolean
+  },
   AppMsg<'LocalModelActionSettled'>
 >('vantrel/RunLocalModelAction')
 

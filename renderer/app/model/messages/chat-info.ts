@@ -24,6 +24,8 @@ export interface ChatInfoMessages {
   /** `replySeq` is the place of the reply in the transcript, from 1. */
   RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }
   SettledForkFromTurn: {
+    /** The conversation that was to be forked. */
+    sessionId: string
     ok: boolean
     forkedSessionId: string
     forkedTitle: string

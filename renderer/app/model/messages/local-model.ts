@@ -8,6 +8,7 @@ export interface LocalModelMessages {
     snapshot: LocalModelSnapshot | null
     error: string | null
     clearHfDraft?: boolean
+    clearDriftmarkDraft?: boolean
   }
   LocalModelDismissedError: {}
 

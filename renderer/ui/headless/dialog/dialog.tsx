@@ -120,7 +120,8 @@ export const Dialog = component<DialogShape>('Dialog', {
   shares: {
     as: Nest,
     value: (_, { open }) => ({ open }),
-    collect: (counts: ReadonlyArray<number>) => Msg.ChangedNested({ count: counts.reduce((sum, count) => sum + count, 0) }),
+    collect: (counts: ReadonlyArray<number>) =>
+      Msg.ChangedNested({ count: counts.reduce((sum, count) => sum + count, 0) }),
   },
   update: {
     ClickedTrigger: (model, { triggerId, key, by }, props) => {

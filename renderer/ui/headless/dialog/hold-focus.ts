@@ -34,7 +34,8 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
   document.addEventListener('focusin', followFocus, { capture: true, signal })
 
   const turnAround = (event: KeyboardEvent) => {
-    if (event.key !== 'Tab' || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || !isOurs()) return
+    if (event.key !== 'Tab' || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || !isOurs())
+      return
     const stops = tabbableElements(popup)
     const now = focused()
     const isAtEnd = now === (event.shiftKey ? stops[0] : stops.at(-1)) || (event.shiftKey && now === popup)
@@ -50,7 +51,11 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
       if (isOurs() && hasLostFocus() && lastInside && !isShownAndEnabled(lastInside)) focusElement(popup, ring)
     })
   const observer = new MutationObserver(findLostFocus)
-  observer.observe(portal, { childList: true, subtree: true, attributeFilter: ['class', 'style', 'hidden', 'disabled'] })
+  observer.observe(portal, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ['class', 'style', 'hidden', 'disabled'],
+  })
   signal.addEventListener('abort', () => observer.disconnect())
 
   const moveIn = () => {
@@ -69,6 +74,7 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
       const { triggerId, openMethod } = args()
       ring = focusVisibleFor(openMethod, previous)
       outside = []
+      console.log('REM', previous?.outerHTML.slice(0,80));
       const watcher = previous && watchFocusReturn(previous)
       const trigger = triggerId === null ? null : document.getElementById(triggerId)
       returns = () => [trigger, previous, ...(watcher?.backs ?? []), ...outside]
@@ -88,6 +94,7 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
     }
     if (!isHere && closedByOutsidePress) return
     const candidates = returns().filter((element) => isHtmlElement(element))
+    console.log('BACK', isHere, candidates.map((e)=>e.id+' '+isShownAndEnabled(e)+e.isConnected).join(), focused()?.outerHTML.slice(0,60));
     const fallback = candidates.find(isShownAndEnabled) ?? candidates.find(({ isConnected }) => isConnected) ?? null
     restoreFinalFocus({ root: document, overlayId, fallback, force: isHere, method })
   }

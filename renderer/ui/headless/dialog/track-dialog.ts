@@ -25,53 +25,56 @@ export interface TrackDialogArgs extends TransitionState {
 const Msg = tagged<DialogPortMessages>()
 
 /** Everything that a dialog does with the page itself. */
-export const TrackDialog = port<Tagged<DialogPortMessages>, TrackDialogArgs>('ui/TrackDialog', (portal, first, emit) => {
-  let args = first
-  const stopped = new AbortController()
-  const popup = portal.querySelector<HTMLElement>(idSelector(first.popupId)) ?? portal
-  const opening = followOpening(popup, first, emit)
-  const focus = holdFocus(portal, popup, () => args, stopped.signal)
-  watchBackdrop(portal, popup, stopped.signal, {
-    listens: () => args.open && args.dismissible,
-    pressed: (by) => emit(Msg.PressedOutside({ by })),
-  })
+export const TrackDialog = port<Tagged<DialogPortMessages>, TrackDialogArgs>(
+  'ui/TrackDialog',
+  (portal, first, emit) => {
+    let args = first
+    const stopped = new AbortController()
+    const popup = portal.querySelector<HTMLElement>(idSelector(first.popupId)) ?? portal
+    const opening = followOpening(popup, first, emit)
+    const focus = holdFocus(portal, popup, () => args, stopped.signal)
+    watchBackdrop(portal, popup, stopped.signal, {
+      listens: () => args.open && args.dismissible,
+      pressed: (by) => emit(Msg.PressedOutside({ by })),
+    })
 
-  let release = () => {}
-  const open = () => {
-    focus.remember()
-    const undo = [
-      pushOverlayLayer({
-        node: portal,
-        holdsFocus: true,
-        dismissed: (by) => emit(by === 'escape-key' ? Msg.PressedEscape() : Msg.CancelledCloseWatcher()),
-      }),
-      addPageHidingLayer({ node: portal, inert: true }),
-      lockScrollFor(portal, false),
-    ]
-    release = () => {
-      for (const step of undo) step()
+    let release = () => {}
+    const open = () => {
+      focus.remember()
+      const undo = [
+        pushOverlayLayer({
+          node: portal,
+          holdsFocus: true,
+          dismissed: (by) => emit(by === 'escape-key' ? Msg.PressedEscape() : Msg.CancelledCloseWatcher()),
+        }),
+        addPageHidingLayer({ node: portal, inert: true }),
+        lockScrollFor(portal, false),
+      ]
+      release = () => {
+        for (const step of undo) step()
+      }
+      focus.moveIn()
     }
-    focus.moveIn()
-  }
 
-  if (first.open) open()
-  return {
-    change(next, before) {
-      args = next
-      if (next.open && !before.open) open()
-      if (!next.open && before.open) {
-        release()
-        focus.moveBack()
-      }
-      opening.change(next, before)
-    },
-    detach() {
-      if (args.open) {
-        release()
-        focus.moveBackOnceGone()
-      }
-      stopped.abort()
-      opening.stop()
-    },
-  }
-})
+    if (first.open) open()
+    return {
+      change(next, before) {
+        args = next
+        if (next.open && !before.open) open()
+        if (!next.open && before.open) {
+          release()
+          focus.moveBack()
+        }
+        opening.change(next, before)
+      },
+      detach() {
+        if (args.open) {
+          release()
+          focus.moveBackOnceGone()
+        }
+        stopped.abort()
+        opening.stop()
+      },
+    }
+  },
+)

@@ -7,7 +7,7 @@ import { captureClickAfterPress } from '../press.ts'
  * text in the popup and let go outside.
  */
 export function watchBackdrop(
-  portal: Element,
+  portal: HTMLElement,
   popup: Element,
   signal: AbortSignal,
   { listens, pressed }: { readonly listens: () => boolean; readonly pressed: (by: InteractionType) => void },
@@ -23,7 +23,12 @@ export function watchBackdrop(
   const begin = (event: PointerEvent) => {
     const { target, button, isPrimary, pointerType } = event
     beganBeside =
-      listens() && isTopmostOverlay(portal) && isPrimary && button === 0 && isBeside(target) && !isOnScrollbar(target, event)
+      listens() &&
+      isTopmostOverlay(portal) &&
+      isPrimary &&
+      button === 0 &&
+      isBeside(target) &&
+      !isOnScrollbar(target, event)
     if (!beganBeside || pointerType !== 'touch') return
     beganBeside = false
     // The rest of the touch would act on what lies below the dialog.
@@ -40,7 +45,8 @@ export function watchBackdrop(
   }
   const click = (event: MouseEvent) => {
     const byKeyOrScript = event.detail === 0 && listens() && isTopmostOverlay(portal)
-    if ((beganBeside || byKeyOrScript) && isBeside(event.target)) pressed(pointerKind((event as PointerEvent).pointerType))
+    if ((beganBeside || byKeyOrScript) && isBeside(event.target))
+      pressed(pointerKind((event as PointerEvent).pointerType))
     beganBeside = false
   }
   document.addEventListener('pointerdown', begin, { capture: true, signal })

@@ -3,7 +3,7 @@ import { isRtl } from '../direction.tsx'
 import { isTypeaheadKey } from '../lists/typeahead.ts'
 import { listPopupAttrs, listTriggerAttrs } from '../overlay/list-pointer.ts'
 import { closedListPopup, listPopup } from '../overlay/list-popup.tsx'
-import { amend, labelledByFallback, presentAttr } from '../parts.ts'
+import { amend, labelledByFallback, presentAttr, withDefaultAttrs } from '../parts.ts'
 import { onHover } from '../pointer.ts'
 import { type MenuShape, Msg } from './shape.ts'
 import { TrackMenu } from './track-menu.ts'
@@ -89,7 +89,10 @@ export const Menu = component<MenuShape>('Menu', {
       item: (element, value) => {
         const item = items.find((item) => item.value === value)
         if (!item) throw new Error(`Menu: no item in the items prop has the value "${value}"`)
-        return amend(element, () => ({ ...list.itemAttrs(value, item.disabled), role: 'menuitem' }))
+        return amend(element, (own) => ({
+          ...list.itemAttrs(value, item.disabled),
+          ...withDefaultAttrs(own, { role: 'menuitem' }),
+        }))
       },
     })
   },

@@ -131,7 +131,8 @@ export function listPopup({ model, props, id, popupId, orientation, byHover = fa
       })),
     group: (element, key) => amend(element, () => ({ role: 'group', 'aria-labelledby': id(`group-label-${key}`) })),
     groupLabel: (element, key) => amend(element, () => ({ id: id(`group-label-${key}`) })),
-    separator: (element) => amend(element, () => separatorAttrs(orientation === 'horizontal' ? 'vertical' : 'horizontal')),
+    separator: (element) =>
+      amend(element, () => separatorAttrs(orientation === 'horizontal' ? 'vertical' : 'horizontal')),
     finalFocus: (element) => amend(element, () => ({ 'data-final-focus': popupId })),
   }
 
@@ -158,7 +159,7 @@ export function listPopup({ model, props, id, popupId, orientation, byHover = fa
           ...stateAttrs,
           'data-anchor-hidden': presentAttr(placement?.anchorHidden),
           inert: !open,
-          style: `${positionerStyle(props.positionMethod)}${model.started ? '' : ';pointer-events:none'}`,
+          style: positionerStyle(props.positionMethod), // the port adds to it, so it must stay the same
           children: [modal && <OverlayBlocker key="blocker" active={open} />, further, children as ComponentChildren],
         })),
         { topLayer, shown: true },

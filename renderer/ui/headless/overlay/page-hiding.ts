@@ -92,7 +92,9 @@ function hideOutside({ node, also = [] }: PageHidingLayer, inertAround: Element 
     type === 'attributes'
       ? live.has(target) !== (target as Element).matches(liveRegions)
       : around.has(target) ||
-        [...addedNodes, ...removedNodes].some((node) => isElementNode(node) && (marks.has(node) || holdsLiveRegion(node)))
+        [...addedNodes, ...removedNodes].some(
+          (node) => isElementNode(node) && (marks.has(node) || holdsLiveRegion(node)),
+        )
   const follow = (records: ReadonlyArray<MutationRecord>) => {
     if (records.some(matters)) mark()
   }

@@ -39,6 +39,7 @@ export const overlayInsetStyle = (fixed: boolean, interactive: boolean): string 
 
 /** Lies between an open popup and the page, and takes the presses that are meant for the page. */
 export const OverlayBlocker = ({ active }: { active: boolean }) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing with the press
   <div
     role="presentation"
     data-overlay-blocker=""
@@ -48,7 +49,8 @@ export const OverlayBlocker = ({ active }: { active: boolean }) => (
   />
 )
 
-export const isOverlayBlocker = (node: Node): boolean => node instanceof Element && node.matches('[data-overlay-blocker]')
+export const isOverlayBlocker = (node: Node): boolean =>
+  node instanceof Element && node.matches('[data-overlay-blocker]')
 
 /** Cuts a hole into the blocker of a popup, so that the button below it can be pressed. */
 export function cutOut(popup: Element, hole: Element | null): void {

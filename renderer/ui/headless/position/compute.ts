@@ -4,7 +4,6 @@ import {
   centreOn,
   clamp,
   type Edge,
-  type Edges,
   edgesOf,
   endOn,
   lengthOn,
@@ -26,6 +25,7 @@ export interface Surroundings {
   readonly boundary: Rect
   /** Where the anchor can be seen. */
   readonly anchorClip: Rect
+  /** Texts run from right to left. */
   readonly rtl: boolean
 }
 
@@ -35,10 +35,11 @@ export interface AnchoredPosition extends Point {
   readonly availableWidth: number
   readonly availableHeight: number
   readonly anchorHidden: boolean
-  /** Along the popup's edge. */
   readonly arrow: { readonly axis: Axis; readonly position: number; readonly uncentered: boolean } | null
   readonly transformOrigin: string
 }
+
+type Given = Surroundings & PlacementOptions
 
 interface Placement {
   readonly side: Edge
@@ -51,233 +52,220 @@ interface Spot extends Placement, Point {
 }
 
 /** Finds the place beside the anchor where a popup fits best. */
-export function computeAnchoredPosition(around: Surroundings, options: PlacementOptions): AnchoredPosition {
-  const { anchor, popup, arrow, boundary, rtl } = around
-  const { avoid, padding, sideOffset, sticky } = options
-  const wanted: Placement = { side: physicalSide(options.side, rtl), align: options.align }
-  const moves = {
-    along: avoid.align !== 'none',
-    across: sticky || avoid.side === 'shift',
-    any: avoid.align !== 'none' || avoid.side === 'shift',
-  }
-  const movesFirst = avoid.side === 'shift' || avoid.align === 'shift' || wanted.align === 'center'
-
-  const keepInside = (spot: Spot) => (moves.any ? moveInside(spot, around, options, moves) : spot)
-  const reach = (placement: Placement) => {
-    const spot = beside(placement, around, options)
-    return movesFirst ? keepInside(spot) : spot
-  }
-  let spot = avoid.side === 'none' ? reach(wanted) : chooseSpot(wanted, reach, around, options)
-  if (!movesFirst) spot = keepInside(spot)
-  const nudge = nudgeForArrow(spot, around, options)
-  if (nudge !== 0) spot = keepInside(shifted(spot, otherAxis(axisOf(spot.side)), nudge))
-
-  const across = axisOf(spot.side)
-  const along = otherAxis(across)
-  const over = overflow({ ...spot, ...popup }, boundary, padding)
-  const pointer = arrowOn(along, spot, around, options)
-  const room = (axis: Axis) => {
-    const length = lengthOn(axis, popup)
-    const [start, end] = edgesOf[axis]
-    const most = length - over[start] - over[end]
-    if (moves.any && (axis === along ? moves.along : moves.across)) return most
-    if (!moves.any && axis === along && spot.align === 'center') return length - 2 * Math.max(over[start], over[end])
-    const growsTo = axis === across ? spot.side : endAwayFrom(spot.align, axis, rtl)
-    return Math.min(length - over[growsTo], most)
-  }
-  const anchorOver = overflow(anchor, around.anchorClip)
-
+export function computeAnchoredPosition(surroundings: Surroundings, options: PlacementOptions): AnchoredPosition {
+  const given = { ...surroundings, ...options }
+  const { anchor, arrow, rtl } = given
+  const spot = findSpot(given)
+  const along = otherAxis(axisOf(spot.side))
+  const { position, offCentre } = pointer(spot, given)
   return {
     x: spot.x,
     y: spot.y,
-    side: sideLike(options.side, spot.side, rtl),
+    side: inWordsOf(options.side, spot.side, rtl),
     align: spot.align,
-    availableWidth: room('x'),
-    availableHeight: room('y'),
-    anchorHidden: (['x', 'y'] as const).some((axis) =>
-      edgesOf[axis].some((edge) => anchorOver[edge] >= Math.max(lengthOn(axis, anchor), Number.MIN_VALUE)),
-    ),
-    arrow: arrow && { axis: along, position: pointer.position, uncentered: pointer.offCentre !== 0 },
-    transformOrigin: origin(),
-  }
-
-  /** The point of the popup that it grows from: the one that faces the anchor. */
-  function origin(): string {
-    const isAtEnd = spot.align === (isMirrored(along, rtl) ? 'start' : 'end')
-    const isAligned = !arrow && spot.align !== 'center' && Math.abs(spot.moved[along]) <= 1
-    const facing = isAligned ? (isAtEnd ? '100%' : '0%') : `${pointer.position + (arrow ? lengthOn(along, arrow) / 2 : 0)}px`
-    const isOverAnchor = moves.across && across === 'y' && Math.abs(spot.moved.y) > sideOffset
-    const edge = isOverAnchor
-      ? `${centreOn('y', anchor) - spot.y}px`
-      : isBefore(spot.side)
-        ? `calc(100% + ${sideOffset}px)`
-        : `${-sideOffset}px`
-    return across === 'y' ? `${facing} ${edge}` : `${edge} ${facing}`
+    availableWidth: roomOn('x', spot, given),
+    availableHeight: roomOn('y', spot, given),
+    anchorHidden: isOutside(anchor, given.anchorClip),
+    arrow: arrow && { axis: along, position, uncentered: offCentre !== 0 },
+    transformOrigin: transformOrigin(spot, given),
   }
 }
 
-// Sides
+function findSpot(given: Given): Spot {
+  const { side, align, avoid, rtl } = given
+  const wanted: Placement = { side: edgeOf(side, rtl), align }
+  const movesFirst = avoid.side === 'shift' || avoid.align === 'shift' || align === 'center'
+  const reach = (placement: Placement) => {
+    const spot = beside(placement, given)
+    return movesFirst ? moveInside(spot, given) : spot
+  }
+  const chosen = avoid.side === 'none' ? reach(wanted) : choose(wanted, reach, given)
+  const spot = movesFirst ? chosen : moveInside(chosen, given)
 
-const physicalSide = (side: Side, rtl: boolean): Edge =>
-  side === 'inline-start' ? (rtl ? 'right' : 'left') : side === 'inline-end' ? (rtl ? 'left' : 'right') : side
-
-/** A side in the words in which it was asked for. */
-function sideLike(asked: Side, side: Edge, rtl: boolean): Side {
-  if (!asked.startsWith('inline') || axisOf(side) === 'y') return side
-  return (side === 'left') === rtl ? 'inline-end' : 'inline-start'
+  // Beside a tiny anchor, the popup itself has to move for its arrow to point there.
+  const along = otherAxis(axisOf(spot.side))
+  const { offCentre, reach: arrowReach } = pointer(spot, given)
+  const isTiny = lengthOn(along, given.anchor) < arrowReach * 2
+  const needsNudge = isTiny && offCentre !== 0 && align !== 'center'
+  return needsNudge ? moveInside({ ...spot, [along]: spot[along] + offCentre }, given) : spot
 }
-
-const isBefore = (side: Edge) => side === 'top' || side === 'left'
-
-/** Start and end change places where texts run from right to left. */
-const isMirrored = (along: Axis, rtl: boolean) => rtl && along === 'x'
-
-/** The end of the popup that can grow without moving the end that is lined up. */
-const endAwayFrom = (align: Align, axis: Axis, rtl: boolean): Edge =>
-  edgesOf[axis][align === (isMirrored(axis, rtl) ? 'start' : 'end') ? 0 : 1]
-
-const otherEnd = { start: 'end', center: 'center', end: 'start' } as const
-
-// Spots
-
-const shifted = <At extends Point>(at: At, axis: Axis, by: number): At => ({ ...at, [axis]: at[axis] + by })
 
 /** Beside the anchor, whether there is room or not. */
-function beside({ side, align }: Placement, { anchor, popup, rtl }: Surroundings, options: PlacementOptions): Spot {
+function beside({ side, align }: Placement, { anchor, popup, rtl, sideOffset, alignOffset }: Given): Spot {
   const across = axisOf(side)
   const along = otherAxis(across)
   const spare = lengthOn(along, anchor) - lengthOn(along, popup)
-  const sign = isMirrored(along, rtl) ? -1 : 1
-  const fromCentre = { start: -1, center: 0, end: 1 }[align] * sign * (spare / 2)
-  const offset = (align === 'end' ? -1 : 1) * sign * options.alignOffset
-  return {
-    side,
-    align,
-    moved: { x: 0, y: 0 },
-    ...({
-      [along]: anchor[along] + spare / 2 + fromCentre + offset,
-      [across]: isBefore(side)
-        ? anchor[across] - lengthOn(across, popup) - options.sideOffset
-        : endOn(across, anchor) + options.sideOffset,
-    } as Record<Axis, number>),
-  }
+  const lineUp = { start: 0, center: spare / 2, end: spare }[mirrored(align, along, rtl)]
+  const offset = (align === 'end') === isMirrored(along, rtl) ? alignOffset : -alignOffset
+  const at = {
+    [along]: anchor[along] + lineUp + offset,
+    [across]: isBefore(side)
+      ? anchor[across] - lengthOn(across, popup) - sideOffset
+      : endOn(across, anchor) + sideOffset,
+  } as Record<Axis, number>
+  return { ...at, side, align, moved: { x: 0, y: 0 } }
 }
 
+// Staying inside the boundary
+
+/** Whether a popup may be moved along an axis: along the anchor's edge, and towards the anchor or away from it. */
+const mayMoveOn = (axis: Axis, { side }: Placement, { avoid, sticky }: PlacementOptions): boolean =>
+  axis === axisOf(side) ? sticky || avoid.side === 'shift' : avoid.align !== 'none'
+
+const mayMove = ({ avoid }: PlacementOptions) => avoid.align !== 'none' || avoid.side === 'shift'
+
 /** Moves a spot into the boundary, but not away from the anchor, unless it is sticky. */
-function moveInside(
-  spot: Spot,
-  { anchor, popup, arrow, boundary }: Surroundings,
-  { padding, sideOffset, sticky }: PlacementOptions,
-  moves: { readonly along: boolean; readonly across: boolean },
-): Spot {
+function moveInside(spot: Spot, given: Given): Spot {
+  if (!mayMove(given)) return spot
+  const { anchor, popup, arrow, boundary, padding, sideOffset, sticky } = given
   const over = overflow({ ...spot, ...popup }, boundary, padding)
-  const across = axisOf(spot.side)
   const place = (axis: Axis) => {
     const [start, end] = edgesOf[axis]
-    const inside = (axis === across ? moves.across : moves.along)
+    const inside = mayMoveOn(axis, spot, given)
       ? clamp(spot[axis] + over[start], spot[axis], spot[axis] - over[end])
       : spot[axis]
     if (sticky) return inside
-    const arrowRoom = arrow && axis !== across ? (lengthOn(axis, arrow) + padding[start] + padding[end]) / 2 : 0
-    const gap = (edge: Edge) => (edge === spot.side ? sideOffset : 0)
-    return clamp(
-      anchor[axis] - lengthOn(axis, popup) + arrowRoom - gap(start),
-      inside,
-      endOn(axis, anchor) - arrowRoom + gap(end),
-    )
+    const hasArrow = arrow && axis !== axisOf(spot.side)
+    const arrowRoom = hasArrow ? (lengthOn(axis, arrow) + padding[start] + padding[end]) / 2 : 0
+    const first = anchor[axis] - lengthOn(axis, popup) + arrowRoom
+    const last = endOn(axis, anchor) - arrowRoom
+    return clamp(first - (spot.side === start ? sideOffset : 0), inside, last + (spot.side === end ? sideOffset : 0))
   }
   const [x, y] = [place('x'), place('y')]
   return { ...spot, x, y, moved: { x: x - spot.x, y: y - spot.y } }
 }
 
-// Choosing among several
+// Choosing among several placements
 
-/** The first placement without overflow, else the one with the least. */
-function chooseSpot(
-  wanted: Placement,
-  reach: (placement: Placement) => Spot,
-  { anchor, popup, boundary, rtl }: Surroundings,
-  { avoid, padding }: PlacementOptions,
-): Spot {
-  const axis = axisOf(wanted.side)
-  // A popup that has flipped stays there for another pixel, so that it doesn't tremble at the edge.
-  const flipPadding = { ...mapEdges(padding, (value) => value + 1) }
-  flipPadding[opposite[wanted.side]]++
-
-  const overflowsOf = (spot: Spot): ReadonlyArray<number> => {
-    const over = overflow({ ...spot, ...popup }, boundary, flipPadding)
-    const along = otherAxis(axisOf(spot.side))
-    const growsTo = spot.align === 'center' ? edgesOf[along][0] : endAwayFrom(spot.align, along, rtl)
-    const isAnchorLonger = lengthOn(along, anchor) > lengthOn(along, popup)
-    const first = isAnchorLonger ? opposite[growsTo] : growsTo
-    return [
-      ...(avoid.side === 'flip' ? [over[spot.side]] : []),
-      ...(avoid.align === 'flip' ? [over[first], over[opposite[first]]] : []),
-    ]
-  }
-
-  const tried: Array<{ readonly spot: Spot; readonly overflows: ReadonlyArray<number> }> = []
-  const onWantedAxis = ({ side }: Placement) => axisOf(side) === axis
-  for (const placement of [wanted, ...alternatives(wanted, avoid.fallbackAxisSide, rtl)]) {
-    // The other axis is for when there is no room on this one.
-    const hasRoom = tried.some(({ spot, overflows }) => onWantedAxis(spot) && overflows[0]! <= 0)
-    if (avoid.align === 'flip' && !onWantedAxis(placement) && hasRoom) break
-    const spot = reach(placement)
-    const overflows = overflowsOf(spot)
-    if (overflows.every((over) => over <= 0)) return spot
-    tried.push({ spot, overflows })
-  }
-  const fitting = tried.filter(({ overflows }) => overflows[0]! <= 0)
-  if (fitting.length > 0) return least(fitting, ({ overflows }) => overflows[1] ?? 0).spot
-  const inQuestion =
-    avoid.fallbackAxisSide === 'none'
-      ? tried
-      : tried.filter(({ spot }) => onWantedAxis(spot) || axisOf(spot.side) === 'y')
-  return least(inQuestion, ({ overflows }) => overflows.reduce((sum, over) => sum + Math.max(0, over), 0)).spot
+interface Try {
+  readonly spot: Spot
+  /** Beyond the edges that matter, the most important first. */
+  readonly over: ReadonlyArray<number>
 }
 
-function alternatives({ side, align }: Placement, first: 'start' | 'end' | 'none', rtl: boolean) {
-  const back = opposite[side]
-  const isCentred = align === 'center'
-  const ends: ReadonlyArray<Edge> = axisOf(side) === 'x' ? ['bottom', 'top'] : rtl ? ['left', 'right'] : ['right', 'left']
-  const beside = first === 'none' ? [] : first === 'end' ? ends : ends.toReversed()
-  const turned = (sides: ReadonlyArray<Edge>, to: Align) => sides.map((other) => ({ side: other, align: to }))
-  return isCentred
-    ? turned([back, ...beside], align)
-    : [
-        ...turned([side], otherEnd[align]),
-        ...turned([back], align),
-        ...turned([back], otherEnd[align]),
-        ...turned(beside, align),
-        ...turned(beside, otherEnd[align]),
-      ]
+/** The first placement without overflow, else the one with the least. */
+function choose(wanted: Placement, reach: (placement: Placement) => Spot, given: Given): Spot {
+  const { avoid } = given
+  const isOnAxis = ({ side }: Placement) => axisOf(side) === axisOf(wanted.side)
+  const tries: Array<Try> = []
+  for (const placement of [wanted, ...alternatives(wanted, given)]) {
+    // The other axis is for when there is no room on this one.
+    const hasRoom = tries.some(({ spot, over }) => isOnAxis(spot) && over[0]! <= 0)
+    if (avoid.align === 'flip' && hasRoom && !isOnAxis(placement)) break
+    const spot = reach(placement)
+    const over = overflowsAt(spot, wanted, given)
+    if (over.every((value) => value <= 0)) return spot
+    tries.push({ spot, over })
+  }
+  const fitting = tries.filter(({ over }) => over[0]! <= 0)
+  if (fitting.length > 0) return least(fitting, ({ over }) => over[1] ?? 0).spot
+  const eligible = tries.filter(
+    ({ spot }) => avoid.fallbackAxisSide === 'none' || isOnAxis(spot) || axisOf(spot.side) === 'y',
+  )
+  return least(eligible, ({ over }) => over.reduce((sum, value) => sum + Math.max(0, value), 0)).spot
+}
+
+function alternatives({ side, align }: Placement, { avoid, rtl }: Given): ReadonlyArray<Placement> {
+  const along = otherAxis(axisOf(side))
+  const ends = along === 'x' && !rtl ? edgesOf.x.toReversed() : along === 'x' ? edgesOf.x : edgesOf.y.toReversed()
+  const others = { none: [], end: ends, start: ends.toReversed() }[avoid.fallbackAxisSide]
+  const aligned = (sides: ReadonlyArray<Edge>, to: Align) => sides.map((edge) => ({ side: edge, align: to }))
+  if (align === 'center') return aligned([opposite[side], ...others], align)
+  const turned = align === 'start' ? 'end' : 'start'
+  return [
+    ...[
+      { side, align: turned } as const,
+      { side: opposite[side], align },
+      { side: opposite[side], align: turned } as const,
+    ],
+    ...[...aligned(others, align), ...aligned(others, turned)],
+  ]
+}
+
+function overflowsAt(spot: Spot, wanted: Placement, { anchor, popup, boundary, padding, avoid, rtl }: Given) {
+  // One pixel more than needed, and another one for a popup that has flipped: it must not tremble at the edge.
+  const kept = (edge: Edge) => padding[edge] + (edge === opposite[wanted.side] ? 2 : 1)
+  const bounds = { top: kept('top'), right: kept('right'), bottom: kept('bottom'), left: kept('left') }
+  const over = overflow({ ...spot, ...popup }, boundary, bounds)
+  const along = otherAxis(axisOf(spot.side))
+  const growsTo = spot.align === 'center' ? edgesOf[along][0] : openEnd(spot.align, along, rtl)
+  const first = lengthOn(along, anchor) > lengthOn(along, popup) ? opposite[growsTo] : growsTo
+  return [
+    ...(avoid.side === 'flip' ? [over[spot.side]] : []),
+    ...(avoid.align === 'flip' ? [over[first], over[opposite[first]]] : []),
+  ]
 }
 
 const least = <Entry>(entries: ReadonlyArray<Entry>, measure: (entry: Entry) => number): Entry =>
   entries.reduce((best, entry) => (measure(entry) < measure(best) ? entry : best))
 
-const mapEdges = ({ top, right, bottom, left }: Edges, map: (value: number) => number) => ({
-  top: map(top),
-  right: map(right),
-  bottom: map(bottom),
-  left: map(left),
-})
+// What the style sheet wants to know
 
-// The arrow
+/** How large the popup may become. */
+function roomOn(axis: Axis, spot: Spot, given: Given): number {
+  const { popup, boundary, padding, rtl } = given
+  const over = overflow({ ...spot, ...popup }, boundary, padding)
+  const [start, end] = edgesOf[axis]
+  const length = lengthOn(axis, popup)
+  const all = length - over[start] - over[end]
+  const isAcross = axis === axisOf(spot.side)
+  if (mayMove(given) && mayMoveOn(axis, spot, given)) return all
+  if (!mayMove(given) && !isAcross && spot.align === 'center') return length - 2 * Math.max(over[start], over[end])
+  return Math.min(length - over[isAcross ? spot.side : openEnd(spot.align, axis, rtl)], all)
+}
 
-/** Where the arrow points to the anchor's centre, as far as the popup's corners allow. */
-function arrowOn(along: Axis, spot: Spot, { anchor, popup, arrow }: Surroundings, { arrowPadding }: PlacementOptions) {
+/** The arrow's place on the popup's edge: it points to the anchor's centre, as far as the corners allow. */
+function pointer(spot: Spot, { anchor, popup, arrow, arrowPadding }: Given) {
+  const along = otherAxis(axisOf(spot.side))
   const length = arrow ? lengthOn(along, arrow) : 0
   const free = lengthOn(along, popup) - length
-  const least = Math.min(arrow ? arrowPadding : 0, free / 2 - 1)
+  const first = Math.min(arrow ? arrowPadding : 0, free / 2 - 1)
   const centred = centreOn(along, anchor) - spot[along] - length / 2
-  const position = clamp(least, centred, free - least)
-  return { position, offCentre: centred - position, reach: least + length / 2 }
+  const position = clamp(first, centred, free - first)
+  return { position, offCentre: centred - position, tip: position + length / 2, reach: first + length / 2 }
 }
 
-/** Beside a tiny anchor, the popup itself has to move for its arrow to point there. */
-function nudgeForArrow(spot: Spot, around: Surroundings, options: PlacementOptions): number {
-  const along = otherAxis(axisOf(spot.side))
-  const { offCentre, reach } = arrowOn(along, spot, around, options)
-  return spot.align !== 'center' && lengthOn(along, around.anchor) < reach * 2 ? offCentre : 0
+/** The point of the popup that faces the anchor: it grows from there. */
+function transformOrigin(spot: Spot, given: Given): string {
+  const { anchor, arrow, sideOffset, rtl } = given
+  const across = axisOf(spot.side)
+  const along = otherAxis(across)
+  const isLinedUp = !arrow && spot.align !== 'center' && Math.abs(spot.moved[along]) <= 1
+  const facing = isLinedUp
+    ? { start: '0%', center: '50%', end: '100%' }[mirrored(spot.align, along, rtl)]
+    : `${pointer(spot, given).tip}px`
+  const liesOverAnchor = across === 'y' && mayMoveOn('y', spot, given) && Math.abs(spot.moved.y) > sideOffset
+  const edge = isBefore(spot.side) ? `calc(100% + ${sideOffset}px)` : `${-sideOffset}px`
+  const depth = liesOverAnchor ? `${centreOn('y', anchor) - spot.y}px` : edge
+  return across === 'y' ? `${facing} ${depth}` : `${depth} ${facing}`
 }
+
+function isOutside(anchor: Rect, clip: Rect): boolean {
+  const over = overflow(anchor, clip)
+  const isBeyond = (axis: Axis) => {
+    const length = lengthOn(axis, anchor)
+    return edgesOf[axis].some((edge) => (length > 0 ? over[edge] >= length : over[edge] > 0))
+  }
+  return isBeyond('x') || isBeyond('y')
+}
+
+// Sides and ends, also where texts run from right to left
+
+const isBefore = (side: Edge) => side === 'top' || side === 'left'
+
+const edgeOf = (side: Side, rtl: boolean): Edge =>
+  side === 'inline-start' ? (rtl ? 'right' : 'left') : side === 'inline-end' ? (rtl ? 'left' : 'right') : side
+
+function inWordsOf(asked: Side, side: Edge, rtl: boolean): Side {
+  if (!asked.startsWith('inline') || axisOf(side) === 'y') return side
+  return edgeOf('inline-start', rtl) === side ? 'inline-start' : 'inline-end'
+}
+
+const isMirrored = (axis: Axis, rtl: boolean) => rtl && axis === 'x'
+
+const mirrored = (align: Align, axis: Axis, rtl: boolean): Align =>
+  isMirrored(axis, rtl) ? ({ start: 'end', center: 'center', end: 'start' } as const)[align] : align
+
+/** Where a popup that is lined up at one end can grow. */
+const openEnd = (align: Align, axis: Axis, rtl: boolean): Edge =>
+  edgesOf[axis][mirrored(align, axis, rtl) === 'end' ? 0 : 1]

@@ -26,7 +26,11 @@ export const endOn = (axis: Axis, rect: Rect): number => rect[axis] + lengthOn(a
 export const centreOn = (axis: Axis, rect: Rect): number => rect[axis] + lengthOn(axis, rect) / 2
 
 /** How far a rectangle lies beyond each edge of the bounds; negative where there is room. */
-export const overflow = (rect: Rect, bounds: Rect, padding: Edges = { top: 0, right: 0, bottom: 0, left: 0 }): Edges => ({
+export const overflow = (
+  rect: Rect,
+  bounds: Rect,
+  padding: Edges = { top: 0, right: 0, bottom: 0, left: 0 },
+): Edges => ({
   top: bounds.y - rect.y + padding.top,
   right: endOn('x', rect) - endOn('x', bounds) + padding.right,
   bottom: endOn('y', rect) - endOn('y', bounds) + padding.bottom,

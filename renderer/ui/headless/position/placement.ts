@@ -51,7 +51,8 @@ export interface PlacementOptions {
 }
 
 /** What `trackAnchoredPosition` needs. */
-export interface PositionerArgs extends PlacementOptions {
+export interface PositionerArgs {
+  readonly options: PlacementOptions
   readonly method: 'absolute' | 'fixed'
   readonly boundary: Boundary
   readonly anchor: string | Rect
@@ -71,19 +72,16 @@ export function buildPositionerArgs(props: AnchoredPositionProps, defaults: Posi
   const { collisionPadding = 5 } = props
   const [every, given] = typeof collisionPadding === 'number' ? [collisionPadding, {}] : [0, collisionPadding]
   return {
-    side: props.side ?? defaults.side,
-    align: props.align ?? 'center',
-    sideOffset: props.sideOffset ?? 0,
-    alignOffset: props.alignOffset ?? 0,
-    avoid: {
-      side: 'flip',
-      align: 'flip',
-      fallbackAxisSide: 'end',
-      ...(props.collisionAvoidance ?? defaults.avoid),
+    options: {
+      side: props.side ?? defaults.side,
+      align: props.align ?? 'center',
+      sideOffset: props.sideOffset ?? 0,
+      alignOffset: props.alignOffset ?? 0,
+      avoid: { side: 'flip', align: 'flip', fallbackAxisSide: 'end', ...(props.collisionAvoidance ?? defaults.avoid) },
+      padding: { top: every, right: every, bottom: every, left: every, ...given },
+      sticky: props.sticky ?? false,
+      arrowPadding: props.arrowPadding ?? 5,
     },
-    padding: { top: every, right: every, bottom: every, left: every, ...given },
-    sticky: props.sticky ?? false,
-    arrowPadding: props.arrowPadding ?? 5,
     method: props.positionMethod ?? 'absolute',
     boundary: props.collisionBoundary ?? 'clipping-ancestors',
     anchor: props.anchor ?? defaults.triggerId,

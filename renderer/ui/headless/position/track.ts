@@ -1,5 +1,5 @@
-import { supportsBackdropFilter } from '../document/platform.ts'
 import { isRtl } from '../direction.tsx'
+import { supportsBackdropFilter } from '../document/platform.ts'
 import { observeAnchorMove } from './anchor-move.ts'
 import { type AnchoredPosition, computeAnchoredPosition } from './compute.ts'
 import { clippingAncestors, clipRect, containingBlockOrigin, type Origin } from './containment.ts'
@@ -103,8 +103,11 @@ function measure(positioner: HTMLElement, args: PositionerArgs) {
   const space = coordinateSpace(positioner, args)
   const anchor = anchorElement(args)
   const anchorRect =
-    typeof args.anchor === 'string' ? (anchor?.getBoundingClientRect() ?? { x: 0, y: 0, width: 0, height: 0 }) : args.anchor
-  const isMissing = typeof args.anchor === 'string' && !anchorRect.width && !anchorRect.height && !anchorRect.x && !anchorRect.y
+    typeof args.anchor === 'string'
+      ? (anchor?.getBoundingClientRect() ?? { x: 0, y: 0, width: 0, height: 0 })
+      : args.anchor
+  const isMissing =
+    typeof args.anchor === 'string' && !anchorRect.width && !anchorRect.height && !anchorRect.x && !anchorRect.y
   const arrow = positioner.querySelector<HTMLElement>(`[id="${args.arrowId}"]`)
   const bounds = typeof args.boundary === 'object' && !('id' in args.boundary) ? [args.boundary] : []
   const boundaries = boundaryElements(positioner, args).flatMap((element) => (element ? [clipRect(element)] : []))
@@ -119,7 +122,7 @@ function measure(positioner: HTMLElement, args: PositionerArgs) {
       anchorClip: toSpace(clips.reduce(intersection, viewport()), space),
       rtl: isRtl(positioner),
     },
-    args,
+    args.options,
   )
   return {
     style: styleFor(position, anchorRect),

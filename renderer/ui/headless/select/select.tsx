@@ -13,7 +13,15 @@ export const Select = component<SelectShape>('Select', {
   init: () => closedListPopup,
   update: selectHandlers,
   view: ({ model, props, send, id, ref }) => {
-    const { open, items, value: selected = null, placeholder, disabled = false, readOnly = false, required = false } = props
+    const {
+      open,
+      items,
+      value: selected = null,
+      placeholder,
+      disabled = false,
+      readOnly = false,
+      required = false,
+    } = props
     const popupId = id('popup')
     const triggerId = props.id ?? id('trigger')
     const list = listPopup({ model, props, id, popupId })
@@ -23,7 +31,10 @@ export const Select = component<SelectShape>('Select', {
       return item
     }
     const isEmpty = !selected
-    const shownLabel = isEmpty && placeholder !== undefined ? placeholder : (items.find(({ value }) => value === selected)?.label ?? selected)
+    const shownLabel =
+      isEmpty && placeholder !== undefined
+        ? placeholder
+        : (items.find(({ value }) => value === selected)?.label ?? selected)
     /** What the label names. */
     const named: Array<VNode> = []
     let labelId: string | undefined
@@ -72,7 +83,14 @@ export const Select = component<SelectShape>('Select', {
           <span key={button.key} style="display:contents">
             {marked}
             <input
-              {...{ name: props.name, form: props.form, autocomplete: props.autoComplete, required, disabled, readOnly }}
+              {...{
+                name: props.name,
+                form: props.form,
+                autocomplete: props.autoComplete,
+                required,
+                disabled,
+                readOnly,
+              }}
               value={selected ?? ''}
               tabIndex={-1}
               aria-hidden="true"
@@ -92,10 +110,10 @@ export const Select = component<SelectShape>('Select', {
       positioner: (element) => {
         if (!list.parts.mounted) return null
         const dismiss = (
-          // biome-ignore lint/a11y/useSemanticElements: a real button would be a stop of the Tab key
-          <div
+          <button
             key="dismiss"
-            role="button"
+            type="button"
+            tabIndex={-1}
             aria-label={props.dismissLabel ?? 'Dismiss'}
             hidden={!open}
             style={visuallyHiddenStyle}

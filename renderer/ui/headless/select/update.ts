@@ -138,6 +138,6 @@ function type(model: Model, props: Props, key: string) {
   return [
     typing,
     !open && found && found.value !== value && Event.Picked({ value: found.value }),
-    waitTypeaheadReset().as(() => Msg.CompletedWaitBeforeResetTyping()),
+    waitTypeaheadReset({}).as(() => Msg.CompletedWaitBeforeResetTyping()),
   ] as const
 }

@@ -11,7 +11,7 @@ import { showToast } from './show-toast.ts'
  * Agent Tavik thinks with a model of this machine. Someone who is signed in goes on in the cloud while that model isn't
  * ready. Until the host has told of the models here, nothing changes.
  */
-export function useCloudModelIfNeeded(model: AppModel): AppStep {
+export function switchToReadyModel(model: AppModel): AppStep {
   const { authState, localModel, selectedModel } = model
   const isNeeded = authState === 'signed_in' && isAgentTavikModelId(selectedModel) && localModel !== null
   if (!isNeeded || isQwen4LocalReady(localModel)) return [model]

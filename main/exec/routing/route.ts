@@ -1,0 +1,54 @@
+/** Another computer that answers the requests of a session: one of the person's own, or a rented one. */
+export interface InferenceRoute {
+  /** A route of kind `local` leads nowhere else. */
+  readonly kind: InferenceLocation
+  readonly trustTier?: 'external_cloud'
+  readonly hostId: string
+  readonly hostLabel: string
+  /** Of a tunnel it is an address that leads nowhere but through the tunnel. */
+  readonly baseUrl: string
+  /** An address on this computer that carries requests to the host. */
+  readonly transportUrl?: string
+  /** Every request has to bring them. */
+  readonly extraHeaders?: Readonly<Record<string, string>>
+  /** Reaches `baseUrl`. */
+  readonly fetchImpl?: typeof fetch
+  readonly cancelUrl: string
+  /** Names the session's prompt cache on the host. */
+  readonly sessionCacheKey: string
+  readonly contextLimit: number
+  readonly visionReady: boolean
+  readonly mtpActive: boolean
+  readonly backend: 'cuda' | 'metal' | 'unknown'
+  readonly gpuName?: string
+  readonly rttMs?: number
+  /** The host promises to keep nothing. */
+  readonly zdr?: boolean
+  readonly attestationKind?: 'none' | 'tdx' | 'sev_snp' | 'nvidia_cc'
+  readonly secretEgressPolicy: 'scrub_secrets' | 'raw_owner_only'
+  readonly failoverPolicy: 'ask' | 'fallback_local' | 'fail_closed'
+  readonly signRequest?: SignRequest
+  /** Tells whether the host has stopped working on that request. */
+  readonly cancelRequest?: (requestId: string) => Promise<boolean>
+}
+
+export type InferenceLocation = 'local' | 'remote_tailnet' | 'cloud_e2ee_tunnel' | 'cloud_https_pinned'
+
+/** Proves to the host who asks. The headers go with the request. */
+export type SignRequest = (
+  method: string,
+  path: string,
+  body: string,
+  requestId?: string,
+) => Promise<{ readonly requestId: string; readonly headers: Readonly<Record<string, string>> }>
+
+/** Where a request was answered, for those who show it. */
+export interface RouteTelemetry
+  extends Partial<Pick<InferenceRoute, 'backend' | 'gpuName' | 'zdr' | 'attestationKind' | 'rttMs'>> {
+  readonly sessionId?: string
+  readonly location: InferenceLocation
+  readonly hostId: string
+  readonly hostLabel: string
+  readonly queuePosition?: number
+  readonly scrubbedSecretsCount?: number
+}

@@ -1,0 +1,75 @@
+import { Effect, Layer } from 'effect'
+import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { decodeCreditsStatus } from '../../cloud/records/credits.ts'
+import { postDesktopMessage } from '../../host-bridge/channel.ts'
+import {
+  ConnectAppGitHub,
+  FetchAppCredits,
+  SignOut,
+  StartAppMagicAuth,
+  StartAppOAuth,
+  VerifyAppMagicAuth,
+} from '../model/commands/account.ts'
+import { AppMsg } from '../model/messages.ts'
+import type { LoginResult } from '../model/results.ts'
+import { askAgent } from './ask-agent.ts'
+
+const MAIL_WITHIN_MS = 30_000
+/** The person signs in with their browser meanwhile. */
+const OAUTH_WITHIN_MS = 180_000
+const GITHUB_WITHIN_MS = 20_000
+
+/** Signing in, and the account's credits. */
+export const accountCommands = Layer.mergeAll(
+  StartAppMagicAuth.layer(({ email }) =>
+    Effect.map(askAgent('authMagicStart', { email }, MAIL_WITHIN_MS), (reply) =>
+      AppMsg.LoginMagicStartSettled({ result: loginResult(reply, 'Could not reach Vantrel login service.') }),
+    ),
+  ),
+  VerifyAppMagicAuth.layer((answer) =>
+    Effect.map(askAgent('authMagicVerify', answer, MAIL_WITHIN_MS), (reply) =>
+      AppMsg.LoginAuthSettled({ result: loginResult(reply, 'Could not verify code. Try again.') }),
+    ),
+  ),
+  StartAppOAuth.layer(({ provider, emailHint }) =>
+    Effect.map(askAgent('authOAuth', { provider, ...(emailHint && { emailHint }) }, OAUTH_WITHIN_MS), (reply) =>
+      AppMsg.LoginAuthSettled({ result: loginResult(reply, 'Login did not finish. Try again.') }),
+    ),
+  ),
+  SignOut.layer(() =>
+    postDesktopMessage({ method: 'authLogout' })
+      ? Effect.void
+      : Effect.promise(() => fetch('/api/auth/logout', { method: 'POST', credentials: 'same-origin' })).pipe(
+          Effect.exit,
+          Effect.andThen(Effect.sync(() => location.reload())),
+        ),
+  ),
+
+  FetchAppCredits.layer(({ teamId }) =>
+    Effect.map(askAgent('creditsStatus', teamId?.trim() ? { teamId: teamId.trim() } : {}), (reply) =>
+      AppMsg.CreditsStatusLoaded({ credits: decodeCreditsStatus(reply) }),
+    ),
+  ),
+  ConnectAppGitHub.layer(() =>
+    Effect.map(askAgent('connectGitHub', {}, GITHUB_WITHIN_MS), (reply) => {
+      const ok = reply?.ok === true
+      const failure = trimmedTextOf(reply?.message) ?? 'Could not start GitHub connection. Try again.'
+      return AppMsg.CreditsGitHubConnectSettled({
+        ok,
+        message: ok ? 'Finish in your browser, then return here.' : failure,
+      })
+    }),
+  ),
+)
+
+function loginResult(reply: JsonRecord | null, failure: string): LoginResult {
+  if (!reply) return { ok: false, message: failure }
+  return {
+    ok: reply.ok === true,
+    cancelled: reply.cancelled === true,
+    message: textOf(reply.message),
+    accountId: textOf(reply.accountId),
+    email: textOf(reply.email),
+    label: textOf(reply.label),
+  }
+}

@@ -1,0 +1,96 @@
+import { Effect, Layer, Option, Schema } from 'effect'
+import { ChatMessage } from '#shared/contracts/chat-session.ts'
+import { listOf } from '#shared/json/fields.ts'
+import { maybeFlag, number, recordReader, text } from '../../base/readers.ts'
+import { cloudRequest } from '../../cloud/http-json.ts'
+import { postDesktopMessage } from '../../host-bridge/channel.ts'
+import {
+  HydrateAppConvex,
+  LoadAppConversation,
+  SetAppConversation,
+  UpdateAppConversationMeta,
+} from '../model/commands/conversations.ts'
+import type { ConversationSummary } from '../model/conversations.ts'
+import { AppMsg } from '../model/messages.ts'
+import type { ConvexHydrateResult } from '../model/results.ts'
+import { localToAppMessages, toAppMessages } from '../model/stored-messages.ts'
+import type { AppMessage } from '../model/transcript.ts'
+import { askHost } from './ask-host.ts'
+import { CloudSync } from './cloud-sync.ts'
+
+/** Stored conversations: the cloud's with an account, else those of this machine. */
+export const conversationCommands = Layer.mergeAll(
+  HydrateAppConvex.layer(({ accountId }) =>
+    Effect.map(accountId ? latestInCloud : latestHere, (latest) =>
+      AppMsg.ConvexHydrated({ result: { accountId, ...latest } }),
+    ),
+  ),
+  LoadAppConversation.layer(({ accountId, conversationId, gen }) =>
+    Effect.map(accountId ? loadFromCloud(conversationId) : loadHere(conversationId), (loaded) =>
+      AppMsg.ConversationLoaded({
+        result: { accountId, conversationId, gen, ...(loaded ? { ok: true, ...loaded } : { ok: false, messages: [] }) },
+      }),
+    ),
+  ),
+  SetAppConversation.layer((conversation) =>
+    Effect.sync(() => void postDesktopMessage({ method: 'setConversation', ...conversation })),
+  ),
+  UpdateAppConversationMeta.layer(({ accountId, id, ...change }) =>
+    Effect.map(
+      accountId
+        ? Effect.isSuccess(cloudRequest('PATCH', `/api/v1/conversations/${encodeURIComponent(id)}/meta`, change))
+        : Effect.map(askHost('ideUpdateLocalConversation', { id, ...change }), ({ ok }) => ok),
+      (ok) => AppMsg.SidebarMetaSettled({ id, ok }),
+    ),
+  ),
+)
+
+interface Loaded {
+  messages: readonly AppMessage[]
+  lastEventSeq?: number
+}
+
+type Latest = Omit<ConvexHydrateResult, 'accountId'>
+
+const latestInCloud = Effect.gen(function* (): Effect.fn.Return<Latest, never, CloudSync> {
+  const cloud = yield* CloudSync
+  const latest = yield* Effect.promise(() => cloud.loadLatestConversation())
+  if (!latest) return { conversationId: '', messages: [] }
+  return { ...latest, messages: toAppMessages(latest.messages, latest.conversationId) }
+})
+
+const loadFromCloud = Effect.fnUntraced(function* (
+  conversationId: string,
+): Effect.fn.Return<Loaded | null, never, CloudSync> {
+  const cloud = yield* CloudSync
+  const snapshot = yield* Effect.promise(() => cloud.loadConversationSnapshot(conversationId))
+  if (!snapshot) return null
+  return { lastEventSeq: snapshot.lastEventSeq, messages: toAppMessages(snapshot.messages, conversationId) }
+})
+
+const latestHere = Effect.gen(function* (): Effect.fn.Return<Latest> {
+  const reply = yield* askHost('ideListLocalConversations')
+  if (!reply.ok) return { conversationId: '', messages: [] }
+  const conversations = listOf(reply.conversations, readSummary)
+  const [newest] = conversations.toSorted((a, b) => b.updatedMs - a.updatedMs)
+  const loaded = newest ? yield* loadHere(newest.id) : null
+  return { conversationId: newest?.id ?? '', conversations, messages: loaded?.messages ?? [] }
+})
+
+const loadHere = (id: string) =>
+  Effect.map(askHost('ideLoadLocalConversation', { id }), (reply): Loaded | null => {
+    const messages = listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message)))
+    return reply.ok ? { messages: localToAppMessages(messages, id) } : null
+  })
+
+const decodeMessage = Schema.decodeUnknownOption(ChatMessage)
+
+const readSummary = recordReader<ConversationSummary>({
+  id: text(),
+  title: text(),
+  workspace: text(),
+  sourceDevice: () => '',
+  updatedMs: number(),
+  pinned: maybeFlag,
+  projectId: () => undefined,
+})

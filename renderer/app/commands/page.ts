@@ -1,0 +1,65 @@
+import { Effect, Layer } from 'effect'
+import { afterDraw } from '#platform/page/index.ts'
+import { rememberMessageStats } from '../../base/message-stats.ts'
+import { writeStoredStringList } from '../../base/stored-lists.ts'
+import { postDesktopMessage } from '../../host-bridge/channel.ts'
+import { prefillComposer, pushComposerAttachments, returnSubmittedDraft } from '../../session/composer-bridge.ts'
+import { followThread } from '../../session/follow-thread.ts'
+import { applyColorTheme } from '../../ui/tokens/color-theme.ts'
+import * as page from '../model/commands/page.ts'
+import { askHost } from './ask-host.ts'
+import { CloudSync } from './cloud-sync.ts'
+
+/** Tells the host, this browser and the elements of the page what handlers have decided. */
+export const pageCommands = Layer.mergeAll(
+  page.PostToHost.layer((message) => Effect.sync(() => void postDesktopMessage(message))),
+  page.SavePreferences.layer((preferences) => Effect.asVoid(askHost('ideSetPreferences', preferences))),
+  page.StoreList.layer(({ key, list }) => Effect.sync(() => writeStoredStringList(key, list))),
+  page.ApplyTheme.layer(({ id }) => Effect.sync(() => applyColorTheme(id))),
+  page.RememberStats.layer(({ conversationId, text, stats }) =>
+    Effect.sync(() => rememberMessageStats(conversationId, text, stats)),
+  ),
+
+  page.FocusComposer.layer(({ force }) => onceDrawn(() => focusInput(force === true))),
+  page.FocusField.layer(({ testId, select }) => onceDrawn(() => focusField(testId, select === true))),
+  page.RevealElement.layer(({ testId }) =>
+    onceDrawn(() => elementOf(testId)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })),
+  ),
+  page.FollowThread.layer(() => onceDrawn(followThread)),
+
+  page.PrefillComposer.layer(({ text, append }) => onceDrawn(() => void prefillComposer(text, append))),
+  page.ReplaceAttachments.layer(({ attachments }) =>
+    Effect.sync(() => void pushComposerAttachments(attachments, { replace: true })),
+  ),
+  page.ReturnSubmittedDraft.layer(() => Effect.sync(returnSubmittedDraft)),
+
+  page.StreamDelta.layer((delta) =>
+    CloudSync.use((cloud) =>
+      Effect.sync(() =>
+        delta.kind === 'end'
+          ? cloud.discardStreamDeltas(delta.conversationId)
+          : cloud.bufferStreamDelta(delta.conversationId, delta.turnId, delta.kind, delta.text),
+      ),
+    ),
+  ),
+  page.RefreshCloud.layer(() => CloudSync.use((cloud) => Effect.sync(() => cloud.refresh()))),
+  page.ForgetCloudAccess.layer(() => CloudSync.use((cloud) => Effect.sync(() => cloud.forget()))),
+)
+
+const onceDrawn = (act: () => void) => Effect.sync(() => afterDraw(act))
+
+const elementOf = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
+
+/** Wherever the person types now: the composer, or the form with which they sign in. */
+function focusInput(force: boolean) {
+  const isSelecting = getSelection()?.isCollapsed === false
+  if (isSelecting && !force) return
+  const input = elementOf('app-input') ?? elementOf('login-code-input') ?? elementOf('login-email-input')
+  if (input !== document.activeElement) input?.focus({ preventScroll: true })
+}
+
+function focusField(testId: string, select: boolean) {
+  const field = elementOf(testId)
+  field?.focus({ preventScroll: true })
+  if (select && field instanceof HTMLInputElement) field.select()
+}

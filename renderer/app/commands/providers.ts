@@ -1,0 +1,119 @@
+import { Effect, Layer } from 'effect'
+import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import { trimmedTextOf } from '#shared/json/fields.ts'
+import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import * as providers from '../model/commands/providers.ts'
+import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
+import {
+  decodeClaudeDelegateSettings,
+  decodeClaudeDelegateStatus,
+  decodeErgoStatus,
+  decodeFireworksStatus,
+  decodeSubqStatus,
+} from '../model/host-status.ts'
+import { AppMsg } from '../model/messages.ts'
+import { decodeModelList } from '../model/model-list.ts'
+import { askHost } from './ask-host.ts'
+
+/** Models on this machine, servers and keys of the person's own, and delegates. */
+export const providerCommands = Layer.mergeAll(
+  providers.FetchLocalModelState.layer(() =>
+    Effect.gen(function* () {
+      const noSnapshot = { ok: true, snapshot: null, error: null }
+      if (!getIdeBridge()) return AppMsg.LocalModelActionSettled(noSnapshot)
+      const reply = yield* askHost('localModelGetState')
+      const snapshot = snapshotOf(reply) ?? snapshotOf(yield* askHost('ideGetState'))
+      return AppMsg.LocalModelActionSettled({ ...noSnapshot, snapshot })
+    }),
+  ),
+  providers.RunLocalModelAction.layer(({ method, params, clearHfDraft, clearDriftmarkDraft }) =>
+    Effect.map(askHost(method, params), (reply) => {
+      // The person has closed the dialog that was to name a file.
+      const isCancelled = reply.canceled === true
+      const failure = trimmedTextOf(reply.error) ?? `Local model action "${method}" failed.`
+      return AppMsg.LocalModelActionSettled({
+        ok: reply.ok || isCancelled,
+        snapshot: snapshotOf(reply),
+        error: reply.ok || isCancelled ? null : failure,
+        ...(reply.ok && { clearHfDraft, clearDriftmarkDraft }),
+      })
+    }),
+  ),
+
+  providers.SaveErgoEndpoint.layer((endpoint) =>
+    Effect.map(askHost('ergoSetEndpoint', endpoint), (reply) =>
+      AppMsg.ErgoActionSettled({ ...ergo(reply), clearDraft: endpoint.apiKey !== undefined }),
+    ),
+  ),
+  providers.ProbeErgoEndpoint.layer(() =>
+    Effect.map(askHost('ergoGetStatus'), (reply) => AppMsg.ErgoActionSettled(ergo(reply))),
+  ),
+
+  providers.SaveSubqConfig.layer((config) =>
+    Effect.map(askHost('subqSetConfig', config), (reply) =>
+      AppMsg.SubqActionSettled({ ...subq(reply), clearDraft: true }),
+    ),
+  ),
+  providers.ProbeSubqEndpoint.layer(() =>
+    Effect.map(askHost('subqGetStatus'), (reply) => AppMsg.SubqActionSettled(subq(reply))),
+  ),
+
+  providers.SaveFireworksApiKey.layer((key) =>
+    Effect.map(askHost('fireworksSetApiKey', key), (reply) => {
+      const settled = fireworks(reply)
+      return AppMsg.FireworksActionSettled({ ...settled, clearDraft: settled.status?.hasApiKey })
+    }),
+  ),
+  providers.ClearFireworksApiKey.layer(() =>
+    Effect.map(askHost('fireworksClearApiKey'), (reply) =>
+      AppMsg.FireworksActionSettled({ ...fireworks(reply), clearDraft: true }),
+    ),
+  ),
+  providers.ProbeFireworksEndpoint.layer(() =>
+    Effect.map(askHost('fireworksGetStatus'), (reply) => AppMsg.FireworksActionSettled(fireworks(reply))),
+  ),
+
+  providers.SaveClaudeDelegateConfig.layer((config) =>
+    Effect.map(askHost('delegateClaudeSetConfig', config), (reply) =>
+      AppMsg.ClaudeDelegateActionSettled(claude(reply)),
+    ),
+  ),
+  providers.SaveClaudeDelegateApiKey.layer((key) =>
+    Effect.map(askHost('delegateClaudeSetApiKey', key), (reply) => {
+      const settled = claude(reply)
+      return AppMsg.ClaudeDelegateActionSettled({ ...settled, clearApiKeyDraft: settled.status?.hasApiKey })
+    }),
+  ),
+  providers.ClearClaudeDelegateApiKey.layer(() =>
+    Effect.map(askHost('delegateClaudeClearApiKey'), (reply) =>
+      AppMsg.ClaudeDelegateActionSettled({ ...claude(reply), clearApiKeyDraft: true }),
+    ),
+  ),
+  providers.TestClaudeDelegate.layer(() =>
+    Effect.map(askHost('delegateClaudeTest'), (reply) => AppMsg.ClaudeDelegateActionSettled(claude(reply))),
+  ),
+)
+
+/** A snapshot stands in an answer of its own or beside other things. */
+const snapshotOf = (reply: IdeInvokeResult) =>
+  decodeLocalModelSnapshot(reply) ?? decodeLocalModelSnapshot(reply.localModel)
+
+const ergo = settledWith('ergoStatus', decodeErgoStatus)
+const subq = settledWith('subqStatus', decodeSubqStatus)
+const fireworks = settledWith('fireworksStatus', decodeFireworksStatus)
+const claude = (reply: IdeInvokeResult) => ({
+  ...settledWith('claudeDelegateStatus', decodeClaudeDelegateStatus)(reply),
+  prefs: decodeClaudeDelegateSettings(reply.prefs),
+})
+
+/** Reads how an action went from the status in the answer, or from the answer's own failure. */
+function settledWith<Status extends { error: string | null }>(
+  field: string,
+  decode: (value: unknown) => Status | null,
+) {
+  return (reply: IdeInvokeResult) => {
+    const status = decode(reply[field])
+    const failure = reply.ok ? null : (trimmedTextOf(reply.error) ?? null)
+    return { ok: reply.ok, status, models: decodeModelList(reply.models), error: status?.error ?? failure }
+  }
+}

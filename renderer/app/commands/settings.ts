@@ -1,0 +1,23 @@
+import { Effect, Layer } from 'effect'
+import { postDesktopMessage } from '../../host-bridge/channel.ts'
+import {
+  ApplyAppUpdate,
+  CheckAppUpdate,
+  PickAppCwd,
+  ScheduleAppToastDismiss,
+  SetAppCwd,
+} from '../model/commands/settings.ts'
+import { AppMsg } from '../model/messages.ts'
+
+const TOAST_MS = 4500
+
+/** The folder, updates and toasts. */
+export const settingsCommands = Layer.mergeAll(
+  PickAppCwd.layer(() => post('pickCwd')),
+  SetAppCwd.layer((folder) => post('setCwd', folder)),
+  CheckAppUpdate.layer(() => post('checkForUpdate')),
+  ApplyAppUpdate.layer(() => post('applyUpdate')),
+  ScheduleAppToastDismiss.layer(({ gen }) => Effect.as(Effect.sleep(TOAST_MS), AppMsg.DismissedToast({ gen }))),
+)
+
+const post = (method: string, params: object = {}) => Effect.sync(() => void postDesktopMessage({ method, ...params }))

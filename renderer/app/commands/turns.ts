@@ -1,0 +1,104 @@
+import { Effect, Layer } from 'effect'
+import type { AgentPrompt } from '#shared/ipc/events.ts'
+import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { cloudRequest } from '../../cloud/http-json.ts'
+import { postDesktopMessage, postForAck } from '../../host-bridge/channel.ts'
+import { normalizeImageAttachments } from '../../session/images.ts'
+import {
+  InterruptAppTurn,
+  ProcessAppImages,
+  RunTBenchSlash,
+  SaveAppAssistantTurn,
+  SaveAppUserMessage,
+  ScheduleAppFadeSettle,
+  ScheduleAppStreamFlush,
+  SubmitAppPrompt,
+} from '../model/commands/turns.ts'
+import { AppMsg } from '../model/messages.ts'
+import { CloudSync } from './cloud-sync.ts'
+import { CloudWriter } from './cloud-writer.ts'
+
+const FADE_MS = 650
+
+/** Prompts, the turns that they begin, and their copies in the cloud. */
+export const turnCommands = Layer.mergeAll(
+  SubmitAppPrompt.layer(({ conversationId, ...prompt }) => {
+    const message = { ...agentPrompt(prompt), ...named(conversationId) }
+    const isTaken = message.text ? Effect.promise(() => postForAck('bare', message)) : Effect.succeed(false)
+    return Effect.map(isTaken, (accepted) => AppMsg.SubmitAck({ accepted, ...named(conversationId) }))
+  }),
+  RunTBenchSlash.layer(({ conversationId, commandText }) => {
+    const message = { method: 'tbenchCommand', commandText, ...named(conversationId) }
+    return Effect.map(
+      Effect.promise(() => postForAck('tbench', message)),
+      (accepted) => AppMsg.SubmitAck({ accepted, ...named(conversationId) }),
+    )
+  }),
+  InterruptAppTurn.layer(({ conversationId }) =>
+    Effect.sync(() => void postDesktopMessage({ method: 'interrupt', ...named(conversationId) })),
+  ),
+
+  SaveAppUserMessage.layer(({ projectId, ...message }) =>
+    CloudSync.use((cloud) => Effect.promise(() => cloud.saveUserMessage(message))).pipe(
+      Effect.andThen((isSaved) =>
+        isSaved && projectId ? joinProject(message.conversationId, projectId) : Effect.void,
+      ),
+    ),
+  ),
+  SaveAppAssistantTurn.layer(({ startedByHost, ...turn }) =>
+    Effect.gen(function* () {
+      const [cloud, writer] = [yield* CloudSync, yield* CloudWriter]
+      if (startedByHost && !writer.isThisWindow()) return
+      yield* Effect.promise(() => cloud.saveAssistantTurn(turn))
+    }),
+  ),
+
+  // The composer that reads images isn't there yet.
+  ProcessAppImages.layer(({ gen }) =>
+    Effect.succeed(AppMsg.ProcessedImages({ gen, attachments: [], error: 'Images cannot be attached yet.' })),
+  ),
+
+  ScheduleAppStreamFlush.layer(({ gen, delayMs, wakeAt }) =>
+    Effect.as(Effect.sleep(Math.max(0, delayMs)), AppMsg.IdleFlushElapsed({ gen, at: wakeAt })),
+  ),
+  ScheduleAppFadeSettle.layer(({ messageId }) => Effect.as(Effect.sleep(FADE_MS), AppMsg.FadeSettled({ messageId }))),
+)
+
+/** The fields that are given, and a text also when there are only attachments. Empty: there is nothing to send. */
+function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conversationId'>): AgentPrompt {
+  const { delivery, model, bypassFastPath, escalateFastPathRuleId, recall } = prompt
+  const images = normalizeImageAttachments(prompt.attachments)
+  const files = (prompt.fileAttachments ?? []).filter(({ status }) => status !== 'error')
+  const standIn = images.length > 0 ? imageAnalysisPrompt(images.length) : files.length > 0 ? FILE_ANALYSIS_PROMPT : ''
+  return {
+    method: delivery === 'steer' ? 'steer' : 'submit',
+    text: prompt.text.trim() || standIn,
+    ...(delivery && { delivery }),
+    ...(model && { model }),
+    ...(bypassFastPath && { bypassFastPath }),
+    ...(escalateFastPathRuleId && { escalateFastPathRuleId }),
+    ...(recall && { recall }),
+    ...(images.length > 0 && {
+      attachments: images.map(({ id, name, mimeType, data }) => ({ id, name, mimeType, data })),
+    }),
+    ...(files.length > 0 && {
+      fileAttachments: files.map(({ id, name, mimeType, sizeBytes, category, extractedText, dataBase64, status }) => ({
+        ...{ id, name, mimeType, sizeBytes, category, status },
+        ...(extractedText !== undefined && { extractedText }),
+        ...(dataBase64 !== undefined && { dataBase64 }),
+      })),
+    }),
+  }
+}
+
+/** Without an id the host takes the conversation that it considers current. */
+function named(conversationId = ''): { conversationId?: string } {
+  const id = conversationId.trim()
+  return id ? { conversationId: id } : {}
+}
+
+const joinProject = (conversationId: string, projectId: string) =>
+  cloudRequest('PATCH', `/api/v1/conversations/${encodeURIComponent(conversationId)}/meta`, { projectId }).pipe(
+    Effect.catch((error) => Effect.sync(() => logNonFatalError('page/cloud', error, 'join-project'))),
+  )

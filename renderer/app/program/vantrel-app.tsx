@@ -1,0 +1,15 @@
+import { component } from '#platform/page/index.ts'
+import { PlainChat } from '../../chat/plain/plain-chat.tsx'
+import { initAppModel } from '../model/app-model.ts'
+import type { AppShape } from '../model/app-shape.ts'
+import { appSubscriptions } from '../subscriptions/app-subscriptions.ts'
+import { appHandlers } from '../update/app-handlers.ts'
+import { findDesktopWindow, knownAtStart } from './desktop-window.ts'
+
+/** The program of the chat page. */
+export const VantrelApp = component<AppShape>('VantrelApp', {
+  init: ({ page }) => initAppModel(page, knownAtStart(findDesktopWindow())),
+  update: appHandlers,
+  subscriptions: appSubscriptions,
+  view: ({ model, send }) => <PlainChat model={model} send={send} />,
+})

@@ -1,0 +1,38 @@
+import { every } from '#platform/page/index.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppShape } from '../model/app-shape.ts'
+import { AppMsg } from '../model/messages.ts'
+import { accountLive, conversationLive } from './cloud-live.ts'
+import { focusOnReturn } from './focus-on-return.ts'
+import { hostEvents } from './host-events.ts'
+import { imageEvents } from './image-events.ts'
+import { prewarmOnFocus } from './prewarm-on-focus.ts'
+import { shortcutKeys } from './shortcuts.ts'
+import { workspaceEvents } from './workspace-events.ts'
+
+const CLOCK_MS = 1000
+const JOB_POLL_MS = 2000
+
+/** What the page's program listens to. */
+export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
+  const { activeJobId, authAccountId, conversationId, jobs } = model
+  const isAtWork = [...model.subagents, ...jobs].some(isRunning)
+  const watchedJob = model.chatInfoOpen ? jobs.find((job) => job.id === activeJobId && isRunning(job)) : undefined
+  const accountId = model.authState === 'signed_in' ? authAccountId : ''
+  return [
+    hostEvents(),
+    page.desktop && workspaceEvents(),
+    focusOnReturn(),
+    prewarmOnFocus(),
+    shortcutKeys,
+    imageEvents(),
+    isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
+    watchedJob &&
+      every(`vantrel/AppJobPoll:${watchedJob.id}`, JOB_POLL_MS, () => AppMsg.JobPollTick({ jobId: watchedJob.id })),
+    // Whoever begins to follow an account watches nothing yet.
+    accountId !== '' && accountLive({ accountId }),
+    accountId !== '' && conversationId !== '' && conversationLive({ accountId, conversationId }),
+  ]
+}
+
+const isRunning = ({ status }: { status: string }) => status === 'running'

@@ -1,0 +1,136 @@
+import { subscription } from '#platform/page/index.ts'
+import { decodeQuestionForm, decodeQuestionFormList, type PendingPermission } from '#shared/contracts/questions.ts'
+import type { IdeEvent } from '#shared/ipc/events.ts'
+import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { list, maybeFlag, recordReader, text, trimmed } from '../../base/readers.ts'
+import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
+import {
+  decodeClaudeDelegateSettings,
+  decodeClaudeDelegateStatus,
+  decodeErgoStatus,
+  decodeFireworksStatus,
+  decodeSubqStatus,
+  decodeTBenchTaskOptions,
+} from '../model/host-status.ts'
+import { AppMsg } from '../model/messages.ts'
+import { decodeModelList } from '../model/model-list.ts'
+
+/** What the host tells of settings, models and requests: first how all of it stands, then each change. */
+export const workspaceEvents = subscription<AppMsg>('vantrel/AppLocalModelEvents', (emit) => {
+  const bridge = getIdeBridge()
+  const tell = (messages: readonly (AppMsg | null)[]) => {
+    for (const message of messages) if (message) emit(message)
+  }
+  bridge?.invokeIde('ideGetState').then(
+    (state) => tell(stateMessages(state)),
+    () => {}, // Each change is still told.
+  )
+  return bridge?.onIdeEvent?.((told) => {
+    const event = recordOf(told)
+    const kind = textOf(event?.kind) ?? ''
+    if (event && Object.hasOwn(readers, kind)) tell([readers[kind as keyof typeof readers]?.(event) ?? null])
+  })
+})
+
+/** The messages of events. What can't be read makes none. */
+const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => AppMsg | null } = {
+  prefs: readPreferences,
+  local_model: (event) => {
+    const snapshot = decodeLocalModelSnapshot(event.snapshot)
+    return snapshot && AppMsg.LocalModelSnapshotReceived({ snapshot })
+  },
+  ergo_status: (event) => {
+    const status = decodeErgoStatus(event.ergoStatus)
+    return status && AppMsg.ErgoStatusReceived({ status, ...modelsOf(event) })
+  },
+  subq_status: (event) => {
+    const status = decodeSubqStatus(event.subqStatus)
+    return status && AppMsg.SubqStatusReceived({ status, ...modelsOf(event) })
+  },
+  fireworks_status: (event) => {
+    const status = decodeFireworksStatus(event.fireworksStatus)
+    return status && AppMsg.FireworksStatusReceived({ status, ...modelsOf(event) })
+  },
+  claude_delegate_status: ({ claudeDelegateStatus, prefs }) => {
+    const status = decodeClaudeDelegateStatus(claudeDelegateStatus)
+    return status && AppMsg.ClaudeDelegateStatusReceived({ status, prefs: decodeClaudeDelegateSettings(prefs) })
+  },
+  mcp_state: ({ mcpState }) => AppMsg.McpConnectorsReceived({ connectors: readConnectors(mcpState) }),
+  tbench_catalog: ({ tbenchTasks }) => {
+    const tasks = decodeTBenchTaskOptions(tbenchTasks)
+    return tasks.length > 0 ? AppMsg.TBenchCatalogReceived({ tasks }) : null
+  },
+  question_asked: (event) => {
+    const question = decodeQuestionForm(event.request ?? event)
+    return question && AppMsg.QuestionAskedReceived({ question })
+  },
+  question_resolved: ({ id: told, status }) => {
+    const id = trimmedTextOf(told)
+    const answer = status === 'cancelled' ? status : 'replied'
+    return id ? AppMsg.QuestionResolvedReceived({ id, status: answer }) : null
+  },
+  permission_asked: ({ request }) => {
+    const permission = decodePermission(request)
+    return permission && AppMsg.PermissionAskedReceived({ permission })
+  },
+  permission_replied: ({ id: told }) => {
+    const id = trimmedTextOf(told)
+    return id ? AppMsg.PermissionResolvedReceived({ id }) : null
+  },
+}
+
+/** The whole state has the same fields as the events that tell its changes. */
+function stateMessages(state: JsonRecord): readonly (AppMsg | null)[] {
+  const questions = decodeQuestionFormList(state.pendingQuestions)
+  const permissions = listOf(state.pendingPermissions, decodePermission)
+  return [
+    readPreferences(state),
+    readers.local_model!({ snapshot: state.localModel }),
+    readers.ergo_status!(state),
+    readers.subq_status!(state),
+    readers.fireworks_status!(state),
+    readers.claude_delegate_status!(state),
+    'mcpState' in state ? readers.mcp_state!(state) : null,
+    readers.tbench_catalog!(state),
+    questions.length > 0 ? AppMsg.PendingQuestionsHydrated({ questions }) : null,
+    permissions.length > 0 ? AppMsg.PendingPermissionsHydrated({ permissions }) : null,
+  ]
+}
+
+/** Which model is chosen decides the host, also when a person signs in or out. */
+function readPreferences({ prefs, models: told }: JsonRecord): AppMsg | null {
+  const selectedModel = trimmedTextOf(recordOf(prefs)?.selectedModel) ?? ''
+  const models = decodeModelList(told)
+  if (!selectedModel && models.length === 0) return null
+  const interactiveApprovals = recordOf(prefs)?.interactiveApprovals === true
+  return AppMsg.IdePreferencesSynced({ selectedModel, interactiveApprovals, models })
+}
+
+function modelsOf(event: JsonRecord) {
+  const models = decodeModelList(event.models)
+  return models.length > 0 ? { models } : {}
+}
+
+const readConnectors = (mcpState: unknown) =>
+  listOf(recordOf(mcpState)?.servers, (server) => {
+    const told = recordOf(server)
+    const id = trimmedTextOf(told?.id)
+    return id ? { id, name: trimmedTextOf(told?.name) ?? id, enabled: told?.enabled !== false } : null
+  })
+
+const readPermission = recordReader<PendingPermission>({
+  id: trimmed(),
+  sessionId: text(),
+  conversationId: trimmedTextOf,
+  action: text(),
+  resources: list(textOf),
+  message: text(),
+  defaultToNo: maybeFlag,
+  suppressAlwaysAllowRule: maybeFlag,
+})
+
+function decodePermission(value: unknown): PendingPermission | null {
+  const permission = readPermission(value)
+  return permission.id ? permission : null
+}

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import type { AppModel } from '../model/app-model.ts'
+import type { ConversationSummary } from '../model/conversations.ts'
+import { AppMsg } from '../model/messages.ts'
+import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
+
+const summary = (id: string, updatedMs: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
+  ...{ id, title: id, workspace: '', sourceDevice: '', updatedMs },
+  ...more,
+})
+const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id)
+
+const hydrate = (model: AppModel, accountId = model.authAccountId) => {
+  const result = {
+    ...{ accountId, conversationId: 'new', lastEventSeq: 7 },
+    conversations: [summary('new', 9), summary('old', 1)],
+    messages: [message('c1', 'user', 'See ses_0123456789')],
+  }
+  return tell(model, AppMsg.ConvexHydrated({ result }))
+}
+
+test('the newest conversation opens, unless the person has begun something', () => {
+  const opened = hydrate(signedIn)
+  expect(opened.model).toMatchObject({ conversationId: 'new', lastSyncedSeq: 7, messages: [{ id: 'c1' }] })
+  expect(opened.asked).toContainEqual([
+    'SetAppConversation',
+    { conversationId: 'new', knownChildIds: ['ses_0123456789'] },
+  ])
+  const typing = hydrate({ ...signedIn, draft: 'Could you' })
+  expect(typing).toMatchObject({ asked: [], model: { conversationId: '', messages: [], conversationsLoading: false } })
+  expect(idsOf(typing.model.conversations)).toEqual(['new', 'old'])
+  expect(hydrate(local).model.conversationId).toBe('new')
+  expect(hydrate(signedIn, 'someone else').model).toBe(signedIn)
+})
+
+test('the list of the cloud takes the place of the shown one', () => {
+  const known = [
+    summary('new', 9),
+    summary('archived', 8),
+    summary('shown', 5),
+    summary('running', 4),
+    summary('old', 1),
+  ]
+  const running = { conversationId: 'running' } as AppModel['backgroundThreads'][string]
+  const model = { ...signedIn, conversations: known, conversationId: 'shown', backgroundThreads: { running } }
+  const sync = (conversations: readonly ConversationSummary[]) =>
+    tell(model, AppMsg.ConversationsSynced({ accountId: 'acc', conversations })).model
+  const renamed = sync([summary('new', 7, { title: 'Renamed' })]).conversations
+  expect(renamed.map(({ title, updatedMs }) => [title, updatedMs])).toEqual([
+    ['Renamed', 9],
+    ['shown', 5],
+    ['running', 4],
+  ])
+  // A list of 50 may have left out what is older.
+  const full = sync(Array.from({ length: 50 }, (_, index) => summary(`c${index}`, 100 - index)))
+  expect(idsOf(full.conversations.slice(50))).toEqual(['new', 'archived', 'shown', 'running', 'old'])
+  expect(sync(known).conversations).toBe(known)
+})
+
+test('only the answer to the newest load counts', () => {
+  const select = (model: AppModel, id: string) => tell(model, AppMsg.SelectedConversation({ id })).model
+  const load = (model: AppModel, conversationId: string, gen: number, ok = true) => {
+    const result = { accountId: 'acc', conversationId, gen, ok, messages: [message('c1', 'user', conversationId)] }
+    return tell(model, AppMsg.ConversationLoaded({ result }))
+  }
+  const onB = select(select(signedIn, 'a'), 'b')
+  expect(load(onB, 'a', 1).model).toBe(onB)
+  const loaded = load(onB, 'b', 2).model
+  expect(loaded).toMatchObject({ loadingConversationId: '', messages: [{ text: 'b' }] })
+  expect(load(onB, 'b', 2, false).model.toastNotice).toBe('This conversation could not be loaded.')
+
+  const again = tell(loaded, AppMsg.SelectedConversation({ id: 'b' }))
+  expect(namesOf(again)).toEqual(['FocusComposer', 'RefreshCloud', 'LoadAppConversation'])
+  const refreshed = load(again.model, 'b', 3).model
+  expect(refreshed.messages).toBe(loaded.messages)
+})
+
+test('what the cloud has of the shown conversation joins it without changing what is there', () => {
+  const row = { id: 'act-3', kind: 'command' as const, command: 'ls', running: false }
+  const shown = [
+    message('msg-1', 'user', 'Hi'),
+    message('msg-2', 'assistant', 'Done', { activity: [row], durationMs: 5 }),
+  ]
+  const model = { ...signedIn, conversationId: 'a', messages: shown, lastSyncedSeq: 5 }
+  const stored = [
+    message('convex-u', 'user', 'Hi'),
+    message('convex-a', 'assistant', 'Done', { activity: [{ ...row, id: 'x' }] }),
+  ]
+  const sync = (messages: typeof stored, lastEventSeq = 6, on: AppModel = model) => {
+    const snapshot = {
+      accountId: 'acc',
+      conversationId: 'a',
+      lastEventSeq,
+      updatedMs: 1,
+      messages,
+      remoteStreaming: false,
+    }
+    return tell(on, AppMsg.ConversationSynced({ snapshot })).model
+  }
+  expect(sync(stored)).toEqual({ ...model, lastSyncedSeq: 6 })
+  const joined = sync([...stored, message('convex-b', 'user', 'From the phone')])
+  expect(joined.messages.slice(0, 2)).toEqual(shown)
+  expect(idsOf(joined.messages)).toEqual(['msg-1', 'msg-2', 'convex-b'])
+  // Older, shorter, or still growing where this page has it all.
+  expect(sync(stored, 4)).toBe(model)
+  expect(sync(stored.slice(1))).toBe(model)
+  expect(sync([stored[0]!, { ...stored[1]!, text: 'Do', streaming: true }])).toBe(model)
+  expect(sync(stored, 6, { ...model, streaming: true }).lastSyncedSeq).toBe(5)
+})
+
+test('archiving the shown conversation leaves it as a new chat does', () => {
+  const running = { ...signedIn, conversationId: 'a', streaming: true, conversations: [summary('a', 1)] }
+  const archived = tell(running, AppMsg.ArchivedConversation({ id: 'a' }))
+  expect(archived.model).toMatchObject({ conversationId: '', streaming: false, conversations: [] })
+  expect(archived.model.backgroundThreads.a).toMatchObject({ streaming: true })
+  expect(archived.asked[0]).toEqual(['UpdateAppConversationMeta', { accountId: 'acc', id: 'a', archived: true }])
+
+  const failed = tell(archived.model, AppMsg.SidebarMetaSettled({ id: 'a', ok: false }))
+  expect(namesOf(failed)).toEqual(['ScheduleAppToastDismiss', 'RefreshCloud'])
+})

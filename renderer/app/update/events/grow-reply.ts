@@ -1,0 +1,116 @@
+import {
+  activityDurationMs,
+  closeRunningThoughts,
+  flushSaidText,
+  nextActivityId,
+} from '#shared/contracts/activity-timeline.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import type { AppMessage } from '../../model/transcript.ts'
+
+/** What an agent thinks, says and does in a turn. */
+export type ReplyEvent = Extract<
+  AgentWorkerEvent,
+  { kind: 'turn_status' | 'thought' | 'reply' | 'ask' | 'command' | 'view' | 'subagent_spawned' }
+>
+
+/**
+ * A reply after one more event of its turn. Text is added to what has arrived; how much of it shows is decided
+ * elsewhere. When other work follows, the text becomes an item of the activity.
+ */
+export function growReply(reply: AppMessage, event: ReplyEvent, at: number): AppMessage {
+  switch (event.kind) {
+    case 'turn_status':
+      return { ...reply, statusPhase: event.phase, statusDetail: event.detail }
+    case 'reply': {
+      if (!event.text) return reply
+      const activity = closeRunningThoughts(reply.activity, at)
+      return { ...hasBegun(reply, at), activity, rawText: reply.rawText + event.text }
+    }
+    case 'thought': {
+      if (!event.text) return reply
+      const begun = hasBegun(reply.rawText ? endText(reply, at) : reply, at)
+      const last = begun.activity.at(-1)
+      if (last?.kind !== 'thought' || !last.running) {
+        return addItem(begun, { kind: 'thought', text: event.text, running: true, startedAtMs: at })
+      }
+      return { ...begun, activity: begun.activity.with(-1, { ...last, text: `${last.text}${event.text}` }) }
+    }
+    case 'ask': {
+      const command = event.command || 'command'
+      return addItem(endText(reply, at), { kind: 'command', command, output: '', running: true, startedAtMs: at })
+    }
+    case 'command':
+      return endCommand(endText(reply, at), event, at)
+    case 'view': {
+      const { path, found } = event
+      return addItem(endText(reply, at), { kind: 'view', path, found, running: false })
+    }
+    case 'subagent_spawned':
+      return showSubagent(reply, event, at)
+  }
+}
+
+/** The first word or thought takes the place of the status. */
+function hasBegun(reply: AppMessage, at: number): AppMessage {
+  const { statusPhase: _, statusDetail: __, ...begun } = reply
+  return { ...begun, firstTokenAtMs: reply.firstTokenAtMs ?? at }
+}
+
+function endText(reply: AppMessage, at: number): AppMessage {
+  const { id, rawText } = reply
+  const { items, text } = flushSaidText({ id, text: rawText }, closeRunningThoughts(reply.activity, at))
+  return { ...reply, activity: items, text, rawText: text }
+}
+
+const addItem = (reply: AppMessage, item: Omit<ActivityItem, 'id'> & { id?: string }): AppMessage => ({
+  ...reply,
+  activity: [...reply.activity, { ...item, id: item.id ?? nextActivityId(reply, item.kind) }],
+})
+
+/** The host names only the command: the latest such call that runs is meant, else the latest of all. */
+function endCommand(
+  reply: AppMessage,
+  { command, exit, timed_out: timedOut, output }: Extract<ReplyEvent, { kind: 'command' }>,
+  at: number,
+): AppMessage {
+  const { activity } = reply
+  const isRunning = (item: ActivityItem) => item.kind === 'command' && item.running === true
+  const sameCommand = activity.findLastIndex((item) => isRunning(item) && item.command === command)
+  const index = sameCommand >= 0 ? sameCommand : activity.findLastIndex(isRunning)
+  const ended = { exit, timedOut, output, running: false }
+  const call = activity[index]
+  if (!call) return addItem(reply, { kind: 'command', command: command || 'command', ...ended })
+  const durationMs = activityDurationMs(call.startedAtMs, at)
+  return {
+    ...reply,
+    activity: activity.with(index, { ...call, ...ended, command: command || call.command, durationMs }),
+  }
+}
+
+/** The host tells of a subagent several times; only later ones know its session. */
+function showSubagent(
+  reply: AppMessage,
+  { id, ticket, agent, description, directory, output, status }: Extract<ReplyEvent, { kind: 'subagent_spawned' }>,
+  at: number,
+): AppMessage {
+  const subagentId = sessionIdOf(id)
+  const rowId = `act-sub-t${ticket}`
+  const known = reply.activity.findIndex((row) => row.id === rowId || (subagentId && row.subagentId === subagentId))
+  // A row that came with a stored transcript has another id.
+  const isItsTask = (row: ActivityItem) =>
+    subagentId !== undefined && row.kind === 'subagent' && !row.subagentId && row.description === description
+  const index = known >= 0 ? known : reply.activity.findIndex(isItsTask)
+  const row = reply.activity[index]
+  const told = {
+    ...{ agent, description, directory, status, running: status === 'running' },
+    ...(subagentId && { subagentId }),
+    ...(output && { output }),
+  }
+  if (!row) return addItem(endText(reply, at), { id: rowId, kind: 'subagent', startedAtMs: at, ...told })
+  return { ...reply, activity: reply.activity.with(index, { ...row, ...told }) }
+}
+
+/** Until a subagent has a session, its call stands for it. */
+export const sessionIdOf = (subagentId: string): string | undefined =>
+  subagentId.startsWith('ses_') ? subagentId : undefined

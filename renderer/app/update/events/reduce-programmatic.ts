@@ -1,0 +1,81 @@
+import { type Fresh, set } from '#platform/page/index.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import type { AppModel } from '../../model/app-model.ts'
+import type { AppStep } from '../../model/app-shape.ts'
+import { upsertConversationSummary } from '../../model/conversations.ts'
+import type { PageFacts } from '../../model/page-facts.ts'
+import { showConversation } from '../../model/show-conversation.ts'
+import type { AppMessage } from '../../model/transcript.ts'
+import { enterLocalOnly } from '../account.ts'
+import { addPrompt } from '../add-prompt.ts'
+import { newThread, putThread } from './reduce-background-turn.ts'
+import { noHeldText } from './show-text.ts'
+import { newHostTurnId } from './turn.ts'
+
+type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
+
+/** A program outside has chosen a model or a conversation for the person. */
+export function followControl(
+  model: AppModel,
+  { conversationId, selectedModel = model.selectedModel }: EventOf<'programmatic_ui_sync'>,
+  page: PageFacts,
+): AppStep {
+  const [entered, ...requests] = model.authState === 'signed_out' ? enterLocalOnly(model) : [model]
+  const next = set(entered, { selectedModel })
+  if (!conversationId || conversationId === model.conversationId) return [next, ...requests]
+  const [shown, ...further] = showConversation(next, { id: conversationId }, page)
+  return [shown, ...requests, ...further]
+}
+
+/** A program outside has sent a prompt, which shows as if the person had. Where it isn't shown, it runs out of sight. */
+export function addProgrammaticPrompt(
+  model: AppModel,
+  event: EventOf<'programmatic_prompt'>,
+  at: number,
+  fresh: Fresh,
+  page: PageFacts,
+): AppStep {
+  const { conversationId, text, title } = event
+  const listed = set(model, {
+    conversations: upsertConversationSummary(model.conversations, {
+      ...{ id: conversationId, title, workspace: model.cwd, updatedMs: at },
+      sourceDevice: 'programmatic',
+    }),
+  })
+  const started = ({ messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>) => ({
+    ...addPrompt(
+      { messages: closeReply(messages), nextSeq },
+      { text },
+      { startedAtMs: at, model: event.model, statusPhase: 'Starting', statusDetail: event.model },
+    ),
+    ...{ activeTurnId: newHostTurnId(fresh), submitting: false, streaming: true },
+  })
+
+  if (!event.focusConversation && conversationId !== model.conversationId) {
+    const thread = model.backgroundThreads[conversationId] ?? newThread(model, conversationId)
+    if (!thread) return [listed]
+    const { nextSeq, ...turn } = started({ messages: thread.messages, nextSeq: model.nextSeq })
+    return [set(putThread(listed, { ...thread, ...turn }), { nextSeq })]
+  }
+
+  const entersLocal = model.authState === 'signed_out' && shouldBypassCloudAuthForSubmit(event.model)
+  const [entered, ...requests] = entersLocal ? enterLocalOnly(listed) : [listed]
+  const [shown, ...further] =
+    conversationId === model.conversationId ? [entered] : showConversation(entered, { id: conversationId }, page)
+  const next = set(shown, {
+    ...started(shown),
+    ...noHeldText(shown),
+    // What was said before comes once the turn has ended; now it would push the prompt aside.
+    loadingConversationId: '',
+    conversationLoadGen: shown.conversationLoadGen + 1,
+  })
+  return [next, ...requests, ...further]
+}
+
+/** A prompt that comes while a reply grows ends that. */
+function closeReply(messages: readonly AppMessage[]): readonly AppMessage[] {
+  const last = messages.at(-1)
+  if (!last?.streaming) return messages
+  return messages.with(-1, { ...last, text: last.rawText, streaming: false, fadeActive: false })
+}

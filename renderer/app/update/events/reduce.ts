@@ -1,0 +1,112 @@
+import { type Fresh, set } from '#platform/page/index.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { darklit } from '#shared/theme/darklit.ts'
+import { isSignedInOrLocal } from '../../model/account.ts'
+import type { AppModel } from '../../model/app-model.ts'
+import type { AppStep } from '../../model/app-shape.ts'
+import { ApplyTheme, FocusField } from '../../model/commands/page.ts'
+import type { PageFacts } from '../../model/page-facts.ts'
+import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
+import { showToast } from '../show-toast.ts'
+import { switchToReadyModel } from '../switch-to-ready-model.ts'
+import { reduceBackgroundTurn } from './reduce-background-turn.ts'
+import { addProgrammaticPrompt, followControl } from './reduce-programmatic.ts'
+import { reduceShownTurn } from './reduce-shown-turn.ts'
+import { reduceWork } from './reduce-work.ts'
+import type { Turn, TurnEvent } from './turn.ts'
+
+/** Applies an event that the host has pushed. `at` is when it arrived. */
+export function reduceWorkerEvent(
+  model: AppModel,
+  event: AgentWorkerEvent,
+  at: number,
+  fresh: Fresh,
+  page: PageFacts,
+): AppStep {
+  switch (event.kind) {
+    case 'auth':
+      return followAccount(model, event)
+    case 'cwd': {
+      const cwd = event.cwd.trim()
+      const folders = event.recentCwds.filter((folder) => folder.trim())
+      const recentCwds = folders.length > 0 ? folders : cwd ? [cwd] : model.recentCwds
+      return [set(model, { cwd: cwd || model.cwd, recentCwds })]
+    }
+    case 'update': {
+      const { kind: _, ...updateState } = event
+      return [set(model, { updateState })]
+    }
+    case 'appVersion':
+      return [set(model, { appVersion: event.version })]
+    case 'colorTheme':
+      return [set(model, { colorTheme: darklit.id }), ApplyTheme({ id: darklit.id })]
+    case 'error':
+      return showRefusal(model, event)
+    case 'programmatic_ui_sync':
+      return followControl(model, event, page)
+    case 'programmatic_prompt':
+      return addProgrammaticPrompt(model, event, at, fresh, page)
+
+    // Both are handled where the messages of these areas are.
+    case 'creditsRefresh':
+    case 'question_asked':
+      return [model]
+  }
+  if (!isSignedInOrLocal(model.authState)) return [model]
+  switch (event.kind) {
+    case 'subagent_update':
+    case 'subagent_activity':
+    case 'subagents_sync':
+    case 'job_update':
+    case 'jobs_sync':
+    case 'session_wakeups_sync':
+      return reduceWork(model, event, at)
+    default:
+      return reduceTurn(model, event, at, fresh)
+  }
+}
+
+type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
+
+function followAccount(model: AppModel, { state, ...account }: EventOf<'auth'>): AppStep {
+  switch (state) {
+    case 'signed_in': {
+      const [entered, ...requests] = enterAccount(model, account)
+      const [next, ...further] = switchToReadyModel(entered)
+      return [next, ...requests, ...further]
+    }
+    case 'local_only':
+      return enterLocalOnly(model, account.label || undefined)
+    case 'checking':
+      return [model.authState === 'local_only' ? model : set(model, { authState: 'checking' })]
+    case 'signed_out': {
+      if (model.authState === 'local_only') return [model]
+      const [forgotten, ...requests] = resetAccount(model)
+      const next = set(forgotten, {
+        ...{ authState: 'signed_out', loginScreen: 'email', loginCode: '', loginPendingAction: 'none' },
+        ...{ loginError: null, loginInfo: null },
+      })
+      return [next, ...requests, FocusField({ testId: 'login-email-input' })]
+    }
+  }
+}
+
+/** All windows hear why a prompt was refused; it is shown where that was sent. */
+function showRefusal(model: AppModel, { conversationId = model.conversationId, message }: EventOf<'error'>): AppStep {
+  if (conversationId === model.conversationId) return [set(model, { attachmentError: message })]
+  return conversationId in model.backgroundThreads ? showToast(model, message) : [model]
+}
+
+function reduceTurn(model: AppModel, event: TurnEvent, at: number, fresh: Fresh): AppStep {
+  const { conversationId = event.kind === 'turn_started' ? model.conversationId : conversationAtWork(model) } = event
+  return conversationId === model.conversationId
+    ? reduceShownTurn(model, event, at, fresh)
+    : reduceBackgroundTurn(model, conversationId, event, at, fresh)
+}
+
+/** The one that an event without a conversation belongs to. */
+function conversationAtWork(model: AppModel): string {
+  const isAtWork = ({ streaming, submitting }: Turn) => streaming || submitting
+  const turn = isAtWork(model) ? model : Object.values(model.backgroundThreads).find(isAtWork)
+  return (turn ?? model).conversationId
+}

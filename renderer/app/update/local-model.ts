@@ -1,0 +1,127 @@
+import { set } from '#platform/page/index.ts'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppHandlers, AppStep } from '../model/app-shape.ts'
+import { RunLocalModelAction } from '../model/commands/providers.ts'
+import { localVariantInQuestion } from '../model/local-model.ts'
+import type { LocalModelMessages } from '../model/messages/local-model.ts'
+import { buildModelList } from '../model/model-list.ts'
+import { switchToReadyModel } from './switch-to-ready-model.ts'
+
+const DEFAULT_UPLOAD_MBPS = 10
+
+/** The models on this machine. Every action ends in `LocalModelActionSettled`. */
+export const localModelHandlers: AppHandlers<LocalModelMessages> = {
+  LocalModelSnapshotReceived: (model, { snapshot }) => receiveSnapshot(model, snapshot),
+  LocalModelActionSettled: (model, { snapshot, error, clearHfDraft, clearDriftmarkDraft }) => {
+    const settled = set(model, {
+      localModelActionBusy: false,
+      localModelError: error,
+      ...(clearHfDraft && { localModelHfTokenDraft: '' }),
+      ...(clearDriftmarkDraft && { localModelDriftmarkKeyDraft: '' }),
+    })
+    return snapshot ? receiveSnapshot(settled, snapshot) : settled
+  },
+  LocalModelDismissedError: (model) => set(model, { localModelError: null }),
+
+  LocalModelSelectedVariant: (model, { variantId }) => act(model, 'localModelSelectVariant', { variantId }),
+  LocalModelClickedDownload: (model, { variantId }) => {
+    const includeDuzeze = model.localModel?.duzeze.enabled ?? true
+    return act(model, 'localModelStartDownload', { ...named({ variantId }), includeDuzeze })
+  },
+  LocalModelClickedPause: (model) => tell(model, 'localModelPauseDownload'),
+  LocalModelClickedResume: (model, { variantId }) => act(model, 'localModelStartDownload', named({ variantId })),
+  LocalModelClickedCancel: (model) => act(model, 'localModelCancelDownload'),
+  LocalModelClickedVerify: (model, { variantId }) => act(model, 'localModelVerify', named({ variantId })),
+  LocalModelClickedDelete: (model, { variantId }) => act(model, 'localModelDelete', { variantId }),
+  LocalModelClickedImportGguf: (model) => act(model, 'localModelImportGguf'),
+  LocalModelClickedImportCustomVariant: (model, { customVariantId }) =>
+    act(model, 'localModelImportGguf', { customVariantId }),
+  LocalModelClickedQualify: (model, { variantId }) => act(model, 'localModelQualify', named({ variantId })),
+  LocalModelClickedReprobeHardware: (model) => act(model, 'localModelReprobeHardware'),
+  LocalModelClickedStartBootstrap: (model, { targetVariantId }) =>
+    act(model, 'localModelStartBootstrap', named({ targetVariantId })),
+  LocalModelToggledBootstrap: (model, { enabled }) => tell(model, 'localModelSetBootstrap', { enabled }),
+
+  LocalModelClickedServerStart: (model) => act(model, 'localModelServerStart'),
+  LocalModelClickedServerStop: (model) => act(model, 'localModelServerStop'),
+  LocalModelClickedServerRestart: (model) => act(model, 'localModelServerRestart'),
+  LocalModelClickedRevealDir: (model) => [model, RunLocalModelAction({ method: 'localModelRevealDir' })],
+  LocalModelClickedOpenLog: (model) => [model, RunLocalModelAction({ method: 'localModelOpenLog' })],
+
+  LocalModelSelectedContext: (model, { value }) => savePrefs(model, { localModelContextTokens: tokensOf(value) }),
+  LocalModelSelectedQwen4Context: (model, { value }) =>
+    savePrefs(model, { localModelQwen4ContextTokens: tokensOf(value) }),
+  LocalModelSelectedReasoningEffort: (model, { value }) =>
+    savePrefs(model, { localModelReasoningEffort: ['low', 'high'].includes(value) ? value : 'medium' }),
+  LocalModelToggledPrewarm: (model, { enabled }) => savePrefs(model, { localModelPrewarm: enabled }),
+
+  LocalModelToggledDuzeze: (model, { enabled }) =>
+    act(model, 'localModelToggleDuzeze', { enabled, autoDownload: true }),
+  LocalModelClickedInstallDuzeze: (model) => act(model, 'localModelDownloadDuzeze'),
+  LocalModelClickedRemoveDuzeze: (model) => act(model, 'localModelDeleteDuzeze'),
+  LocalModelToggledQwen4Companion: (model, { companionId, enabled }) =>
+    act(model, 'localModelToggleCompanion', { companionId, enabled, autoDownload: true }),
+  LocalModelClickedInstallQwen4Companion: (model, { companionId }) =>
+    act(model, 'localModelDownloadCompanion', { companionId }),
+  LocalModelClickedRemoveQwen4Companion: (model, { companionId }) =>
+    act(model, 'localModelDeleteCompanion', { companionId }),
+
+  LocalModelHfTokenDraftChanged: (model, { value }) => set(model, { localModelHfTokenDraft: value }),
+  LocalModelClickedSaveHfToken: (model) => {
+    const token = model.localModelHfTokenDraft.trim()
+    return token ? act(model, 'localModelSetHfToken', { token }, { clearHfDraft: true }) : model
+  },
+  LocalModelClickedClearHfToken: (model) => act(model, 'localModelClearHfToken', undefined, { clearHfDraft: true }),
+  LocalModelDriftmarkKeyDraftChanged: (model, { value }) => set(model, { localModelDriftmarkKeyDraft: value }),
+  LocalModelClickedSaveDriftmarkKey: (model) => {
+    const key = model.localModelDriftmarkKeyDraft.trim()
+    return key ? act(model, 'localModelSetDriftmarkKey', { key }, { clearDriftmarkDraft: true }) : model
+  },
+  LocalModelClickedClearDriftmarkKey: (model) =>
+    act(model, 'localModelClearDriftmarkKey', undefined, { clearDriftmarkDraft: true }),
+
+  LocalModelToggledSwarmSeed: (model, { enabled }) => saveSwarm(model, { seedEnabled: enabled }),
+  LocalModelSelectedSwarmUploadLimit: (model, { value }) => {
+    const limit = Number(value)
+    return saveSwarm(model, { maxUploadMbps: limit >= 0 && limit < Infinity ? Math.round(limit) : DEFAULT_UPLOAD_MBPS })
+  },
+  LocalModelToggledSwarmHfFirst: (model, { enabled }) => saveSwarm(model, { hfFirst: enabled }),
+}
+
+type Params = Readonly<Record<string, unknown>>
+type Draft = { clearHfDraft?: true; clearDriftmarkDraft?: true }
+
+/** Controls are locked until it has ended. */
+const act = (model: AppModel, method: string, params?: Params, draft?: Draft): AppStep => [
+  set(model, { localModelActionBusy: true, localModelError: null }),
+  RunLocalModelAction({ method, params, ...draft }),
+]
+
+/** Takes a moment only, so nothing is locked. */
+const tell = (model: AppModel, method: string, params?: Params): AppStep => [
+  set(model, { localModelError: null }),
+  RunLocalModelAction({ method, params }),
+]
+
+const savePrefs = (model: AppModel, prefs: Params) => tell(model, 'ideSetPrefs', prefs)
+const saveSwarm = (model: AppModel, config: Params) => tell(model, 'localModelSetSwarmConfig', config)
+
+/** Without the ids that weren't given: the chosen variant is meant then. */
+const named = (ids: Readonly<Record<string, string | undefined>>): Params =>
+  Object.fromEntries(Object.entries(ids).filter(([, id]) => id))
+
+/** 0 lets the host choose. */
+const tokensOf = (text: string) => Math.max(0, Number.parseInt(text, 10) || 0)
+
+function receiveSnapshot(model: AppModel, snapshot: LocalModelSnapshot): AppStep {
+  const known = set(model, { localModel: snapshot })
+  const { installed } = localVariantInQuestion(snapshot, model.selectedModel)
+  return switchToReadyModel(
+    set(known, {
+      availableModels: buildModelList(model.availableModels, known),
+      // It has led the person to the download.
+      localModelHighlight: model.localModelHighlight && !installed,
+    }),
+  )
+}

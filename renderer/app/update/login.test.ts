@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import type { AppModel } from '../model/app-model.ts'
+import { AppMsg } from '../model/messages.ts'
+import { enterAccount, enterLocalOnly } from './account.ts'
+import { atStart, local, message, namesOf, signedIn, tell, told, web } from './tell.fixture.ts'
+
+test('signing in with a code', () => {
+  const typed = { ...atStart, loginEmail: ' Ada@Example.com ' }
+  const sent = tell(typed, AppMsg.LoginSubmittedEmail())
+  expect(sent.asked).toEqual([['StartAppMagicAuth', { email: 'ada@example.com' }]])
+  expect(tell(sent.model, AppMsg.LoginSubmittedEmail())).toEqual({ model: sent.model, asked: [] })
+
+  const asked = tell(sent.model, AppMsg.LoginMagicStartSettled({ result: { ok: true } })).model
+  expect(asked).toMatchObject({ loginScreen: 'code', loginPendingAction: 'none' })
+  const verify = (loginCode: string) => tell({ ...asked, loginCode }, AppMsg.LoginSubmittedCode())
+  expect(verify('12 3').model.loginError).toMatch(/^Enter the 6-digit/)
+  expect(verify('12-34 56').asked).toEqual([['VerifyAppMagicAuth', { email: 'ada@example.com', code: '123456' }]])
+
+  const settle = (result: { ok: boolean; cancelled?: boolean }) =>
+    tell({ ...asked, loginPendingAction: 'google' }, AppMsg.LoginAuthSettled({ result })).model
+  expect(settle({ ok: false, cancelled: true })).toMatchObject({ loginPendingAction: 'none', loginError: null })
+  expect(settle({ ok: false }).loginError).toBe('Log-in did not finish. Try again.')
+})
+
+test('the next account finds nothing of the last one', () => {
+  const account = { accountId: 'other', email: 'b@example.com', label: 'B' }
+  const used: AppModel = {
+    ...signedIn,
+    ...{ conversationId: 'a', messages: [message('msg-1', 'user', 'Secret')], streaming: true, draft: 'More' },
+    conversations: [{ id: 'a', title: 'Secret', workspace: '', sourceDevice: '', updatedMs: 1 }],
+    queuedFollowUps: [{ id: 'q', conversationId: 'a', text: 'Secret', createdAtMs: 1 }],
+    nextSeq: 2,
+  }
+  const isolated = { conversationId: '', messages: [], streaming: false, draft: '', conversations: [] }
+  const next = told(enterAccount(used, account))
+  expect(next.model).toMatchObject({ ...isolated, queuedFollowUps: [], hydratedAccountId: 'other', nextSeq: 2 })
+  expect(namesOf(next)).toEqual(['ForgetCloudAccess', 'ReplaceAttachments', 'HydrateAppConvex', 'FocusComposer'])
+
+  const again = told(enterAccount(used, { ...account, accountId: 'acc' }))
+  expect([again.model.messages, namesOf(again)]).toEqual([used.messages, ['FocusComposer']])
+
+  const left = tell(used, AppMsg.RequestedLogout())
+  expect(left.model).toMatchObject({ ...isolated, authState: 'checking', authAccountId: '' })
+  expect(namesOf(left).at(-1)).toBe('SignOut')
+  // Without a network the same person goes on here.
+  expect(enterLocalOnly(used)[0].messages).toBe(used.messages)
+})
+
+test('working without an account is for the desktop', () => {
+  expect(tell(atStart, AppMsg.LoginClickedUseLocally(), web).model).toBe(atStart)
+  const here = tell(atStart, AppMsg.LoginClickedUseLocally())
+  expect(here.model).toMatchObject({ authState: 'local_only', selectedModel: 'agent-tavik/agent-tavik' })
+  expect(here.asked).toContainEqual(['HydrateAppConvex', { accountId: '' }])
+  expect(namesOf(told(enterLocalOnly(local)))).toEqual(['FocusComposer'])
+})

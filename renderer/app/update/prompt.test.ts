@@ -1,0 +1,145 @@
+import { expect, test } from 'vitest'
+import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
+import { AppMsg } from '../model/messages.ts'
+import { composePromptText } from './compose-prompt.ts'
+import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from './tell.fixture.ts'
+
+const invite = `vxt1_${'a'.repeat(20)}`
+const image = { id: 'i', name: 'shot.png', mimeType: 'image/png' as const, data: 'AAAA' }
+const document: FileAttachment = {
+  ...{ id: 'f', name: 'a.txt', mimeType: 'text/plain', sizeBytes: 4, category: 'text', status: 'ready' },
+  extractedText: 'Text of the file',
+}
+
+const submit = (model = signedIn, prompt: object = {}, at = desktop) =>
+  tell(model, AppMsg.SubmittedRichComposer({ prompt: 'Hi', attachments: [], ...prompt }), at)
+
+test('the first prompt makes a conversation, in the project where it was begun', () => {
+  const first = submit({ ...signedIn, newChatProjectId: 'p', draft: 'Hi' }, { prompt: ` Use ${invite} ` })
+  expect(first.model).toMatchObject({
+    conversationId: 'id-1',
+    activeTurnId: 'id-2',
+    conversations: [{ id: 'id-1', title: 'Use [REDACTED_CLOUD_INVITE]', workspace: '/p', projectId: 'p' }],
+    messages: [
+      { id: 'msg-1', role: 'user', text: 'Use [REDACTED_CLOUD_INVITE]' },
+      { id: 'msg-2', role: 'assistant', statusPhase: 'Sending', startedAtMs: 1000, streaming: true },
+    ],
+    ...{ submitting: true, streaming: true, draft: '', newChatProjectId: null },
+  })
+  expect(first.asked).toMatchObject([
+    ['SubmitAppPrompt', { conversationId: 'id-1', text: `Use ${invite}` }],
+    ['SaveAppUserMessage', { text: 'Use [REDACTED_CLOUD_INVITE]', isFirstMessage: true, projectId: 'p' }],
+    ['FollowThread', undefined],
+    ['FocusComposer', { force: true }],
+  ])
+
+  const images = submit(local, { prompt: '', attachments: [image, image] })
+  expect(images.model.conversations[0]?.title).toBe('2 images')
+  expect(namesOf(images)).not.toContain('SaveAppUserMessage')
+})
+
+test('a conversation from the cloud tells the agent here what was said', () => {
+  const loaded = [message('c1', 'user', 'One'), message('c2', 'assistant', 'Two'), message('c3', 'assistant', 'Three')]
+  const first = submit({ ...signedIn, conversationId: 'c', messages: loaded })
+  const recall = [
+    { task: 'One', reply: 'Two' },
+    { task: '', reply: 'Three' },
+  ]
+  expect(first.asked[0]).toMatchObject(['SubmitAppPrompt', { recall }])
+  const second = submit({ ...first.model, submitting: false, streaming: false })
+  expect(second.asked[0]?.[1]).toMatchObject({ conversationId: 'c', recall: undefined })
+})
+
+test('while a turn runs, a prompt goes into it or waits', () => {
+  const running = { ...submit().model, submitting: false }
+  const reply = message('msg-2', 'assistant', 'So far', { rawText: 'So far and', streaming: true })
+  const steered = submit({ ...running, messages: running.messages.with(-1, reply) }, { attachments: [image] })
+  expect(steered.model.messages.map(({ text, streaming }) => [text, streaming])).toEqual([
+    ['Hi', false],
+    ['So far and', false],
+    ['Hi', false],
+    ['', true],
+  ])
+  expect(steered.asked.slice(0, 4)).toMatchObject([
+    ['StreamDelta', { kind: 'end' }],
+    ['SaveAppAssistantTurn', { turnId: 'id-2', text: 'So far and', ending: 'finished' }],
+    ['SubmitAppPrompt', { delivery: 'steer', attachments: [image] }],
+    ['SaveAppUserMessage', { isFirstMessage: false }],
+  ])
+  // Nothing was said yet, so nothing is left of that reply.
+  expect(submit(running).model.messages.map(({ id }) => id)).toEqual(['msg-1', 'msg-3', 'msg-4'])
+
+  const queued = submit(running, { prompt: 'Later', action: 'queue', fileAttachments: [document] })
+  expect(namesOf(queued)).toEqual(['FocusComposer'])
+  expect(queued.model.queuedFollowUps).toMatchObject([{ id: 'q-id-1', conversationId: 'id-1', text: 'Later' }])
+
+  const sendNow = (model: typeof running) => tell(model, AppMsg.RequestedSendQueuedNow({ id: 'q-id-1' }))
+  const sent = sendNow({ ...queued.model, draft: 'Something else' })
+  expect(sent.model).toMatchObject({ queuedFollowUps: [], draft: 'Something else' })
+  expect(sent.asked[1]).toMatchObject([
+    'SubmitAppPrompt',
+    { text: 'Later\n\n[Attached file: a.txt]\nText of the file', fileAttachments: [document] },
+  ])
+  expect(sendNow({ ...queued.model, submitting: true }).model.queuedFollowUps).toHaveLength(1)
+})
+
+test('an edited follow-up keeps what it has, and goes when nothing is left', () => {
+  const queued = { id: 'q', conversationId: '', text: 'Look', attachments: [image], createdAtMs: 1 }
+  const model = { ...signedIn, queuedFollowUps: [queued] }
+  const save = (edit: object) => tell(model, AppMsg.SavedQueuedEdit({ id: 'q', text: '', ...edit }))
+  expect(save({}).model.queuedFollowUps).toEqual([{ ...queued, text: '' }])
+  expect(save({ attachments: [] }).model.queuedFollowUps).toEqual([])
+  expect(namesOf(save({ sendNow: true }))).toContain('SubmitAppPrompt')
+})
+
+test.each([
+  ['/claude fix it', desktop, signedIn, 'Only Agent Tavik is enabled.'],
+  ['/infer list', web, signedIn, 'Cloud GPU E2EE tunnel commands (/infer) are only available in Vantrel Desktop.'],
+  ['/tbench', web, signedIn, 'Terminal-Bench container practice (/tbench) is only available in Vantrel Desktop.'],
+  ['Hi', desktop, { ...local, streaming: true, selectedModel: 'google/x' }, /^Log in for cloud models/],
+  ['Hi', desktop, { ...signedIn, submitting: true }, null],
+  ['Hi', desktop, atStart, null],
+])('a refused prompt comes back: %s %#', (prompt, at, model, reason) => {
+  const refused = submit(model, { prompt }, at)
+  expect(namesOf(refused)).toEqual(['ReturnSubmittedDraft'])
+  expect(refused.model.messages).toEqual([])
+  if (reason) expect(refused.model.attachmentError).toMatch(reason)
+})
+
+test('commands of the page are no prompts', () => {
+  expect(submit(signedIn, { prompt: '/MODEL' }).model).toMatchObject({ modelPickerOpen: true, messages: [] })
+  expect(submit(signedIn, { prompt: '/settings' }).model).toMatchObject({ settingsOpen: true, messages: [] })
+  const tbench = submit(signedIn, { prompt: '/tbench list git' })
+  expect(tbench.asked[0]).toMatchObject(['RunTBenchSlash', { commandText: '/tbench list git' }])
+  expect(tbench.model.messages.at(-1)).toMatchObject({ statusDetail: 'Filter: git' })
+})
+
+test('the host refuses a prompt of the shown conversation, or of one in the background', () => {
+  const { model } = submit()
+  const { messages, conversationId } = model
+  const ack = (on: typeof model) => tell(on, AppMsg.SubmitAck({ accepted: false, conversationId }))
+  const gone = { submitting: false, streaming: false, activeTurnId: '', messages: [{ role: 'user' }] }
+  expect(ack(model).model).toMatchObject(gone)
+  const thread = { conversationId, activeTurnId: 't', submitting: true, streaming: true, cwd: '', lastSyncedSeq: 0 }
+  const elsewhere = {
+    ...signedIn,
+    conversationId: 'other',
+    backgroundThreads: { [conversationId]: { ...thread, messages } },
+  }
+  expect(ack(elsewhere).model.backgroundThreads[conversationId]).toMatchObject(gone)
+})
+
+test('documents and references follow the prompt, once', () => {
+  const chip = { id: 'c', kind: 'file' as const, label: ' src ', detail: '' }
+  const web = { ...chip, kind: 'citation' as const, meta: { source: 'web-reader', text: 'News' } }
+  const failed = { ...document, status: 'error' as const }
+  const parts = { text: ' Look ', fileAttachments: [document, failed], chips: [chip, web] }
+  const text = composePromptText(parts)
+  expect(text).toMatch(/^Look\n\n\[Attached file: a.txt\]\nText of the file\n\n\[Context: src\]\n\n<untrusted_web/)
+  expect(composePromptText({ text, fileAttachments: [document] })).toBe(text)
+
+  const large = { ...document, extractedText: 'x'.repeat(50_000) }
+  const limited = composePromptText({ text: '', fileAttachments: [large, { ...large, name: 'b.txt' }] })
+  expect(limited.length).toBeLessThan(48_200)
+  expect(limited).toMatch(/x\n\[Truncated\]\n\n\[Attached file: b.txt \(text\/plain\)\]\n\[Omitted/)
+})

@@ -1,0 +1,172 @@
+import { set } from '#platform/page/index.ts'
+import { stableStreamingPrefix } from '../../session/stable-text.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppHandlers, AppStep } from '../model/app-shape.ts'
+import { ConnectAppGitHub, FetchAppCredits } from '../model/commands/account.ts'
+import { FollowThread } from '../model/commands/page.ts'
+import { FetchLocalModelState } from '../model/commands/providers.ts'
+import { ScheduleAppStreamFlush } from '../model/commands/turns.ts'
+import { ReplyPermission, ReplyQuestion } from '../model/commands/work.ts'
+import type { SessionMessages } from '../model/messages/session.ts'
+import { reduceWorkerEvent } from './events/reduce.ts'
+
+/** After so long without new text, all that has arrived is shown. */
+const IDLE_FLUSH_MS = 120
+
+/** What arrives from the host and from the cloud while the person works. */
+export const sessionHandlers: AppHandlers<SessionMessages> = {
+  WorkerEvent: (model, { event, at }, { page }, fresh) => {
+    if (event.kind === 'creditsRefresh') return model.authState === 'signed_in' ? fetchCredits(model) : model
+    const [next, ...requests] = reduceWorkerEvent(model, event, at, fresh, page)
+    const isSameAccount = next.authState === model.authState && next.authAccountId === model.authAccountId
+    const hasSignedIn = next.authState === 'signed_in' && !isSameAccount
+    const hasPaid = event.kind === 'ended' && next.authState === 'signed_in'
+    return [
+      next,
+      ...requests,
+      event.kind === 'auth' && page.desktop && !next.localModel && FetchLocalModelState(),
+      (hasSignedIn || hasPaid) && FetchAppCredits({ teamId: next.tp.activeTeamId }),
+    ]
+  },
+  IdleFlushElapsed: (model, { gen, at }) => (gen === model.flushGen ? flushText(model, at) : model),
+  FadeSettled: (model, { messageId }) => {
+    const index = model.messages.findLastIndex(({ id }) => id === messageId)
+    const message = model.messages[index]
+    if (!message?.fadeActive || message.streaming) return model
+    return set(model, { messages: model.messages.with(index, { ...message, fadeActive: false }) })
+  },
+  DismissedToast: (model, { gen = model.toastGen }) =>
+    gen === model.toastGen ? set(model, { toastNotice: null }) : model,
+
+  CreditsClickedRefresh: fetchCredits,
+  CreditsStatusLoaded: (model, { credits }) => set(model, { creditsBusy: false, credits: credits ?? model.credits }),
+  CreditsLiveSynced: (model, { accountId, credits: told }) => {
+    if (!isOfAccount(model, accountId)) return model
+    const { credits } = model
+    return set(model, {
+      credits: {
+        ...credits,
+        ...told,
+        loaded: true,
+        // The starter grant is closed, whatever the cloud says of it.
+        ...{ eligibleToClaim: false, starterClaimsRemaining: 0, starterCapReached: true },
+        githubConnected: credits.githubConnected || told.githubLogin !== null,
+        githubLogin: credits.githubLogin ?? told.githubLogin,
+      },
+    })
+  },
+  CreditsClickedConnectGitHub: (model) => [
+    set(model, { creditsBusy: true, creditsError: null, creditsInfo: null }),
+    ConnectAppGitHub(),
+  ],
+  CreditsGitHubConnectSettled: (model, { ok, message }) =>
+    set(model, { creditsBusy: false, creditsError: ok ? null : message, creditsInfo: ok ? message : null }),
+  GitHubStatusLiveSynced: (model, { accountId, connected, login }) => {
+    if (!isOfAccount(model, accountId)) return model
+    const { credits } = model
+    const synced = set(model, {
+      credits: set(credits, {
+        githubConnected: connected,
+        githubLogin: connected ? (login ?? credits.githubLogin) : null,
+        eligibleToClaim: connected && credits.eligibleToClaim,
+      }),
+    })
+    const mayBringCredits = connected && !credits.githubConnected && !credits.starterClaimed
+    return [synced, mayBringCredits && FetchAppCredits({ teamId: model.tp.activeTeamId })]
+  },
+  AccountProfileLiveSynced: (model, { accountId, email, displayName }) => {
+    if (!isOfAccount(model, accountId)) return model
+    const authEmail = email ?? model.authEmail
+    const hasOwnLabel = model.authLabel !== '' && model.authLabel !== model.authEmail
+    return set(model, { authEmail, authLabel: displayName ?? (hasOwnLabel ? model.authLabel : authEmail) })
+  },
+
+  QuestionAskedReceived: (model, { question }) => {
+    const closed = closeQuestion(model, question.id)
+    return [set(closed, { pendingQuestions: [...closed.pendingQuestions, question] }), FollowThread()]
+  },
+  QuestionResolvedReceived: (model, { id }) => closeQuestion(model, id),
+  PendingQuestionsHydrated: (model, { questions }) =>
+    set(model, { pendingQuestions: mergeById(model.pendingQuestions, questions) }),
+  QuestionSubmitted: (model, { id, sessionId, answerJson }) => [
+    set(model, { questionSubmittingId: id, questionErrors: without(model.questionErrors, id) }),
+    ReplyQuestion({ id, sessionId, cancel: false, answerJson }),
+  ],
+  QuestionCancelled: (model, { id, sessionId }) => [
+    set(model, { questionSubmittingId: id, questionErrors: without(model.questionErrors, id) }),
+    ReplyQuestion({ id, sessionId, cancel: true }),
+  ],
+  QuestionReplySettled: (model, { id, ok, error }) => {
+    if (ok) return closeQuestion(model, id)
+    return set(model, {
+      questionSubmittingId: model.questionSubmittingId === id ? null : model.questionSubmittingId,
+      questionErrors: error ? { ...model.questionErrors, [id]: error } : without(model.questionErrors, id),
+    })
+  },
+
+  PermissionAskedReceived: (model, { permission }) => {
+    const closed = closePermission(model, permission.id)
+    return [set(closed, { pendingPermissions: [...closed.pendingPermissions, permission] }), FollowThread()]
+  },
+  PermissionResolvedReceived: (model, { id }) => closePermission(model, id),
+  PendingPermissionsHydrated: (model, { permissions }) =>
+    set(model, { pendingPermissions: mergeById(model.pendingPermissions, permissions) }),
+  PermissionAnswered: (model, answer) => [set(model, { permissionSubmittingId: answer.id }), ReplyPermission(answer)],
+  // The card goes when the host says that the request is settled, or doesn't know it any more.
+  PermissionReplySettled: (model, { id, ok }) => (ok ? model : closePermission(model, id)),
+}
+
+function fetchCredits(model: AppModel): AppStep {
+  return [set(model, { creditsBusy: true, creditsError: null }), FetchAppCredits({ teamId: model.tp.activeTeamId })]
+}
+
+const isOfAccount = ({ authState, authAccountId }: AppModel, accountId: string) =>
+  authState === 'signed_in' && ['', accountId].includes(authAccountId)
+
+/** Shows what was held back: first the text without a lone marker at its end, and then that too. */
+function flushText(model: AppModel, at: number): AppStep {
+  const { flushGen: gen, idleFlushDueAt, messages, streaming } = model
+  const disarmed = set(model, { idleTimerArmed: false, idleFlushDueAt: 0 })
+  if (!streaming || idleFlushDueAt <= 0) return [disarmed]
+  if (idleFlushDueAt > at) {
+    return [model, ScheduleAppStreamFlush({ gen, delayMs: idleFlushDueAt - at, wakeAt: idleFlushDueAt })]
+  }
+  const reply = messages.at(-1)
+  if (reply?.role !== 'assistant' || reply.text === reply.rawText) return [disarmed]
+
+  const stableText = stableStreamingPrefix(reply.rawText)
+  const holdsBack = stableText.length > reply.text.length && stableText !== reply.rawText
+  const text = holdsBack ? stableText : reply.rawText
+  const shown = set(holdsBack ? model : disarmed, {
+    messages: messages.with(-1, { ...reply, text }),
+    lastDeliveryAt: at,
+  })
+  if (!holdsBack) return [shown]
+  const wakeAt = at + IDLE_FLUSH_MS
+  return [set(shown, { idleFlushDueAt: wakeAt }), ScheduleAppStreamFlush({ gen, delayMs: IDLE_FLUSH_MS, wakeAt })]
+}
+
+function closeQuestion(model: AppModel, id: string): AppModel {
+  return set(model, {
+    pendingQuestions: model.pendingQuestions.filter((question) => question.id !== id),
+    questionSubmittingId: model.questionSubmittingId === id ? null : model.questionSubmittingId,
+    questionErrors: without(model.questionErrors, id),
+  })
+}
+
+function closePermission(model: AppModel, id: string): AppModel {
+  return set(model, {
+    pendingPermissions: model.pendingPermissions.filter((permission) => permission.id !== id),
+    permissionSubmittingId: model.permissionSubmittingId === id ? null : model.permissionSubmittingId,
+  })
+}
+
+/** Known entries keep their place. */
+function mergeById<Item extends { id: string }>(known: readonly Item[], told: readonly Item[]): readonly Item[] {
+  return [...new Map([...known, ...told].map((item) => [item.id, item])).values()]
+}
+
+function without(errors: AppModel['questionErrors'], id: string): AppModel['questionErrors'] {
+  const { [id]: _, ...others } = errors
+  return others
+}

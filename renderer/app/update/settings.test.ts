@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
+import { decodeClaudeDelegateSettings, decodeErgoStatus, decodeSubqStatus } from '../model/host-status.ts'
+import { AppMsg } from '../model/messages.ts'
+import { local, namesOf, signedIn, tell } from './tell.fixture.ts'
+
+const AGENT = 'agent-tavik/agent-tavik'
+const CLOUD = 'google/gemini-4-neon'
+
+const snapshot = decodeLocalModelSnapshot({ hardware: { supported: true }, variants: [{ id: 'zuzurav' }] })!
+const image = { id: 'i', name: 'a.png', mimeType: 'image/png' as const, data: 'AAAA' }
+
+test('who is signed in works with the cloud until the model here is ready', () => {
+  const sync = (model: typeof signedIn) =>
+    tell(model, AppMsg.IdePreferencesSynced({ selectedModel: AGENT, interactiveApprovals: false, models: [] })).model
+  // Nothing is known yet of the models here.
+  const waiting = sync(signedIn)
+  expect(waiting.selectedModel).toBe(AGENT)
+  const told = tell(waiting, AppMsg.LocalModelSnapshotReceived({ snapshot }))
+  expect(told.model).toMatchObject({ selectedModel: CLOUD, toastNotice: 'Switching to cloud' })
+  expect(told.asked[0]).toEqual(['PostToHost', { method: 'setModel', model: CLOUD }])
+  expect(sync({ ...local, localModel: snapshot }).selectedModel).toBe(AGENT)
+})
+
+test('a chosen model is told and remembered; images that it cannot see are dropped', () => {
+  const model = { ...signedIn, attachments: [image], recentModels: ['a', 'b', 'c', 'd'] }
+  const choose = (id: string) => tell(model, AppMsg.SettingsSelectedModel({ model: id }))
+  const chosen = choose('quorlix/zuzurav-2-mini')
+  expect(chosen.model).toMatchObject({ attachments: [], attachmentGen: 1, sessionModelExplicitlyChanged: true })
+  expect(chosen.model.recentModels).toEqual(['quorlix/zuzurav-2-mini', 'a', 'b', 'c'])
+  expect(namesOf(chosen)).toEqual(['PostToHost', 'StoreList', 'ReplaceAttachments'])
+  expect(choose(CLOUD).model.attachments).toEqual([image])
+})
+
+test('what was typed into settings outlives what the host tells', () => {
+  const ergo = (url: string) => decodeErgoStatus({ url })!
+  const push = (model: typeof signedIn, url: string) =>
+    tell(model, AppMsg.ErgoStatusReceived({ status: ergo(url) })).model
+  const told = push(signedIn, 'http://a')
+  expect([told, push(told, 'http://b'), push({ ...told, ergoUrlDraft: 'http://mine' }, 'http://b')]).toMatchObject([
+    { ergoUrlDraft: 'http://a' },
+    { ergoUrlDraft: 'http://b' },
+    { ergoUrlDraft: 'http://mine' },
+  ])
+
+  const typed = { ...signedIn, subqApiKeyDraft: 'key' }
+  const settle = (ok: boolean) => {
+    const settled = { ok, status: decodeSubqStatus({ baseUrl: '' }), clearDraft: true, error: null }
+    return tell(typed, AppMsg.SubqActionSettled(settled)).model.subqApiKeyDraft
+  }
+  expect([settle(false), settle(true)]).toEqual(['key', ''])
+
+  const prefs = (told: object) => decodeClaudeDelegateSettings({ claudeDelegateEnabled: true, ...told })
+  const claude = (model: typeof signedIn, told: object) => {
+    const settled = { ok: true, status: null, prefs: prefs(told), error: null }
+    return tell(model, AppMsg.ClaudeDelegateActionSettled(settled)).model
+  }
+  const known = claude(signedIn, { claudeDelegateModel: 'a', claudeDelegateMaxBudgetUsd: 2.5 })
+  expect(known).toMatchObject({ claudeDelegateModelDraft: 'a', claudeDelegateMaxBudgetDraft: '2.5' })
+  const edited = claude({ ...known, claudeDelegateModelDraft: 'mine' }, { claudeDelegateModel: 'b' })
+  expect(edited).toMatchObject({ claudeDelegateModelDraft: 'mine', claudeDelegateMaxBudgetDraft: '5' })
+  const saved = tell({ ...edited, claudeDelegateMaxBudgetDraft: '-3' }, AppMsg.ClaudeDelegateClickedSaveConfig())
+  expect(saved.asked[0]?.[1]).toMatchObject({ model: 'mine', maxBudgetUsd: 5 })
+})
+
+test.each([
+  ['65536 tokens', '2.6', { localModelContextTokens: 65_536 }, { maxUploadMbps: 3 }],
+  ['auto', '', { localModelContextTokens: 0 }, { maxUploadMbps: 0 }],
+  ['-5', '-5', { localModelContextTokens: 0 }, { maxUploadMbps: 10 }],
+  ['', 'fast', { localModelContextTokens: 0 }, { maxUploadMbps: 10 }],
+])('numbers typed for the models here: %j and %j', (context, limit, prefs, config) => {
+  const tokens = tell(signedIn, AppMsg.LocalModelSelectedContext({ value: context }))
+  const speed = tell(signedIn, AppMsg.LocalModelSelectedSwarmUploadLimit({ value: limit }))
+  expect([tokens, speed].flatMap((step) => step.asked)).toMatchObject([
+    ['RunLocalModelAction', { params: prefs }],
+    ['RunLocalModelAction', { params: config }],
+  ])
+})

@@ -1,0 +1,92 @@
+import { type Fresh, set } from '#platform/page/index.ts'
+import { parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
+import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
+import type { FollowUpDelivery } from '#shared/contracts/composer-payload.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
+import { normalizeImageAttachments } from '../../session/images.ts'
+import { isSignedInOrLocal } from '../model/account.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppStep } from '../model/app-shape.ts'
+import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
+import { initialComposer } from '../model/composer-fields.ts'
+import type { PageFacts } from '../model/page-facts.ts'
+import { composePromptText } from './compose-prompt.ts'
+import { openModelPicker } from './open-model-picker.ts'
+import { openSettings } from './open-settings.ts'
+import { mentionedModel, startTurn, type TurnPrompt } from './start-turn.ts'
+import { steerTurn } from './steer-turn.ts'
+
+export interface Submission extends TurnPrompt {
+  /** What happens to it while a turn runs; else the composer's setting holds. */
+  readonly action?: FollowUpDelivery
+}
+
+/** Sends what the composer holds. A prompt that isn't taken comes back to it. */
+export function submitDraft(model: AppModel, submitted: Submission, page: PageFacts, fresh: Fresh): AppStep {
+  const prompt = { ...submitted, attachments: normalizeImageAttachments(submitted.attachments) }
+  const command = prompt.attachments.length > 0 ? '' : prompt.text.trim().toLowerCase()
+  if (command === '/settings') return emptied(openSettings(model, page))
+  if (command === '/model' && !model.streaming) return emptied(openModelPicker(model, page))
+  const step = submitPrompt(model, prompt, page, fresh)
+  if (typeof step === 'string') return [tellRefusal(model, step), ReturnSubmittedDraft()]
+  return emptied([...step, FocusComposer({ force: true })])
+}
+
+function emptied([model, ...requests]: AppStep): AppStep {
+  const { draft, attachments, processingImages, attachmentError, draggingImages } = initialComposer
+  const composer = { draft, attachments, processingImages, attachmentError, draggingImages }
+  return [set(model, { ...composer, attachmentGen: model.attachmentGen + 1 }), ...requests]
+}
+
+/** Sends a follow-up without waiting for the turn's end. When it isn't taken, it stays in the queue. */
+export function sendQueued(model: AppModel, id: string, page: PageFacts, fresh: Fresh): AppStep {
+  const queued = model.queuedFollowUps.find((followUp) => followUp.id === id)
+  if (!queued) return [model]
+  const step = submitPrompt(removeQueued(model, id), { ...queued, action: 'steer' }, page, fresh)
+  return typeof step === 'string' ? [tellRefusal(model, step)] : step
+}
+
+export const removeQueued = (model: AppModel, id: string): AppModel =>
+  set(model, { queuedFollowUps: model.queuedFollowUps.filter((queued) => queued.id !== id) })
+
+export const tellRefusal = (model: AppModel, reason: string): AppModel =>
+  set(model, { attachmentError: reason || model.attachmentError })
+
+/** Begins a turn with the prompt; while one runs, the prompt goes into it or waits for its end. A text says why not. */
+export function submitPrompt(model: AppModel, prompt: Submission, page: PageFacts, fresh: Fresh): AppStep | Refusal {
+  const { action = model.composerDispatchMode, ...parts } = prompt
+  const refusal = refuse(model, parts, page)
+  if (refusal !== null) return refusal
+  if (!model.streaming) return startTurn(model, parts, fresh)
+  if (action === 'steer') return canAnswer(model, parts) ? steerTurn(model, parts, fresh) : NEEDS_ACCOUNT
+  const queued = { ...parts, id: `q-${fresh.uuid()}`, conversationId: model.conversationId, createdAtMs: fresh.now }
+  return [set(model, { queuedFollowUps: [...model.queuedFollowUps, queued] })]
+}
+
+/** What a person reads; empty when it is plain to see. */
+type Refusal = string
+
+function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Refusal | null {
+  const text = composePromptText(prompt)
+  const hasImages = Boolean(prompt.attachments?.length)
+  const isWaiting = model.submitting || model.processingImages || model.loadingConversationId !== ''
+  if (!isSignedInOrLocal(model.authState) || isWaiting || (!text && !hasImages)) return ''
+
+  const answersWith = mentionedModel(prompt) ?? model.selectedModel
+  if (hasImages && modelRejectsImages(answersWith, model.localModel)) return imageRejectionText(answersWith)
+  if (model.streaming) return null
+  if (!desktop && !hasImages) {
+    if (/^\/infer(\s|$)/i.test(text)) return INFER_ON_WEB
+    if (parseTBenchCommand(text)) return TBENCH_ON_WEB
+  }
+  const delegate = parseDelegateSlashCommand(text)
+  return delegate && delegate.kind !== 'inline_mention' ? 'Only Agent Tavik is enabled.' : null
+}
+
+const INFER_ON_WEB = 'Cloud GPU E2EE tunnel commands (/infer) are only available in Vantrel Desktop.'
+const TBENCH_ON_WEB = 'Terminal-Bench container practice (/tbench) is only available in Vantrel Desktop.'
+const NEEDS_ACCOUNT = 'Log in for cloud models, or pick a local model.'
+
+const canAnswer = ({ authState, selectedModel }: AppModel, prompt: TurnPrompt) =>
+  authState !== 'local_only' || shouldBypassCloudAuthForSubmit(mentionedModel(prompt) ?? selectedModel)

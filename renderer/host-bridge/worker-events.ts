@@ -1,0 +1,171 @@
+import type { UpdateState } from '#shared/contracts/build.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { darklit } from '#shared/theme/darklit.ts'
+import { decodeTurnStats } from '../base/decode-turn-stats.ts'
+import { flag, list, number, oneOf, recordReader, text, trimmed } from '../base/readers.ts'
+import {
+  decodeJob,
+  decodeSessionWakeup,
+  decodeSubagentDetail,
+  decodeSubagentRecord,
+  decodeSubagentStep,
+  hasTimedOut,
+  workStatus,
+} from './agent-work.ts'
+
+type Kind = AgentWorkerEvent['kind']
+type EventOf<K extends Kind> = Extract<AgentWorkerEvent, { kind: K }>
+
+/** Reads what the host pushes on the agent channel. Null for what the page has no use for, or what says too little. */
+export function decodeWorkerEvent(value: unknown): AgentWorkerEvent | null {
+  const told = recordOf(value)
+  const kind = textOf(told?.kind) ?? ''
+  return told && Object.hasOwn(readers, kind) ? (readers[kind as keyof typeof readers]?.(told) ?? null) : null
+}
+
+const conversationId = trimmedTextOf
+const AS_TITLE = 60
+
+/** Questions have no line here: they come as events of the workspace too. */
+const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null } = {
+  auth: recordReader<EventOf<'auth'>>({
+    kind: () => 'auth',
+    state: oneOf(['signed_in', 'checking', 'local_only', 'signed_out'], 'signed_out'),
+    accountId: text(),
+    email: text(),
+    label: text(),
+  }),
+  update: (told) => ({ kind: 'update', ...readUpdateState(told) }),
+  cwd: recordReader<EventOf<'cwd'>>({ kind: () => 'cwd', cwd: text(), recentCwds: list(textOf) }),
+  creditsRefresh: () => ({ kind: 'creditsRefresh' }),
+  appVersion({ version }) {
+    const label = trimmedTextOf(version)
+    return label ? { kind: 'appVersion', version: label } : null
+  },
+  colorTheme: ({ colorTheme }) =>
+    trimmedTextOf(colorTheme) === darklit.id ? { kind: 'colorTheme', colorTheme: darklit.id } : null,
+
+  programmatic_prompt(told) {
+    const id = conversationId(told.conversationId)
+    const prompt = trimmedTextOf(told.text)
+    if (!id || !prompt) return null
+    return {
+      kind: 'programmatic_prompt',
+      conversationId: id,
+      text: prompt,
+      model: textOf(told.model) ?? AGENT_TAVIK_MODEL_OPTION_ID,
+      title: textOf(told.title) ?? prompt.slice(0, AS_TITLE),
+      focusConversation: told.focusConversation === true,
+    }
+  },
+  programmatic_ui_sync: recordReader<EventOf<'programmatic_ui_sync'>>({
+    kind: () => 'programmatic_ui_sync',
+    selectedModel: trimmedTextOf,
+    conversationId,
+  }),
+  error({ message, conversationId: id }) {
+    const reason = trimmedTextOf(message)
+    return reason ? { kind: 'error', message: reason, conversationId: conversationId(id) } : null
+  },
+
+  turn_started: recordReader<EventOf<'turn_started'>>({
+    kind: () => 'turn_started',
+    sessionId: text(),
+    autonomous: flag(),
+    conversationId,
+  }),
+  turn_status(told) {
+    const status = readTurnStatus(told)
+    return status.phase ? status : null
+  },
+  thought: recordReader<EventOf<'thought'>>({ kind: () => 'thought', text: text(), conversationId }),
+  reply: recordReader<EventOf<'reply'>>({ kind: () => 'reply', text: text(), conversationId }),
+  ask: recordReader<EventOf<'ask'>>({ kind: () => 'ask', command: text(), ticket: number(), conversationId }),
+  command: (told) => ({ ...readCommand(told), timed_out: hasTimedOut(told) }),
+  view: recordReader<EventOf<'view'>>({ kind: () => 'view', path: text(), found: flag(), conversationId }),
+  ended: recordReader<EventOf<'ended'>>({
+    kind: () => 'ended',
+    ending: text('finished'),
+    text: text(),
+    stats: (value) => decodeTurnStats(value) ?? undefined,
+    conversationId,
+  }),
+
+  subagent_spawned: recordReader<EventOf<'subagent_spawned'>>({
+    kind: () => 'subagent_spawned',
+    ticket: number(),
+    id: text(),
+    parentSessionId: text(),
+    agent: text('general'),
+    description: text('Subagent'),
+    prompt: text(),
+    directory: text(),
+    status: workStatus,
+    output: text(),
+    conversationId,
+  }),
+  subagent_update(told) {
+    const subagent = decodeSubagentRecord(told.subagent)
+    return subagent && { kind: 'subagent_update', subagent }
+  },
+  subagent_activity(told) {
+    const subagentId = trimmedTextOf(told.subagentId)
+    const delta = decodeSubagentStep(told.delta)
+    return subagentId && delta ? { kind: 'subagent_activity', subagentId, delta } : null
+  },
+  subagents_sync: recordReader<EventOf<'subagents_sync'>>({
+    kind: () => 'subagents_sync',
+    parentSessionId: text(),
+    subagents: list(decodeSubagentDetail),
+    conversationId,
+  }),
+  job_update(told) {
+    const job = decodeJob(told.job)
+    return job && { kind: 'job_update', job }
+  },
+  jobs_sync: recordReader<EventOf<'jobs_sync'>>({
+    kind: () => 'jobs_sync',
+    parentSessionId: text(),
+    jobs: list(decodeJob),
+  }),
+  session_wakeups_sync: recordReader<EventOf<'session_wakeups_sync'>>({
+    kind: () => 'session_wakeups_sync',
+    conversationId: text(),
+    sessionId: text(),
+    wakeups: list(decodeSessionWakeup),
+    notify: flag(),
+  }),
+}
+
+const readUpdateState = recordReader<UpdateState>({
+  status: oneOf(['idle', 'checking', 'up_to_date', 'available', 'updating', 'ready', 'error'], 'idle'),
+  channel: oneOf(['production', 'dev'], 'dev'),
+  currentVersion: text(),
+  currentBuild: number(),
+  currentCommit: text(),
+  latestVersion: text(),
+  latestBuild: number(),
+  latestCommit: text(),
+  summary: text(),
+  canAutoApply: flag(),
+  autoApplyMode: oneOf(['rebuild', 'download', 'reload', 'external_store', 'none'], 'none'),
+  detail: text(),
+})
+
+const readTurnStatus = recordReader<EventOf<'turn_status'>>({
+  kind: () => 'turn_status',
+  phase: trimmed(),
+  detail: trimmedTextOf,
+  sessionId: trimmedTextOf,
+  conversationId,
+})
+
+const readCommand = recordReader<Omit<EventOf<'command'>, 'timed_out'>>({
+  kind: () => 'command',
+  command: text(),
+  exit: number(),
+  output: text(),
+  conversationId,
+})

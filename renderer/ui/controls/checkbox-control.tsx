@@ -1,0 +1,59 @@
+import { Checkbox } from '../headless/checkbox.tsx'
+import { presentAttr } from '../headless/parts.ts'
+import { Icon } from '../icons/icon.tsx'
+
+export interface CheckboxControlProps {
+  readonly checked: boolean
+  /** Neither checked nor unchecked, as for a list of which some are. */
+  readonly indeterminate?: boolean
+  readonly disabled?: boolean
+  readonly readOnly?: boolean
+  readonly required?: boolean
+  readonly name?: string
+  readonly value?: string
+  readonly label?: string
+  readonly ariaLabel?: string
+  /** On which side of its label it stands. */
+  readonly orientation?: 'left' | 'right'
+  readonly className?: string
+  readonly testId?: string
+  readonly onCheckedChange: (checked: boolean) => void
+}
+
+export const CheckboxControl = ({
+  label,
+  ariaLabel = label,
+  orientation = 'left',
+  className,
+  testId,
+  onCheckedChange,
+  ...state
+}: CheckboxControlProps) => (
+  <Checkbox {...state} onToggled={({ checked }) => onCheckedChange(checked)}>
+    {({ root, indicator, checked, indeterminate, disabled }) => {
+      const box = root(
+        <button
+          type="button"
+          class={className ? `vx-checkbox ${className}` : 'vx-checkbox'}
+          aria-label={ariaLabel}
+          data-testid={testId}
+        >
+          {indicator(
+            <span class="vx-checkbox-indicator">
+              {(indeterminate || checked) && <Icon name={indeterminate ? 'minus' : 'check'} size={14} />}
+            </span>,
+          )}
+        </button>,
+      )
+      return label ? (
+        // biome-ignore lint/a11y/noLabelWithoutControl: it holds the button
+        <label class="vx-checkbox-container" data-orientation={orientation} data-disabled={presentAttr(disabled)}>
+          {box}
+          <span class="vx-checkbox-label">{label}</span>
+        </label>
+      ) : (
+        box
+      )
+    }}
+  </Checkbox>
+)

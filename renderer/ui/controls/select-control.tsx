@@ -1,0 +1,103 @@
+import { component, set, tagged } from '#platform/page/index.ts'
+import { presentAttr } from '../headless/parts.ts'
+import { Select } from '../headless/select/select.tsx'
+import type { SelectItem } from '../headless/select/shape.ts'
+import { Icon } from '../icons/icon.tsx'
+
+interface SelectControlShape {
+  props: {
+    value?: string | null
+    items: ReadonlyArray<SelectItem>
+    placeholder?: string
+    variant?: 'outline' | 'soft' | 'ghost'
+    size?: '2xs' | 'xs' | 'sm' | 'md' | 'lg'
+    pill?: boolean
+    /** As wide as its surroundings. */
+    block?: boolean
+    disabled?: boolean
+    invalid?: boolean
+    ariaLabel?: string
+    caret?: 'chevrons-up-down' | 'chevron-down'
+    className?: string
+    testId?: string
+  }
+  model: { open: boolean }
+  messages: { RequestedOpen: {}; RequestedClose: {}; PickedItem: { value: string } }
+  events: { Picked: { value: string } }
+}
+const Msg = tagged<SelectControlShape['messages']>()
+const Event = tagged<SelectControlShape['events']>()
+
+/** Chooses one of several values. */
+export const SelectControl = component<SelectControlShape>('SelectControl', {
+  init: () => ({ open: false }),
+  update: {
+    RequestedOpen: (model) => set(model, { open: true }),
+    RequestedClose: (model) => set(model, { open: false }),
+    PickedItem: (model, { value }) => [set(model, { open: false }), Event.Picked({ value })],
+  },
+  view: ({ model, props, send }) => {
+    const { items, variant = 'outline', size = 'sm', caret = 'chevrons-up-down', block, className } = props
+    return (
+      <Select
+        open={model.open}
+        value={props.value}
+        items={items}
+        align="start"
+        sideOffset={4}
+        placeholder={props.placeholder}
+        disabled={props.disabled}
+        onRequestedOpen={() => send(Msg.RequestedOpen())}
+        onRequestedClose={() => send(Msg.RequestedClose())}
+        onPicked={({ value }) => send(Msg.PickedItem({ value }))}
+      >
+        {(select) => (
+          <div class={block ? 'w-full' : 'inline-block'}>
+            {select.trigger(
+              <button
+                type="button"
+                class={className ? `vx-select-control ${className}` : 'vx-select-control'}
+                aria-label={props.ariaLabel}
+                data-variant={variant}
+                data-size={size}
+                data-pill={presentAttr(props.pill)}
+                data-block={presentAttr(block)}
+                data-invalid={presentAttr(props.invalid)}
+                data-testid={props.testId}
+              >
+                {select.value(<span class="vx-select-value" />)}
+                {select.icon(
+                  <span class="vx-select-icon">
+                    <Icon name={caret} size={caret === 'chevron-down' ? 12 : 14} />
+                  </span>,
+                )}
+              </button>,
+            )}
+            {select.positioner(
+              <div class="vx-positioner">
+                {select.popup(
+                  <div class="vx-select-popup">
+                    {items.map(({ value, label }) =>
+                      select.item(
+                        <div key={value} class="vx-select-option">
+                          <div>{label}</div>
+                          {select.itemIndicator(
+                            <span class="vx-select-icon">
+                              <Icon name="check" size={14} />
+                            </span>,
+                            value,
+                          )}
+                        </div>,
+                        value,
+                      ),
+                    )}
+                  </div>,
+                )}
+              </div>,
+            )}
+          </div>
+        )}
+      </Select>
+    )
+  },
+})

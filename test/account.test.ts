@@ -1,0 +1,92 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type CloudPeer, type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
+import { type RunningProgram, startProgram } from './program.ts'
+
+/** Starting takes seconds on a busy machine. */
+const timeout = 90_000
+
+let home: string
+let cloud: CloudPeer
+let program: RunningProgram
+let outage: CloudReply | undefined
+beforeAll(async () => {
+  home = await mkdtemp(path.join(tmpdir(), 'vantrel-account-'))
+  cloud = await startCloudPeer({
+    intercept: () => outage,
+    routes: { 'GET /api/credits/status': { balance: 7 } },
+  })
+})
+afterEach(() => program.quit())
+afterAll(async () => {
+  await cloud.close()
+  await rm(home, { recursive: true, maxRetries: 5 })
+})
+
+async function start() {
+  program = await startProgram(home, { VANTREL_API_ORIGIN: cloud.origin, VX_CLOUD_ORIGIN: cloud.origin })
+  await program.run(`(() => {
+    window.states = []
+    VantrelDesktop.agent.onEvent(({ kind, state }) => {
+      if (kind === 'auth' && state !== states.at(-1)) states.push(state)
+    })
+    VantrelDesktop.agent.postMessage({ method: 'getAuth' })
+  })()`)
+}
+
+const call = (method: string, params = {}) =>
+  program.run<Record<string, unknown>>(`new Promise((resolve) => {
+    VantrelDesktop.agent.onRpc(({ id, result }) => id === '${method}' && resolve(result))
+    VantrelDesktop.agent.postMessage({ method: '${method}', id: '${method}', ...${JSON.stringify(params)} })
+  })`)
+
+/** Waits until the page was told this. */
+const hears = (...expected: string[]) =>
+  expect.poll(() => program.run<string[]>('states'), { timeout: 10_000 }).toEqual(expected)
+
+test('an account stays signed in over restarts and outages, until the person signs out', { timeout }, async () => {
+  await start()
+  expect(await call('creditsStatus')).toEqual({ ok: false, error: 'Not logged in.' })
+  await call('authMagicStart', { email: 'ada@example.org' })
+  expect(await call('authMagicVerify', { code: '123456' })).toMatchObject({ ok: true, accountId: 'acc_ada' })
+  await hears('local_only', 'signed_in')
+  await program.quit()
+
+  await start()
+  await hears('signed_in')
+  outage = { status: 503 }
+  await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
+  await expect.poll(() => cloud.routes().slice(-2)).toEqual(Array(2).fill('GET /api/auth/account'))
+  outage = undefined
+  expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
+  await call('authLogout')
+  await hears('signed_in', 'local_only')
+  await program.quit()
+  expect(cloud.routes().at(-1)).toBe('POST /api/auth/logout')
+
+  const log = await readFile(path.join(home, '.config/vantrel/logs/desktop.log'), 'utf8')
+  expect(log).toContain('Session verified')
+  expect(log).not.toMatch(/access-|refresh-/)
+})
+
+test('who has chosen to work locally does so after a restart, and can go back to the account', {
+  timeout,
+}, async () => {
+  await start()
+  await call('authMagicStart', { email: 'ada@example.org' })
+  await call('authMagicVerify', { code: '123456' })
+  await call('enterLocalOnly')
+  await program.quit()
+
+  const asked = cloud.requests.length
+  await start()
+  await hears('local_only')
+  expect(cloud.requests.length).toBe(asked)
+  await call('exitLocalOnly')
+  await hears('local_only', 'signed_in')
+  cloud.revoke()
+  await call('creditsStatus')
+  await hears('local_only', 'signed_in', 'signed_out')
+})
