@@ -25,6 +25,7 @@ export default defineConfig({
         test: {
           ...patience,
           name: 'page',
+          sequence: { groupOrder: 1 },
           include: [pageTests],
           exclude: foreign,
           browser: {
@@ -38,7 +39,13 @@ export default defineConfig({
       },
       {
         // The running program, as a person uses it.
-        test: { ...patience, name: 'program', include: ['test/**/*.test.ts'] },
+        test: {
+          ...patience,
+          name: 'program',
+          include: ['test/**/*.test.ts'],
+          sequence: { groupOrder: 2 },
+          maxWorkers: 3, // each runs the main process and a browser
+        },
       },
     ],
   },

@@ -32,6 +32,7 @@ export async function measureFirstPaint(): Promise<Figure[]> {
 /** Does what `npm start` does. */
 async function startProgram(home: string): Promise<number> {
   const { stdout } = await promisify(execFile)(process.execPath, ['--import', reporter, setUp, 'start'], {
+    timeout: 60_000,
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), NODE_COMPILE_CACHE: cache },
   })
   return Number(stdout)

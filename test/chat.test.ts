@@ -1,31 +1,95 @@
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import type { ShellWindow } from '#platform/shell/types.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
+const thread = byId('app-thread')
 
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
-const goOn = Promise.withResolvers<void>()
+const goOn = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
 beforeAll(async () => {
   model = await startChatModelPeer({
-    answers: [['Hello ', '**there**.'], ['One ', { until: goOn.promise }, 'two.'], ['Three.']],
+    answers: [
+      ['Hello ', '**there**.'],
+      ['One, ', { until: goOn[0]!.promise }, 'two.'],
+      ['Three.'],
+      ['A long ', { until: goOn[1]!.promise }, 'story.'],
+      ['Elsewhere.'],
+      ['Half, ', { until: goOn[2]!.promise }, 'whole.'],
+    ],
   })
   app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
-  page = driver((await app.firstWindow()).page)
+  const window = await app.firstWindow()
+  // However long the first page takes.
+  await window.page.run('document.title')
+  page = driver(window.page)
 })
 afterAll(async () => {
   await app.close()
   await model.close()
 })
 
-test('a prompt is answered', async () => {
+async function say(text: string) {
   await page.click(byId('app-input'))
-  await page.type('Hi')
+  await page.type(text)
+  await page.waitFor(`:is(${byId('app-submit')}, ${byId('composer-send-running')}):enabled`)
   await page.press('Enter')
+  await page.waitFor(thread, text)
+}
+
+test('a prompt is answered', async () => {
+  await say('Hi')
   await page.waitFor(`${byId('app-reply')} strong`, 'there')
-  expect(await page.text(byId('app-thread'))).toContain('Hi')
+})
+
+test('a prompt goes into the running turn', async () => {
+  await say('Count')
+  await page.waitFor(thread, 'One,')
+  await say('Go on')
+  goOn[0]!.resolve()
+  await page.waitFor(thread, 'Three.')
+  expect((await model.request(3)).body.messages.at(-1).content).toBe('Go on')
+})
+
+test('a turn goes on while another conversation is shown, and is there again', async () => {
+  await say('Tell me something')
+  await page.waitFor(thread, 'A long')
+  await page.click(byId('app-new-chat'))
+  await page.waitFor('h1', 'Vantrel')
+  await say('And here?')
+  await page.waitFor(thread, 'Elsewhere.')
+  goOn[1]!.resolve()
+  // The list has the latest at its top.
+  const latest = `${byId('app-new-chat')} + button`
+  await page.waitFor(latest, 'Hi')
+  await page.click(latest)
+  await page.waitFor(thread, 'A long story.')
+  const text = await page.text(thread)
+  expect(text.match(/Hi|Hello there|Count|Go on|Three|Tell me something|A long story/g)).toHaveLength(7)
+  expect(text).not.toContain('Elsewhere')
+})
+
+test('a turn outlives a reload, and shows in every window', async () => {
+  await say('Finish it')
+  await page.waitFor(thread, 'Half,')
+  const { page: shown } = await app.firstWindow()
+  const reloaded = new Promise<void>((resolve) => shown.on('load-finished', resolve))
+  shown.reload()
+  await reloaded
+  await page.waitFor(thread, 'Half,')
+
+  const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
+  await shown.run('VantrelDesktop.window.openNewWindow()')
+  const other = driver((await opened).page)
+  await other.waitFor(thread, 'Half,')
+  goOn[2]!.resolve()
+  for (const window of [page, other]) {
+    await window.waitFor(`${thread} [aria-busy="false"]:last-child`, 'Half, whole.')
+    expect((await window.text(thread)).match(/Finish it|Half/g)).toEqual(['Finish it', 'Half'])
+  }
 })

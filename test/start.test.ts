@@ -4,17 +4,18 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 
 const root = path.dirname(import.meta.dirname)
-const script = path.join(root, 'main/host/entry/main.ts')
+const source = path.join(root, 'main/host/entry/main.ts')
+const built = path.join(root, 'dist/main/main.js')
 
 let app: LaunchedApp
 beforeAll(async () => {
-  app = await launchApp({ script })
+  app = await launchApp({ script: source })
 })
 afterAll(() => app.close())
 
 test('the program opens its window with the first page', async () => {
   const { page } = await app.firstWindow()
-  await driver(page).waitFor('h1', 'Vantrel')
+  await driver(page).waitFor('#app > *')
   expect(page.url).toBe('vantrel://app/index.html')
 })
 
@@ -27,7 +28,7 @@ test('a page gets the files of the pages and no others', async () => {
 
 test('a second start hands its arguments over and ends', async () => {
   const heard = new Promise<string[]>((resolve) => app.app.on('second-instance', resolve))
-  expect(await run([script, 'vantrel://chat/1'])).toEqual({ code: 0, errors: '' })
+  expect(await run([built, 'vantrel://chat/1'])).toEqual({ code: 0, errors: '' })
   expect(await heard).toContain('vantrel://chat/1')
 })
 

@@ -32,3 +32,20 @@ export interface InferenceTelemetry {
   requestEncoding?: string
   compressMs?: number
 }
+
+/** How an answer comes along. */
+export interface StreamProgress {
+  readonly modelId?: string
+  readonly sessionId?: string
+  readonly isReasoning: boolean
+  readonly isToolCall: boolean
+  /** So far, as the two below. */
+  readonly completionTokens: number
+  readonly reasoningTokens: number
+  readonly ttftMs: number
+  /** Tokens a second, with one decimal. */
+  readonly instantTokPerSec: number
+  /** The beginning of the latest piece. */
+  readonly latestPiece: string
+  readonly atMs: number
+}

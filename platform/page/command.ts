@@ -37,7 +37,7 @@ export function command<Args = {}, Result = void>(
   options: CommandOptions = {},
 ): Command<Args, Result> {
   const call = (...[args]: Call<Args>) =>
-    mappable({ run: name, args, options, work: Effect.suspend(() => work(args as Args)) })
+    mappable({ run: name, args, options, work: Effect.suspend(() => work((args ?? {}) as Args)) })
   return Object.defineProperty(call, 'name', { value: name })
 }
 

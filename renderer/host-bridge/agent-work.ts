@@ -96,7 +96,7 @@ const jobTitles: Readonly<Record<BackgroundJobRecord['kind'], string>> = {
   codemode: 'Code task',
 }
 
-export function decodeJob(value: unknown): BackgroundJobRecord | null {
+export function decodeBackgroundJob(value: unknown): BackgroundJobRecord | null {
   const job = readJob(value)
   if (!job.id) return null
   return { ...job, title: job.title || job.command.trim() || job.path.trim() || jobTitles[job.kind] }
@@ -109,14 +109,14 @@ const readJobOutput = recordReader<Pick<BackgroundJobState, 'output' | 'outputBy
 })
 
 export function decodeJobDetail(value: unknown): BackgroundJobState | null {
-  const job = decodeJob(value)
+  const job = decodeBackgroundJob(value)
   return job && { ...job, ...readJobOutput(value), detailLoaded: true }
 }
 
 /** Some hosts write the name of this field in another way. */
 export const hasTimedOut = ({ timed_out, timedOut }: JsonRecord): boolean => (timed_out ?? timedOut) === true
 
-export function decodeSubagentStep(value: unknown): SubagentActivityDelta | null {
+export function decodeSubagentActivityDelta(value: unknown): SubagentActivityDelta | null {
   const told = recordOf(value) ?? {}
   const kind = textOf(told.kind)
   const field = (name: string) => textOf(told[name]) ?? ''

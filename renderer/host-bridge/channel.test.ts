@@ -17,14 +17,14 @@ function openDesktop() {
   }
   globals.VantrelDesktop = {
     agent: {
-      postMessage: (message) => posted.push(message),
+      postMessage: (message: AgentMessage) => posted.push(message),
       onEvent: hear('event'),
       onAck: hear('ack'),
       onRpc: hear('rpc'),
     },
     window: { onFocus: () => () => {} },
     navigation: { onShortcut: hear('shortcut') },
-  } as Partial<DesktopBridge> as DesktopBridge
+  } as unknown as DesktopBridge
   return { posted, push }
 }
 
@@ -74,8 +74,9 @@ test('a question is given up in time, a prompt never', async () => {
 
 test('without a host every answer comes at once', async () => {
   const { callDesktopRpc, postDesktopMessage, postForAck } = await loadChannel()
-  expect([postDesktopMessage({ method: 'getCwd' }), await callDesktopRpc('x'), await postForAck('x', { method: 'x' })]) //
-    .toEqual([false, null, false])
+  expect(postDesktopMessage({ method: 'getCwd' })).toBe(false)
+  expect(await callDesktopRpc('getJobs')).toBeNull()
+  expect(await postForAck('bare', { method: 'submit' })).toBe(false)
 })
 
 test('those who listen hear what is understood, until they stop', async () => {

@@ -1,6 +1,7 @@
 import type { AgentAck, AgentMessage, AgentRpcReply } from '#shared/ipc/events.ts'
 import type { DesktopInitialState } from '#shared/ipc/initial-state.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import type { MobileInit } from './phone-bridge.ts'
 
 /** Gives the function that ends the listening. */
 export type Listen<Heard> = (listener: (heard: Heard) => void) => () => void
@@ -48,11 +49,16 @@ export interface HostGlobals {
   __vxAppInitialAppVersion?: unknown
   __vxAppInitialColorTheme?: unknown
 
+  /** Of the phone apps. */
+  __VX_MOBILE_INIT__?: MobileInit
+  __vxAndroidBridge?: { postMessage(json: string): void }
+
   /** For them to call. */
   __vxAppEvent?: (event: unknown) => void
   __vxAppAck?: (id: string, accepted: boolean) => void
   __vxAppRpc?: (id: string, result: unknown) => void
   __vxAppFocus?: () => void
+  __vxMobileRecv?: (message: unknown) => void
 }
 
 export const hostGlobals: HostGlobals = globalThis as HostGlobals

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeJob, decodeSubagentDetail } from './agent-work.ts'
+import { decodeBackgroundJob, decodeSubagentDetail } from './agent-work.ts'
 import { decodeWorkerEvent } from './worker-events.ts'
 
 test.each([
@@ -52,7 +52,10 @@ test('an update that this page does not know counts as none', () => {
 
 test('outside agents have words of their own for how work stands', () => {
   const words = ['error', 'cancelled', 'killed', 'completed', 'odd']
-  const statuses = words.map((status) => [decodeSubagentDetail({ id: 's', status }), decodeJob({ id: 'j', status })])
+  const statuses = words.map((status) => [
+    decodeSubagentDetail({ id: 's', status }),
+    decodeBackgroundJob({ id: 'j', status }),
+  ])
   expect(statuses.map(([subagent, job]) => [subagent?.status, job?.status])).toEqual([
     ['failed', 'failed'],
     ['stopped', 'stopped'],
@@ -64,8 +67,11 @@ test('outside agents have words of their own for how work stands', () => {
 
 test('work always has a name, and its steps an id', () => {
   expect(decodeSubagentDetail({ id: ' s ', title: 'Look' })).toMatchObject({ id: 's', description: 'Look' })
-  expect(decodeJob({ id: 'j', command: ' npm test ' })).toMatchObject({ title: 'npm test', command: ' npm test ' })
-  expect(decodeJob({ id: 'j', kind: 'video' })?.title).toBe('Video generation')
+  expect(decodeBackgroundJob({ id: 'j', command: ' npm test ' })).toMatchObject({
+    title: 'npm test',
+    command: ' npm test ',
+  })
+  expect(decodeBackgroundJob({ id: 'j', kind: 'video' })?.title).toBe('Video generation')
   const activity = [{ kind: 'thought', text: 4 }, { kind: 'odd' }, { kind: 'command', id: '', exit: null }]
   expect(decodeSubagentDetail({ id: 's', activity })?.activity).toEqual([
     { id: 's-act-1', kind: 'thought' },

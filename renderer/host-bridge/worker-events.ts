@@ -6,11 +6,11 @@ import { darklit } from '#shared/theme/darklit.ts'
 import { decodeTurnStats } from '../base/decode-turn-stats.ts'
 import { flag, list, number, oneOf, recordReader, text, trimmed } from '../base/readers.ts'
 import {
-  decodeJob,
+  decodeBackgroundJob,
   decodeSessionWakeup,
+  decodeSubagentActivityDelta,
   decodeSubagentDetail,
   decodeSubagentRecord,
-  decodeSubagentStep,
   hasTimedOut,
   workStatus,
 } from './agent-work.ts'
@@ -112,7 +112,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
   },
   subagent_activity(told) {
     const subagentId = trimmedTextOf(told.subagentId)
-    const delta = decodeSubagentStep(told.delta)
+    const delta = decodeSubagentActivityDelta(told.delta)
     return subagentId && delta ? { kind: 'subagent_activity', subagentId, delta } : null
   },
   subagents_sync: recordReader<EventOf<'subagents_sync'>>({
@@ -122,13 +122,13 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     conversationId,
   }),
   job_update(told) {
-    const job = decodeJob(told.job)
+    const job = decodeBackgroundJob(told.job)
     return job && { kind: 'job_update', job }
   },
   jobs_sync: recordReader<EventOf<'jobs_sync'>>({
     kind: () => 'jobs_sync',
     parentSessionId: text(),
-    jobs: list(decodeJob),
+    jobs: list(decodeBackgroundJob),
   }),
   session_wakeups_sync: recordReader<EventOf<'session_wakeups_sync'>>({
     kind: () => 'session_wakeups_sync',

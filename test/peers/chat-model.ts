@@ -54,6 +54,7 @@ export async function startChatModelPeer(options: ChatModelOptions) {
       sendJson(response, status, { error: { message } })
     }
     if (options.routes && route in options.routes) return sendJson(response, 200, options.routes[route])
+    if (specialties.includes(route)) return sendJson(response, 404, {})
     if (!/^POST .*\/chat\/completions$/.test(route)) return refuse(404, 'Unknown route.')
     if (options.apiKey && incoming.headers.authorization !== `Bearer ${options.apiKey}`)
       return refuse(401, 'Wrong key.')
@@ -92,6 +93,9 @@ export async function startChatModelPeer(options: ChatModelOptions) {
     },
   }
 }
+
+/** What only some servers have, so that every client must do without. */
+const specialties = ['GET /health', 'GET /props', 'POST /v1/prefix-prewarm', 'POST /v1/workspace-context']
 
 function* chunks(answer: readonly Piece[]): Generator<object | string> {
   const delta = (delta: object, finish_reason?: string) => ({ choices: [{ index: 0, delta, finish_reason }] })

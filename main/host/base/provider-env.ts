@@ -8,8 +8,10 @@ export function readDesktopEnvConfig(env: NodeJS.ProcessEnv = process.env) {
     return value && Redacted.make(value)
   }
   return {
+    ergoUrl: text('VX_QUORLIX_ERGO_URL'),
     ergoApiKey: secret('VX_QUORLIX_ERGO_API_KEY'),
     subqApiKey: secret('SUBQ_API_KEY'),
     subqBaseUrl: text('SUBQ_BASE_URL'),
+    fireworksApiKey: secret('FIREWORKS_API_KEY'),
   }
 }

@@ -12,6 +12,7 @@ import type { SecretSlot } from '../base/secret-slot.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import type { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { CloudAccount } from './auth/cloud-account.ts'
+import type { LocalServers } from './local-servers.ts'
 import type { PromptIntake } from './prompts/prompt-intake.ts'
 import type { OpenRequests } from './pushes/open-requests.ts'
 import type { Updater } from './updates/updater.ts'
@@ -35,7 +36,8 @@ export interface DesktopRuntime {
   readonly localKeyManager: DesktopLocalKeyManager | undefined
   /** Seals what is kept of conversations outside the engine. */
   readonly transcriptKey: Buffer | undefined
-  /** Absent until the program has local model servers. */
+  readonly localServers: LocalServers
+  /** Absent until the program manages the models on this computer. */
   readonly localModels?: LocalModels
 
   /** As they are stored now. */
@@ -99,8 +101,6 @@ export interface LocalModels {
   /** Looks once what is there and what this computer can run. */
   ensureProbed(): Promise<void>
   hasAnyInstalledVariant(): boolean
-  /** The server of Agent Tavik's model answers. */
-  isQwen4Ready(): boolean
   /** Starts the chosen model's server when the person wants it warm. */
   probeAndPrewarmIfConfigured(): Promise<void>
   dispose(): Promise<void>

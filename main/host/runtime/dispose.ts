@@ -8,7 +8,7 @@ const longestGoodbye = 20_000
 
 /** Ends everything that the program has started. A step that fails is reported and keeps none of the others back. */
 export async function disposeDesktopRuntime(runtime: DesktopRuntime): Promise<void> {
-  const { authManager, engine, localKeyManager, localModels, logger, store } = runtime
+  const { authManager, engine, localKeyManager, localModels, localServers, logger, store } = runtime
   const attempt = async (name: string, step: () => unknown) => {
     try {
       await step()
@@ -21,6 +21,7 @@ export async function disposeDesktopRuntime(runtime: DesktopRuntime): Promise<vo
   await attempt('account', () => authManager.dispose())
   const ended = Promise.all([
     attempt('local models', () => localModels?.dispose()),
+    attempt('local servers', () => localServers.dispose()),
     attempt('engine', () => engine.close()),
     attempt('artifacts', () => getArtifactRegistry().dispose()),
   ])

@@ -3,7 +3,6 @@ import { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import { terminalMirrors } from '../../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { DesktopAuthManager } from '../account/desktop-auth-manager.ts'
-import { readQwen4EnvConfig } from '../base/env.ts'
 import { resolveLaunchWorkspace } from '../base/launch-workspace.ts'
 import { type DesktopLogger, getDesktopLogger } from '../base/logger.ts'
 import { type SecretSlot, secretSlot } from '../base/secret-slot.ts'
@@ -11,7 +10,8 @@ import { getDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
-import { plainProvider } from './plain-provider.ts'
+import { createLocalServers, searchPlaces } from './local-servers.ts'
+import { modelOptions } from './model-options.ts'
 import { applyPrefs, selectModel } from './prefs.ts'
 import { PromptIntake } from './prompts/prompt-intake.ts'
 import { createEngineEventBridge } from './pushes/engine-event-bridge.ts'
@@ -43,13 +43,13 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
   const authManager = new DesktopAuthManager({ secret })
   const windowBus = createWindowBus(current)
 
-  const server = readQwen4EnvConfig().url
+  const localServers = createLocalServers(searchPlaces(), store, logger)
   const engine = new VantrelEngine({
     cwd: folder.active,
     apiOrigin: authManager.apiOrigin,
     refreshAuthHeader: async (options) => (current().localOnlyMode ? null : authManager.getFreshAuthHeader(options)),
     enforceAgentTavikOnly: true,
-    plugins: (host) => (server ? [plainProvider(host, server)] : []),
+    ...modelOptions({ localServers, store, secret }),
     archive: conversationArchive,
     terminals: terminalMirrors,
     localTranscriptEncryptionKey: transcriptKey,
@@ -61,6 +61,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     logger,
     store,
     engine,
+    localServers,
     windowBus,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
     prompts: new PromptIntake(current),

@@ -48,7 +48,7 @@ export function watchText(response: Response, watcher: TextWatcher): Response {
 }
 
 /** Status and headers stay, but for the length. */
-export function withBody({ status, statusText, headers }: Response, body: BodyInit): Response {
+export function withBody({ status, statusText, headers }: Response, body: ReadableStream | string | null): Response {
   const kept = new Headers(headers)
   kept.delete('content-length')
   return new Response(body, { status, statusText, headers: kept })

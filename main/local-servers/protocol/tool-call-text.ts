@@ -1,5 +1,5 @@
 import { recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '#shared/json/parse.ts'
+import { parseJsonRecord } from './parse-json.ts'
 import { coerceToolParameter, type ToolParameterTypes } from './tool-parameters.ts'
 
 /** A call that the model wrote into its text. */
@@ -67,8 +67,10 @@ export class ToolCallScanner {
       const block = this.#release(end + closingTag.length)
       const inner = block.slice(openingTag.length, -closingTag.length)
       const call = parseToolCallBlock(inner, `call_qwen4_${this.#found + 1}`, this.#types)
-      if (call) this.#found = calls.push(call) && this.#found + 1
-      else text += block
+      if (call) {
+        calls.push(call)
+        this.#found += 1
+      } else text += block
     }
   }
 

@@ -1,4 +1,5 @@
 import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { parseJson } from './parse-json.ts'
 
 /** What a tool's parameters are, by the tool's name and then by the parameter's. */
 export type ToolParameterTypes = ReadonlyMap<string, ReadonlyMap<string, ParameterType>>
@@ -44,7 +45,7 @@ export function coerceToolParameter(raw: string, type?: ParameterType): unknown 
       return truncated(decimal(word)) ?? text
     case 'object':
     case 'array':
-      return parsed(word) ?? text
+      return parseJson(word) ?? text
     default:
       return guessed(word) ?? (word === 'null' ? null : text)
   }
@@ -53,7 +54,7 @@ export function coerceToolParameter(raw: string, type?: ParameterType): unknown 
 /** Long rows of digits are rather ids than numbers. */
 function guessed(word: string): unknown {
   if (word === 'true' || word === 'false') return word === 'true'
-  if (/^(\{[\s\S]*\}|\[[\s\S]*\])$/.test(word)) return parsed(word)
+  if (/^(\{[\s\S]*\}|\[[\s\S]*\])$/.test(word)) return parseJson(word)
   const number = /e/i.test(word) ? undefined : decimal(word)
   return number === undefined || Number.isSafeInteger(number) || word.includes('.') ? number : undefined
 }
@@ -65,11 +66,3 @@ function decimal(word: string): number | undefined {
 
 /** Never -0, which JSON doesn't know. */
 const truncated = (number: number | undefined) => (number === undefined ? undefined : Math.trunc(number) + 0)
-
-function parsed(word: string): unknown {
-  try {
-    return JSON.parse(word)
-  } catch {
-    return undefined
-  }
-}

@@ -20,7 +20,8 @@ export const pageCommands = Layer.mergeAll(
     Effect.sync(() => rememberMessageStats(conversationId, text, stats)),
   ),
 
-  page.FocusComposer.layer(({ force }) => onceDrawn(() => focusInput(force === true))),
+  // Called without arguments, a command has none.
+  page.FocusComposer.layer(({ force = false } = {}) => onceDrawn(() => focusInput(force))),
   page.FocusField.layer(({ testId, select }) => onceDrawn(() => focusField(testId, select === true))),
   page.RevealElement.layer(({ testId }) =>
     onceDrawn(() => elementOf(testId)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })),

@@ -18,3 +18,10 @@ export const noRequests: Readonly<RequestFields> = {
   pendingPermissions: [],
   permissionSubmittingId: null,
 }
+
+/** What is asked in a conversation; a request that names none concerns every one. */
+export const requestsIn = <Request extends { readonly conversationId?: string }>(
+  conversationId: string,
+  requests: readonly Request[],
+): readonly Request[] =>
+  requests.filter((request) => !conversationId || !request.conversationId || request.conversationId === conversationId)

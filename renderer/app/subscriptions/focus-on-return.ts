@@ -8,7 +8,7 @@ export const focusOnReturn = subscription<never>('vantrel/AppFocus', () =>
   Page.use((page) =>
     Effect.callback<never>(() => {
       const onFocus = () => {
-        if (!isTyping(document.activeElement)) page.run('Focus on return', FocusComposer().work)
+        if (!isTyping(document.activeElement)) page.run('Focus on return', FocusComposer({}).work)
       }
       const stopListening = listenToHost({ onFocus })
       addEventListener('focus', onFocus)

@@ -56,7 +56,7 @@ const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => Ap
     const status = decodeClaudeDelegateStatus(claudeDelegateStatus)
     return status && AppMsg.ClaudeDelegateStatusReceived({ status, prefs: decodeClaudeDelegateSettings(prefs) })
   },
-  mcp_state: ({ mcpState }) => AppMsg.McpConnectorsReceived({ connectors: readConnectors(mcpState) }),
+  mcp_state: ({ mcpState }) => AppMsg.McpConnectorsReceived({ connectors: decodeMcpServers(mcpState) }),
   tbench_catalog: ({ tbenchTasks }) => {
     const tasks = decodeTBenchTaskOptions(tbenchTasks)
     return tasks.length > 0 ? AppMsg.TBenchCatalogReceived({ tasks }) : null
@@ -112,7 +112,7 @@ function modelsOf(event: JsonRecord) {
   return models.length > 0 ? { models } : {}
 }
 
-const readConnectors = (mcpState: unknown) =>
+const decodeMcpServers = (mcpState: unknown) =>
   listOf(recordOf(mcpState)?.servers, (server) => {
     const told = recordOf(server)
     const id = trimmedTextOf(told?.id)

@@ -65,7 +65,7 @@ export const loginHandlers: AppHandlers<LoginMessages> = {
     ]
   },
   RequestedSignInFromLocalOnly: (model) => {
-    const [next, ...requests] = askForEmail(set(model, { authState: 'signed_out' }))
+    const [next, ...requests] = askForEmail(set(model, { authState: 'signed_out', authLabel: '' }))
     return [
       set(next, { settingsOpen: false, activeView: 'chat' }),
       PostToHost({ method: 'exitLocalOnly' }),

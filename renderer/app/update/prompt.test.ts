@@ -143,3 +143,12 @@ test('documents and references follow the prompt, once', () => {
   expect(limited.length).toBeLessThan(48_200)
   expect(limited).toMatch(/x\n\[Truncated\]\n\n\[Attached file: b.txt \(text\/plain\)\]\n\[Omitted/)
 })
+
+test('a failed turn is tried again with all that belonged to its prompt, and the draft stays', () => {
+  const text = composePromptText({ text: 'Read', fileAttachments: [document] })
+  const prompt = { text, attachments: [image], fileAttachments: [document] }
+  const messages = [message('a', 'user', text, prompt), message('b', 'assistant', '', { errorText: 'Out of luck' })]
+  const again = tell({ ...signedIn, draft: 'Next', messages }, AppMsg.RetriedReply({ messageId: 'b' }))
+  expect(again.model.draft).toBe('Next')
+  expect(again.asked[0]).toMatchObject(['SubmitAppPrompt', prompt])
+})

@@ -20,6 +20,14 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
   // A model for this prompt alone stands among the chips.
   SubmittedRichComposer: (model, { prompt, attachments, fileAttachments, chips, action }, { page }, fresh) =>
     submitDraft(model, { text: prompt, attachments, fileAttachments, chips, action }, page, fresh),
+  RetriedReply: (model, { messageId }, { page }, fresh) => {
+    const index = model.messages.findIndex(({ id }) => id === messageId)
+    const prompt = model.messages.findLast(({ role }, place) => role === 'user' && place < index)
+    if (!prompt) return model
+    const { text, attachments, fileAttachments } = prompt
+    const step = submitPrompt(model, { text, attachments, fileAttachments }, page, fresh)
+    return typeof step === 'string' ? tellRefusal(model, step) : step
+  },
   FastPathEscalateRequested: (model, { prompt, ruleId }, { page }, fresh) => {
     const escalated = { text: prompt, bypassFastPath: true, escalateFastPathRuleId: ruleId }
     const step = submitPrompt(model, escalated, page, fresh)

@@ -36,24 +36,16 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const answersWith = mentionedModel(prompt) ?? selectedModel
   const conversationId = model.conversationId || fresh.uuid()
   const activeTurnId = fresh.uuid()
+  const shown = { text: shownText, attachments, fileAttachments }
+  const status = tbench ? tbenchStatusPhase(tbench) : startingStatus(model, answersWith)
+  const summary = summaryOf(model, conversationId, prompt, shownText, fresh.now)
 
   const next = set(model, {
-    ...addPrompt(
-      model,
-      { text: shownText, attachments, fileAttachments },
-      {
-        startedAtMs: fresh.now,
-        model: answersWith,
-        ...(tbench ? tbenchStatusPhase(tbench) : startingStatus(model, answersWith)),
-      },
-    ),
+    ...addPrompt(model, shown, { startedAtMs: fresh.now, model: answersWith, ...status }),
     selectedModel,
     conversationId,
     activeTurnId,
-    conversations: upsertConversationSummary(
-      model.conversations,
-      summaryOf(model, conversationId, prompt, shownText, fresh.now),
-    ),
+    conversations: upsertConversationSummary(model.conversations, summary),
     newChatProjectId: null,
     ...{ submitting: true, streaming: true },
     ...{ lastDeliveryAt: -1, idleTimerArmed: false, idleFlushDueAt: 0, flushGen: model.flushGen + 1 },

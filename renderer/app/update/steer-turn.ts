@@ -20,20 +20,12 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const { messages, said } = endReply(model.messages)
   const savesToCloud = model.authState === 'signed_in' && conversationId !== ''
 
+  const shown = { text: shownText, attachments, fileAttachments }
+  const status = { statusPhase: 'Steering', statusDetail: modelName(model, selectedModel) }
+
   const next = set(model, {
-    ...addPrompt(
-      { messages, nextSeq: model.nextSeq },
-      { text: shownText, attachments, fileAttachments },
-      {
-        startedAtMs: fresh.now,
-        model: selectedModel,
-        statusPhase: 'Steering',
-        statusDetail: modelName(model, selectedModel),
-      },
-    ),
-    activeTurnId,
-    submitting: true,
-    streaming: true,
+    ...addPrompt(set(model, { messages }), shown, { startedAtMs: fresh.now, model: selectedModel, ...status }),
+    ...{ activeTurnId, submitting: true, streaming: true },
   })
   return [
     next,

@@ -1,11 +1,10 @@
-import type { TargetedKeyboardEvent } from 'preact'
 import { type Here, memo, Port } from '#platform/page/index.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { conversationDisplayTitle } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { FollowThreadEnd } from '../../session/follow-thread.ts'
-import { AutoResizeTextarea } from '../../ui/headless/autosize.ts'
 import { Button } from '../../ui/primitives/button.tsx'
+import { PlainComposer } from './plain-composer.tsx'
 import { PlainMessage } from './plain-message.tsx'
 import './plain-chat.css'
 
@@ -26,7 +25,18 @@ export const PlainChat = ({ model, send }: Parts) => (
           <div>{model.messages.length > 0 ? <Transcript messages={model.messages} /> : <Welcome />}</div>
         </div>
       </Port>
-      {model.authState === 'signed_out' ? <SignedOut send={send} /> : <Field model={model} send={send} />}
+      {model.authState === 'signed_out' ? (
+        <SignedOut send={send} />
+      ) : (
+        <div class="plain-field">
+          {model.attachmentError && (
+            <p role="alert" data-testid="app-attachment-error">
+              {model.attachmentError}
+            </p>
+          )}
+          <PlainComposer model={model} send={send} />
+        </div>
+      )}
     </main>
   </div>
 )
@@ -85,48 +95,3 @@ const SignedOut = ({ send }: Pick<Parts, 'send'>) => (
     </Button>
   </div>
 )
-
-const Field = ({ model, send }: Parts) => {
-  const { attachmentError, draft, streaming, submitting } = model
-  return (
-    <form
-      class="plain-field"
-      onSubmit={(event) => {
-        event.preventDefault()
-        send(AppMsg.Submit())
-      }}
-    >
-      {attachmentError && (
-        <p role="alert" data-testid="app-attachment-error">
-          {attachmentError}
-        </p>
-      )}
-      <Port of={AutoResizeTextarea}>
-        <textarea
-          aria-label="Message"
-          placeholder="Ask for something"
-          data-testid="app-input"
-          rows={1}
-          value={draft}
-          onInput={({ currentTarget }) => send(AppMsg.DraftChanged({ value: currentTarget.value }))}
-          onKeyDown={submitOnEnter}
-        />
-      </Port>
-      {streaming && (
-        <Button variant="outline" testId="app-stop" onClick={() => send(AppMsg.Interrupt())}>
-          Stop
-        </Button>
-      )}
-      <Button type="submit" testId="app-submit" disabled={!draft.trim() || submitting}>
-        Send
-      </Button>
-    </form>
-  )
-}
-
-/** While a text is being composed, for example of syllables, Enter belongs to the input method. */
-function submitOnEnter(event: TargetedKeyboardEvent<HTMLTextAreaElement>) {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
-  event.preventDefault()
-  event.currentTarget.form?.requestSubmit()
-}

@@ -84,33 +84,34 @@ export const DropdownMenu = component<DropdownMenuShape>('DropdownMenu', {
                 </span>
               </button>,
             )}
-            {menu.positioner(
-              <div class="vx-positioner">
-                {menu.popup(
-                  <div class="vx-menu-popup">
-                    {items.flatMap((item) => [
-                      item.separatorBefore &&
-                        menu.separator(<div key={`sep-${item.value}`} class="vx-menu-separator" />),
-                      menu.item(
-                        <div
-                          key={item.value}
-                          class={item.danger ? 'vx-menu-item vx-menu-item-danger' : 'vx-menu-item'}
-                          data-testid={item.testId}
-                          data-checked={item.checked ? 'true' : undefined}
-                          {...(item.checked !== undefined && {
-                            role: 'menuitemcheckbox',
-                            'aria-checked': item.checked ? 'true' : 'false',
-                          })}
-                        >
-                          {menuItemContent(item)}
-                        </div>,
-                        item.value,
-                      ),
-                    ])}
-                  </div>,
-                )}
-              </div>,
-            )}
+            {menu.mounted &&
+              menu.positioner(
+                <div class="vx-positioner">
+                  {menu.popup(
+                    <div class="vx-menu-popup">
+                      {items.flatMap((item) => [
+                        item.separatorBefore &&
+                          menu.separator(<div key={`sep-${item.value}`} class="vx-menu-separator" />),
+                        menu.item(
+                          <div
+                            key={item.value}
+                            class={item.danger ? 'vx-menu-item vx-menu-item-danger' : 'vx-menu-item'}
+                            data-testid={item.testId}
+                            data-checked={item.checked ? 'true' : undefined}
+                            {...(item.checked !== undefined && {
+                              role: 'menuitemcheckbox',
+                              'aria-checked': item.checked ? 'true' : 'false',
+                            })}
+                          >
+                            {menuItemContent(item)}
+                          </div>,
+                          item.value,
+                        ),
+                      ])}
+                    </div>,
+                  )}
+                </div>,
+              )}
           </div>
         )}
       </Menu>

@@ -73,28 +73,29 @@ export const SelectControl = component<SelectControlShape>('SelectControl', {
                 )}
               </button>,
             )}
-            {select.positioner(
-              <div class="vx-positioner">
-                {select.popup(
-                  <div class="vx-select-popup">
-                    {items.map(({ value, label }) =>
-                      select.item(
-                        <div key={value} class="vx-select-option">
-                          <div>{label}</div>
-                          {select.itemIndicator(
-                            <span class="vx-select-icon">
-                              <Icon name="check" size={14} />
-                            </span>,
-                            value,
-                          )}
-                        </div>,
-                        value,
-                      ),
-                    )}
-                  </div>,
-                )}
-              </div>,
-            )}
+            {select.mounted &&
+              select.positioner(
+                <div class="vx-positioner">
+                  {select.popup(
+                    <div class="vx-select-popup">
+                      {items.map(({ value, label }) =>
+                        select.item(
+                          <div key={value} class="vx-select-option">
+                            <div>{label}</div>
+                            {select.itemIndicator(
+                              <span class="vx-select-icon">
+                                <Icon name="check" size={14} />
+                              </span>,
+                              value,
+                            )}
+                          </div>,
+                          value,
+                        ),
+                      )}
+                    </div>,
+                  )}
+                </div>,
+              )}
           </div>
         )}
       </Select>

@@ -13,7 +13,7 @@ export const AutoResizeTextarea = port('ui/AutoResizeTextarea', (area: HTMLTextA
     if (!signal.aborted) autosizeTextarea(area)
   }
   measure()
-  const frame = requestAnimationFrame(measure)
+  requestAnimationFrame(measure)
   document.fonts.ready.then(measure)
   for (const type of ['input', 'change', 'compositionend']) area.addEventListener(type, measure, { signal })
   window.visualViewport?.addEventListener('resize', measure, { signal })
@@ -25,14 +25,13 @@ export const AutoResizeTextarea = port('ui/AutoResizeTextarea', (area: HTMLTextA
   const sizes = new ResizeObserver(() => {
     if (area.clientWidth === width) return // only the height, which is ours
     width = area.clientWidth
-    measure()
+    requestAnimationFrame(measure) // a new height may not come up in the same frame
   })
   sizes.observe(area)
 
   return {
     detach() {
       stopped.abort()
-      cancelAnimationFrame(frame)
       changes.disconnect()
       sizes.disconnect()
     },

@@ -64,7 +64,7 @@ export class AuthCoordinator {
     runtime.localOnlyMode = false
 
     const { localOnlyMode, vantrelMode, runtimeTrack, selectedModel } = runtime.prefs
-    const needsCloudModel = isAgentTavikModelSelection(selectedModel) && !runtime.localModels?.isQwen4Ready()
+    const needsCloudModel = isAgentTavikModelSelection(selectedModel) && !isTavikServed(runtime)
     if (localOnlyMode || vantrelMode !== 'cloud' || runtimeTrack !== 'pro' || needsCloudModel) {
       runtime.applyPrefs({
         localOnlyMode: false,
@@ -172,7 +172,8 @@ export class AuthCoordinator {
     }
     await runtime.localModels?.ensureProbed().catch(report('offline-local-model-probe'))
     runtime.authVerified = false
-    const hasInstalledLocalWeights = runtime.localModels?.hasAnyInstalledVariant() ?? false
+    const hasInstalledLocalWeights =
+      runtime.localServers.qwen4.resolvePaths().installed || runtime.localModels?.hasAnyInstalledVariant() === true
     const { selectedModel } = runtime.prefs
     if (shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) {
       runtime.logger.info(
@@ -240,5 +241,8 @@ export class AuthCoordinator {
     localModels?.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
   }
 }
+
+/** Its model's server answers on this computer. */
+const isTavikServed = ({ localServers }: DesktopRuntime) => localServers.qwen4.getServerSnapshot().state === 'ready'
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/auth', error, context)

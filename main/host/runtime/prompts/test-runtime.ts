@@ -14,7 +14,8 @@ import { desktopShell } from '../../base/shell.ts'
 import { AuthCoordinator } from '../auth/auth-coordinator.ts'
 import type { CloudAccount } from '../auth/cloud-account.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { plainProvider } from '../plain-provider.ts'
+import { createLocalServers } from '../local-servers.ts'
+import { modelOptions } from '../model-options.ts'
 import { applyPrefs, selectModel } from '../prefs.ts'
 import { createEngineEventBridge } from '../pushes/engine-event-bridge.ts'
 import { OpenRequests } from '../pushes/open-requests.ts'
@@ -32,10 +33,15 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
   const store = openDesktopStore(':memory:')
   const current = () => runtime
   const windowBus = createWindowBus(current)
+  const secret = (name: string) => secretSlot(store, name, desktopShell.strings)
+  const logger = new DesktopLogger(':memory:')
+  const env = { VX_QUORLIX_QWEN4_URL: model.url }
+  const localServers = createLocalServers({ platform: 'linux', arch: 'x64', env, homeDir: folder }, store, logger)
   const runtime: DesktopRuntime = {
-    logger: new DesktopLogger(':memory:'),
+    logger,
     store,
     windowBus,
+    localServers,
     engine: new VantrelEngine({
       cwd: folder,
       apiOrigin: 'http://127.0.0.1:9',
@@ -45,7 +51,7 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
       searchDbPath: path.join(folder, 'search.db'),
       archive: conversationArchive,
       enforceAgentTavikOnly: true,
-      plugins: (host) => [plainProvider(host, model.url.replace(/\/v1$/, ''))],
+      ...modelOptions({ localServers, store, secret }),
       onEvent: createEngineEventBridge(current),
     }),
     authManager: signedOut,
@@ -60,7 +66,7 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
     },
     applyPrefs: (patch) => applyPrefs(runtime, patch),
     selectModel: (id) => selectModel(runtime, id),
-    secret: (name) => secretSlot(store, name, desktopShell.strings),
+    secret,
     authVerified: false,
     localOnlyMode: true,
     activeCwd: folder,

@@ -19,6 +19,8 @@ export interface PromptMessages {
     model?: string
   }
   SubmitAck: { accepted: boolean; conversationId?: string }
+  /** The turn of this reply failed; its prompt goes out once more. */
+  RetriedReply: { messageId: string }
   /** The answer of a rule wasn't enough; a model has to answer. */
   FastPathEscalateRequested: { prompt: string; ruleId: string }
   Interrupt: {}

@@ -68,7 +68,11 @@ export function reduceWorkerEvent(
 
 type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
-function followAccount(model: AppModel, { state, ...account }: EventOf<'auth'>): AppStep {
+function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<'auth'>): AppStep {
+  // The host says it again whenever it has checked. Nobody is disturbed by that.
+  if (state === model.authState && account.accountId === model.authAccountId) {
+    return [set(model, { authEmail: account.email, authLabel: account.label || model.authLabel })]
+  }
   switch (state) {
     case 'signed_in': {
       const [entered, ...requests] = enterAccount(model, account)

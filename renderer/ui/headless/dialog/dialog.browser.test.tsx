@@ -34,7 +34,14 @@ const drawDialog = (props: Props & { open: boolean; id: string }, children: Comp
 /** Its owner does as it is asked, and logs why. */
 function showDialog(
   props: Props = {},
-  children: ComponentChildren = [<button key="1">First</button>, <button key="2">Last</button>],
+  children: ComponentChildren = [
+    <button key="1" type="button">
+      First
+    </button>,
+    <button key="2" type="button">
+      Last
+    </button>,
+  ],
 ) {
   const log: Array<string> = []
   const stage = show(Stage, {
@@ -68,7 +75,7 @@ test('the focus moves in, goes round inside and comes back', async () => {
   expect(stops).toEqual(['First', 'Last', 'First', 'Last'])
   await userEvent.keyboard('{Escape}')
   expect([focused(), document.activeElement!.matches(':focus-visible')]).toEqual(['Open dialog', true])
-  await vi.waitFor(() => expect(log).toEqual(['escape-key', 'gone']))
+  await vi.waitFor(() => expect(log.slice(-2)).toEqual(['escape-key', 'gone']))
 })
 
 test('when nothing in it can have the focus, the popup has it', async () => {
@@ -80,6 +87,21 @@ test('when nothing in it can have the focus, the popup has it', async () => {
   expect(focused()).toBe('dialog')
   await userEvent.keyboard(tabBack)
   expect(focused()).toBe('dialog')
+})
+
+test('the focus comes back also when the dialog is taken away at once', async () => {
+  show(Stage, {
+    draw: (scene, play) => [
+      <button key="button" type="button" onClick={() => play('open')}>
+        Button
+      </button>,
+      scene !== '' && drawDialog({ id: 'dialog', open: true, onRequestedClose: () => play('') }, null),
+    ],
+  })
+  await userEvent.click(button('Button'))
+  expect([focused(), button('Button').inert]).toEqual(['dialog', true])
+  await userEvent.keyboard('{Escape}')
+  expect([focused(), button('Button').inert]).toEqual(['Button', false])
 })
 
 test('a press closes it that begins and ends beside it', async () => {
@@ -98,7 +120,7 @@ test('a press closes it that begins and ends beside it', async () => {
   press(button('First'), around())
   expect(log).toEqual(['opened'])
   press(around(), around())
-  expect(log).toEqual(['opened', 'outside-press'])
+  await vi.waitFor(() => expect(log).toEqual(['opened', 'outside-press', 'gone']))
 
   log.length = 0
   send(play('open'))
@@ -166,7 +188,7 @@ test.each(['before', 'behind'])(
         const menu = drawMenu(scene, () => play(scene === '' ? 'menu' : 'dialog'), ['', ''])
         const dialog = drawDialog(
           { id: 'dialog', open: scene === 'dialog', onRequestedClose: () => play('') },
-          <button>Save</button>,
+          <button type="button">Save</button>,
         )
         return place === 'before' ? [menu, dialog] : [dialog, menu]
       },

@@ -34,8 +34,8 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
   document.addEventListener('focusin', followFocus, { capture: true, signal })
 
   const turnAround = (event: KeyboardEvent) => {
-    if (event.key !== 'Tab' || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || !isOurs())
-      return
+    const { key, defaultPrevented, altKey, ctrlKey, metaKey } = event
+    if (key !== 'Tab' || defaultPrevented || altKey || ctrlKey || metaKey || !isOurs()) return
     const stops = tabbableElements(popup)
     const now = focused()
     const isAtEnd = now === (event.shiftKey ? stops[0] : stops.at(-1)) || (event.shiftKey && now === popup)
@@ -74,10 +74,9 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
       const { triggerId, openMethod } = args()
       ring = focusVisibleFor(openMethod, previous)
       outside = []
-      console.log('REM', previous?.outerHTML.slice(0,80));
       const watcher = previous && watchFocusReturn(previous)
       const trigger = triggerId === null ? null : document.getElementById(triggerId)
-      returns = () => [trigger, previous, ...(watcher?.backs ?? []), ...outside]
+      returns = () => [trigger, previous === document.body ? null : previous, ...(watcher?.backs ?? []), ...outside]
       afterDraw(() => watcher?.stop())
     },
     moveIn: () => afterDraw(moveIn),
@@ -94,7 +93,6 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
     }
     if (!isHere && closedByOutsidePress) return
     const candidates = returns().filter((element) => isHtmlElement(element))
-    console.log('BACK', isHere, candidates.map((e)=>e.id+' '+isShownAndEnabled(e)+e.isConnected).join(), focused()?.outerHTML.slice(0,60));
     const fallback = candidates.find(isShownAndEnabled) ?? candidates.find(({ isConnected }) => isConnected) ?? null
     restoreFinalFocus({ root: document, overlayId, fallback, force: isHere, method })
   }
@@ -102,8 +100,8 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
 
 /** Focuses the first of the elements that lets itself be focused. */
 function focusFirst(elements: ReadonlyArray<HTMLElement>, ring: FocusRing): void {
-  elements.find((element) => {
+  for (const element of elements) {
     focusElement(element, focusVisibleForField(element, ring))
-    return element.matches(':focus, :focus-within')
-  })
+    if (element.matches(':focus, :focus-within')) return
+  }
 }

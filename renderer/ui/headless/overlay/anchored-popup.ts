@@ -7,11 +7,11 @@ import type { InteractionType } from '../pointer.ts'
 import type { AnchoredPlacement, PositionerArgs } from '../position/placement.ts'
 import { trackAnchoredPosition } from '../position/track.ts'
 import type { TransitionState } from '../transition.ts'
+import { cutOut, isOverlayBlocker } from './blocker.tsx'
 import { pushOverlayLayer } from './layers.ts'
 import { followOpening, type OpeningMessages } from './opening.ts'
 import { addPageHidingLayer } from './page-hiding.ts'
 import { lockScrollFor } from './scroll-lock.ts'
-import { cutOut, isOverlayBlocker } from './top-layer.tsx'
 
 /** What menus and selects have in common: a list of entries in a popup beside the button that opens it. */
 export interface AnchoredPopupArgs extends TransitionState {

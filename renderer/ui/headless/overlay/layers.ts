@@ -12,6 +12,8 @@ export interface OverlayLayer {
 }
 
 const layers: Array<OverlayLayer> = []
+/** For as long as there are any. */
+let listening: AbortController
 
 /** Puts an overlay above all others, until the returned function is called. */
 export function pushOverlayLayer(layer: OverlayLayer): () => void {
@@ -20,7 +22,7 @@ export function pushOverlayLayer(layer: OverlayLayer): () => void {
   followGestureBack()
   return () => {
     layers.splice(layers.indexOf(layer), 1)
-    if (layers.length === 0) stopListening.abort()
+    if (layers.length === 0) listening.abort()
     followGestureBack()
   }
 }
@@ -35,11 +37,9 @@ export const isTopmostHoldingFocus = (node: Element): boolean =>
 export const topmost = <Entry extends { readonly node: Element }>(entries: ReadonlyArray<Entry>): Entry | null =>
   entries.reduce<Entry | null>((top, entry) => (top && entry.node.contains(top.node) ? top : entry), null)
 
-let stopListening: AbortController
-
 function listenForEscape() {
-  stopListening = new AbortController()
-  const { signal } = stopListening
+  listening = new AbortController()
+  const { signal } = listening
   const isComposing = composingTester(document, signal)
   const close = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return

@@ -14,7 +14,8 @@ import {
 } from '../position/placement.ts'
 import { openStateAttrs, type TransitionStatus, transitionStatus } from '../transition.ts'
 import type { AnchoredPopupArgs } from './anchored-popup.ts'
-import { OverlayBlocker, overlayInsetStyle, topLayerPresence } from './top-layer.tsx'
+import { OverlayBlocker } from './blocker.tsx'
+import { overlayInsetStyle, topLayerPresence } from './top-layer.tsx'
 
 /** What the views of menus and selects have in common. */
 

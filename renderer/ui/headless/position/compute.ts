@@ -84,10 +84,9 @@ function findSpot(given: Given): Spot {
 
   // Beside a tiny anchor, the popup itself has to move for its arrow to point there.
   const along = otherAxis(axisOf(spot.side))
-  const { offCentre, reach: arrowReach } = pointer(spot, given)
-  const isTiny = lengthOn(along, given.anchor) < arrowReach * 2
-  const needsNudge = isTiny && offCentre !== 0 && align !== 'center'
-  return needsNudge ? moveInside({ ...spot, [along]: spot[along] + offCentre }, given) : spot
+  const { offCentre, firstTip } = pointer(spot, given)
+  const isTiny = align !== 'center' && lengthOn(along, given.anchor) < firstTip * 2
+  return isTiny && offCentre !== 0 ? moveInside({ ...spot, [along]: spot[along] + offCentre }, given) : spot
 }
 
 /** Beside the anchor, whether there is room or not. */
@@ -167,18 +166,17 @@ function choose(wanted: Placement, reach: (placement: Placement) => Spot, given:
 
 function alternatives({ side, align }: Placement, { avoid, rtl }: Given): ReadonlyArray<Placement> {
   const along = otherAxis(axisOf(side))
-  const ends = along === 'x' && !rtl ? edgesOf.x.toReversed() : along === 'x' ? edgesOf.x : edgesOf.y.toReversed()
+  const ends = isMirrored(along, rtl) ? edgesOf[along] : edgesOf[along].toReversed()
   const others = { none: [], end: ends, start: ends.toReversed() }[avoid.fallbackAxisSide]
   const aligned = (sides: ReadonlyArray<Edge>, to: Align) => sides.map((edge) => ({ side: edge, align: to }))
   if (align === 'center') return aligned([opposite[side], ...others], align)
   const turned = align === 'start' ? 'end' : 'start'
   return [
-    ...[
-      { side, align: turned } as const,
-      { side: opposite[side], align },
-      { side: opposite[side], align: turned } as const,
-    ],
-    ...[...aligned(others, align), ...aligned(others, turned)],
+    { side, align: turned },
+    { side: opposite[side], align },
+    { side: opposite[side], align: turned },
+    ...aligned(others, align),
+    ...aligned(others, turned),
   ]
 }
 
@@ -222,7 +220,7 @@ function pointer(spot: Spot, { anchor, popup, arrow, arrowPadding }: Given) {
   const first = Math.min(arrow ? arrowPadding : 0, free / 2 - 1)
   const centred = centreOn(along, anchor) - spot[along] - length / 2
   const position = clamp(first, centred, free - first)
-  return { position, offCentre: centred - position, tip: position + length / 2, reach: first + length / 2 }
+  return { position, offCentre: centred - position, tip: position + length / 2, firstTip: first + length / 2 }
 }
 
 /** The point of the popup that faces the anchor: it grows from there. */

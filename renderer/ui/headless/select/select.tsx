@@ -1,10 +1,10 @@
 import { type ComponentChildren, cloneElement, type VNode } from 'preact'
-import { component, Port } from '#platform/page/index.ts'
+import { component, Port, type Tagged } from '#platform/page/index.ts'
 import { isTypeaheadKey } from '../lists/typeahead.ts'
 import { listPopupAttrs, listTriggerAttrs } from '../overlay/list-pointer.ts'
 import { closedListPopup, listPopup } from '../overlay/list-popup.tsx'
 import { amend, amendDrawn, labelledByFallback, ownElement, presentAttr, visuallyHiddenStyle } from '../parts.ts'
-import { Msg, type SelectShape } from './shape.ts'
+import { Msg, type SelectProps, type SelectShape } from './shape.ts'
 import { TrackSelect } from './track-select.ts'
 import { selectHandlers } from './update.ts'
 
@@ -13,15 +13,7 @@ export const Select = component<SelectShape>('Select', {
   init: () => closedListPopup,
   update: selectHandlers,
   view: ({ model, props, send, id, ref }) => {
-    const {
-      open,
-      items,
-      value: selected = null,
-      placeholder,
-      disabled = false,
-      readOnly = false,
-      required = false,
-    } = props
+    const { open, items, value: selected = null, disabled = false, readOnly = false, required = false } = props
     const popupId = id('popup')
     const triggerId = props.id ?? id('trigger')
     const list = listPopup({ model, props, id, popupId })
@@ -31,12 +23,9 @@ export const Select = component<SelectShape>('Select', {
       return item
     }
     const isEmpty = !selected
-    const shownLabel =
-      isEmpty && placeholder !== undefined
-        ? placeholder
-        : (items.find(({ value }) => value === selected)?.label ?? selected)
-    /** What the label names. */
-    const named: Array<VNode> = []
+    const selectedLabel = items.find(({ value }) => value === selected)?.label ?? selected
+    let trigger: VNode | undefined
+    let popup: VNode | undefined
     let labelId: string | undefined
 
     const drawn = props.children({
@@ -47,7 +36,7 @@ export const Select = component<SelectShape>('Select', {
         return amend(element, () => ({ id: labelId, onClick: () => send(Msg.ClickedLabel()) }))
       },
       trigger: (button) => {
-        const trigger = amend(button, () => ({
+        trigger = amend(button, () => ({
           id: triggerId,
           type: 'button',
           role: 'combobox',
@@ -76,35 +65,20 @@ export const Select = component<SelectShape>('Select', {
             send(Msg.PressedTriggerKey({ key: event.key }))
           },
         }))
-        named.push(trigger)
         const marked = cloneElement(trigger, { ref: ref('trigger') })
         if (!props.name && !required && !props.autoComplete) return marked
         return (
           <span key={button.key} style="display:contents">
             {marked}
-            <input
-              {...{
-                name: props.name,
-                form: props.form,
-                autocomplete: props.autoComplete,
-                required,
-                disabled,
-                readOnly,
-              }}
-              value={selected ?? ''}
-              tabIndex={-1}
-              aria-hidden="true"
-              style={visuallyHiddenStyle}
-              onFocus={() => send(Msg.FocusedInput())}
-              onChange={(event) => send(Msg.Autofilled({ text: event.currentTarget.value }))}
-            />
+            <FormField {...props} send={send} />
           </span>
         )
       },
       value: (element) =>
         amend(element, ({ children }) => ({
           'data-placeholder': presentAttr(isEmpty),
-          children: (children as ComponentChildren) ?? shownLabel,
+          children:
+            (children as ComponentChildren) ?? (isEmpty && props.placeholder ? props.placeholder : selectedLabel),
         })),
       icon: (element) => amend(element, () => ({ 'aria-hidden': 'true', 'data-popup-open': presentAttr(open) })),
       positioner: (element) => {
@@ -127,7 +101,7 @@ export const Select = component<SelectShape>('Select', {
         )
       },
       popup: (element) => {
-        const popup = amend(element, () => ({
+        popup = amend(element, () => ({
           ...list.popupAttrs,
           role: 'listbox',
           'aria-readonly': readOnly ? 'true' : undefined,
@@ -147,7 +121,6 @@ export const Select = component<SelectShape>('Select', {
             if (key === ' ') send(Msg.ReleasedSpace())
           },
         }))
-        named.push(popup)
         return popup
       },
       item: (element, value) =>
@@ -160,9 +133,32 @@ export const Select = component<SelectShape>('Select', {
       itemIndicator: (element, value) =>
         itemOf(value).value === selected ? amend(element, () => ({ 'aria-hidden': 'true' })) : null,
     })
-    for (const element of named) amendDrawn(element, labelledByFallback(ownElement(element).props, labelId))
+    if (trigger) amendDrawn(trigger, labelledByFallback(ownElement(trigger).props, labelId))
+    if (popup) amendDrawn(popup, labelledByFallback(ownElement(popup).props, labelId ?? triggerId))
     return drawn
   },
 })
+
+/** What a form around the select sees of it, and a browser that fills forms in. */
+const FormField = ({
+  value,
+  send,
+  ...props
+}: SelectProps & { send: (message: Tagged<SelectShape['messages']>) => void }) => (
+  <input
+    name={props.name}
+    form={props.form}
+    autocomplete={props.autoComplete}
+    required={props.required}
+    disabled={props.disabled}
+    readOnly={props.readOnly}
+    value={value ?? ''}
+    tabIndex={-1}
+    aria-hidden="true"
+    style={visuallyHiddenStyle}
+    onFocus={() => send(Msg.FocusedInput())}
+    onChange={(event) => send(Msg.Autofilled({ text: event.currentTarget.value }))}
+  />
+)
 
 const isListKey = (event: KeyboardEvent) => /^(Arrow(Up|Down)|Home|End|Enter)$/.test(event.key) || isTypeaheadKey(event)

@@ -1,0 +1,33 @@
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
+
+/** What every provider tells the program, and asks it. */
+export interface ProviderCallbacks {
+  /** How a request went, once it has ended. */
+  readonly onTelemetry?: (request: InferenceTelemetry) => void
+  /** How an answer comes along, a few times a second. */
+  readonly onStreamProgress?: (progress: StreamProgress) => void
+  /** What a turn is waiting for, in words. */
+  readonly onTurnStatus?: (status: TurnStatus) => void
+  /** Takes the way to cut short what the model is just writing; null when there is nothing to cut short. */
+  readonly registerActiveStreamCanceller?: (sessionId: string, cancel: (() => void) | null) => void
+  /** How much livelier the model should be, because it repeats itself. */
+  readonly shouldBumpSampling?: (sessionId: string) => RepeatLevel
+}
+
+export type RepeatLevel = 0 | 1 | 2
+
+export interface TurnStatus {
+  readonly phase: string
+  readonly detail?: string
+  readonly sessionId?: string
+}
+
+/** Whoever only listens can't break an answer. */
+export function tell(call: () => void): void {
+  try {
+    call()
+  } catch (error) {
+    logNonFatalError('inference', error, 'callback')
+  }
+}

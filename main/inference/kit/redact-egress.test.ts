@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { redactMessageSecrets, redactSecretsInText } from './redact-egress.ts'
+
+const key = '-----BEGIN RSA PRIVATE KEY-----\nMIIEowIBAAKCAQEA\\nabc=='
+
+test.each([
+  [`a ${key}\n-----END RSA PRIVATE KEY----- b`, 'a [REDACTED_PEM_KEY] b', 1],
+  [key, '[REDACTED_PEM_KEY]', 1],
+  ['postgres://me:s3cret@db.corp/main', 'postgres://[REDACTED]@db.corp/main', 1],
+  ['Authorization: Bearer abc.def', 'Authorization: [REDACTED]', 1],
+  ['[REDACTED] and ghp_0123456789abcdef', '[REDACTED] and [REDACTED]', 2],
+  ['AKIAABCDEFGHIJKLMNOP', '[REDACTED_AWS_KEY]', 1],
+  ['XAKIAABCDEFGHIJKLMNOP', 'XAKIAABCDEFGHIJKLMNOP', 0],
+  ['DB_PASSWORD=hunter2;x', 'DB_PASSWORD=[REDACTED];x', 1],
+  ['AWS_SECRET_KEY: "abcdef123"', 'AWS_SECRET_KEY: "[REDACTED]"', 1],
+  ['{"apiKey":"a\\"b","name":"x"}', '{"apiKey":"[REDACTED]","name":"x"}', 1],
+  ['http://tracker:6970/a1b2c3d4/announce', 'http://tracker:6970/[REDACTED_PASSKEY]/announce', 1],
+  ['hf_config and re_exported_names', 'hf_config and re_exported_names', 0],
+])('%j', (text, redacted, redactedCount) => {
+  expect(redactSecretsInText(text)).toEqual({ value: redacted, redactedCount })
+})
+
+test('messages lose only what was said', () => {
+  const messages = [
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: 'token=abc' },
+        { type: 'text', text: 'hi' },
+      ],
+    },
+    { role: 'tool', tool_call_id: 'token=abc', content: 'fine' },
+  ]
+  const { value, redactedCount } = redactMessageSecrets(messages)
+  expect(redactedCount).toBe(1)
+  expect(value[0]).toEqual({
+    role: 'user',
+    content: [
+      { type: 'text', text: 'token=[REDACTED]' },
+      { type: 'text', text: 'hi' },
+    ],
+  })
+  expect(value[1]).toBe(messages[1])
+})

@@ -1,0 +1,104 @@
+import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
+
+/**
+ * Takes secrets out of what goes to a model on another computer. It is stricter than the redaction of logs where code
+ * and settings are quoted, and it counts, so that the person sees that it was at work.
+ */
+
+const REDACTED = '[REDACTED]'
+const token = String.raw`[\w.~+/=-]`
+
+/** What the known kinds of keys begin with. */
+const keyForms = [
+  'sk-(?:proj-|live-|test-|svcacct-|ant-|or-)?',
+  'sk_(?:live|test)_',
+  'github_pat_',
+  'gh[pousr]_',
+  'xox[baprs]-',
+  'nsec1',
+  'vx_(?:at|rt|lbp|key|agent|sk|mcp)_',
+  'vx_v[12]:',
+  'whsec_',
+  'ops_',
+  'gsk_',
+].join('|')
+
+const secretNames = 'token|secret|api_?key|password|cookie|authorization|accessToken|refreshToken'
+
+/** The order counts: whatever has a name before it goes as a whole. */
+const replacements: readonly (readonly [RegExp, string])[] = [
+  [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?-----END [A-Z0-9 ]*PRIVATE KEY-----/gi, '[REDACTED_PEM_KEY]'],
+  [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----(?:\\[rn]|[A-Za-z0-9+/=\s:-])*/gi, '[REDACTED_PEM_KEY]'],
+  [/\b((?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|rediss?):\/\/)[^\s/:@]*:[^\s@]+@/gi, `$1${REDACTED}@`],
+  [/(authorization\s*:\s*)[^\r\n",}]+/gi, `$1${REDACTED}`],
+  [/((?:set-)?cookie\s*:\s*)[^\r\n",}]+/gi, `$1${REDACTED}`],
+  [new RegExp(String.raw`(\bbearer\s+)${token}{4,}`, 'gi'), `$1${REDACTED}`],
+  [new RegExp(String.raw`(?<!\w)(?:${keyForms})${token}{6,}`, 'g'), REDACTED],
+  [/(?<!\w)vx1\.[\w-]{4,}\.[\w-]{6,}/g, REDACTED],
+  [new RegExp(`vx-sec-ref:(?:${token}|:){4,}`, 'g'), REDACTED],
+  [/AIza[\w-]{35}(?![\w-])/g, REDACTED],
+  [/\bprod:[\w-]+\|[\w+/=-]{4,}/g, REDACTED],
+  [/(?<!\w)hf_(?:[A-Za-z0-9]{10,}|(?=[\w-]*[A-Z0-9])[\w-]{8,})/g, REDACTED],
+  [/(?<!\w)re_(?=[\w-]*[A-Z0-9])[\w-]{10,}/g, REDACTED],
+  [/(?<!\w)eyJ[\w-]+\.[\w-]{4,}\.[\w-]{4,}/g, REDACTED],
+  [/((?:token|api_?key|secret|password|cookie)\s*=\s*)[^\s&"';]+/gi, `$1${REDACTED}`],
+  [new RegExp(String.raw`("(?:${secretNames})"\s*:\s*")(?:[^"\\]|\\.)*`, 'gi'), `$1${REDACTED}`],
+]
+
+/** Each of these counts as often as it is found. */
+const extraPatterns: readonly (readonly [RegExp, string])[] = [
+  [/(?<![A-Z0-9])AKIA[A-Z0-9]{16}(?![A-Z0-9])/g, '[REDACTED_AWS_KEY]'],
+  // Trackers know their users by the beginning of the path.
+  [/(:6970(?:\/|%2F))[\w-]{6,}/gi, '$1[REDACTED_PASSKEY]'],
+  [
+    /\b(\w*(?:PRIVATE_KEY|SECRET_KEY|ACCESS_KEY|AUTH_TOKEN|API_TOKEN|CLIENT_SECRET|SIGNING_KEY)["']?\s*[:=]\s*["']?)(?!\[REDACTED)[^\s"'`;,]{6,}/gi,
+    `$1${REDACTED}`,
+  ],
+]
+
+export interface Redacted<Value> {
+  readonly value: Value
+  readonly redactedCount: number
+}
+
+export function redactSecretsInText(text: string): Redacted<string> {
+  const plain = replacements.reduce((left, [pattern, marker]) => left.replace(pattern, marker), text)
+  let redactedCount = plain === text ? 0 : Math.max(1, plain.match(/\[REDACTED(?:_PEM_KEY)?\]/g)?.length ?? 0)
+  const value = extraPatterns.reduce((left, [pattern, marker]) => {
+    redactedCount += left.match(pattern)?.length ?? 0
+    return left.replace(pattern, marker)
+  }, plain)
+  return { value, redactedCount }
+}
+
+/** Goes through all texts of a JSON value. What holds no secret stays the same object. */
+export function redactSecretsInValue<Value>(value: Value): Redacted<Value>
+export function redactSecretsInValue(value: unknown): Redacted<unknown> {
+  if (typeof value === 'string') return redactSecretsInText(value)
+  if (typeof value !== 'object' || value === null) return { value, redactedCount: 0 }
+  const entries = Object.entries(value).map(([name, member]) => [name, redactSecretsInValue(member)] as const)
+  const redactedCount = entries.reduce((sum, [, member]) => sum + member.redactedCount, 0)
+  if (redactedCount === 0) return { value, redactedCount }
+  const members = entries.map(([name, member]) => [name, member.value] as const)
+  return {
+    value: Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members),
+    redactedCount,
+  }
+}
+
+/** What models and tools have said; roles, names and ids have to stay as they are. */
+const spokenFields = ['content', 'tool_calls', 'function_call', 'reasoning', 'reasoning_content', 'thinking']
+
+/** For the messages of a model request. */
+export function redactMessageSecrets(messages: readonly unknown[]): Redacted<readonly unknown[]> {
+  let redactedCount = 0
+  const value = messages.map((entry) => {
+    const message = recordOf(entry)
+    if (!message) return entry
+    const spoken = Object.fromEntries(Object.entries(message).filter(([name]) => spokenFields.includes(name)))
+    const redacted = redactSecretsInValue<JsonRecord>(spoken)
+    redactedCount += redacted.redactedCount
+    return redacted.redactedCount > 0 ? { ...message, ...redacted.value } : entry
+  })
+  return { value, redactedCount }
+}

@@ -1,0 +1,43 @@
+import type { JsonRecord } from '#shared/json/fields.ts'
+import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
+
+export interface RequestBody {
+  readonly bodyText?: string
+  /** Null when the text is no JSON record. */
+  readonly parsedBody: JsonRecord | null
+}
+
+/** The request can still be sent afterwards. */
+export async function readRequestBody(request: Request): Promise<RequestBody> {
+  if (!request.body) return { parsedBody: null }
+  const bodyText = await request.clone().text()
+  return { bodyText, parsedBody: parseJsonRecord(bodyText) ?? null }
+}
+
+export interface UpstreamHeaders {
+  /** The engine knows only a placeholder for the key. */
+  readonly stripAuthorization?: boolean
+  /** With or without "Bearer" before it. */
+  readonly apiKey?: string | null
+  readonly setStreamAcceptHeader?: boolean
+  readonly isStream?: boolean
+  readonly ensureJsonContentType?: boolean
+  readonly hasBody?: boolean
+  /** Who is asking. */
+  readonly clientHeader?: string
+}
+
+export function buildUpstreamHeaders(given: Headers, options: UpstreamHeaders): Headers {
+  const headers = new Headers(given)
+  // The body may be another one now.
+  headers.delete('content-length')
+  if (options.stripAuthorization) headers.delete('authorization')
+  const key = options.apiKey?.trim()
+  if (key) headers.set('authorization', /^bearer /i.test(key) ? key : `Bearer ${key}`)
+  if (options.setStreamAcceptHeader && options.isStream) headers.set('accept', 'text/event-stream')
+  if (options.ensureJsonContentType && options.hasBody && !headers.has('content-type')) {
+    headers.set('content-type', 'application/json')
+  }
+  if (options.clientHeader) headers.set('x-vantrel-client', options.clientHeader)
+  return headers
+}

@@ -1,0 +1,172 @@
+import { Effect } from 'effect'
+import { define, type EnginePlugin, engineNames, type SessionHooks } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
+import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
+import { tell } from '../kit/callbacks.ts'
+import { nameByFirstPrompt } from '../kit/chat-title.ts'
+import { reportStartup, waiting } from '../kit/hooks.ts'
+import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
+import { buildProviderInfo } from '../kit/provider-records.ts'
+import { buildUpstreamHeaders, readRequestBody } from '../kit/request-body.ts'
+import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+import { followWorkspaceFiles, type WorkspaceFiles } from '../kit/workspace-files.ts'
+import { type BackendName, backendOfModel, createBackends, type Status } from './backends.ts'
+import { quorlixProviderId as providerID, quorlixModels } from './models.ts'
+import type { QuorlixProviderOptions } from './options.ts'
+
+/** The models of the servers on this computer, and the one of a server that the person has named. */
+export function QuorlixLocalProvider(options: QuorlixProviderOptions): EnginePlugin {
+  return define({
+    id: 'vantrel.provider.quorlix',
+    effect: Effect.fnUntraced(function* (engine) {
+      const requests = new QuorlixRequests(options, followWorkspaceFiles(engine))
+      yield* engine.provider.transform((providers) =>
+        // Address and key are never used: every request gets its own.
+        providers.add(
+          buildProviderInfo(
+            providerID,
+            'Quorlix',
+            'http://127.0.0.1:18794/v1',
+            'quorlix-local',
+            quorlixModels(options),
+          ),
+        ),
+      )
+      const own = { providerID }
+      engine.session.hook('title', nameByFirstPrompt, own)
+      engine.session.hook(
+        'http.request',
+        waiting((event) => requests.prepare(event)),
+        own,
+      )
+      engine.session.hook('http.response', (event) => requests.receive(event), own)
+      engine.session.hook(
+        'retry',
+        waiting((failure) => requests.decideRetry(failure)),
+        own,
+      )
+    }),
+  })
+}
+
+/** What is kept of a request until its answer comes. */
+interface QuorlixRequestMeta {
+  readonly backend: BackendName
+  readonly modelId: string
+  readonly sessionId: string
+  readonly toolParamTypes: ToolParameterTypes
+  /** Absent for what is asked beside a turn, such as a summary. */
+  readonly running?: PreemptibleRequest
+}
+
+class QuorlixRequests {
+  readonly #options: QuorlixProviderOptions
+  readonly #files: WorkspaceFiles
+  readonly #backends: ReturnType<typeof createBackends>
+  readonly #preemptible: ReturnType<typeof createPreemption>
+  readonly #tracked = createTrackedFetch<QuorlixRequestMeta>()
+  /** Which server answered a session's last turn. */
+  readonly #lastBackends = new Map<string, BackendName>()
+
+  constructor(options: QuorlixProviderOptions, files: WorkspaceFiles) {
+    this.#options = options
+    this.#files = files
+    this.#backends = createBackends(options)
+    this.#preemptible = createPreemption(options.registerActiveStreamCanceller)
+  }
+
+  async prepare(event: SessionHooks['http.request']): Promise<void> {
+    const { kind, sessionID: sessionId, request } = event
+    const isTurn = kind === 'primary'
+    const body = (await readRequestBody(request)).parsedBody ?? {}
+    const name = this.#choose(textOf(body.model) ?? '', isTurn ? undefined : sessionId)
+    const backend = this.#backends[name]
+    const tellStatus = (status: Status) => isTurn && this.#tellStatus(sessionId, status)
+
+    if (isTurn) this.#lastBackends.set(sessionId, name)
+    if (isTurn && name === 'qwen4') tell(() => this.#options.onBeforeQwen4Request?.())
+    if (!backend.getStartupStatus?.()) tellStatus(backend.starting)
+    const baseUrl = await reportStartup(backend.getBaseUrl(sessionId), {
+      getStatus: backend.getStartupStatus,
+      onStatus: tellStatus,
+      signal: request.signal,
+    })
+    request.signal.throwIfAborted()
+    const targetUrl = backend.chatUrl(baseUrl)
+    if (isTurn && name === 'qwen4') this.#files.servedBy(sessionId, baseUrl)
+
+    const bodyText = JSON.stringify(
+      backend.shape(body, {
+        deterministic: this.#options.isDeterministic,
+        repeatSamplingBump: this.#options.shouldBumpSampling?.(sessionId),
+      }),
+    )
+    tellStatus(backend.asking(bodyText))
+    const running = isTurn ? this.#preemptible(sessionId, request.signal) : undefined
+    event.request = this.#tracked.buildTrackedRequest({
+      targetUrl,
+      method: request.method,
+      headers: buildUpstreamHeaders(request.headers, {
+        stripAuthorization: true,
+        apiKey: backend.getApiKey?.(),
+        clientHeader: engineNames.clientID,
+      }),
+      bodyText,
+      signal: running?.signal ?? request.signal,
+      meta: {
+        ...{ backend: name, modelId: backend.modelId, sessionId, running },
+        toolParamTypes: indexToolParameterTypes(body.tools),
+      },
+    })
+  }
+
+  receive(event: SessionHooks['http.response']): void {
+    const meta = this.#tracked.metaOf(event.request)
+    if (!meta) return
+    const { onTelemetry, onStreamProgress, onTurnStatus } = this.#options
+    const { running, sessionId, toolParamTypes } = meta
+    const { isDrafting, isCounted } = this.#backends[meta.backend]
+    const isQwen4 = meta.backend === 'qwen4'
+    const answer = running ? preemptibleStream(event.response, running) : event.response
+    const understood = isQwen4
+      ? rewriteQwen4ToolCallResponse(answer, {
+          toolParamTypes,
+          onStatus: (status) => onTurnStatus?.({ ...status, sessionId }),
+        })
+      : answer
+    event.response = this.#tracked.wrapResponse(event.request, understood, {
+      onTelemetry,
+      onStreamProgress: isQwen4 ? onStreamProgress : undefined,
+      isDuzezeActive: isDrafting(),
+      emitFallbackWithoutUsage: isCounted,
+    })
+  }
+
+  async decideRetry(failure: SessionHooks['retry']): Promise<void> {
+    const { attempt, error, model, sessionID: sessionId } = failure
+    const { getStartupStatus, restart, retryDelayMs } = this.#backends[this.#choose(model.id)]
+    failure.decision = { retry: false, delayMs: 0 }
+    const isPassing = error.status === 502 || error.status === 503 || (error.status === undefined && restart)
+    if (!isPassing || attempt > 2) return
+    try {
+      if (restart) {
+        const onStatus = (status: Status) => this.#tellStatus(sessionId, status)
+        await reportStartup(restart(sessionId), { getStatus: getStartupStatus, onStatus })
+      }
+      failure.decision = { retry: true, delayMs: retryDelayMs }
+    } catch (error) {
+      logNonFatalError('inference', error, 'restart')
+    }
+  }
+
+  #tellStatus(sessionId: string, status: Status) {
+    tell(() => this.#options.onTurnStatus?.({ ...status, sessionId }))
+  }
+
+  /** What is asked beside a turn goes to the server that answers the turn, whatever model it names. */
+  #choose(modelId: string, sessionId = ''): BackendName {
+    return backendOfModel(modelId) ?? this.#lastBackends.get(sessionId) ?? 'zuzurav'
+  }
+}

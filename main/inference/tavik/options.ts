@@ -1,0 +1,29 @@
+import type { InferenceRoute, RouteTelemetry } from '../../exec/routing/route.ts'
+import type { ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
+import type { ThinkingBudgetHit } from './cap-thinking-stream.ts'
+import type { ThinkingCap } from './thinking-budget.ts'
+
+export interface TavikProviderOptions extends ProviderCallbacks {
+  /** Starts the server on this computer if need be. Both give its address. */
+  readonly ensureQwen4ServerBaseUrl: (sessionId: string) => Promise<string>
+  readonly restartQwen4Server?: (sessionId: string) => Promise<string>
+  readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
+  readonly getContextLimit?: () => number | undefined
+  readonly isVisionReady?: () => boolean
+  readonly isMtpActive?: () => boolean
+
+  /** Which other computer answers a conversation, by its root session. Null, or a route of kind `local`: this one. */
+  readonly resolveInferenceRoute?: (sessionId: string) => Promise<InferenceRoute | null>
+  readonly onRouteTelemetry?: (route: RouteTelemetry) => void
+
+  /** Instead of the effort that goes with the budget. */
+  readonly getReasoningEffort?: () => string | undefined
+  /** False lets the model think as long as it likes. */
+  readonly thinkingCap?: Partial<ThinkingCap> | false
+  readonly onThinkingCapHit?: (hit: ThinkingBudgetHit) => void
+
+  /** Runs the small programs that the model may write into its answers. */
+  readonly wrapExecCalls?: (response: Response) => Response
+  /** Takes the operation that makes the server forget the files of a session. */
+  readonly registerWorkspaceContextClearer?: (clear: (sessionId: string) => void) => void
+}

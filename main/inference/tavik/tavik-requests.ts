@@ -1,0 +1,196 @@
+import { modelFetch, type SessionHooks } from '#platform/engine/index.ts'
+import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
+import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
+import { reportStartup } from '../kit/hooks.ts'
+import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
+import { redactMessageSecrets } from '../kit/redact-egress.ts'
+import { readRequestBody } from '../kit/request-body.ts'
+import { shapeTavikRequest } from '../kit/request-shapers.ts'
+import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+import type { WorkspaceFiles } from '../kit/workspace-files.ts'
+import { capThinkingStream, type ThinkingBudgetHit } from './cap-thinking-stream.ts'
+import { type Destination, localDestination, locationOf, remoteDestination, workspaceOptions } from './destination.ts'
+import type { TavikProviderOptions } from './options.ts'
+import { postPrefixPrewarm } from './prefix-prewarm.ts'
+import { createRequestWriter } from './request-writer.ts'
+import { buildThinkingCarryForward, TavikThinkingCap, thinkingBudgetForAttempt } from './thinking-budget.ts'
+
+/** What is kept of a request until its answer comes. */
+interface TavikRequestMeta {
+  readonly modelId: string
+  readonly sessionId: string
+  readonly toolParamTypes: ToolParameterTypes
+  /** Absent for what is asked beside a turn, such as a summary. */
+  readonly turn?: {
+    readonly running: PreemptibleRequest
+    readonly maxThinkingTokens: number
+    readonly continueAfterCap: (hit: ThinkingBudgetHit) => Promise<Response>
+  }
+}
+
+/** Sends the requests of Agent Tavik where they belong, and makes their answers what the engine understands. */
+export class TavikRequests {
+  readonly #options: TavikProviderOptions
+  readonly #files: WorkspaceFiles
+  readonly #rootOf: (sessionId: string) => Promise<string>
+  readonly #preemptible: ReturnType<typeof createPreemption>
+  readonly #tracked = createTrackedFetch<TavikRequestMeta>()
+  /** Where the last request of a session's turn went. */
+  readonly #destinations = new Map<string, Destination>()
+  /** How often in a row a session's model has thought for too long. */
+  readonly #overruns = new Map<string, number>()
+  #lastPrewarm = ''
+
+  constructor(options: TavikProviderOptions, files: WorkspaceFiles, rootOf: (sessionId: string) => Promise<string>) {
+    this.#options = options
+    this.#files = files
+    this.#rootOf = rootOf
+    this.#preemptible = createPreemption(options.registerActiveStreamCanceller)
+  }
+
+  async prepare(event: SessionHooks['http.request']): Promise<void> {
+    const { kind, sessionID: sessionId, request } = event
+    const destination = await this.#findDestination(sessionId, request.signal)
+    const { parsedBody } = await readRequestBody(request)
+    request.signal.throwIfAborted()
+    const { body, scrubbedSecretsCount } = withoutSecrets(parsedBody ?? {}, destination)
+    const meta = {
+      modelId: AGENT_TAVIK_MODEL_OPTION_ID,
+      sessionId,
+      toolParamTypes: indexToolParameterTypes(body.tools),
+    }
+
+    if (kind !== 'primary') {
+      const write = createRequestWriter(destination, request.headers, request.signal)
+      const outgoing = await write(shapeTavikRequest(body, { reasoningEffort: 'off' }))
+      event.request = this.#tracked.buildTrackedRequest({ ...outgoing, meta })
+      return
+    }
+
+    this.#noteTurn(sessionId, destination, scrubbedSecretsCount)
+    const { maxThinkingTokens, reasoningEffort } = this.#thinkingBudget(sessionId)
+    this.#prewarm(destination, body, reasoningEffort)
+    const running = this.#preemptible(sessionId, request.signal)
+    const write = createRequestWriter(destination, request.headers, running.signal)
+    const repeatSamplingBump = this.#options.shouldBumpSampling?.(sessionId)
+    const outgoing = await write(shapeTavikRequest(body, { reasoningEffort, repeatSamplingBump }))
+    const continueAfterCap = async ({ truncatedDraft }: ThinkingBudgetHit) => {
+      const carried = { role: 'user', content: buildThinkingCarryForward(truncatedDraft) }
+      const messages = [...listOf(body.messages, recordOf), carried]
+      const { targetUrl, bodyText, ...init } = await write(
+        shapeTavikRequest({ ...body, messages }, { reasoningEffort: 'off' }),
+      )
+      return this.#withCalls(await modelFetch(targetUrl, { ...init, body: bodyText }), meta)
+    }
+    event.request = this.#tracked.buildTrackedRequest({
+      ...outgoing,
+      meta: { ...meta, turn: { running, maxThinkingTokens, continueAfterCap } },
+    })
+  }
+
+  receive(event: SessionHooks['http.response']): void {
+    const meta = this.#tracked.metaOf(event.request)
+    if (!meta) return
+    const { onTelemetry, onStreamProgress, isMtpActive, wrapExecCalls = (response) => response } = this.#options
+    const { turn } = meta
+    const answer = turn
+      ? this.#capThoughts(this.#withCalls(preemptibleStream(event.response, turn.running), meta), meta.sessionId, turn)
+      : this.#withCalls(event.response, meta)
+    event.response = this.#tracked.wrapResponse(event.request, wrapExecCalls(answer), {
+      onTelemetry,
+      onStreamProgress,
+      isDuzezeActive: isMtpActive?.() ?? false,
+    })
+  }
+
+  async decideRetry(failure: SessionHooks['retry']): Promise<void> {
+    const { attempt, error, sessionID: sessionId } = failure
+    const isPassing = error.status === undefined || error.status === 502 || error.status === 503
+    failure.decision = { retry: false, delayMs: 0 }
+    const route = this.#destinations.get(sessionId)?.route
+    if (route) {
+      const mayRetry = isPassing && attempt <= 1 && route.failoverPolicy !== 'fail_closed'
+      if (mayRetry) failure.decision = { retry: true, delayMs: 500 }
+    } else if (isPassing && attempt <= 2 && (await this.#restart(sessionId))) {
+      failure.decision = { retry: true, delayMs: 250 }
+    }
+  }
+
+  async #restart(sessionId: string): Promise<boolean> {
+    const { restartQwen4Server } = this.#options
+    if (!restartQwen4Server) return true
+    return this.#reportStartup(sessionId, restartQwen4Server(sessionId)).then(Boolean, () => false)
+  }
+
+  /** Subagents work where their conversation does. */
+  async #findDestination(sessionId: string, signal: AbortSignal): Promise<Destination> {
+    const { resolveInferenceRoute, ensureQwen4ServerBaseUrl } = this.#options
+    const route = await resolveInferenceRoute?.(await this.#rootOf(sessionId))
+    if (route && route.kind !== 'local') return remoteDestination(route)
+    return localDestination(await this.#reportStartup(sessionId, ensureQwen4ServerBaseUrl(sessionId), signal))
+  }
+
+  #reportStartup<Result>(sessionId: string, start: Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    const { getQwen4StartupStatus: getStatus, onTurnStatus } = this.#options
+    return reportStartup(start, { getStatus, onStatus: (status) => onTurnStatus?.({ ...status, sessionId }), signal })
+  }
+
+  #noteTurn(sessionId: string, destination: Destination, scrubbedSecretsCount: number) {
+    this.#destinations.set(sessionId, destination)
+    this.#files.servedBy(sessionId, destination.baseUrl, workspaceOptions(destination))
+    this.#options.onRouteTelemetry?.({
+      sessionId,
+      ...locationOf(destination),
+      ...(destination.route && { scrubbedSecretsCount }),
+    })
+  }
+
+  #thinkingBudget(sessionId: string) {
+    const { thinkingCap, getReasoningEffort } = this.#options
+    const attempt = this.#overruns.get(sessionId) ?? 0
+    const budget =
+      thinkingCap === false ? noBudget : thinkingBudgetForAttempt(attempt, { ...TavikThinkingCap, ...thinkingCap })
+    return { ...budget, reasoningEffort: getReasoningEffort?.() ?? budget.reasoningEffort }
+  }
+
+  #prewarm(destination: Destination, { messages, tools }: JsonRecord, reasoningEffort: string) {
+    const system = listOf(messages, recordOf).filter(({ role }) => role === 'system')
+    const { baseUrl, route } = destination
+    const key = [baseUrl, route?.sessionCacheKey ?? 'local', reasoningEffort, system.length].join('::')
+    if (system.length === 0 || key === this.#lastPrewarm) return
+    this.#lastPrewarm = key
+    void postPrefixPrewarm(destination, { messages: system, tools, reasoningEffort })
+  }
+
+  #withCalls(response: Response, { sessionId, toolParamTypes }: TavikRequestMeta): Response {
+    const { onTurnStatus } = this.#options
+    return rewriteQwen4ToolCallResponse(response, {
+      toolParamTypes,
+      onStatus: ({ phase, detail }) => onTurnStatus?.({ phase, ...(detail && { detail }), sessionId }),
+    })
+  }
+
+  #capThoughts(response: Response, sessionId: string, turn: NonNullable<TavikRequestMeta['turn']>): Response {
+    const { maxThinkingTokens, continueAfterCap, running } = turn
+    if (maxThinkingTokens === 0) this.#overruns.delete(sessionId)
+    return capThinkingStream(response, {
+      ...{ maxThinkingTokens, continueAfterCap, sessionId, signal: running.signal },
+      onCleanFinish: () => this.#overruns.delete(sessionId),
+      onBudgetHit: (hit) => {
+        this.#overruns.set(sessionId, (this.#overruns.get(sessionId) ?? 0) + 1)
+        this.#options.onThinkingCapHit?.(hit)
+      },
+    })
+  }
+}
+
+const noBudget = { maxThinkingTokens: 0, reasoningEffort: 'low' }
+
+/** What leaves for a computer that isn't the person's own goes without secrets. */
+function withoutSecrets(body: JsonRecord, { scrubsSecrets }: Destination) {
+  if (!scrubsSecrets) return { body, scrubbedSecretsCount: 0 }
+  const { value: messages, redactedCount } = redactMessageSecrets(listOf(body.messages, recordOf))
+  return { body: { ...body, messages }, scrubbedSecretsCount: redactedCount }
+}

@@ -1,0 +1,94 @@
+import { Effect, Layer } from 'effect'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Run } from '#platform/page/index.ts'
+import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
+import { HydrateAppConvex } from '../model/commands/conversations.ts'
+import { RunLocalModelAction, SaveSubqConfig } from '../model/commands/providers.ts'
+import { SubmitAppPrompt } from '../model/commands/turns.ts'
+import { appCommands } from './app-commands.ts'
+import { withoutCloudSync } from './cloud-sync.ts'
+import { CloudWriter } from './cloud-writer.ts'
+
+/** The desktop: takes every prompt, and answers the page's questions as a test says. */
+const posted: AgentMessage[] = []
+let answers: Readonly<Record<string, object>> = {}
+beforeAll(() => {
+  let acknowledge = (_: { id: string; accepted: boolean }) => {}
+  const silent = () => () => {}
+  const desktop = {
+    agent: {
+      postMessage(message: AgentMessage) {
+        posted.push(message)
+        acknowledge({ id: message.id ?? '', accepted: true })
+      },
+      onAck: (listener: typeof acknowledge) => {
+        acknowledge = listener
+      },
+      ...{ onEvent: silent, onRpc: silent },
+    },
+    ide: { invoke: async (method: string) => answers[method] ?? { ok: false, error: `Unknown IDE method: ${method}` } },
+    window: { onFocus: silent },
+    navigation: { onShortcut: silent },
+  }
+  ;(globalThis as HostGlobals).VantrelDesktop = desktop as unknown as DesktopBridge
+})
+beforeEach(() => {
+  posted.length = 0
+})
+
+const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
+const run = <Answer>({ work }: Run<Answer>) =>
+  Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, services))
+
+test('a prompt goes to the host with what is needed of its attachments', async () => {
+  const image = { id: 'i', name: 'a.png', mimeType: 'image/png' as const, data: 'AAAA', previewData: 'BBBB', width: 5 }
+  const answer = await run(SubmitAppPrompt({ conversationId: ' c ', text: ' ', attachments: [image], model: '' }))
+  expect(answer).toEqual({ _tag: 'SubmitAck', accepted: true, conversationId: 'c' })
+  const { previewData: _, width: __, ...sent } = image
+  const prompt = { method: 'submit', text: 'Analyze the attached image.', attachments: [sent] }
+  expect(posted).toEqual([{ ...prompt, id: expect.stringMatching(/^bare_/), conversationId: 'c' }])
+  expect(await run(SubmitAppPrompt({ text: ' ' }))).toMatchObject({ accepted: false })
+  expect(posted).toHaveLength(1)
+})
+
+test('without an account the newest conversation of this machine is loaded', async () => {
+  const said = { ...{ id: 'm', role: 'user', text: 'Hi', turn: 1, thinking: '', tools: [] }, ending: null }
+  answers = {
+    ideListLocalConversations: {
+      ok: true,
+      conversations: [
+        { id: 'old', updatedMs: 1 },
+        { id: 'new', updatedMs: 2 },
+      ],
+    },
+    ideLoadLocalConversation: { ok: true, messages: [{ ...said, streaming: false }, { text: 'nothing else' }] },
+  }
+  expect(await run(HydrateAppConvex({ accountId: '' }))).toMatchObject({
+    result: { conversationId: 'new', conversations: [{}, {}], messages: [{ id: 'm', text: 'Hi' }] },
+  })
+  answers = {}
+  const failed = await run(HydrateAppConvex({ accountId: '' }))
+  expect(failed.result).toEqual({ accountId: '', conversationId: '', messages: [] })
+})
+
+test('actions end with the reason when they fail, and quietly when the person changed their mind', async () => {
+  const act = (answer: object) => {
+    answers = { localModelImportGguf: answer }
+    return run(RunLocalModelAction({ method: 'localModelImportGguf', clearHfDraft: true }))
+  }
+  expect(await act({ ok: false })).toMatchObject({ error: 'Local model action "localModelImportGguf" failed.' })
+  expect(await act({ ok: false, canceled: true })).toMatchObject({ ok: true, error: null })
+  expect(await act({ ok: true })).toMatchObject({ clearHfDraft: true })
+
+  answers = {
+    subqSetConfig: { ok: true, subqStatus: { configured: true, error: 'Wrong key.' }, models: [{ id: 'a' }] },
+  }
+  const saved = await run(SaveSubqConfig({ apiKey: 'k' }))
+  expect(saved).toMatchObject({ error: 'Wrong key.', clearDraft: true, models: [{ id: 'a' }] })
+  answers = {}
+  expect(await run(SaveSubqConfig({ apiKey: 'k' }))).toMatchObject({
+    ok: false,
+    error: 'Unknown IDE method: subqSetConfig',
+  })
+})

@@ -1,0 +1,127 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { registerModal, type Subscription } from '#platform/page/index.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
+import type { AppMsg } from '../model/messages.ts'
+import { hostEvents } from './host-events.ts'
+import { imageEvents } from './image-events.ts'
+import { prewarmOnFocus } from './prewarm-on-focus.ts'
+import { shortcutKeys } from './shortcuts.ts'
+import { workspaceEvents } from './workspace-events.ts'
+
+const stops: (() => void)[] = []
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop()
+  document.body.innerHTML = ''
+  delete hostGlobals.__vxIdeBridge
+  delete hostGlobals.__vxDesktopPostMessage
+})
+
+/** Starts a subscription as the program would, and collects its messages. */
+function listen<M extends AppMsg | null>({ read, start }: Subscription<M>): M[] {
+  const messages: M[] = []
+  const stop = start((heard) => messages.push(read(heard)))
+  if (typeof stop === 'function') stops.push(stop)
+  return messages
+}
+const tagsOf = (messages: readonly (AppMsg | null)[]) => messages.flatMap((message) => message?._tag ?? [])
+
+const press = (key: string, init: KeyboardEventInit = {}) => {
+  const event = new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true, ...init })
+  document.body.dispatchEvent(event)
+  return event.defaultPrevented
+}
+
+test('keys work on the whole page, unless somebody else has a use for them', () => {
+  const messages = listen(shortcutKeys)
+  expect([press('B'), press('b', { repeat: true }), press("'"), press('b', { shiftKey: true }), press('q')]).toEqual([
+    ...[true, true, true],
+    ...[false, false],
+  ])
+  const editor = document.body.appendChild(document.createElement('div'))
+  editor.addEventListener('keydown', (event) => event.preventDefault())
+  editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'i', ctrlKey: true, bubbles: true, cancelable: true }))
+  const close = registerModal(editor)
+  expect(press('n')).toBe(false)
+  close()
+  expect(tagsOf(messages)).toEqual(['ToggledSidebar', 'OpenedModelPicker'])
+})
+
+test('files are taken wherever they are dropped, but by the composer itself', () => {
+  const messages = listen(imageEvents())
+  document.body.innerHTML = '<main><p></p></main><div class="vx-composer-shell"></div>'
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['x'], 'a.txt', { type: 'text/plain' }))
+  const drag = (type: string, target: string, data: DataTransfer | null = dataTransfer) =>
+    document
+      .querySelector(target)!
+      .dispatchEvent(new DragEvent(type, { dataTransfer: data, bubbles: true, cancelable: true }))
+
+  drag('dragenter', 'main')
+  drag('dragenter', 'p')
+  drag('dragleave', 'main')
+  drag('dragleave', 'p')
+  drag('drop', 'p')
+  drag('drop', '.vx-composer-shell')
+  expect(messages).toMatchObject([
+    { _tag: 'DraggingImagesChanged', dragging: true },
+    { _tag: 'DraggingImagesChanged', dragging: false },
+    { _tag: 'DraggingImagesChanged', dragging: false },
+    { _tag: 'AddedImageFiles', files: [{ name: 'a.txt' }] },
+  ])
+})
+
+test('only images are taken from the clipboard', () => {
+  const messages = listen(imageEvents())
+  const paste = (type: string) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'a', { type }))
+    return document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }
+  expect([paste('text/plain'), paste('image/png')]).toEqual([true, false])
+  expect(messages).toMatchObject([{ _tag: 'AddedImageFiles', files: [{ type: 'image/png' }] }])
+})
+
+test('without a host nobody is signed in; with one, it is asked how things stand', () => {
+  expect(listen(hostEvents())).toMatchObject([{ _tag: 'WorkerEvent', event: { kind: 'auth', state: 'signed_out' } }])
+  const posted: string[] = []
+  hostGlobals.__vxDesktopPostMessage = ({ method }) => posted.push(method)
+  const messages = listen(hostEvents())
+  hostGlobals.__vxAppEvent?.({ kind: 'reply', text: 'Hi' })
+  dispatchEvent(new Event('online'))
+  expect(posted.slice(0, 4)).toEqual(['getAuth', 'getCwd', 'getUpdateState', 'networkOnline'])
+  expect(messages).toMatchObject([{ event: { kind: 'reply' } }])
+
+  document.body.innerHTML = '<input data-testid="app-input"><input>'
+  listen(prewarmOnFocus())
+  posted.length = 0
+  for (const index of [1, 0, 1, 0]) document.querySelectorAll('input')[index]!.focus()
+  expect(posted).toEqual(['prewarmInference'])
+})
+
+test('the host tells its whole state, then what changes', async () => {
+  let push = (_: unknown) => {}
+  const permission = { id: 'p', sessionId: 's', action: 'shell', resources: ['ls'], message: '' }
+  const prefs = { selectedModel: 'quorlix/qwen4-35b-a3b', claudeDelegateEnabled: true }
+  hostGlobals.__vxIdeBridge = {
+    platform: 'linux',
+    invokeIde: async () => ({ ok: true, prefs, pendingPermissions: [permission], pendingQuestions: [{}] }),
+    onIdeEvent(listener) {
+      push = listener
+      return () => {}
+    },
+  }
+  const messages = listen(workspaceEvents())
+  await vi.waitFor(() => expect(messages).toHaveLength(2))
+  push({ kind: 'permission_replied', id: 'p' })
+  push({ kind: 'question_resolved', id: 'q', status: 'CANCELLED' })
+  push({ kind: 'mcp_state', mcpState: { servers: [{ id: ' a ' }, { name: 'none' }] } })
+  push({ kind: 'git', snapshot: {} })
+  push({ kind: 'local_model', snapshot: 'none' })
+  expect(messages).toMatchObject([
+    { _tag: 'IdePreferencesSynced', selectedModel: prefs.selectedModel, models: [] },
+    { _tag: 'PendingPermissionsHydrated', permissions: [permission] },
+    { _tag: 'PermissionResolvedReceived', id: 'p' },
+    { _tag: 'QuestionResolvedReceived', id: 'q', status: 'replied' },
+    { _tag: 'McpConnectorsReceived', connectors: [{ id: 'a', name: 'a', enabled: true }] },
+  ])
+})

@@ -1,0 +1,261 @@
+import { expect, test } from 'vitest'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import type { AppModel } from '../../model/app-model.ts'
+import { AppMsg } from '../../model/messages.ts'
+import type { AppMessage } from '../../model/transcript.ts'
+import { atStart, local, message, namesOf, signedIn, type Told, tell } from '../tell.fixture.ts'
+
+type Timed = readonly [at: number, event: AgentWorkerEvent]
+
+/** Applies events one after the other, each a second after the one before or at the time that is given. */
+function play(model: AppModel, ...events: readonly (AgentWorkerEvent | Timed)[]) {
+  let at = 1000
+  let next = model
+  const asked: Told['asked'][number][] = []
+  for (const told of events) {
+    const [time, event]: Timed = 'kind' in told ? [at + 1000, told] : told
+    at = time
+    const step = tell(next, AppMsg.WorkerEvent({ event, at }))
+    next = step.model
+    asked.push(...step.asked.filter(([name]) => name !== 'FetchAppCredits'))
+  }
+  const argsOf = (wanted: string) => asked.filter(([name]) => name === wanted).map(([, args]) => args)
+  return { model: next, names: namesOf({ model, asked }), argsOf }
+}
+
+const reply = (text: string, conversationId = 'c'): AgentWorkerEvent => ({ kind: 'reply', text, conversationId })
+const thought = (text: string): AgentWorkerEvent => ({ kind: 'thought', text, conversationId: 'c' })
+const ask = (command: string): AgentWorkerEvent => ({ kind: 'ask', command, ticket: 1, conversationId: 'c' })
+const command = (name: string, exit = 0): AgentWorkerEvent => ({
+  ...{ kind: 'command', command: name, exit, timed_out: false, output: '', conversationId: 'c' },
+})
+const ended = (ending: string, text = '', conversationId = 'c'): AgentWorkerEvent => ({
+  ...{ kind: 'ended', ending, text, conversationId },
+})
+
+/** The person has sent a prompt, and the host has taken it. */
+const atWork = (model: AppModel): AppModel => ({
+  ...model,
+  conversationId: 'c',
+  activeTurnId: 'turn',
+  streaming: true,
+  nextSeq: 2,
+  messages: [
+    message('msg-1', 'user', 'Hi'),
+    message('msg-2', 'assistant', '', { startedAtMs: 1000, streaming: true, statusPhase: 'Sending' }),
+  ],
+  conversations: [{ id: 'c', title: 'Hi', workspace: '/p', sourceDevice: '', updatedMs: 1 }],
+})
+const lastOf = ({ messages }: AppModel): AppMessage => messages.at(-1)!
+const rowsOf = (model: AppModel) => lastOf(model).activity.map(({ kind, text, command }) => [kind, text ?? command])
+
+test('a reply grows from thoughts, words and deeds, and is kept', () => {
+  const { model, argsOf, names } = play(
+    atWork(signedIn),
+    thought('Let me '),
+    thought('look.'),
+    reply('I look. '),
+    ask('ls'),
+    command('ls'),
+    reply('There '),
+    reply('it is.'),
+    ended('finished'),
+  )
+  expect(rowsOf(model)).toEqual([
+    ['thought', 'Let me look.'],
+    ['said', 'I look.'],
+    ['command', 'ls'],
+  ])
+  expect(lastOf(model)).toMatchObject({
+    ...{ text: 'There it is.', streaming: false, fadeActive: true, durationMs: 8000 },
+    stats: { model: signedIn.selectedModel, ttftMs: 1000, decodeMs: 8000 },
+  })
+  expect(lastOf(model)).not.toHaveProperty('statusPhase')
+  expect(model).toMatchObject({ streaming: false, activeTurnId: '', conversations: [{ updatedMs: 9000 }] })
+  expect(argsOf('SaveAppAssistantTurn')).toMatchObject([
+    { turnId: 'turn', text: 'There it is.', ending: 'finished', startedByHost: false },
+  ])
+  expect(names.filter((name) => name === 'StreamDelta')).toHaveLength(6)
+})
+
+test('text shows once a frame, and what is held back has a timer', () => {
+  const { model, argsOf } = play(atWork(local), [2000, reply('One')], [2010, reply(' two')], [2020, reply(' three')])
+  expect(lastOf(model)).toMatchObject({ text: 'One', rawText: 'One two three' })
+  expect(argsOf('ScheduleAppStreamFlush')).toEqual([{ gen: 1, delayMs: 38, wakeAt: 2048 }])
+
+  const marker = play(atWork(local), [2000, reply('List:\n- ')])
+  expect(lastOf(marker.model).text).toBe('List:\n')
+  expect(marker.argsOf('ScheduleAppStreamFlush')).toMatchObject([{ delayMs: 120 }])
+})
+
+test('the end of a command finds its call', () => {
+  const { model } = play(atWork(local), ask('a'), ask('b'), command('a', 1), command('c', 2), command('d', 3))
+  expect(lastOf(model).activity.map(({ command, exit, running }) => [command, exit, running])).toEqual([
+    ['a', 1, false],
+    ['c', 2, false],
+    ['d', 3, false],
+  ])
+})
+
+test('a subagent keeps its row when its session becomes known', () => {
+  const spawned = (id: string): AgentWorkerEvent => ({
+    ...{ kind: 'subagent_spawned', ticket: 7, id, parentSessionId: 'ses_p', agent: 'general', description: 'Look' },
+    ...{ prompt: '', directory: '', status: 'running', conversationId: 'c' },
+  })
+  const { model } = play(atWork(local), spawned('pending:x'), spawned('ses_1'))
+  expect(lastOf(model).activity).toMatchObject([{ kind: 'subagent', subagentId: 'ses_1', running: true }])
+  expect(model.subagents).toMatchObject([{ id: 'ses_1', currentAction: 'Working' }])
+})
+
+test.each([
+  ['error', 'So far', ' No credits. ', { errorText: 'No credits.', text: 'So far' }],
+  ['interrupted', 'So far', 'Stopped.', { errorText: '', stopped: true }],
+  ['interrupted', '', 'Stopped.', { errorText: 'Stopped.', stopped: true }],
+])('a turn that ends with %s after "%s" says why where that is needed', (ending, said, reason, last) => {
+  const { model } = play(atWork(local), reply(said), ended(ending, reason))
+  expect(lastOf(model)).toMatchObject(last)
+})
+
+test('of a turn in which the agent only took note nothing stays', () => {
+  const started: AgentWorkerEvent = { kind: 'turn_started', sessionId: 's', autonomous: true, conversationId: 'c' }
+  const idle = { ...atWork(signedIn), streaming: false, activeTurnId: '', messages: [message('m', 'user', 'Hi')] }
+  const { model, names } = play(idle, started, thought('Nothing new.'), ended('acknowledged'))
+  expect(model.messages).toEqual(idle.messages)
+  expect(names).not.toContain('SaveAppAssistantTurn')
+
+  const told = play(idle, started, reply('Done.'), ended('finished'))
+  expect(told.argsOf('SaveAppAssistantTurn')).toMatchObject([{ turnId: 'host-id-1', startedByHost: true }])
+  expect(told.argsOf('StreamDelta')).toEqual([{ conversationId: 'c', kind: 'end' }])
+})
+
+test('a queued follow-up is sent when its turn has ended well', () => {
+  const queued = { id: 'q', conversationId: 'c', text: 'And then?', createdAtMs: 1 }
+  const waiting = { ...atWork(signedIn), queuedFollowUps: [{ ...queued, id: 'o', conversationId: 'other' }, queued] }
+  const { model, names } = play(waiting, reply('Yes.'), ended('finished'))
+  expect(model.messages.map(({ text }) => text)).toEqual(['Hi', 'Yes.', 'And then?', ''])
+  expect(model).toMatchObject({ streaming: true, submitting: true, queuedFollowUps: [{ id: 'o' }] })
+  expect(names.slice(-4)).toEqual(['SaveAppAssistantTurn', 'SubmitAppPrompt', 'SaveAppUserMessage', 'FollowThread'])
+  expect(play(waiting, ended('error')).model.queuedFollowUps).toHaveLength(2)
+})
+
+test('a prompt that the host has yet to take outlives the turn before it', () => {
+  const steering = { ...atWork(local), submitting: true }
+  expect(play(steering, ended('finished')).model).toEqual(steering)
+})
+
+test('a turn of another window is shown but not saved', () => {
+  const idle = { ...atWork(signedIn), streaming: false, activeTurnId: '', messages: [message('m', 'user', 'Hi')] }
+  const inCloud = play(idle, command('old'), reply('Hello'), ended('finished'))
+  expect(inCloud.model.messages.map(({ text }) => text)).toEqual(['Hi', 'Hello'])
+  expect(inCloud.names).toEqual(['ScheduleAppFadeSettle'])
+
+  // Its prompt is known to the host alone.
+  const here = play({ ...idle, authState: 'local_only', authAccountId: '' }, reply('Hello'), ended('finished'))
+  expect(here.argsOf('LoadAppConversation')).toEqual([{ accountId: '', conversationId: 'c', gen: 1 }])
+})
+
+test('while a transcript is loaded, what it will hold is not added to it', () => {
+  const loading = { ...local, conversationId: 'c', loadingConversationId: 'c', conversationLoadGen: 4 }
+  const { model, argsOf } = play(loading, reply('Hello'), ended('finished'))
+  expect(model.messages).toEqual([])
+  expect(argsOf('LoadAppConversation')).toMatchObject([{ gen: 5 }])
+})
+
+test('a conversation that was left goes on in the background', () => {
+  const { conversationId, activeTurnId, submitting, streaming, cwd, lastSyncedSeq, messages } = atWork(signedIn)
+  const thread = { conversationId, activeTurnId, submitting, streaming, cwd, lastSyncedSeq, messages }
+  const shown = { ...atWork(signedIn), conversationId: 'd', streaming: false, backgroundThreads: { c: thread } }
+  const { model, argsOf } = play(shown, reply('List:\n- '), { kind: 'reply', text: 'a' }, ended('finished'))
+  expect(model.messages).toBe(shown.messages)
+  expect(model.backgroundThreads.c).toMatchObject({ streaming: false, messages: [{}, { text: 'List:\n- a' }] })
+  expect(argsOf('SaveAppAssistantTurn')).toMatchObject([{ conversationId: 'c', turnId: 'turn', text: 'List:\n- a' }])
+
+  // From now on another window works in it.
+  expect(play(model, reply('More')).model.backgroundThreads).toEqual({})
+})
+
+test('signing out forgets the account, which falling back to this machine does not', () => {
+  const auth = (state: 'signed_in' | 'signed_out' | 'local_only' | 'checking', accountId = ''): AgentWorkerEvent => ({
+    ...{ kind: 'auth', state, accountId, email: '', label: '' },
+  })
+  const out = play(atWork(signedIn), auth('signed_out'))
+  expect(out.model).toMatchObject({ authState: 'signed_out', messages: [], conversations: [], streaming: false })
+  expect(out.names).toContain('ForgetCloudAccess')
+
+  expect(play(atWork(signedIn), auth('signed_in', 'acc')).names).not.toContain('FocusComposer')
+  const offline = play(atWork(signedIn), auth('local_only'), auth('checking'), auth('signed_out'))
+  expect(offline.model).toMatchObject({ authState: 'local_only', conversationId: 'c', streaming: true })
+  expect(play(offline.model, auth('signed_in', 'other')).model).toMatchObject({ messages: [], authAccountId: 'other' })
+  expect(play(atStart, reply('x'), auth('signed_in', 'acc')).argsOf('HydrateAppConvex')).toEqual([{ accountId: 'acc' }])
+})
+
+test('a refused prompt says why where it was sent', () => {
+  const error = (conversationId?: string): AgentWorkerEvent => ({ kind: 'error', message: 'Log in.', conversationId })
+  expect(play(atWork(local), error()).model.attachmentError).toBe('Log in.')
+  expect(play(atWork(local), error('d')).model).toEqual(atWork(local))
+})
+
+test('a program outside prompts in the shown conversation or beside it', () => {
+  const prompt = (conversationId: string, focusConversation = false): AgentWorkerEvent => ({
+    ...{ kind: 'programmatic_prompt', conversationId, text: 'Go', title: 'Go', model: 'm', focusConversation },
+  })
+  const here = play(atWork(signedIn), reply('So far'), prompt('c'))
+  expect(here.model.messages.map(({ text, streaming }) => [text, streaming])).toEqual([
+    ['Hi', false],
+    ['So far', false],
+    ['Go', false],
+    ['', true],
+  ])
+  const beside = play(atWork(signedIn), prompt('d'))
+  expect(beside.model).toMatchObject({ conversationId: 'c', conversations: [{ id: 'd' }, { id: 'c' }] })
+  expect(beside.model.backgroundThreads.d).toMatchObject({ streaming: true, messages: [{ text: 'Go' }, { text: '' }] })
+
+  const focused = play(atWork(signedIn), prompt('d', true)).model
+  expect(focused).toMatchObject({ conversationId: 'd', loadingConversationId: '', streaming: true })
+  expect(focused.messages.map(({ text }) => text)).toEqual(['Go', ''])
+  expect(focused.backgroundThreads.c).toMatchObject({ streaming: true })
+})
+
+test('work of other conversations stays out of this one', () => {
+  const job = (id: string, conversationId: string, more = {}) => ({
+    ...{ id, sessionId: '', conversationId, kind: 'shell', status: 'running', title: id, command: '', shellId: '' },
+    ...{ cwd: '', outputPath: '', pid: null, exitCode: null, signal: '', path: '', model: '', startedAtMs: 1 },
+    ...{ endedAtMs: null, outputPreview: '', ...more },
+  })
+  const update = (...args: Parameters<typeof job>) => ({ kind: 'job_update', job: job(...args) }) as AgentWorkerEvent
+  const subagents: AgentWorkerEvent = {
+    kind: 'subagents_sync',
+    parentSessionId: '',
+    subagents: [],
+    conversationId: 'd',
+  }
+  const busy = { ...atWork(local), subagents: [{ id: 's' } as AppModel['subagents'][number]], activeJobId: 'a' }
+  const { model, argsOf } = play(
+    busy,
+    update('a', 'c'),
+    update('b', 'd'),
+    subagents,
+    update('a', '', { status: 'failed' }),
+  )
+  expect(model.jobs).toMatchObject([{ id: 'a', status: 'failed' }])
+  expect(model.subagents).toBe(busy.subagents)
+  expect(argsOf('FetchAppJobDetail')).toEqual([{ jobId: 'a' }])
+})
+
+test('what an agent did by itself is added once and saved when it is news', () => {
+  const wakeup = { id: 'w', text: 'All tests pass.', activity: [], errorText: '', ending: 'finished', createdMs: 5 }
+  const wakeups = (conversationId: string, notify: boolean): AgentWorkerEvent => ({
+    ...{ kind: 'session_wakeups_sync', conversationId, sessionId: '', notify },
+    wakeups: [{ ...wakeup, durationMs: null }],
+  })
+  const idle = { ...atWork(signedIn), streaming: false }
+  const shown = play(idle, wakeups('c', false), wakeups('c', false))
+  expect(shown.model.messages.map(({ id }) => id)).toEqual(['msg-1', 'msg-2', 'msg-wakeup-w'])
+  const saved = [{ turnId: 'oc-wakeup-w', startedByHost: true }]
+  expect(shown.argsOf('SaveAppAssistantTurn')).toMatchObject(saved)
+  expect(play(idle, wakeups('d', false)).names).toEqual([])
+  expect(play(idle, wakeups('d', true)).argsOf('SaveAppAssistantTurn')).toMatchObject(saved)
+  expect(play({ ...idle, loadingConversationId: 'c' }, wakeups('c', false)).model.pendingWakeups).toMatchObject({
+    conversationId: 'c',
+  })
+})

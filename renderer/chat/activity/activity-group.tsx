@@ -1,0 +1,121 @@
+import { component, set, tagged } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { ExecutionRail, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
+import { describeActivityItem } from './describe-item.ts'
+import {
+  type ActivityStep,
+  activityGroupLabel,
+  activityStepState,
+  activityStepSummary,
+  activityStepTitle,
+  groupActivitySteps,
+} from './steps.ts'
+import { ActivitySubagentRow } from './subagent-row.tsx'
+import { ActivityThoughtRow } from './thought-row.tsx'
+import { ActivityToolRow } from './tool-row.tsx'
+import './activity.css'
+
+interface ActivityGroupShape {
+  props: {
+    items: readonly ActivityItem[]
+    streaming: boolean
+    durationMs?: number
+    /** Steps show their details until they are closed. */
+    defaultOpen?: boolean
+    openableSubagents?: boolean
+  }
+  model: { toggled: Readonly<Record<string, boolean>> }
+  messages: {
+    ToggledStep: { id: string; expanded: boolean }
+    SubagentSelected: { id: string }
+    SubagentStopped: { id: string }
+  }
+  events: { SelectedSubagent: { id: string }; StopSubagent: { id: string } }
+}
+const Msg = tagged<ActivityGroupShape['messages']>()
+const Event = tagged<ActivityGroupShape['events']>()
+
+/** What an agent did during a turn, step by step. */
+export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
+  init: () => ({ toggled: {} }),
+  update: {
+    ToggledStep: (model, { id, expanded }) => set(model, { toggled: { ...model.toggled, [id]: expanded } }),
+    SubagentSelected: (model, { id }) => [model, Event.SelectedSubagent({ id })],
+    SubagentStopped: (model, { id }) => [model, Event.StopSubagent({ id })],
+  },
+  view: ({ model, props, send }) => {
+    const { items, streaming, durationMs = -1, defaultOpen = false, openableSubagents = false } = props
+    if (items.length === 0) return <div hidden />
+    const isLive = streaming || items.some(isRunningSubagent)
+    const workedSeconds = !isLive && durationMs >= 0 ? Math.round(durationMs / 1000) : null
+
+    const details = (step: ActivityStep) => {
+      const [item] = step.items
+      if (step.batch) return <Batch {...step} />
+      switch (describeActivityItem(item).category) {
+        case 'thought':
+        case 'said':
+          return (
+            <ActivityThoughtRow
+              key={`act-th-${item.id}`}
+              id={item.id}
+              text={item.text ?? ''}
+              said={item.kind === 'said'}
+              running={item.running === true}
+              hasBelow={false}
+            />
+          )
+        case 'subagent':
+          return (
+            <ActivitySubagentRow
+              key={`act-sub-${item.subagentId ?? item.id}`}
+              item={item}
+              hasBelow={false}
+              openable={openableSubagents}
+              onSelected={({ id }) => send(Msg.SubagentSelected({ id }))}
+              onStopped={({ id }) => send(Msg.SubagentStopped({ id }))}
+            />
+          )
+        default:
+          return <ActivityToolRow key={`act-tl-${item.id}`} item={item} hasBelow={false} defaultOpen />
+      }
+    }
+
+    const railStep = (step: ActivityStep): RailStep => {
+      const [title, summary] = [activityStepTitle(step), activityStepSummary(step)]
+      return {
+        id: step.id,
+        title,
+        summary: summary.toLowerCase() === title.toLowerCase() ? '' : summary,
+        state: activityStepState(step),
+        agent: describeActivityItem(step.items[0]).category === 'subagent',
+        expanded: model.toggled[step.id] ?? defaultOpen,
+        details: details(step),
+      }
+    }
+
+    return (
+      <div data-slot="act-group" data-live={isLive ? 'true' : undefined} data-testid="ai-activity-group">
+        <ExecutionRail
+          label={activityGroupLabel(items, workedSeconds)}
+          items={groupActivitySteps(items).map(railStep)}
+          testId="act-rail"
+          onToggle={(id, expanded) => send(Msg.ToggledStep({ id, expanded }))}
+        />
+      </div>
+    )
+  },
+})
+
+const isRunningSubagent = (item: ActivityItem) => {
+  const { category, running } = describeActivityItem(item)
+  return category === 'subagent' && running
+}
+
+const Batch = ({ id, items }: ActivityStep) => (
+  <div data-slot="act-batch-children" data-testid={`act-batch-children-${id}`}>
+    {items.map((item, index) => (
+      <ActivityToolRow key={`act-tl-${item.id}`} item={item} hasBelow={index < items.length - 1} />
+    ))}
+  </div>
+)

@@ -1,0 +1,149 @@
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { RailStepState } from '../../ui/controls/rows/execution-rail.tsx'
+import { type ActivityCategory, describeActivityItem } from './describe-item.ts'
+import { formatElapsedShort } from './labels.ts'
+import { collapse, cutTo, thoughtSummary, toolCommandLabel } from './step-labels.ts'
+
+/** One step of a turn: an item, or several of the same kind that went well one after the other. */
+export interface ActivityStep {
+  /** That of its first item, so it stays when more join. */
+  readonly id: string
+  readonly items: readonly [ActivityItem, ...ActivityItem[]]
+  /** Null for a single item. */
+  readonly batch: ActivityBatch | null
+}
+export type ActivityBatch = 'read' | 'edit' | 'search' | 'web' | 'exec'
+
+const batchOf: Readonly<Partial<Record<ActivityCategory, ActivityBatch>>> = {
+  read: 'read',
+  edit: 'edit',
+  write: 'edit',
+  search: 'search',
+  glob: 'search',
+  web: 'web',
+  exec: 'exec',
+}
+
+export function groupActivitySteps(items: readonly ActivityItem[]): readonly ActivityStep[] {
+  const steps: Array<{ id: string; items: [ActivityItem, ...ActivityItem[]]; batch: ActivityBatch | null }> = []
+  let open: ActivityBatch | undefined
+  for (const item of items) {
+    const { category, failed, running } = describeActivityItem(item)
+    const batch = failed || running ? undefined : batchOf[category]
+    const last = steps.at(-1)
+    if (last && batch && batch === open) {
+      last.items.push(item)
+      last.batch = batch
+    } else steps.push({ id: item.id, items: [item], batch: null })
+    open = batch
+  }
+  return steps
+}
+
+export function activityStepTitle({ items, batch }: ActivityStep): string {
+  const [item] = items
+  if (batch) {
+    const counted = { read: 'Read # files', edit: 'Edited # files', search: 'Ran # searches', web: 'Fetched # pages' }
+    return { ...counted, exec: 'Ran # commands' }[batch].replace('#', String(items.length))
+  }
+  const { category, running } = describeActivityItem(item)
+  if (category === 'subagent') {
+    const name = collapse(item.description || item.agent || '')
+    return name.split(' ', 2).join(' ') || 'Subagent'
+  }
+  const isTest = category === 'exec' && /\b(?:tests?|vitest|jest|pytest|check)\b/i.test(item.command ?? '')
+  const [now, then] = isTest ? ['Running tests', 'Ran tests'] : titles[category]
+  return running ? now : then
+}
+
+/** While it runs and once it has ended. */
+const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [string, string]>> = {
+  thought: ['Thinking', 'Thought'],
+  said: ['Note', 'Note'],
+  read: ['Reading file', 'Read file'],
+  edit: ['Editing file', 'Edited file'],
+  write: ['Writing file', 'Wrote file'],
+  search: ['Searching code', 'Searched code'],
+  glob: ['Finding files', 'Found files'],
+  web: ['Fetching page', 'Fetched page'],
+  exec: ['Running command', 'Ran command'],
+}
+
+export function activityStepSummary({ items, batch }: ActivityStep): string {
+  if (batch) return batchSummary(items, batch)
+  const [item] = items
+  const { category, target, diffAdded, diffRemoved } = describeActivityItem(item)
+  switch (category) {
+    case 'thought':
+    case 'said':
+      return thoughtSummary(item.text ?? '')
+    case 'subagent':
+      return cutTo(collapse(item.currentAction || item.description || ''), 64)
+    case 'read':
+    case 'edit':
+    case 'write':
+      return diffAdded + diffRemoved > 0 ? `${target} (+${diffAdded} −${diffRemoved})` : target
+    case 'search':
+    case 'glob':
+    case 'web':
+      return cutTo(target, 56)
+    case 'exec':
+      return toolCommandLabel(item.command || target)
+  }
+}
+
+function batchSummary(items: readonly ActivityItem[], batch: ActivityBatch): string {
+  const count = items.length
+  const targets = items.map((item) => describeActivityItem(item).target.trim())
+  if (batch === 'read' || batch === 'edit') {
+    const files = [...new Set(targets.filter(Boolean))]
+    if (files.length === 0) return `${count} files`
+    if (files.length === 1) return `${files[0]} ×${count}`
+    const more = files.length > 2 ? ` +${files.length - 2}` : ''
+    return files.slice(0, 2).join(', ') + more + (count > files.length ? ` (${count}×)` : '')
+  }
+  const labels = batch === 'exec' ? items.map(({ command = '' }) => toolCommandLabel(command)) : targets
+  const distinct = [...Map.groupBy(labels.filter(Boolean), (label) => label.toLowerCase()).values()].map(
+    ([first]) => first,
+  )
+  return distinct.slice(0, 2).join(', ') + (distinct.length > 2 ? `, +${distinct.length - 2} more` : '')
+}
+
+export function activityStepState({ items, batch }: ActivityStep): RailStepState {
+  if (batch) return 'done'
+  const { failed, running } = describeActivityItem(items[0])
+  if (running && items[0].waitingPermission) return 'waiting'
+  return failed ? 'failed' : running ? 'running' : 'done'
+}
+
+/** The whole turn in one line: "Worked for 1m 5s · ran 3 commands · edited 2 files". */
+export function activityGroupLabel(items: readonly ActivityItem[], workedSeconds: number | null): string {
+  const counts = new Map<string, number>()
+  for (const item of items) {
+    const { category, failed } = describeActivityItem(item)
+    if (category === 'said') continue
+    const isInterrupted = item.interrupted === true && !item.running
+    const found = [batchOf[category] ?? category, isInterrupted ? 'interrupted' : failed && 'failed']
+    for (const name of found) if (name) counts.set(name, (counts.get(name) ?? 0) + 1)
+  }
+  if (workedSeconds !== null) counts.delete('thought')
+  const parts = groupParts.flatMap(([name, one, many]) => {
+    const count = counts.get(name) ?? 0
+    return count > 0 ? [(count === 1 ? one : many).replace('#', String(count))] : []
+  })
+  if (workedSeconds !== null) return [`Worked for ${formatElapsedShort(workedSeconds)}`, ...parts].join(' · ')
+  const text = parts.join(' · ') || 'worked'
+  return text.charAt(0).toUpperCase() + text.slice(1)
+}
+
+const groupParts = [
+  ['thought', 'thought process', 'thought # times'],
+  ['exec', 'ran # command', 'ran # commands'],
+  ['edit', 'edited # file', 'edited # files'],
+  ['read', 'read # file', 'read # files'],
+  ['search', 'searched # time', 'searched # times'],
+  ['web', 'fetched # page', 'fetched # pages'],
+  ['subagent', 'ran a subagent', 'ran # subagents'],
+  ['failed', '# failed', '# failed'],
+  ['interrupted', '# interrupted', '# interrupted'],
+] as const

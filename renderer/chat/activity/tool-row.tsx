@@ -1,0 +1,163 @@
+import { component, set, tagged } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { FileDiffView } from '../../ui/code/file-diff-view.tsx'
+import { CopyButton } from '../../ui/primitives/copy-button.tsx'
+import { ActivityRow } from './activity-row.tsx'
+import { type ActivityRowFacts, describeActivityItem } from './describe-item.ts'
+import { FoldButton } from './fold-button.tsx'
+
+const OUTPUT_LINES_SHOWN = 10
+/** A longer diff scrolls inside. */
+const DIFF_HEIGHT_PX = 480
+
+interface ActivityToolRowShape {
+  props: { item: ActivityItem; hasBelow: boolean; defaultOpen?: boolean }
+  model: { open: boolean; outputExpanded: boolean; diffScrollTop: number }
+  messages: { ToggledRow: {}; ToggledOutput: {}; ScrolledDiff: { top: number } }
+  events: {}
+}
+const Msg = tagged<ActivityToolRowShape['messages']>()
+
+/** A call of a tool and, opened, what came of it. */
+export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow', {
+  init: ({ defaultOpen = false }) => ({ open: defaultOpen, outputExpanded: false, diffScrollTop: 0 }),
+  update: {
+    ToggledRow: (model) => set(model, { open: !model.open }),
+    ToggledOutput: (model) => set(model, { outputExpanded: !model.outputExpanded }),
+    ScrolledDiff: (model, { top }) => set(model, { diffScrollTop: top }),
+  },
+  view: ({ model, props: { item, hasBelow }, send }) => {
+    const facts = describeActivityItem(item)
+    const { call, category, diff, failed, icon, output, running } = facts
+    const hasDetails = Boolean(call || diff || output || failed)
+    const line = <ToolLine {...facts} />
+    return (
+      <ActivityRow
+        {...{ category, icon, hasBelow, running, failed }}
+        tone={failed ? 'danger' : 'muted'}
+        testId={`act-tool-${item.id}`}
+      >
+        <div data-slot="act-tool-body">
+          {hasDetails ? (
+            <button
+              type="button"
+              data-slot="act-row-trigger"
+              aria-expanded={model.open}
+              data-testid={`act-tool-trigger-${item.id}`}
+              onClick={() => send(Msg.ToggledRow())}
+            >
+              {line}
+            </button>
+          ) : (
+            <div data-slot="act-row-line">{line}</div>
+          )}
+          {hasDetails && model.open && (
+            <div data-slot="act-detail" data-testid={`act-tool-detail-${item.id}`}>
+              {call && (
+                <div data-slot="act-detail-box">
+                  <pre data-slot="act-detail-pre">{call}</pre>
+                </div>
+              )}
+              {diff && (
+                <FileDiffView
+                  path={facts.path || facts.target}
+                  additions={facts.diffAdded}
+                  deletions={facts.diffRemoved}
+                  patch={diff}
+                  keyPrefix={`act-diff-${item.id}`}
+                  testId={`act-tool-diff-${item.id}`}
+                  scrollTop={model.diffScrollTop}
+                  viewportHeight={DIFF_HEIGHT_PX}
+                  onScrolled={(top) => send(Msg.ScrolledDiff({ top }))}
+                />
+              )}
+              {(output || failed) && (
+                <ToolOutput
+                  id={item.id}
+                  facts={facts}
+                  expanded={model.outputExpanded}
+                  onToggle={() => send(Msg.ToggledOutput())}
+                />
+              )}
+            </div>
+          )}
+        </div>
+      </ActivityRow>
+    )
+  },
+})
+
+const ToolLine = (facts: ActivityRowFacts) => (
+  <>
+    <span data-slot="act-verb">{facts.verb}</span>
+    {facts.target && (
+      <span data-slot="act-target" title={facts.fullTarget}>
+        {facts.target}
+      </span>
+    )}
+    <span data-slot="act-meta">
+      {facts.diffAdded + facts.diffRemoved > 0 && (
+        <span data-slot="act-diff-counts">
+          {facts.diffAdded > 0 && <span data-slot="act-diff-add">+{facts.diffAdded}</span>}
+          {facts.diffRemoved > 0 && <span data-slot="act-diff-del">−{facts.diffRemoved}</span>}
+        </span>
+      )}
+      <RowTags {...facts} />
+    </span>
+  </>
+)
+
+/** What stands at the end of a row: how it ended, and how long it took. */
+export const RowTags = ({ failed, statusTag, timedLabel, title }: ActivityRowFacts & { title?: string }) => (
+  <>
+    {statusTag && (
+      <span data-slot="act-meta-tag" data-tone={failed ? 'danger' : 'muted'} title={title}>
+        {statusTag}
+      </span>
+    )}
+    {timedLabel && <span data-slot="act-timed">{timedLabel}</span>}
+  </>
+)
+
+interface ToolOutputProps {
+  readonly id: string
+  readonly facts: ActivityRowFacts
+  readonly expanded: boolean
+  readonly onToggle: () => void
+}
+
+const ToolOutput = ({ id, facts: { failed, fullTarget, output }, expanded, onToggle }: ToolOutputProps) => {
+  const lines = outputLines(output)
+  const isLong = lines.length > OUTPUT_LINES_SHOWN
+  const isFolded = isLong && !expanded
+  return (
+    <div data-slot="act-output-wrap">
+      <div
+        data-slot="act-detail-box"
+        data-failed={failed ? 'true' : undefined}
+        data-folded={isFolded ? 'true' : undefined}
+      >
+        <span data-slot="act-detail-copy">
+          <CopyButton
+            key={`act-copy-${id}`}
+            copyValue={output || fullTarget}
+            size="2xs"
+            uniform
+            ariaLabel="Copy tool output"
+          />
+        </span>
+        <pre data-slot="act-detail-pre">
+          {(isFolded ? lines.slice(0, OUTPUT_LINES_SHOWN).join('\n') : output) || '(no output)'}
+        </pre>
+      </div>
+      {isLong && (
+        <FoldButton lineCount={lines.length} expanded={expanded} testId={`act-output-fold-${id}`} onToggle={onToggle} />
+      )}
+    </div>
+  )
+}
+
+function outputLines(output: string): readonly string[] {
+  const lines = output.replaceAll('\r\n', '\n').split('\n')
+  return lines.length > 1 && lines.at(-1) === '' ? lines.slice(0, -1) : lines
+}

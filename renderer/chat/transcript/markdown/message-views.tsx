@@ -1,0 +1,89 @@
+import type { ComponentChildren } from 'preact'
+import { type MarkdownNode, type MarkdownViews, markdownViews } from '#platform/page/index.ts'
+import { CodeText } from '../../../ui/code/code-text.tsx'
+import { CopyButton } from '../../../ui/primitives/copy-button.tsx'
+
+/** How messages draw what they hold, where plain elements wouldn't do. */
+export const messageViews: MarkdownViews = {
+  ...markdownViews(),
+  CodeBlock: ({ value, language }) => (
+    <pre>
+      <code>
+        <CodeText code={value} language={language} />
+      </code>
+    </pre>
+  ),
+  Table: ({ header, rows }, draw) => (
+    <div class="vx-markdown-table-wrap">
+      <table>
+        <thead>
+          <tr>{draw(header)}</tr>
+        </thead>
+        <tbody>
+          {rows.map((row) => (
+            <tr>{draw(row)}</tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  ),
+  TableCell: (cell, draw) => {
+    const Tag = cell.header ? 'th' : 'td'
+    const density = tableCellDensity(cell)
+    return (
+      <Tag
+        class={density === 'normal' || cell.header ? undefined : `vx-md-td-${density}`}
+        style={cell.align === 'None' ? undefined : { textAlign: cell.align.toLowerCase() }}
+      >
+        {draw(cell.children)}
+      </Tag>
+    )
+  },
+  Link: ({ url, title, children }, draw) => <MessageLink {...{ url, title }}>{draw(children)}</MessageLink>,
+  // To load a picture would tell its server that the reply is being read.
+  Image: ({ url, alt, title }) => <MessageLink {...{ url, title }}>{alt || url}</MessageLink>,
+}
+
+/** The same, with a button on each block of code that copies it. */
+export const copyableViews: MarkdownViews = {
+  ...messageViews,
+  CodeBlock: (block, draw) => (
+    <div class="vx-md-code">
+      {messageViews.CodeBlock(block, draw)}
+      <div class="vx-md-code-copy">
+        <CopyButton copyValue={block.value} size="2xs" uniform ariaLabel="Copy code" />
+      </div>
+    </div>
+  ),
+}
+
+interface MessageLinkProps {
+  readonly url: string
+  readonly title: string | null
+  readonly children: ComponentChildren
+}
+
+/** Opens beside the program. An address without a scheme means a file that the agent knows, no page. */
+const MessageLink = ({ url, title, children }: MessageLinkProps) =>
+  /^[a-z]+:/i.test(url) ? (
+    <a href={url} title={title ?? undefined} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  ) : (
+    <span class="vx-md-file" title={title ?? url}>
+      {children}
+    </span>
+  )
+
+/** Short words stay on one line, sentences get room. */
+export function tableCellDensity(cell: MarkdownNode<'TableCell'>): 'compact' | 'prose' | 'normal' {
+  const text = plainText(cell).trim()
+  if (text && text.length <= 18) return 'compact'
+  return text.length >= 32 && /\s/.test(text) ? 'prose' : 'normal'
+}
+
+function plainText(node: MarkdownNode): string {
+  if ('value' in node) return node.value
+  if ('alt' in node) return node.alt
+  return 'children' in node ? node.children.map(plainText).join('') : ' '
+}

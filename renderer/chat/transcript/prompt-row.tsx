@@ -1,0 +1,65 @@
+import { component, set, tagged } from '#platform/page/index.ts'
+import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
+import type { AppMessage } from '../../app/model/transcript.ts'
+import { Icon } from '../../ui/icons/icon.tsx'
+import { MessageAttachmentGallery } from './attachment-gallery.tsx'
+import { type AttachedText, readPrompt } from './prompt-parts.ts'
+
+/** A longer prompt, most often a pasted log, is folded. */
+const MOST_LINES = 16
+const MOST_CHARS = 1600
+
+interface PromptRowShape {
+  props: { message: AppMessage }
+  model: { expanded: boolean }
+  messages: { Toggled: {} }
+  events: {}
+}
+const Msg = tagged<PromptRowShape['messages']>()
+
+/** What the person has asked. */
+export const PromptRow = component<PromptRowShape>('PromptRow', {
+  init: () => ({ expanded: false }),
+  update: { Toggled: (model) => set(model, { expanded: !model.expanded }) },
+  view: ({ model: { expanded }, props: { message }, send }) => {
+    const { id, attachments = [], text } = message
+    const { typed, attached } = readPrompt(text)
+    // The program has written it in place of the person.
+    const isOwnText = attachments.length > 0 && typed === imageAnalysisPrompt(attachments.length)
+    const isLong = typed.length > MOST_CHARS || typed.split('\n').length > MOST_LINES
+    return (
+      <div class="vx-message" data-role="user" data-message-id={id} data-testid="app-user-msg">
+        {attachments.length > 0 && <MessageAttachmentGallery attachments={attachments} />}
+        {attached.map((entry, index) => (
+          <Attached key={index} {...entry} />
+        ))}
+        {typed && !isOwnText && (
+          <div class="vx-prompt" data-folded={isLong && !expanded ? 'true' : undefined}>
+            <div class="vx-prompt-text">{typed}</div>
+            {isLong && (
+              <button type="button" class="vx-prompt-fold" aria-expanded={expanded} onClick={() => send(Msg.Toggled())}>
+                {expanded ? 'Show less' : 'Show more'}
+              </button>
+            )}
+          </div>
+        )}
+      </div>
+    )
+  },
+})
+
+const Attached = ({ name, text }: AttachedText) =>
+  text ? (
+    <details class="vx-attached">
+      <summary>
+        <Icon name="file-text" size={14} />
+        <span>{name}</span>
+      </summary>
+      <pre>{text}</pre>
+    </details>
+  ) : (
+    <div class="vx-attached">
+      <Icon name="file-text" size={14} />
+      <span>{name}</span>
+    </div>
+  )

@@ -1,0 +1,108 @@
+import type { AppMessage } from '../../app/model/transcript.ts'
+import { Icon } from '../../ui/icons/icon.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import { ActivityGroup } from '../activity/activity-group.tsx'
+import { MarkdownMessage } from './markdown/markdown-message.tsx'
+import { CopyMessageButton, MessageActions } from './message-actions.tsx'
+import { errorHeadline, MessageError } from './message-error.tsx'
+import { formatTurnStatsLine, formatTurnStatsTooltip } from './turn-stats-line.ts'
+import { WorkingRow, type WorkingRowProps } from './working-row.tsx'
+
+export interface ReplyRowProps {
+  readonly message: AppMessage
+  /** The prompt can be sent again after a failure. */
+  readonly canRetry: boolean
+  readonly canFork: boolean
+  /** A rule gave the answer; a model could give another. */
+  readonly canEscalate: boolean
+  /** What the turn does; null for a reply that has ended, or shows it by itself. */
+  readonly working: WorkingRowProps | null
+  readonly onRetry: () => void
+  readonly onFork: () => void
+  readonly onEscalate: () => void
+  readonly onOpenSubagent: (id: string) => void
+  readonly onStopSubagent: (id: string) => void
+}
+
+/** What an agent did and said in one turn. */
+export const ReplyRow = (props: ReplyRowProps) => {
+  const { message, working } = props
+  const { activity, durationMs, errorText, fadeActive, id, streaming, text } = message
+  return (
+    <div class="vx-message" data-role="assistant" data-message-id={id} data-testid="app-assistant-msg">
+      {activity.length > 0 && (
+        <ActivityGroup
+          key={`act-${id}`}
+          items={activity}
+          streaming={streaming}
+          durationMs={durationMs ?? undefined}
+          openableSubagents
+          onSelectedSubagent={(subagent) => props.onOpenSubagent(subagent.id)}
+          onStopSubagent={(subagent) => props.onStopSubagent(subagent.id)}
+        />
+      )}
+      {text && (
+        <div key={`reply-${id}`} data-testid="app-reply">
+          <MarkdownMessage content={text} className="vx-app-reply" streaming={streaming || fadeActive} copyableCode />
+        </div>
+      )}
+      {errorText && (
+        <MessageError
+          text={errorHeadline(errorText)}
+          detail={errorText}
+          testId="app-error"
+          onRetry={props.canRetry ? props.onRetry : undefined}
+        />
+      )}
+      {message.stopped && !streaming && !errorText && (
+        <p class="vx-turn-stopped" data-testid="app-turn-stopped">
+          Stopped
+        </p>
+      )}
+      {working && <WorkingRow {...working} />}
+      {!streaming && <ReplyFooter key={`footer-${id}`} {...props} />}
+    </div>
+  )
+}
+
+const ReplyFooter = ({ message, canFork, canEscalate, onFork, onEscalate }: ReplyRowProps) => {
+  const metrics = formatTurnStatsLine(message)
+  if (!message.text && !metrics) return null
+  return (
+    <div class="vx-message-footer" data-testid="app-msg-footer">
+      <MessageActions>
+        {message.text && <CopyMessageButton text={message.text} ariaLabel="Copy response" />}
+        {message.text && canFork && (
+          <Button
+            variant="ghost"
+            color="secondary"
+            size="2xs"
+            testId={`message-fork-${message.id}`}
+            attrs={{ title: 'Fork from this reply' }}
+            onClick={onFork}
+          >
+            <Icon name="git-fork" size={14} />
+            Fork from here
+          </Button>
+        )}
+        {metrics && (
+          <span class="vx-message-metrics" title={formatTurnStatsTooltip(message)} data-testid="app-msg-metrics">
+            {metrics}
+          </span>
+        )}
+        {canEscalate && (
+          <Button
+            variant="ghost"
+            color="secondary"
+            size="2xs"
+            testId="app-fastpath-escalate"
+            attrs={{ title: 'Run full Agent Tavik' }}
+            onClick={onEscalate}
+          >
+            Run full model
+          </Button>
+        )}
+      </MessageActions>
+    </div>
+  )
+}

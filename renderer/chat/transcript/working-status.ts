@@ -1,0 +1,25 @@
+import type { AppMessage } from '../../app/model/transcript.ts'
+import type { WorkingRowProps } from './working-row.tsx'
+
+/** What the rest of the program knows of a running turn. */
+export interface TurnSurroundings {
+  /** The name of the model that answers, unless the reply tells. */
+  readonly modelName: string
+  /** What the agent has asked the person; null when it waits for nothing. */
+  readonly asked: string | null
+  /** What the server of a local model does while it starts. */
+  readonly serverStart: Pick<WorkingRowProps, 'label' | 'detail'> | null
+}
+
+/** What stands below a reply that still grows; null while its last step shows what is going on. */
+export function workingStatus(
+  { activity, statusDetail, statusPhase, text }: AppMessage,
+  { modelName, asked, serverStart }: TurnSurroundings,
+): WorkingRowProps | null {
+  if (asked !== null) return { label: 'Waiting', detail: asked || modelName }
+  if (activity.some(({ kind, running }) => running && kind !== 'subagent')) return null
+  if (text) return { label: 'Responding', detail: modelName }
+  if (statusPhase) return { label: statusPhase, detail: statusDetail || modelName }
+  if (serverStart) return { ...serverStart, asIs: true }
+  return { label: activity.length > 0 ? 'Working' : 'Starting', detail: modelName }
+}

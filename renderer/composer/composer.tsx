@@ -1,0 +1,29 @@
+import { component, mergeHandlers, set, subscription, type Tagged } from '#platform/page/index.ts'
+import { registerComposerBridge } from '../session/composer-bridge.ts'
+import { type ComposerMessages, type ComposerShape, initialComposer, Msg } from './model.ts'
+import { fieldHandlers } from './update/fields.ts'
+import { intakeHandlers } from './update/intake.ts'
+import { submitHandlers } from './update/submit.ts'
+import { ComposerView } from './view/composer-view.tsx'
+
+/** Where a person writes what the agent is to do: text, files and references, until they are sent. */
+export const VXComposer = component<ComposerShape>('VXComposer', {
+  init: () => initialComposer,
+  keep: {
+    as: ({ draftKey = '' }) => draftKey,
+    restore: (model) =>
+      set(model, { imagesInWork: 0, documentsInWork: 0, ingestingUrl: null, draggingFiles: false, pasteNotice: null }),
+  },
+  update: mergeHandlers(fieldHandlers, submitHandlers, intakeHandlers),
+  subscriptions: () => [handedOver()],
+  view: ComposerView,
+})
+
+/** What other parts of the page put into the composer. */
+const handedOver = subscription<Tagged<ComposerMessages>>('vx-composer/HandedOver', (emit) =>
+  registerComposerBridge({
+    onPrefill: (text, append) => emit(Msg.AppliedExternalPrefill({ text, append })),
+    onAttachments: (attachments, replace) => emit(Msg.ReceivedExternalAttachments({ attachments, replace })),
+    onReturnedDraft: () => emit(Msg.ReturnedDraft()),
+  }),
+)

@@ -1,0 +1,220 @@
+import { type Handlers, type Next, tagged } from '#platform/page/index.ts'
+import type {
+  ContextChip,
+  FileAttachment,
+  FollowUpDelivery,
+  ImageAttachment,
+  QueuedTurn,
+} from '#shared/contracts/composer-payload.ts'
+import type { EditorMessages } from './editor/handle.ts'
+
+/** What the view around the composer tells it. */
+export interface ComposerProps {
+  /** The conversation; documents are uploaded for it. */
+  readonly sessionId?: string
+  /** Whose draft it is: it outlives the composer under this key, for example while the settings are shown. */
+  readonly draftKey?: string
+  /** `rich` when left out. */
+  readonly editorEngine?: 'rich' | 'textarea'
+  readonly autoFocus?: boolean
+  readonly placeholder?: string
+  /** Earlier prompts of the conversation, oldest first. */
+  readonly promptHistory?: readonly PromptHistoryEntry[]
+  /** What an empty prompt suggests to ask. */
+  readonly promptSuggestions?: readonly string[]
+
+  /** A turn runs. */
+  readonly running?: boolean
+  /** What happens to a prompt while a turn runs; it waits when left out. */
+  readonly dispatchMode?: FollowUpDelivery
+  /** Follow-ups that wait, oldest first. */
+  readonly queuedTurns?: readonly QueuedTurn[]
+  /** A prompt is on its way: nothing can be changed until it is taken. */
+  readonly submitting?: boolean
+  readonly sendDisabled?: boolean
+  /** Why nothing can be attached. */
+  readonly attachDisabledReason?: string
+  /** Offers to choose the working folder beside the files. */
+  readonly allowFolderAttach?: boolean
+
+  readonly showModeSwitcher?: boolean
+  readonly vantrelMode?: VantrelMode
+
+  /** `off` when left out. */
+  readonly voiceState?: VoiceState
+  /** A conversation by voice is on. */
+  readonly voiceDuplexActive?: boolean
+  /** Of the microphone or the speaker, from 0 to 1. */
+  readonly voiceLevel?: number
+  /** What was heard so far. */
+  readonly voicePartial?: string
+  readonly voiceError?: string | null
+
+  readonly ariaLabel?: string
+  readonly sendAriaLabel?: string
+  readonly stopAriaLabel?: string
+  readonly testId?: string
+  readonly textareaTestId?: string
+  readonly sendTestId?: string
+  readonly stopTestId?: string
+}
+
+export type VantrelMode = 'local' | 'cloud'
+export type VoiceState = 'off' | 'dictating' | 'listening' | 'thinking' | 'speaking' | 'error'
+
+export interface PromptHistoryEntry {
+  readonly id: string
+  readonly prompt: string
+  readonly chips: readonly ContextChip[]
+}
+
+/** All that a prompt consists of while it is written. */
+export interface ComposerDraft {
+  readonly prompt: string
+  readonly chips: readonly ContextChip[]
+  /** At most four. */
+  readonly attachments: readonly ImageAttachment[]
+  /** At most `MOST_FILES`. */
+  readonly fileAttachments: readonly FileAttachment[]
+}
+
+export const MOST_FILES = 20
+
+export interface ComposerModel extends ComposerDraft {
+  /** Grows whenever a handler writes the prompt, so that the editor takes it over. Typing doesn't raise it. */
+  readonly promptSyncVersion: number
+  /** The last prompt that was sent, in case it is refused. */
+  readonly submitted: ComposerDraft | null
+  /** The follow-up that is edited in place of the draft, which comes back afterwards. */
+  readonly editing: { readonly id: string; readonly before: ComposerDraft } | null
+  /** Where a walk through the history stands. */
+  readonly historyPosition: HistoryPosition | null
+
+  /** Groups of files that are still being read. */
+  readonly imagesInWork: number
+  readonly documentsInWork: number
+  /** The page that is being read. */
+  readonly ingestingUrl: string | null
+  readonly attachmentError: string | null
+  readonly pasteNotice: string | null
+  readonly draggingFiles: boolean
+
+  /** The highlighted suggestion; null until the person moves the highlight off the first. */
+  readonly mentionIndex: number | null
+  /** No suggestions are shown for exactly this text, */
+  readonly mentionDismissedForPrompt: string | null
+  /** nor for the word that begins here. */
+  readonly dismissedTriggerFrom: number | null
+  readonly suggestionIndex: number
+  /** The suggestions for an empty prompt that the person doesn't want to see. */
+  readonly dismissedSuggestions: string | null
+}
+
+export interface HistoryPosition {
+  readonly entryId: string
+  /** The prompt that came from there. Once it is edited, the walk is over. */
+  readonly recalled: string
+}
+
+export const emptyDraft: ComposerDraft = { prompt: '', chips: [], attachments: [], fileAttachments: [] }
+
+export const initialComposer: ComposerModel = {
+  ...emptyDraft,
+  promptSyncVersion: 0,
+  submitted: null,
+  editing: null,
+  historyPosition: null,
+  imagesInWork: 0,
+  documentsInWork: 0,
+  ingestingUrl: null,
+  attachmentError: null,
+  pasteNotice: null,
+  draggingFiles: false,
+  mentionIndex: null,
+  mentionDismissedForPrompt: null,
+  dismissedTriggerFrom: null,
+  suggestionIndex: 0,
+  dismissedSuggestions: null,
+}
+
+export interface ComposerShape {
+  props: ComposerProps
+  model: ComposerModel
+  messages: ComposerMessages
+  events: ComposerEvents
+}
+
+/** What happens to the composer. The editor's share of it is told in `EditorMessages`. */
+export interface ComposerMessages extends FieldMessages, SubmitMessages, IntakeMessages {}
+
+/** Things that only set or clear a field, or that the view around the composer has to do. */
+export interface FieldMessages
+  extends Pick<EditorMessages, 'UpdatedPrompt' | 'NoticedHiddenCharsStripped' | 'RemovedChip' | 'PressedEscape'> {
+  RemovedAttachment: { id: string }
+  RemovedFileAttachment: { id: string }
+  DismissedAttachmentError: {}
+  DismissedPasteNotice: {}
+  ChangedDragging: { dragging: boolean }
+  RequestedStop: {}
+  ClickedFolder: {}
+  ClickedVoice: {}
+  ClickedStopVoice: {}
+  SelectedVantrelMode: { mode: VantrelMode }
+}
+
+/** Sending a prompt, and the follow-ups that wait. */
+export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' | 'StartedEditingLatestQueued'> {
+  /** The view around the composer didn't take the last prompt. */
+  ReturnedDraft: {}
+  StartedEditingQueued: { id: string }
+  CancelledEditingQueued: {}
+  ClickedSendQueuedNow: { id: string }
+  ClickedRemoveQueued: { id: string }
+}
+
+/** What gets into the draft other than by typing. */
+export interface IntakeMessages extends Omit<EditorMessages, keyof FieldMessages | keyof SubmitMessages> {
+  AppliedExternalPrefill: { text: string; append: boolean }
+  ReceivedExternalAttachments: { attachments: readonly ImageAttachment[]; replace: boolean }
+}
+
+/** What the composer asks of the view around it. */
+export interface ComposerEvents {
+  Submitted: {
+    prompt: string
+    attachments: readonly ImageAttachment[]
+    fileAttachments?: readonly FileAttachment[]
+    chips?: readonly ContextChip[]
+    /** What happens to it, while a turn runs. */
+    action?: FollowUpDelivery
+    /** Answers this prompt instead of the chosen model. */
+    model?: string
+  }
+  ChangedDraft: { prompt: string }
+  Stopped: {}
+  RequestedSendQueuedNow: { id: string }
+  RequestedRemoveQueued: { id: string }
+  SavedQueuedEdit: {
+    id: string
+    prompt: string
+    attachments: readonly ImageAttachment[]
+    fileAttachments: readonly FileAttachment[]
+    chips: readonly ContextChip[]
+    sendNow: boolean
+  }
+  ChangedVantrelMode: { mode: VantrelMode }
+  /** Where agents work: the folder, or the environment. */
+  RequestedOpenEnvironments: {}
+  ToggledDictation: {}
+  StoppedVoice: {}
+}
+
+export const Msg = tagged<ComposerMessages>()
+export const Event = tagged<ComposerEvents>()
+
+/** The handlers of one table of messages. */
+export type ComposerHandlers<Table extends Partial<ComposerMessages>> = Handlers<
+  ComposerShape,
+  keyof Table & keyof ComposerMessages
+>
+export type ComposerNext = Next<ComposerShape>

@@ -1,0 +1,48 @@
+import { set } from '#platform/page/index.ts'
+import { type ComposerHandlers, Event, type FieldMessages } from '../model.ts'
+import { ghostSuggestion } from './ghost-suggestion.ts'
+import { endEditing } from './submit.ts'
+
+/** Things that only set or clear a field, or that the view around the composer has to do. */
+export const fieldHandlers: ComposerHandlers<FieldMessages> = {
+  UpdatedPrompt: (model, { value }) => [
+    set(model, {
+      prompt: value,
+      submitted: null,
+      historyPosition: null,
+      pasteNotice: null,
+    }),
+    Event.ChangedDraft({ prompt: value }),
+  ],
+  RemovedAttachment: (model, { id }) =>
+    set(model, { attachments: model.attachments.filter((image) => image.id !== id), attachmentError: null }),
+  RemovedFileAttachment: (model, { id }) =>
+    set(model, { fileAttachments: model.fileAttachments.filter((file) => file.id !== id), attachmentError: null }),
+  RemovedChip: (model, { id }) => {
+    const chip = model.chips.find((chip) => chip.id === id)
+    if (!chip) return model
+    return set(model, {
+      chips: model.chips.filter((other) => other !== chip),
+      attachments: model.attachments.filter((image) => image.id !== chip.meta?.attachmentId),
+    })
+  },
+  DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
+  DismissedPasteNotice: (model) => set(model, { pasteNotice: null }),
+  ChangedDragging: (model, { dragging }) => set(model, { draggingFiles: dragging }),
+  NoticedHiddenCharsStripped: (model, { count }) =>
+    set(model, {
+      pasteNotice: `Stripped ${count} hidden/invisible ${count === 1 ? 'character' : 'characters'} from paste`,
+    }),
+
+  PressedEscape: (model, _, props) => {
+    if (model.editing) return endEditing(model)
+    const ghost = ghostSuggestion(model, props)
+    if (ghost) return set(model, { dismissedSuggestions: ghost.list, suggestionIndex: 0 })
+    return props.running ? [model, Event.Stopped()] : model
+  },
+  RequestedStop: (model) => [model, Event.Stopped()],
+  ClickedFolder: (model) => [model, Event.RequestedOpenEnvironments()],
+  ClickedVoice: (model) => [model, Event.ToggledDictation()],
+  ClickedStopVoice: (model) => [model, Event.StoppedVoice()],
+  SelectedVantrelMode: (model, { mode }) => [model, Event.ChangedVantrelMode({ mode })],
+}

@@ -1,0 +1,54 @@
+import { set } from '#platform/page/index.ts'
+import type { ContextChip } from '#shared/contracts/composer-payload.ts'
+import { MOST_IMAGES } from '../../session/images.ts'
+import { type ComposerDraft, type ComposerModel, MOST_FILES } from '../model.ts'
+
+/** Writes the draft, or parts of it, from outside the editor, which takes over the new text. */
+export const rewrite = (
+  model: ComposerModel,
+  draft: Partial<ComposerDraft>,
+  others: Partial<ComposerModel> = {},
+): ComposerModel =>
+  set(model, {
+    ...draft,
+    promptSyncVersion: model.promptSyncVersion + 1,
+    historyPosition: null,
+    mentionIndex: null,
+    mentionDismissedForPrompt: null,
+    dismissedTriggerFrom: null,
+    pasteNotice: null,
+    ...others,
+  })
+
+export const draftOf = ({ prompt, chips, attachments, fileAttachments }: ComposerDraft): ComposerDraft => ({
+  prompt,
+  chips,
+  attachments,
+  fileAttachments,
+})
+
+export const isEmptyDraft = ({ prompt, chips, attachments, fileAttachments }: ComposerDraft): boolean =>
+  prompt.trim() === '' && chips.length + attachments.length + fileAttachments.length === 0
+
+/** What the second adds to the first. */
+export function joinDrafts(first: ComposerDraft, second: ComposerDraft): ComposerDraft {
+  return {
+    prompt: [first.prompt, second.prompt].filter((prompt) => prompt.trim()).join('\n\n'),
+    chips: joinById(first.chips, second.chips),
+    attachments: joinById(first.attachments, second.attachments).slice(0, MOST_IMAGES),
+    fileAttachments: joinById(first.fileAttachments, second.fileAttachments).slice(0, MOST_FILES),
+  }
+}
+
+/** The entries of both lists; of those with one id, the first. */
+export const joinById = <Entry extends { readonly id: string }>(
+  first: readonly Entry[],
+  second: readonly Entry[],
+): readonly Entry[] => [...first, ...second.filter(({ id }) => !first.some((entry) => entry.id === id))]
+
+/** Puts a chip at the end, in place of those that mean the same. */
+export const replaceChip = (
+  chips: readonly ContextChip[],
+  chip: ContextChip,
+  isSame = (other: ContextChip) => other.id === chip.id,
+): readonly ContextChip[] => [...chips.filter((other) => !isSame(other)), chip]

@@ -1,0 +1,97 @@
+import { set } from '#platform/page/index.ts'
+import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
+import {
+  type ComposerDraft,
+  type ComposerHandlers,
+  type ComposerModel,
+  type ComposerNext,
+  type ComposerProps,
+  Event,
+  emptyDraft,
+  type SubmitMessages,
+} from '../model.ts'
+import { draftOf, isEmptyDraft, joinDrafts, rewrite } from './rewrite.ts'
+
+/** Sending a prompt, and the follow-ups that wait. */
+export const submitHandlers: ComposerHandlers<SubmitMessages> = {
+  RequestedSubmit: (model, { otherWay = false }, props) => {
+    if (props.sendDisabled || isReadingFiles(model)) return model
+    return model.editing ? saveEdit(model, otherWay, props) : submit(model, otherWay, props)
+  },
+  ReturnedDraft: (model) => {
+    if (!model.submitted) return model
+    const returned = joinDrafts(model.submitted, model)
+    return [rewrite(model, returned, { submitted: null }), Event.ChangedDraft({ prompt: returned.prompt })]
+  },
+
+  StartedEditingLatestQueued: (model, _, { queuedTurns }) => startEditing(model, queuedTurns?.at(-1)),
+  StartedEditingQueued: (model, { id }, { queuedTurns }) =>
+    startEditing(
+      model,
+      queuedTurns?.find((queued) => queued.id === id),
+    ),
+  CancelledEditingQueued: (model) => endEditing(model),
+  ClickedSendQueuedNow: (model, { id }) => [model, Event.RequestedSendQueuedNow({ id })],
+  ClickedRemoveQueued: (model, { id }) => [model, Event.RequestedRemoveQueued({ id })],
+}
+
+export const isReadingFiles = ({ imagesInWork, documentsInWork }: ComposerModel): boolean =>
+  imagesInWork + documentsInWork > 0
+
+export const canSubmit = (model: ComposerModel, { sendDisabled, submitting }: ComposerProps): boolean =>
+  !sendDisabled && !submitting && !isReadingFiles(model) && !isEmptyDraft(model)
+
+function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): ComposerNext {
+  if (!canSubmit(model, props)) return model
+  const sent = rewrite(model, emptyDraft, { submitted: draftOf(model), attachmentError: null })
+  return [sent, submitted(model, otherWay, props)]
+}
+
+/** A prompt that is sent while a turn runs says what is to happen with it. */
+function submitted(
+  { prompt, chips, attachments, fileAttachments }: ComposerDraft,
+  otherWay: boolean,
+  props: ComposerProps,
+) {
+  const mentioned = chips.find(({ kind, refId }) => kind === 'model' && refId)
+  return Event.Submitted({
+    prompt: prompt.trim(),
+    attachments,
+    ...(fileAttachments.length > 0 && { fileAttachments }),
+    ...(chips.length > 0 && { chips }),
+    ...(props.running && { action: deliveryOf(otherWay, props) }),
+    ...(mentioned && { model: mentioned.refId }),
+  })
+}
+
+export function deliveryOf(otherWay: boolean, { dispatchMode = 'queue' }: ComposerProps): FollowUpDelivery {
+  if (!otherWay) return dispatchMode
+  return dispatchMode === 'queue' ? 'steer' : 'queue'
+}
+
+function startEditing(model: ComposerModel, queued: QueuedTurn | undefined): ComposerModel {
+  if (!queued) return model
+  const { id, text, contextChips = [], attachments = [], fileAttachments = [] } = queued
+  return rewrite(
+    model,
+    { prompt: text, chips: contextChips, attachments, fileAttachments },
+    // From one follow-up to the next, the draft from before the first is kept.
+    { editing: { id, before: model.editing?.before ?? draftOf(model) }, mentionDismissedForPrompt: text },
+  )
+}
+
+export const endEditing = (model: ComposerModel): ComposerModel =>
+  model.editing ? rewrite(model, model.editing.before, { editing: null, attachmentError: null }) : model
+
+function saveEdit(model: ComposerModel, sendNow: boolean, props: ComposerProps): ComposerNext {
+  const id = model.editing?.id ?? ''
+  const { prompt, chips, attachments, fileAttachments } = model
+  if (props.queuedTurns?.some((queued) => queued.id === id)) {
+    const edit = { id, prompt: prompt.trim(), chips, attachments, fileAttachments, sendNow }
+    return [endEditing(model), Event.SavedQueuedEdit(edit)]
+  }
+  // It was sent meanwhile, as it was before the edit.
+  if (isEmptyDraft(model)) return endEditing(model)
+  if (!canSubmit(model, props)) return model
+  return [set(endEditing(model), { submitted: draftOf(model) }), submitted(model, sendNow, props)]
+}

@@ -1,0 +1,101 @@
+import { previewDataUrl } from '../../session/images.ts'
+import { Icon } from '../../ui/icons/icon.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { Msg } from '../model.ts'
+import { ContextChipView, FileChipView, RemoveButton } from './chips.tsx'
+import type { ComposerParts } from './parts.ts'
+import { showsVoiceBar, VoiceBar } from './voice.tsx'
+
+/** What stands above the text: what is edited, heard, attached or wrong. */
+export const AboveArea = ({ model, props, send }: ComposerParts) => (
+  <div class="vx-composer-above">
+    {model.editing && <EditingBanner send={send} />}
+    {showsVoiceBar(props) && <VoiceBar props={props} send={send} />}
+    <Chips model={model} send={send} />
+    {model.pasteNotice && (
+      <div class="vx-composer-row" role="status" data-testid="composer-paste-notice">
+        <span>{model.pasteNotice}</span>
+        <DismissButton label="Dismiss paste notice" onClick={() => send(Msg.DismissedPasteNotice())} />
+      </div>
+    )}
+    <Images model={model} send={send} />
+  </div>
+)
+
+type Parts = Pick<ComposerParts, 'model' | 'send'>
+
+const EditingBanner = ({ send }: Pick<Parts, 'send'>) => (
+  <div class="vx-composer-row" data-testid="composer-editing-queued-banner">
+    <span>Editing queued follow-up · Enter to save, Esc to cancel</span>
+    <Button
+      color="secondary"
+      variant="ghost"
+      size="2xs"
+      testId="composer-cancel-queued-edit-btn"
+      onClick={() => send(Msg.CancelledEditingQueued())}
+    >
+      Cancel
+    </Button>
+    <Button size="2xs" testId="composer-save-queued-edit-btn" onClick={() => send(Msg.RequestedSubmit())}>
+      Save
+    </Button>
+  </div>
+)
+
+const Chips = ({ model, send }: Parts) => {
+  const { chips, fileAttachments, documentsInWork } = model
+  if (chips.length + fileAttachments.length + documentsInWork === 0) return null
+  return (
+    <div class="vx-composer-chips" data-testid="vx-composer-context-chips">
+      {chips.map((chip) => (
+        <ContextChipView key={chip.id} chip={chip} onRemove={() => send(Msg.RemovedChip({ id: chip.id }))} />
+      ))}
+      {fileAttachments.map((file) => (
+        <FileChipView key={file.id} file={file} onRemove={() => send(Msg.RemovedFileAttachment({ id: file.id }))} />
+      ))}
+      {documentsInWork > 0 && (
+        <span class="vx-chip" role="status">
+          <LoadingRing size={12} />
+          Extracting file…
+        </span>
+      )}
+    </div>
+  )
+}
+
+const Images = ({ model, send }: Parts) => {
+  const { attachments, imagesInWork, attachmentError } = model
+  if (attachments.length + imagesInWork === 0 && !attachmentError) return null
+  return (
+    <div class="vx-composer-images" data-testid="vx-composer-attachments">
+      {attachments.map((image) => (
+        <span key={image.id} class="vx-composer-image" data-testid="vx-attachment-preview">
+          <img src={previewDataUrl(image)} alt={image.name} />
+          <RemoveButton
+            name={image.name}
+            testId="vx-remove-attachment-btn"
+            onClick={() => send(Msg.RemovedAttachment({ id: image.id }))}
+          />
+        </span>
+      ))}
+      {imagesInWork > 0 && (
+        <span role="status">
+          <LoadingRing size={14} label="Reading images" />
+        </span>
+      )}
+      {attachmentError && (
+        <div class="vx-composer-row vx-composer-error" role="alert" data-testid="vx-attachment-error">
+          <span>{attachmentError}</span>
+          <DismissButton label="Dismiss image error" onClick={() => send(Msg.DismissedAttachmentError())} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+const DismissButton = ({ label, onClick }: { label: string; onClick: () => void }) => (
+  <Button color="secondary" variant="ghost" size="3xs" uniform attrs={{ 'aria-label': label }} onClick={onClick}>
+    <Icon name="x" />
+  </Button>
+)

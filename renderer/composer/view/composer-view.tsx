@@ -1,0 +1,88 @@
+import type { Here } from '#platform/page/index.ts'
+import type { ComposerKeys } from '../editor/keys.ts'
+import { PlainEditor } from '../editor/plain/plain-editor.tsx'
+import { type ComposerModel, type ComposerProps, type ComposerShape, Msg } from '../model.ts'
+import { ghostSuggestion } from '../update/ghost-suggestion.ts'
+import { AboveArea } from './above-area.tsx'
+import { Actions } from './actions.tsx'
+import { AttachControl } from './attach-control.tsx'
+import { QueuedRunsBar } from './queued-runs-bar.tsx'
+import { VoiceButton } from './voice.tsx'
+import './composer.css'
+
+export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
+  const { queuedTurns = [], running = false } = props
+  const ghost = ghostSuggestion(model, props)
+  return (
+    <div
+      class="vx-composer-shell"
+      data-testid={props.testId ?? 'vx-composer'}
+      data-running={running ? 'true' : undefined}
+    >
+      {queuedTurns.length > 0 && (
+        <QueuedRunsBar
+          key="queued-runs-bar"
+          items={queuedTurns}
+          editingId={model.editing?.id}
+          running={running}
+          onRequestedSendNow={({ id }) => send(Msg.ClickedSendQueuedNow({ id }))}
+          onRequestedEdit={({ id }) => send(Msg.StartedEditingQueued({ id }))}
+          onRequestedCancelEdit={() => send(Msg.CancelledEditingQueued())}
+          onRequestedRemove={({ id }) => send(Msg.ClickedRemoveQueued({ id }))}
+        />
+      )}
+      <AboveArea model={model} props={props} send={send} />
+      <div class="vx-composer-host" data-dragging={model.draggingFiles ? 'true' : undefined}>
+        <div class="vx-composer-main">
+          <AttachControl
+            disabledReason={props.attachDisabledReason}
+            disabled={props.submitting}
+            allowFolder={props.allowFolderAttach}
+            onChoseFiles={({ files }) => send(Msg.ChoseFiles({ files }))}
+            onRequestedFolder={() => send(Msg.ClickedFolder())}
+          />
+          <div class="vx-composer-editor-wrap">
+            {ghost && (
+              <div
+                class="vx-composer-ghost-overlay"
+                aria-hidden="true"
+                data-testid="vx-prompt-suggestion-ghost"
+                data-suggestion-index={ghost.index}
+                data-suggestion-count={ghost.count}
+              >
+                {ghost.text}
+              </div>
+            )}
+            <PlainEditor
+              testId={props.textareaTestId ?? 'vx-composer-textarea'}
+              prompt={model.prompt}
+              promptSyncVersion={model.promptSyncVersion}
+              placeholder={ghost ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))}
+              ariaLabel={props.ariaLabel ?? 'Prompt input'}
+              autoFocus={props.autoFocus ?? false}
+              dictated={props.voiceState === 'dictating' ? (props.voicePartial ?? '') : null}
+              keys={keysOf(model, props, ghost?.count ?? 0)}
+              onEvent={send}
+            />
+          </div>
+          <VoiceButton props={props} send={send} />
+          <Actions model={model} props={props} send={send} />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function keysOf(model: ComposerModel, props: ComposerProps, ghosts: number): ComposerKeys {
+  const { promptHistory = [], queuedTurns = [], running = false } = props
+  const isRecalled = model.historyPosition?.recalled === model.prompt
+  return {
+    popover: false,
+    enterPicks: false,
+    ghosts,
+    historyBack: promptHistory.length > 0 && (isRecalled || model.prompt.trim() === ''),
+    historyForward: isRecalled,
+    hasQueued: queuedTurns.length > 0,
+    escape: running || model.editing !== null || ghosts > 0,
+  }
+}

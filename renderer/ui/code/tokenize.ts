@@ -1,0 +1,105 @@
+/** A piece of a line of code and how it is coloured. */
+export interface CodeToken {
+  readonly kind: CodeTokenKind
+  readonly text: string
+}
+export type CodeTokenKind = 'plain' | 'keyword' | 'type' | 'string' | 'number' | 'comment'
+
+/** Nobody reads a longer line; it is the inside of a generated file. */
+const LONGEST_COLOURED_LINE = 1000
+
+/**
+ * The pieces of one line; side by side they are the line. `language` is the name of a language or the path of a file. No
+ * line knows its neighbours, so of a comment over several lines only the first is seen as one.
+ */
+export function tokenizeCodeLine(line: string, language = ''): readonly CodeToken[] {
+  if (line.length > LONGEST_COLOURED_LINE) return [{ kind: 'plain', text: line }]
+  const tokens: CodeToken[] = []
+  const add = (kind: CodeTokenKind, text = '') => {
+    const last = tokens.at(-1)
+    if (last?.kind === kind) tokens[tokens.length - 1] = { kind, text: last.text + text }
+    else if (text) tokens.push({ kind, text })
+  }
+
+  const { pattern, hasKeys } = syntaxes[commentSyntaxFor(language)]
+  const [lead = '', ...key] = (hasKeys && /^(\s*(?:-\s+)?)([\w.-]+)(\s*:)/.exec(line)) || []
+  add('plain', key[0])
+  add('keyword', key[1])
+  add('plain', key[2])
+  let end = lead.length
+  pattern.lastIndex = end
+  for (const { 0: text, index, groups = {} } of line.matchAll(pattern)) {
+    add('plain', line.slice(end, index))
+    add(groups.word ? wordKind(text) : (tokenKinds.find((kind) => groups[kind]) ?? 'plain'), text)
+    end = index + text.length
+  }
+  add('plain', line.slice(end))
+  return tokens
+}
+
+const tokenKinds = ['string', 'number', 'comment'] as const
+
+const wordKind = (word: string): CodeTokenKind =>
+  keywords.has(word) ? 'keyword' : types.has(word) || /^[A-Z].*[a-z]/.test(word) ? 'type' : 'plain'
+
+const code = [
+  /(?<string>(["'`])(?:\\.?|(?!\2)[^\\])*(?:\2|$))/u,
+  /(?<![\p{L}\d_$])(?<number>(?:0[xXbBoO][\da-fA-F_]*|\d[\d_]*(?:\.\d[\d_]*)?(?:[eE][+-]?\d+)?)n?)/u,
+  /(?<word>[\p{L}_$][\p{L}\d_$]*)/u,
+]
+const patternOf = (parts: readonly RegExp[]) => new RegExp(parts.map(({ source }) => source).join('|'), 'gu')
+
+const hashComments = patternOf([...code, /(?<comment>(?<!\S)#.*)/])
+const syntaxes = {
+  slash: { pattern: patternOf([...code, /(?<comment>\/\/.*|\/\*.*?(?:\*\/|$))/]), hasKeys: false },
+  hash: { pattern: hashComments, hasKeys: false },
+  yaml: { pattern: hashComments, hasKeys: true },
+  dash: { pattern: patternOf([...code, /(?<comment>--.*)/]), hasKeys: false },
+  none: { pattern: patternOf(code), hasKeys: false },
+}
+export type CommentSyntax = keyof typeof syntaxes
+
+/** How comments are written in a language, or in the file at a path. */
+export function commentSyntaxFor(language: string): CommentSyntax {
+  const name = language.trim().toLowerCase()
+  return commentSyntaxes.get(name.slice(name.lastIndexOf('.') + 1)) ?? 'slash'
+}
+
+const commentSyntaxes = new Map(
+  Object.entries({
+    yaml: 'yaml yml',
+    hash: 'py python sh bash zsh shell toml rb ruby dockerfile makefile env ini conf',
+    dash: 'sql lua hs',
+    none: 'md mdx markdown txt text',
+  }).flatMap(([syntax, names]) => names.split(' ').map((name) => [name, syntax as CommentSyntax] as const)),
+)
+
+/** Of all languages together: what is a keyword in one is seldom another's name. */
+const keywords = new Set(
+  `const let var function return if else for while do switch case break continue default import export from as type
+  interface class extends implements new this super async await yield try catch finally throw typeof instanceof in of
+  void null undefined true false readonly private public protected static enum namespace satisfies declare abstract
+  def elif lambda pass with raise None True False and or not fn pub mut struct impl trait match use mod crate where
+  loop move ref func package defer chan select range map go end module require
+  SELECT FROM WHERE INSERT UPDATE DELETE CREATE TABLE JOIN ON ORDER GROUP BY LIMIT`.split(/\s+/),
+)
+
+/** Types that don't show by a capital letter. */
+const types = new Set(
+  `string number boolean unknown never any bigint symbol object URL i8 i16 i32 i64 u8 u16 u32 u64 usize
+  isize f32 f64 bool str int float dict list tuple bytes`.split(/\s+/),
+)
+
+const languages: Readonly<Record<string, string>> = {
+  ...{ ts: 'typescript', mts: 'typescript', cts: 'typescript' },
+  ...{ js: 'javascript', mjs: 'javascript', cjs: 'javascript' },
+  ...{ md: 'markdown', mdx: 'markdown', sh: 'bash', zsh: 'bash', yml: 'yaml' },
+}
+
+/** The language of a file, by the end of its name. */
+export function languageForPath(path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+  const dot = name.lastIndexOf('.')
+  const ending = dot > 0 ? name.slice(dot + 1) : ''
+  return (Object.hasOwn(languages, ending) ? languages[ending] : ending) || 'text'
+}
