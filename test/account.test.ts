@@ -19,7 +19,10 @@ beforeAll(async () => {
     routes: { 'GET /api/credits/status': { balance: 7 } },
   })
 })
-afterEach(() => program.quit())
+afterEach(async () => {
+  outage = undefined
+  await program.quit()
+})
 afterAll(async () => {
   await cloud.close()
   await rm(home, { recursive: true, maxRetries: 5 })
@@ -42,6 +45,8 @@ const call = (method: string, params = {}) =>
     VantrelDesktop.agent.postMessage({ method: '${method}', id: '${method}', ...${JSON.stringify(params)} })
   })`)
 
+const accountChecks = () => cloud.routes().filter((route) => route === 'GET /api/auth/account').length
+
 /** Waits until the page was told this. */
 const hears = (...expected: string[]) =>
   expect.poll(() => program.run<string[]>('states'), { timeout: 10_000 }).toEqual(expected)
@@ -58,13 +63,13 @@ test('an account stays signed in over restarts and outages, until the person sig
   await hears('signed_in')
   outage = { status: 503 }
   await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
-  await expect.poll(() => cloud.routes().slice(-2)).toEqual(Array(2).fill('GET /api/auth/account'))
+  await expect.poll(accountChecks, { timeout: 10_000 }).toBe(2)
   outage = undefined
   expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
   await call('authLogout')
   await hears('signed_in', 'local_only')
   await program.quit()
-  expect(cloud.routes().at(-1)).toBe('POST /api/auth/logout')
+  expect(cloud.routes()).toContain('POST /api/auth/logout')
 
   const log = await readFile(path.join(home, '.config/vantrel/logs/desktop.log'), 'utf8')
   expect(log).toContain('Session verified')

@@ -18,18 +18,19 @@ export async function startProgram(home: string, env: NodeJS.ProcessEnv = {}) {
   )
   const ended = once(child, 'exit').then(([code]) => code as number | null)
   let lastId = 0
+  const waiting = new Map<number, (answer: { result: unknown; error?: string }) => void>()
+  child.on('message', (answer: { id: number; result: unknown }) => waiting.get(answer.id)?.(answer))
   return {
     pid: child.pid!,
     /** Runs a script in the page of the first window and gives its result. */
     async run<Result>(script: string): Promise<Result> {
       const id = ++lastId
-      const answer = new Promise<{ id: number; result: Result; error?: string }>((resolve) => {
-        child.on('message', (message: { id: number; result: Result }) => message.id === id && resolve(message))
-      })
+      const answer = Promise.withResolvers<{ result: unknown; error?: string }>()
+      waiting.set(id, answer.resolve)
       child.send({ id, script })
-      const { result, error } = await answer
+      const { result, error } = await answer.promise
       if (error) throw new Error(error)
-      return result
+      return result as Result
     },
     /** Gives the exit code. */
     quit() {

@@ -24,7 +24,7 @@ type Started = void | (() => void) | Effect.Effect<unknown, never, unknown>
 export const subscription =
   <Event, Args = {}>(name: string, start: (emit: (event: Event) => void, args: Args) => Started) =>
   (...[args]: Call<Args>): Subscription<Event> =>
-    mappable({ name, args, start: (emit) => start(emit, args as Args), read: (heard) => heard as Event })
+    mappable({ name, args, start: (emit) => start(emit, (args ?? {}) as Args), read: (heard) => heard as Event })
 
 const mappable = <Event>(source: Omit<Subscription<Event>, 'as'>): Subscription<Event> => ({
   ...source,

@@ -4,6 +4,7 @@ import { type ComposerMessages, type ComposerShape, initialComposer, Msg } from 
 import { fieldHandlers } from './update/fields.ts'
 import { intakeHandlers } from './update/intake.ts'
 import { submitHandlers } from './update/submit.ts'
+import { suggestionHandlers } from './update/suggestions.ts'
 import { ComposerView } from './view/composer-view.tsx'
 
 /** Where a person writes what the agent is to do: text, files and references, until they are sent. */
@@ -14,7 +15,7 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
     restore: (model) =>
       set(model, { imagesInWork: 0, documentsInWork: 0, ingestingUrl: null, draggingFiles: false, pasteNotice: null }),
   },
-  update: mergeHandlers(fieldHandlers, submitHandlers, intakeHandlers),
+  update: mergeHandlers(fieldHandlers, submitHandlers, suggestionHandlers, intakeHandlers),
   subscriptions: () => [handedOver()],
   view: ComposerView,
 })

@@ -6,10 +6,13 @@ import type {
   ImageAttachment,
   QueuedTurn,
 } from '#shared/contracts/composer-payload.ts'
+import type { DiffReviewComment } from '../session/diff-comments.ts'
 import type { EditorMessages } from './editor/handle.ts'
+import type { SuggestionSources } from './suggest/types.ts'
+import type { PreviewPick } from './update/received-chips.ts'
 
 /** What the view around the composer tells it. */
-export interface ComposerProps {
+export interface ComposerProps extends SuggestionSources {
   /** The conversation; documents are uploaded for it. */
   readonly sessionId?: string
   /** Whose draft it is: it outlives the composer under this key, for example while the settings are shown. */
@@ -58,6 +61,9 @@ export interface ComposerProps {
   readonly sendTestId?: string
   readonly stopTestId?: string
 }
+
+/** The test id of the editor, under which its handle is found too. */
+export const editorTestId = ({ textareaTestId = 'vx-composer-textarea' }: ComposerProps): string => textareaTestId
 
 export type VantrelMode = 'local' | 'cloud'
 export type VoiceState = 'off' | 'dictating' | 'listening' | 'thinking' | 'speaking' | 'error'
@@ -145,7 +151,7 @@ export interface ComposerShape {
 }
 
 /** What happens to the composer. The editor's share of it is told in `EditorMessages`. */
-export interface ComposerMessages extends FieldMessages, SubmitMessages, IntakeMessages {}
+export interface ComposerMessages extends FieldMessages, SubmitMessages, SuggestionMessages, IntakeMessages {}
 
 /** Things that only set or clear a field, or that the view around the composer has to do. */
 export interface FieldMessages
@@ -172,10 +178,21 @@ export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' |
   ClickedRemoveQueued: { id: string }
 }
 
-/** What gets into the draft other than by typing. */
-export interface IntakeMessages extends Omit<EditorMessages, keyof FieldMessages | keyof SubmitMessages> {
+/** What the composer offers instead of typing. */
+export interface SuggestionMessages
+  extends Pick<
+    EditorMessages,
+    'MovedMentionHighlight' | 'PickedMention' | 'AcceptedPromptSuggestion' | 'CycledPromptSuggestion' | 'SteppedHistory'
+  > {}
+
+/** What gets into the draft from elsewhere. */
+export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'PastedLargeText'> {
   AppliedExternalPrefill: { text: string; append: boolean }
   ReceivedExternalAttachments: { attachments: readonly ImageAttachment[]; replace: boolean }
+  AddedDiffReviewChip: { comment: DiffReviewComment }
+  ReceivedPreviewChip: { pick: PreviewPick }
+  /** A passage of a reply. */
+  ReceivedCitation: { messageId: string; text: string }
 }
 
 /** What the composer asks of the view around it. */
@@ -202,12 +219,17 @@ export interface ComposerEvents {
     chips: readonly ContextChip[]
     sendNow: boolean
   }
+  /** One of the commands that the program carries out itself. */
+  ExecutedSlashCommand: { command: PageCommand; args: string }
+  ChangedModel: { model: string }
   ChangedVantrelMode: { mode: VantrelMode }
   /** Where agents work: the folder, or the environment. */
   RequestedOpenEnvironments: {}
   ToggledDictation: {}
   StoppedVoice: {}
 }
+
+export type PageCommand = 'clear' | 'compact' | 'side' | 'btw' | 'settings' | 'model'
 
 export const Msg = tagged<ComposerMessages>()
 export const Event = tagged<ComposerEvents>()

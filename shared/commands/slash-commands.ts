@@ -5,13 +5,9 @@ export interface SlashCommand {
   readonly usage: string
 }
 
-export type SlashCommandName = (typeof names)[number]
-
-const names = [
-  ...(['plan', 'compact', 'docs', 'side', 'btw', 'clear', 'model', 'settings', 'rsi', 'infer', 'exec'] as const),
-  ...(['tbench', 'ask', 'email', 'slack', 'remember', 'consult', 'surface'] as const),
-  ...(['claude', 'agy', 'antigravity', 'delegate'] as const),
-]
+export type SlashCommandName =
+  | 'plan' | 'compact' | 'docs' | 'side' | 'btw' | 'clear' | 'model' | 'settings' | 'rsi' | 'infer' | 'exec'
+  | 'tbench' | 'ask' | 'email' | 'slack' | 'remember' | 'consult' | 'surface' | 'claude' | 'agy' | 'delegate'
 
 export const slashCommandTable: readonly SlashCommand[] = [
   {

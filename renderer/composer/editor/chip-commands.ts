@@ -11,6 +11,7 @@ export const InsertInlineChip = command(
     Effect.sync(() => getEditorHandle(editor)?.insertChip(chip, from, to)),
 )
 
-export const RemoveInlineChip = command('vx-composer/RemoveInlineChip', ({ editor, id }: { editor: string; id: string }) =>
-  Effect.sync(() => getEditorHandle(editor)?.removeChip(id)),
+export const RemoveInlineChip = command(
+  'vx-composer/RemoveInlineChip',
+  ({ editor, id }: { editor: string; id: string }) => Effect.sync(() => getEditorHandle(editor)?.removeChip(id)),
 )

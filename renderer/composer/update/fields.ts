@@ -1,6 +1,9 @@
 import { set } from '#platform/page/index.ts'
-import { type ComposerHandlers, Event, type FieldMessages } from '../model.ts'
+import { RemoveInlineChip } from '../editor/chip-commands.ts'
+import { type ComposerHandlers, Event, editorTestId, type FieldMessages } from '../model.ts'
+import { detectComposerTrigger } from '../suggest/trigger.ts'
 import { ghostSuggestion } from './ghost-suggestion.ts'
+import { openPopover } from './popover.ts'
 import { endEditing } from './submit.ts'
 
 /** Things that only set or clear a field, or that the view around the composer has to do. */
@@ -11,6 +14,11 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
       submitted: null,
       historyPosition: null,
       pasteNotice: null,
+      mentionIndex: null,
+      mentionDismissedForPrompt: value === model.mentionDismissedForPrompt ? value : null,
+      // It stays so while the same word is typed on.
+      dismissedTriggerFrom:
+        model.dismissedTriggerFrom === detectComposerTrigger(value)?.from ? model.dismissedTriggerFrom : null,
     }),
     Event.ChangedDraft({ prompt: value }),
   ],
@@ -18,13 +26,14 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
     set(model, { attachments: model.attachments.filter((image) => image.id !== id), attachmentError: null }),
   RemovedFileAttachment: (model, { id }) =>
     set(model, { fileAttachments: model.fileAttachments.filter((file) => file.id !== id), attachmentError: null }),
-  RemovedChip: (model, { id }) => {
+  RemovedChip: (model, { id }, props) => {
     const chip = model.chips.find((chip) => chip.id === id)
     if (!chip) return model
-    return set(model, {
+    const next = set(model, {
       chips: model.chips.filter((other) => other !== chip),
       attachments: model.attachments.filter((image) => image.id !== chip.meta?.attachmentId),
     })
+    return [next, RemoveInlineChip({ editor: editorTestId(props), id })]
   },
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
   DismissedPasteNotice: (model) => set(model, { pasteNotice: null }),
@@ -35,6 +44,8 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
     }),
 
   PressedEscape: (model, _, props) => {
+    const popover = openPopover(model, props)
+    if (popover) return set(model, { dismissedTriggerFrom: popover.trigger.from, mentionIndex: null })
     if (model.editing) return endEditing(model)
     const ghost = ghostSuggestion(model, props)
     if (ghost) return set(model, { dismissedSuggestions: ghost.list, suggestionIndex: 0 })

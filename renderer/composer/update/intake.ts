@@ -2,12 +2,14 @@ import { set } from '#platform/page/index.ts'
 import { formatByteSize } from '#shared/text/format.ts'
 import { MOST_IMAGES } from '../../session/images.ts'
 import { type ComposerHandlers, Event, type IntakeMessages, MOST_FILES } from '../model.ts'
-import { ghostSuggestion } from './ghost-suggestion.ts'
 import { pastedTextFile } from './pasted-text.ts'
-import { joinById, rewrite } from './rewrite.ts'
-import { stepPromptHistory } from './step-history.ts'
+import { chipFromCitation, chipFromDiffReview, chipFromPreviewPick } from './received-chips.ts'
+import { joinById, replaceById, rewrite } from './rewrite.ts'
 
-/** What gets into the draft other than by typing. */
+/** Comments on a diff push out older references. */
+const MOST_CHIPS = 20
+
+/** What gets into the draft from elsewhere. */
 export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
   AppliedExternalPrefill: (model, { text, append }) => {
     const before = append ? model.prompt.trimEnd() : ''
@@ -20,9 +22,19 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       attachmentError: null,
     }),
 
+  AddedDiffReviewChip: (model, { comment }) =>
+    set(model, { chips: replaceById(model.chips, chipFromDiffReview(comment)).slice(-MOST_CHIPS) }),
+  ReceivedPreviewChip: (model, { pick }) => {
+    const chips = replaceById(model.chips, chipFromPreviewPick(pick))
+    if (!pick.image) return set(model, { chips })
+    return set(model, { chips, attachments: replaceById(model.attachments, pick.image).slice(0, MOST_IMAGES) })
+  },
+  ReceivedCitation: (model, { messageId, text }, _, fresh) =>
+    text.trim()
+      ? set(model, { chips: [...model.chips, chipFromCitation(`cite-${fresh.uuid()}`, messageId, text)] })
+      : model,
+
   ChoseFiles: (model) => set(model, { attachmentError: 'Files can’t be attached yet.' }),
-  MovedMentionHighlight: (model) => model,
-  PickedMention: (model) => model,
   PastedLargeText: (model, { text }, _, fresh) => {
     const { fileAttachments } = model
     if (fileAttachments.length >= MOST_FILES) {
@@ -33,17 +45,5 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       fileAttachments: [...fileAttachments, file],
       pasteNotice: `Pasted ${formatByteSize(file.sizeBytes)} converted to ${file.name} (⌘⇧V pastes inline)`,
     })
-  },
-
-  AcceptedPromptSuggestion: (model, _, props) => {
-    const prompt = ghostSuggestion(model, props)?.text
-    return prompt ? [rewrite(model, { prompt }, { suggestionIndex: 0 }), Event.ChangedDraft({ prompt })] : model
-  },
-  CycledPromptSuggestion: (model) => set(model, { suggestionIndex: model.suggestionIndex + 1 }),
-  SteppedHistory: (model, { direction }, { promptHistory = [] }) => {
-    const step = stepPromptHistory(direction, promptHistory, model.historyPosition, model.prompt)
-    if (!step) return model
-    const { prompt, chips, position } = step
-    return rewrite(model, { prompt, chips }, { historyPosition: position, mentionDismissedForPrompt: prompt })
   },
 }

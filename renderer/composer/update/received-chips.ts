@@ -70,5 +70,12 @@ export function chipFromCitation(id: string, messageId: string, text: string): C
   const citationText = text.trim()
   const line = citationText.replace(/\s+/g, ' ')
   const quote = line.length > LONGEST_QUOTE ? `${line.slice(0, LONGEST_QUOTE)}…` : line
-  return { id, kind: 'citation', label: `“${quote}”`, detail: line, refId: messageId, meta: { citationText, messageId } }
+  return {
+    id,
+    kind: 'citation',
+    label: `“${quote}”`,
+    detail: line,
+    refId: messageId,
+    meta: { citationText, messageId },
+  }
 }

@@ -1,5 +1,4 @@
 import { set } from '#platform/page/index.ts'
-import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import { MOST_IMAGES } from '../../session/images.ts'
 import { type ComposerDraft, type ComposerModel, MOST_FILES } from '../model.ts'
 
@@ -46,9 +45,8 @@ export const joinById = <Entry extends { readonly id: string }>(
   second: readonly Entry[],
 ): readonly Entry[] => [...first, ...second.filter(({ id }) => !first.some((entry) => entry.id === id))]
 
-/** Puts a chip at the end, in place of those that mean the same. */
-export const replaceChip = (
-  chips: readonly ContextChip[],
-  chip: ContextChip,
-  isSame = (other: ContextChip) => other.id === chip.id,
-): readonly ContextChip[] => [...chips.filter((other) => !isSame(other)), chip]
+/** Puts an entry at the end, in place of the one with its id. */
+export const replaceById = <Entry extends { readonly id: string }>(
+  list: readonly Entry[],
+  entry: Entry,
+): readonly Entry[] => [...list.filter(({ id }) => id !== entry.id), entry]

@@ -10,13 +10,16 @@ import {
   emptyDraft,
   type SubmitMessages,
 } from '../model.ts'
+import { readPageCommand, runPageCommand } from './page-commands.ts'
 import { draftOf, isEmptyDraft, joinDrafts, rewrite } from './rewrite.ts'
 
 /** Sending a prompt, and the follow-ups that wait. */
 export const submitHandlers: ComposerHandlers<SubmitMessages> = {
   RequestedSubmit: (model, { otherWay = false }, props) => {
-    if (props.sendDisabled || isReadingFiles(model)) return model
-    return model.editing ? saveEdit(model, otherWay, props) : submit(model, otherWay, props)
+    if (props.sendDisabled) return model
+    if (model.editing) return saveEdit(model, otherWay, props)
+    const command = readPageCommand(model.prompt)
+    return command ? runPageCommand(model, command.command, command.args, props) : submit(model, otherWay, props)
   },
   ReturnedDraft: (model) => {
     if (!model.submitted) return model
@@ -43,6 +46,8 @@ export const canSubmit = (model: ComposerModel, { sendDisabled, submitting }: Co
 
 function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): ComposerNext {
   if (!canSubmit(model, props)) return model
+  // It needs a task.
+  if (/^\/plan$/i.test(model.prompt.trim())) return rewrite(model, { prompt: '/plan ' })
   const sent = rewrite(model, emptyDraft, { submitted: draftOf(model), attachmentError: null })
   return [sent, submitted(model, otherWay, props)]
 }
@@ -64,7 +69,7 @@ function submitted(
   })
 }
 
-export function deliveryOf(otherWay: boolean, { dispatchMode = 'queue' }: ComposerProps): FollowUpDelivery {
+function deliveryOf(otherWay: boolean, { dispatchMode = 'queue' }: ComposerProps): FollowUpDelivery {
   if (!otherWay) return dispatchMode
   return dispatchMode === 'queue' ? 'steer' : 'queue'
 }
@@ -84,6 +89,7 @@ export const endEditing = (model: ComposerModel): ComposerModel =>
   model.editing ? rewrite(model, model.editing.before, { editing: null, attachmentError: null }) : model
 
 function saveEdit(model: ComposerModel, sendNow: boolean, props: ComposerProps): ComposerNext {
+  if (isReadingFiles(model)) return model
   const id = model.editing?.id ?? ''
   const { prompt, chips, attachments, fileAttachments } = model
   if (props.queuedTurns?.some((queued) => queued.id === id)) {

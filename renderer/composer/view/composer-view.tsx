@@ -1,8 +1,10 @@
 import type { Here } from '#platform/page/index.ts'
 import type { ComposerKeys } from '../editor/keys.ts'
 import { PlainEditor } from '../editor/plain/plain-editor.tsx'
-import { type ComposerModel, type ComposerProps, type ComposerShape, Msg } from '../model.ts'
+import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestId, Msg } from '../model.ts'
+import { MentionPopover } from '../suggest/mention-popover.tsx'
 import { ghostSuggestion } from '../update/ghost-suggestion.ts'
+import { openPopover, type Popover } from '../update/popover.ts'
 import { AboveArea } from './above-area.tsx'
 import { Actions } from './actions.tsx'
 import { AttachControl } from './attach-control.tsx'
@@ -13,6 +15,7 @@ import './composer.css'
 export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
   const { queuedTurns = [], running = false } = props
   const ghost = ghostSuggestion(model, props)
+  const popover = openPopover(model, props)
   return (
     <div
       class="vx-composer-shell"
@@ -33,6 +36,13 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
       )}
       <AboveArea model={model} props={props} send={send} />
       <div class="vx-composer-host" data-dragging={model.draggingFiles ? 'true' : undefined}>
+        {popover && (
+          <MentionPopover
+            {...popover}
+            editor={editorTestId(props)}
+            onPick={(index) => send(Msg.PickedMention({ index }))}
+          />
+        )}
         <div class="vx-composer-main">
           <AttachControl
             disabledReason={props.attachDisabledReason}
@@ -54,14 +64,14 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
               </div>
             )}
             <PlainEditor
-              testId={props.textareaTestId ?? 'vx-composer-textarea'}
+              testId={editorTestId(props)}
               prompt={model.prompt}
               promptSyncVersion={model.promptSyncVersion}
               placeholder={ghost ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))}
               ariaLabel={props.ariaLabel ?? 'Prompt input'}
               autoFocus={props.autoFocus ?? false}
               dictated={props.voiceState === 'dictating' ? (props.voicePartial ?? '') : null}
-              keys={keysOf(model, props, ghost?.count ?? 0)}
+              keys={keysOf(model, props, popover, ghost?.count ?? 0)}
               onEvent={send}
             />
           </div>
@@ -73,16 +83,16 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
   )
 }
 
-function keysOf(model: ComposerModel, props: ComposerProps, ghosts: number): ComposerKeys {
+function keysOf(model: ComposerModel, props: ComposerProps, popover: Popover | null, ghosts: number): ComposerKeys {
   const { promptHistory = [], queuedTurns = [], running = false } = props
   const isRecalled = model.historyPosition?.recalled === model.prompt
   return {
-    popover: false,
-    enterPicks: false,
+    popover: popover !== null,
+    enterPicks: popover?.enterPicks ?? false,
     ghosts,
     historyBack: promptHistory.length > 0 && (isRecalled || model.prompt.trim() === ''),
     historyForward: isRecalled,
     hasQueued: queuedTurns.length > 0,
-    escape: running || model.editing !== null || ghosts > 0,
+    escape: popover !== null || running || model.editing !== null || ghosts > 0,
   }
 }

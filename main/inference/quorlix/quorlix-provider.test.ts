@@ -1,0 +1,75 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { startTestEngine } from '#platform/engine/test-engine.ts'
+import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import type { QuorlixProviderOptions } from './options.ts'
+import { QuorlixLocalProvider } from './quorlix-provider.ts'
+import { assertErgoServerUrl, assertQuorlixLoopbackUrl, ergoHealthUrl } from './server-urls.ts'
+
+let run: Awaited<ReturnType<typeof startTestEngine>> | undefined
+afterEach(async () => {
+  await run?.close()
+  run = undefined
+})
+
+async function start(
+  model: string,
+  answers: ChatModelOptions['answers'],
+  options: Partial<QuorlixProviderOptions> = {},
+) {
+  const here = async () => run!.model.url
+  const provider = QuorlixLocalProvider({
+    ensureServerBaseUrl: here,
+    ensureQwen4ServerBaseUrl: here,
+    ensureErgoLocalServerBaseUrl: here,
+    resolveErgoServerBaseUrl: () => run!.model.url,
+    ...options,
+  })
+  run = await startTestEngine({ answers, config: { model: `quorlix/${model}` }, plugin: provider.effect })
+  return run
+}
+
+test.each([
+  ['qwen4-35b-a3b', 'Sending prompt…', { temperature: 0, reasoning_effort: 'high' }],
+  ['ergo-e32-maya-s', 'Prefilling prompt…', {}],
+  ['ergo-1.1t', 'Waiting for response…', {}],
+  ['zuzurav-2-mini', 'Prefilling prompt…', { temperature: 0.6, reasoning_effort: 'medium' }],
+])('%s is asked as it likes it', async (model, phase, body) => {
+  const onTurnStatus = vi.fn()
+  const { ask, model: server } = await start(model, [['Hello.']], { onTurnStatus, getErgoApiKey: () => 'bearer mine' })
+  await ask('Hi')
+  const [request] = server.requests
+  expect(request!.body).toMatchObject({ model, ...body })
+  expect(request!.headers.authorization).toBe(model === 'ergo-1.1t' ? 'bearer mine' : undefined)
+  expect(onTurnStatus.mock.calls.map(([status]) => status.phase)).toEqual([expect.any(String), phase])
+})
+
+test('only servers of this program are started again', async () => {
+  const restartQwen4Server = vi.fn(async () => {})
+  const local = await start('qwen4-35b-a3b', [[{ end: 'lost' }], ['Hello.']], { restartQwen4Server })
+  await local.ask('Hi')
+  expect(restartQwen4Server).toHaveBeenCalledOnce()
+  await local.close()
+
+  const remote = await start('ergo-1.1t', [{ status: 503 }, [{ end: 'lost' }]])
+  await remote.ask('Hi')
+  expect(remote.model.requests).toHaveLength(2)
+})
+
+test('without an Ergo server nothing is sent', async () => {
+  const { ask, event, model } = await start('ergo-1.1t', [], { resolveErgoServerBaseUrl: () => '' })
+  await ask('Hi')
+  const { error } = await event('session.execution.failed')
+  expect(error.message).toBe('Quorlix Zozi 1.1R requires a configured server URL (e.g. http://127.0.0.1:8091/v1).')
+  expect(model.requests).toEqual([])
+})
+
+test('addresses', () => {
+  expect(assertErgoServerUrl(' https://ergo.corp/v1/ ')).toBe('https://ergo.corp/v1/chat/completions')
+  expect(assertErgoServerUrl('http://ergo.corp')).toBe('http://ergo.corp/v1/chat/completions')
+  expect(ergoHealthUrl('http://ergo.corp/api/v1')).toBe('http://ergo.corp/api/health')
+  expect(ergoHealthUrl('http://ergo.corp')).toBe('http://ergo.corp/health')
+  expect(() => assertErgoServerUrl('ftp://ergo.corp')).toThrow('must use http:// or https:// (got ftp:).')
+  expect(assertQuorlixLoopbackUrl('http://localhost:1/v1')).toBe('http://localhost:1/v1/chat/completions')
+  expect(() => assertQuorlixLoopbackUrl('http://10.0.0.1/v1')).toThrow('got "10.0.0.1".')
+  expect(() => assertQuorlixLoopbackUrl('https://127.0.0.1/v1')).toThrow('(got https:).')
+})

@@ -1,0 +1,131 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startTestEngine } from '#platform/engine/test-engine.ts'
+import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import type { InferenceRoute } from '../../exec/routing/route.ts'
+import type { InferenceTelemetry } from '../telemetry.ts'
+import type { TavikProviderOptions } from './options.ts'
+import { TavikLocalProvider } from './tavik-provider.ts'
+
+let run: Awaited<ReturnType<typeof startTestEngine>>
+afterEach(() => run.close())
+
+async function start(answers: ChatModelOptions['answers'], options: Partial<TavikProviderOptions> = {}, script = {}) {
+  const provider = TavikLocalProvider({ ensureQwen4ServerBaseUrl: async () => run.model.url, ...options })
+  const config = { model: 'agent-tavik/agent-tavik' }
+  run = await startTestEngine({ answers, config, plugin: provider.effect, ...script })
+}
+
+const lastText = async () => {
+  const answer = (await run.transcript()).findLast((message) => message.type === 'assistant')
+  return answer?.content.map((part) => (part.type === 'text' ? part.text : part.type)).join('')
+}
+
+test('a call in the text is made, and its result goes back', async () => {
+  const telemetry: InferenceTelemetry[] = []
+  const onTurnStatus = vi.fn()
+  const call = '<tool_call><function=read>\n<parameter=path>\nnotes.md\n</parameter>\n</function></tool_call>'
+  await start([['I look.\n', call], ['It says hello.']], {
+    onTelemetry: (record) => telemetry.push(record),
+    onTurnStatus,
+  })
+  await writeFile(path.join(run.folder, 'notes.md'), 'hello')
+  await run.ask('What do my notes say?')
+
+  const [first, second] = run.model.requests
+  expect(first!.headers).toMatchObject({ 'x-vantrel-client': 'agent-tavik-quorlix-v1' })
+  expect(first!.headers).not.toHaveProperty('authorization')
+  expect(first!.body).toMatchObject({ model: 'qwen4-35b-a3b', temperature: 0, reasoning_effort: 'low' })
+  const [{ tool_calls }, result] = second!.body.messages.slice(-2)
+  expect(tool_calls[0].function).toEqual({ name: 'read', arguments: '{"path":"notes.md"}' })
+  expect(result.content).toContain('hello')
+  expect(await lastText()).toBe('It says hello.')
+  expect(telemetry).toMatchObject([{ sessionId: run.sessionID }, { completionTokens: 5, promptTokens: 20 }])
+})
+
+test('whoever steers cuts the answer short, and nobody asks again', async () => {
+  const cancellers: ((() => void) | null)[] = []
+  await start([['Half ', { until: new Promise(() => {}) }]], {
+    registerActiveStreamCanceller: (_, cancel) => cancellers.push(cancel),
+  })
+  await run.prompt('Tell me a story.')
+  await run.event('session.text.delta')
+  cancellers.at(-1)!()
+  const { error } = await run.event('session.execution.failed')
+  expect(error.message).toContain('steer_preempted_idle_sample')
+  expect(cancellers.map(Boolean)).toEqual([true, false])
+  expect(await lastText()).toBe('Half ')
+})
+
+test('a server that has failed is started again, and the person sees it', async () => {
+  const restartQwen4Server = vi.fn(async () => run.model.url)
+  const onTurnStatus = vi.fn()
+  const getQwen4StartupStatus = () => ({ phase: 'Starting…' })
+  const failures = [{ status: 503 }, [{ end: 'lost' }]] as const
+  await start([...failures, ['Here.']], { restartQwen4Server, onTurnStatus, getQwen4StartupStatus })
+  await run.ask('Are you there?')
+  expect(await lastText()).toBe('Here.')
+  expect(restartQwen4Server.mock.calls).toEqual([[run.sessionID], [run.sessionID]])
+  expect(onTurnStatus).toHaveBeenCalledWith({ phase: 'Starting…', sessionId: run.sessionID })
+})
+
+test('a model that thinks for too long has to act', async () => {
+  const long = { think: 'x'.repeat(2000) }
+  await start([[long, { until: new Promise(() => {}) }], ['Done.'], ['Again.']])
+  await run.ask('Think hard.')
+  expect(await lastText()).toBe('reasoningDone.')
+  await run.ask('And now?')
+  const [, recovery, next] = run.model.requests.map(({ body }) => body)
+  expect(recovery).toMatchObject({ reasoning_effort: 'off', enable_thinking: false })
+  expect(recovery!.messages.at(-1).content).toContain('<thinking_cap_carry_forward>')
+  expect(next!.messages.map(({ content }: { content: string }) => content).join()).not.toContain('carry_forward')
+})
+
+test('another computer gets signed requests without secrets, and is told to stop', async () => {
+  const cancelRequest = vi.fn(async () => true)
+  const onRouteTelemetry = vi.fn()
+  const route = () =>
+    ({
+      kind: 'remote_tailnet',
+      hostId: 'studio',
+      hostLabel: 'Studio',
+      baseUrl: run.model.url,
+      sessionCacheKey: 'cache',
+      secretEgressPolicy: 'scrub_secrets',
+      failoverPolicy: 'ask',
+      signRequest: async (_method, _path, body) => ({ requestId: 'r1', headers: { 'x-signed': `${body.length}` } }),
+      cancelRequest,
+    }) as Partial<InferenceRoute> as InferenceRoute
+  const ensureQwen4ServerBaseUrl = vi.fn()
+  await start([['Half', { until: new Promise(() => {}) }]], {
+    resolveInferenceRoute: async () => route(),
+    onRouteTelemetry,
+    ensureQwen4ServerBaseUrl,
+  })
+  await run.prompt('My password=hunter2 does not work.')
+  await run.event('session.text.delta')
+  await run.interrupt()
+
+  const { headers, body } = await run.model.request(1)
+  expect(headers).toMatchObject({
+    'x-vantrel-client': 'agent-tavik-quorlix-split-v1',
+    'x-vx-session-key': 'cache',
+    'x-signed': headers['content-length'],
+  })
+  expect(body.messages.at(-1).content).toBe('My password=[REDACTED] does not work.')
+  expect(onRouteTelemetry.mock.calls[0]![0]).toMatchObject({ location: 'remote_tailnet', scrubbedSecretsCount: 1 })
+  expect(cancelRequest).toHaveBeenCalledWith('r1')
+  expect(ensureQwen4ServerBaseUrl).not.toHaveBeenCalled()
+})
+
+test('a subagent asks where its conversation does', async () => {
+  const resolveInferenceRoute = vi.fn(async () => null)
+  const input = { agent: 'general', description: 'Look', prompt: 'Look around.' }
+  await start([[{ call: 'subagent', input }], ['One.'], ['Two.'], ['Three.']], { resolveInferenceRoute })
+  await run.ask('Let somebody look.')
+  // The subagent's answer wakes the conversation once more.
+  await run.model.request(4)
+  await run.wait()
+  expect(resolveInferenceRoute.mock.calls).toEqual(Array(4).fill([run.sessionID]))
+})

@@ -1,0 +1,162 @@
+import { memo } from '#platform/page/index.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { type MenuItemSpec, overflowMenu } from '../../ui/controls/dropdown-menu.tsx'
+import { Icon } from '../../ui/icons/icon.tsx'
+import type { IconName } from '../../ui/icons/icon-paths.ts'
+import { Button } from '../../ui/primitives/button.tsx'
+import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import { shortcutLabel } from './shortcut-label.ts'
+import './header.css'
+
+interface PanelToggle {
+  readonly open: boolean
+  /** What it shows and hides: "chat info". */
+  readonly label: string
+  readonly icon: IconName
+  readonly title: string
+  readonly testId: string
+  readonly onToggle: () => void
+}
+
+export interface ShellHeaderProps {
+  readonly testId: string
+  readonly title: string
+  readonly titleTestId: string
+  /** What goes on in what the title names. */
+  readonly ring?: StatusRingProps
+  readonly sidebar: Omit<PanelToggle, 'label' | 'icon'>
+  readonly panel?: PanelToggle
+  readonly menu: { readonly testId: string; readonly items: readonly MenuItemSpec[] }
+  /** In focus mode nothing is offered but the way out. */
+  readonly focus: { readonly on: boolean; readonly testId: string; readonly onExit: () => void }
+  readonly onPick: (value: string) => void
+}
+
+/** The bar at the top of a workspace. */
+export const ShellHeader = ({ title, ring, sidebar, panel, menu, focus, ...props }: ShellHeaderProps) => (
+  <header
+    class="vx-app-header"
+    data-slot="app-header"
+    data-sidebar-open={sidebar.open ? 'true' : 'false'}
+    data-focus={focus.on ? 'true' : undefined}
+    data-testid={props.testId}
+  >
+    <div class="vx-header-start">
+      <ToggleButton {...sidebar} label="sidebar" icon="panel-left" />
+      {ring && <StatusRing {...ring} />}
+      <h1 class="vx-header-title" title={title} data-testid={props.titleTestId}>
+        {title}
+      </h1>
+    </div>
+    <div class="vx-header-end">
+      {focus.on ? (
+        <Button color="secondary" variant="ghost" size="sm" testId={focus.testId} onClick={focus.onExit}>
+          <Icon name="minimize-2" />
+          Exit focus
+        </Button>
+      ) : (
+        <>
+          {panel && <ToggleButton {...panel} />}
+          {overflowMenu({
+            key: menu.testId,
+            label: 'More',
+            size: 'sm',
+            align: 'end',
+            testId: menu.testId,
+            items: menu.items,
+            onPick: props.onPick,
+          })}
+        </>
+      )}
+    </div>
+  </header>
+)
+
+const ToggleButton = ({ open, label, icon, title, testId, onToggle }: PanelToggle) => (
+  <Button
+    color="secondary"
+    variant="ghost"
+    size="sm"
+    uniform
+    testId={testId}
+    attrs={{ 'aria-label': `${open ? 'Hide' : 'Show'} ${label}`, 'aria-pressed': open ? 'true' : 'false', title }}
+    onClick={onToggle}
+  >
+    <Icon name={icon} />
+  </Button>
+)
+
+/** What the header needs to know of the program. */
+export interface AppHeaderProps {
+  readonly title: string
+  readonly busy: boolean
+  readonly sidebarOpen: boolean
+  readonly focusMode: boolean
+  readonly settingsOpen: boolean
+  /** Absent where there is no such panel. */
+  readonly chatInfoOpen?: boolean
+  readonly onMessage: (message: AppMsg) => void
+}
+
+export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
+  <ShellHeader
+    testId="app-header"
+    title={shown.title}
+    titleTestId="app-header-title"
+    ring={shown.busy ? { state: 'working', label: 'Working' } : undefined}
+    sidebar={{
+      open: shown.sidebarOpen,
+      title: `Sidebar (${shortcutLabel('B')})`,
+      testId: 'app-sidebar-toggle',
+      onToggle: () => onMessage(AppMsg.ToggledSidebar()),
+    }}
+    panel={
+      shown.chatInfoOpen === undefined
+        ? undefined
+        : {
+            open: shown.chatInfoOpen,
+            label: 'chat info',
+            icon: 'info',
+            title: `Chat info (${shortcutLabel('I')})`,
+            testId: 'app-chat-info-toggle',
+            onToggle: () => onMessage(AppMsg.ToggledChatInfoSidebar()),
+          }
+    }
+    menu={{ testId: 'app-header-menu', items: appHeaderActions(shown) }}
+    focus={{
+      on: shown.focusMode,
+      testId: 'app-exit-focus-btn',
+      onExit: () => onMessage(AppMsg.ToggledFocusMode()),
+    }}
+    onPick={(value) => {
+      const message = appShortcutToMessage(value)
+      if (message) onMessage(message)
+    }}
+  />
+))
+
+export const appHeaderActions = ({ settingsOpen }: Pick<AppModel, 'settingsOpen'>): readonly MenuItemSpec[] => [
+  ...(settingsOpen ? [{ value: 'back', label: 'Back', icon: 'arrow-left', testId: 'app-settings-back' } as const] : []),
+  { value: 'focus', label: 'Focus', icon: 'maximize-2', detail: shortcutLabel('.'), testId: 'app-header-focus-btn' },
+]
+
+export function appShortcutToMessage(value: string): AppMsg | undefined {
+  switch (value) {
+    case 'back':
+      return AppMsg.ClosedSettings()
+    case 'focus':
+      return AppMsg.ToggledFocusMode()
+  }
+}
+
+export function appHeaderTitle({
+  conversationId,
+  conversations,
+  settingsOpen,
+}: Pick<AppModel, 'conversationId' | 'conversations' | 'settingsOpen'>): string {
+  if (settingsOpen) return 'Settings'
+  const shown = conversations.find(({ id }) => id === conversationId)
+  return shown ? conversationDisplayTitle(shown) : 'New chat'
+}

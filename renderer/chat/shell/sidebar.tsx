@@ -1,0 +1,203 @@
+import type { ComponentChildren, VNode } from 'preact'
+import { presentAttr } from '../../ui/headless/parts.ts'
+import { Icon } from '../../ui/icons/icon.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import type { ThreadState } from './thread-state.ts'
+import './sidebar.css'
+
+export interface ThreadItem {
+  readonly id: string
+  readonly title: string
+  readonly state: ThreadState
+  /** It is what the centre shows. */
+  readonly current: boolean
+  readonly testId: string
+  /** What else can be done with it. */
+  readonly menu?: VNode
+  /** Stands under its row. */
+  readonly below?: ComponentChildren
+  readonly onSelect: () => void
+}
+
+export interface ThreadFolder {
+  readonly id: string
+  readonly name: string
+  readonly expanded: boolean
+  readonly active: boolean
+  readonly threads: readonly ThreadItem[]
+  readonly testId: string
+  readonly newChatTestId: string
+  readonly onToggle: () => void
+  readonly onNewChat: () => void
+}
+
+export interface SidebarProps {
+  readonly label: string
+  readonly testId: string
+  readonly newTestId: string
+  readonly onNew: () => void
+  readonly search: { readonly open: boolean; readonly testId: string; readonly onToggle: () => void }
+  /** Stands above the lists. */
+  readonly top?: ComponentChildren
+  readonly loading: boolean
+  readonly emptyLabel: string
+  readonly pinnedThreads: readonly ThreadItem[]
+  readonly folders: readonly ThreadFolder[]
+  readonly threads: readonly ThreadItem[]
+  /** Lists more threads; absent when there are none. */
+  readonly more?: { readonly testId: string; readonly onSelect: () => void }
+  readonly notice?: ComponentChildren
+  readonly footerTestId: string
+  readonly footer: ComponentChildren
+}
+
+/** Everything that a person has talked about with agents. */
+export const Sidebar = (props: SidebarProps) => (
+  <aside class="vx-sidebar" data-slot="sidebar" aria-label={props.label} data-testid={props.testId}>
+    <div class="vx-sidebar-header" data-slot="sidebar-header">
+      <Button color="secondary" variant="ghost" testId={props.newTestId} onClick={props.onNew}>
+        <Icon name="plus" />
+        New chat
+      </Button>
+      <Button
+        color="secondary"
+        variant="ghost"
+        size="sm"
+        uniform
+        selected={props.search.open}
+        testId={props.search.testId}
+        attrs={{
+          'aria-label': 'Search chats',
+          'aria-pressed': props.search.open ? 'true' : 'false',
+          title: 'Search chats',
+        }}
+        onClick={props.search.onToggle}
+      >
+        <Icon name="search" />
+      </Button>
+    </div>
+    <div class="vx-sidebar-content" data-slot="sidebar-content">
+      {props.top}
+      <ThreadLists {...props} />
+    </div>
+    {props.notice}
+    <div class="vx-sidebar-footer" data-slot="sidebar-footer" data-testid={props.footerTestId}>
+      {props.footer}
+    </div>
+  </aside>
+)
+
+const ThreadLists = ({ pinnedThreads, folders, threads, more, ...props }: SidebarProps) => {
+  if (props.loading) return <SidebarSkeleton testId={`${props.testId}-loading`} />
+  const isEmpty = pinnedThreads.length + folders.length + threads.length === 0
+  return (
+    <>
+      {isEmpty && !more && (
+        <p class="vx-sidebar-empty" role="status" data-testid={`${props.testId}-empty`}>
+          {props.emptyLabel}
+        </p>
+      )}
+      {pinnedThreads.length > 0 && (
+        <section>
+          {folders.length + threads.length > 0 && <h2 class="vx-sidebar-label">Pinned</h2>}
+          <ThreadList label="Pinned chats" threads={pinnedThreads} />
+        </section>
+      )}
+      {folders.map((folder) => (
+        <Folder key={folder.id} {...folder} />
+      ))}
+      {threads.length > 0 && (
+        <section>
+          {pinnedThreads.length + folders.length > 0 && <h2 class="vx-sidebar-label">Recent</h2>}
+          <ThreadList label="Threads" threads={threads} />
+        </section>
+      )}
+      {more && (
+        <button type="button" class="vx-sidebar-more" data-testid={more.testId} onClick={() => more.onSelect()}>
+          <Icon name="chevron-down" size={14} />
+          More
+        </button>
+      )}
+    </>
+  )
+}
+
+const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folder }: ThreadFolder) => (
+  <section class="vx-sidebar-folder" data-expanded={presentAttr(expanded)} data-active={presentAttr(active)}>
+    <div class="vx-sidebar-row">
+      <button
+        type="button"
+        class="vx-sidebar-row-main"
+        aria-label={`${name} folder`}
+        aria-expanded={expanded}
+        data-testid={folder.testId}
+        onClick={() => onToggle()}
+      >
+        <Icon name={expanded ? 'chevron-down' : 'chevron-right'} size={14} />
+        <span class="vx-sidebar-row-title">{name}</span>
+      </button>
+      <span class="vx-sidebar-row-control">
+        <Button
+          color="secondary"
+          variant="ghost"
+          size="xs"
+          uniform
+          testId={folder.newChatTestId}
+          attrs={{ 'aria-label': `New chat in ${name}`, title: `New chat in ${name}` }}
+          onClick={onNewChat}
+        >
+          <Icon name="plus" />
+        </Button>
+      </span>
+    </div>
+    {expanded &&
+      (threads.length > 0 ? (
+        <ThreadList label={`${name} chats`} threads={threads} />
+      ) : (
+        <p class="vx-sidebar-empty">No chats</p>
+      ))}
+  </section>
+)
+
+const ThreadList = ({ label, threads }: { label: string; threads: readonly ThreadItem[] }) => (
+  <ul aria-label={label}>
+    {threads.map((thread) => (
+      <li key={thread.id}>
+        <div class="vx-sidebar-row" data-selected={presentAttr(thread.current)} data-testid={thread.testId}>
+          <button
+            type="button"
+            class="vx-sidebar-row-main"
+            aria-current={thread.current ? 'true' : undefined}
+            title={thread.title}
+            data-testid={`${thread.testId}-hit`}
+            onClick={() => thread.onSelect()}
+          >
+            <StatusRing {...threadRing(thread.state)} />
+            <span class="vx-sidebar-row-title">{thread.title}</span>
+          </button>
+          <span class="vx-sidebar-row-control">{thread.menu}</span>
+        </div>
+        {thread.below}
+      </li>
+    ))}
+  </ul>
+)
+
+/** Only what a person can't see anyway is read out. */
+export const threadRing = (state: ThreadState): StatusRingProps =>
+  ({
+    waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you' },
+    working: { state: 'working' },
+    failed: { state: 'semantic', tone: 'alert' },
+    current: { state: 'active', activeForm: 'ring', decorative: true },
+    idle: { state: 'idle', decorative: true },
+  } as const)[state]
+
+const SidebarSkeleton = ({ testId }: { testId: string }) => (
+  <div class="vx-sidebar-skeleton" role="status" aria-label="Loading" data-testid={testId}>
+    {[72, 56, 80, 64].map((width) => (
+      <i key={width} style={`width:${width}%`} />
+    ))}
+  </div>
+)

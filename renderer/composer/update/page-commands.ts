@@ -1,0 +1,42 @@
+import {
+  type ComposerModel,
+  type ComposerNext,
+  type ComposerProps,
+  Event,
+  emptyDraft,
+  type PageCommand,
+} from '../model.ts'
+import { rewrite } from './rewrite.ts'
+
+/** Commands that the program carries out itself. All others are prompts, which the agent's side understands. */
+const pageCommands: readonly string[] = ['clear', 'compact', 'side', 'btw', 'settings', 'model'] satisfies PageCommand[]
+
+/** They say enough without more words, so that they run when they are picked. */
+export const runsWhenPicked = (command: string): command is PageCommand =>
+  ['clear', 'compact', 'settings', 'model'].includes(command)
+
+const isPageCommand = (command: string): command is PageCommand => pageCommands.includes(command)
+
+export function readPageCommand(prompt: string): { command: PageCommand; args: string } | null {
+  const [, word = '', args = ''] = /^\/([a-z]+)(?:\s+(.*))?$/is.exec(prompt.trim()) ?? []
+  const command = word.toLowerCase()
+  return isPageCommand(command) ? { command, args } : null
+}
+
+/** Files and references stay for the next prompt. */
+export function runPageCommand(
+  model: ComposerModel,
+  command: PageCommand,
+  args: string,
+  { models = [] }: ComposerProps,
+): ComposerNext {
+  const done = rewrite(model, command === 'clear' ? emptyDraft : { prompt: '' }, { attachmentError: null })
+  const wanted = command === 'model' && args.toLowerCase()
+  const chosen =
+    wanted && models.find(({ id, label, disabled }) => !disabled && `${id}\n${label}`.toLowerCase().includes(wanted))
+  return [
+    done,
+    Event.ChangedDraft({ prompt: '' }),
+    chosen ? Event.ChangedModel({ model: chosen.id }) : Event.ExecutedSlashCommand({ command, args }),
+  ]
+}

@@ -1,0 +1,100 @@
+import { set } from '#platform/page/index.ts'
+import type { ContextChip } from '#shared/contracts/composer-payload.ts'
+import { InsertInlineChip } from '../editor/chip-commands.ts'
+import {
+  type ComposerHandlers,
+  type ComposerModel,
+  type ComposerNext,
+  type ComposerProps,
+  Event,
+  editorTestId,
+  type SuggestionMessages,
+} from '../model.ts'
+import type { SuggestionItem } from '../suggest/types.ts'
+import { ghostSuggestion } from './ghost-suggestion.ts'
+import { runPageCommand, runsWhenPicked } from './page-commands.ts'
+import { openPopover, type Popover } from './popover.ts'
+import { joinById, rewrite } from './rewrite.ts'
+import { stepPromptHistory } from './step-history.ts'
+
+/** What the composer offers instead of typing: suggestions for a word or for an empty prompt, and earlier prompts. */
+export const suggestionHandlers: ComposerHandlers<SuggestionMessages> = {
+  MovedMentionHighlight: (model, { delta }, props) => {
+    const { index, items } = openPopover(model, props) ?? { index: 0, items: [] }
+    return items.length > 0 ? set(model, { mentionIndex: (index + delta + items.length) % items.length }) : model
+  },
+  PickedMention: (model, { index }, props) => {
+    const popover = openPopover(model, props)
+    const item = popover?.items[index ?? popover.index]
+    return popover && item ? pick(model, item, popover, props) : model
+  },
+
+  AcceptedPromptSuggestion: (model, _, props) => {
+    const prompt = ghostSuggestion(model, props)?.text
+    return prompt ? [rewrite(model, { prompt }, { suggestionIndex: 0 }), Event.ChangedDraft({ prompt })] : model
+  },
+  CycledPromptSuggestion: (model) => set(model, { suggestionIndex: model.suggestionIndex + 1 }),
+
+  SteppedHistory: (model, { direction }, { promptHistory = [] }) => {
+    const step = stepPromptHistory(direction, promptHistory, model.historyPosition, model.prompt)
+    if (!step) return model
+    const { prompt, chips, position } = step
+    return rewrite(model, { prompt, chips }, { historyPosition: position, mentionDismissedForPrompt: prompt })
+  },
+}
+
+function pick(model: ComposerModel, item: SuggestionItem, { trigger }: Popover, props: ComposerProps): ComposerNext {
+  const before = model.prompt.slice(0, trigger.from)
+  /** `isDone`: nothing more is suggested for the text as it then is. */
+  const write = (prompt: string, isDone: boolean): ComposerNext => [
+    rewrite(model, { prompt }, { mentionDismissedForPrompt: isDone ? prompt : null }),
+    Event.ChangedDraft({ prompt }),
+  ]
+  switch (item.kind) {
+    case 'tbench-task':
+      return write(before + item.slug, true)
+    case 'tbench-subcommand':
+      return item.subcommand === 'load' ? write(`${before}load `, false) : write(before + item.subcommand, true)
+    case 'delegate':
+      return write(`${before}${item.mention} `, true)
+    case 'slash': {
+      const { command } = item
+      const others = before.trim()
+      if (!others && runsWhenPicked(command)) return runPageCommand(model, command, '', props)
+      return write(`/${command === 'delegate' ? 'delegate claude' : command} ${others}`, command !== 'tbench')
+    }
+    default: {
+      const chip = chipFromSuggestion(item)
+      const { id, kind: chipKind, label, detail, refId } = chip
+      const renderedText = item.kind === 'session' ? `@session:${item.refId}` : undefined
+      return [
+        set(model, { chips: joinById(model.chips, [chip]), mentionIndex: null }),
+        InsertInlineChip({
+          editor: editorTestId(props),
+          chip: { nodeKind: 'mentionChip', id, label, chipKind, refId, detail, renderedText },
+          from: trigger.from,
+          to: trigger.to,
+        }),
+      ]
+    }
+  }
+}
+
+type Mention = Extract<SuggestionItem, { kind: 'file' | 'pr' | 'thread' | 'session' | 'model' }>
+
+function chipFromSuggestion(item: Mention): ContextChip {
+  const { id, label, detail } = item
+  const chip = { id, label, detail }
+  switch (item.kind) {
+    case 'file':
+      return { ...chip, kind: item.kind, refId: item.path }
+    case 'model':
+      return { ...chip, kind: item.kind, refId: item.modelId }
+    case 'pr': {
+      const { prNumber, repoSlug, status, url } = item.pr
+      return { ...chip, kind: item.kind, refId: String(prNumber), meta: { repoSlug, status, ...(url && { url }) } }
+    }
+    default:
+      return { ...chip, kind: item.kind, refId: item.refId }
+  }
+}
