@@ -40,7 +40,7 @@ export async function buildWith(...configs: InlineConfig[]) {
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
-    build: { target: 'esnext', emptyOutDir: false, reportCompressedSize: false },
+    build: { target: 'esnext', emptyOutDir: false, reportCompressedSize: false, chunkSizeWarningLimit: 5000 },
   }
   await build(configs.reduce((all, config) => mergeConfig(all, config), common))
 }

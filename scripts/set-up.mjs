@@ -51,7 +51,7 @@ function installPackages() {
   process.env.PATH = PATH.split(path.delimiter)
     .filter((folder) => !folder.startsWith(modules))
     .join(path.delimiter)
-  const flags = ['--no-audit', '--no-fund', '--loglevel=error', '--ignore-scripts=false']
+  const flags = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error', '--ignore-scripts=false']
   const { status } = spawnSync('npm', [...install, ...flags], {
     cwd: root,
     stdio: ['ignore', 2, 2],

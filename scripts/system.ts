@@ -51,7 +51,7 @@ function install(packages: string[]) {
   apt('-qq', 'install', '--yes', '--no-install-recommends', ...packages)
 }
 
-function stop(message: string): never {
+export function stop(message: string): never {
   console.error(message)
   process.exit(1)
 }

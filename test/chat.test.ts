@@ -60,12 +60,11 @@ test('a turn goes on while another conversation is shown, and is there again', a
   await say('Tell me something')
   await page.waitFor(thread, 'A long')
   await page.click(byId('app-new-chat'))
-  await page.waitFor('h1', 'Vantrel')
+  await page.waitFor('h1', 'New chat')
   await say('And here?')
   await page.waitFor(thread, 'Elsewhere.')
   goOn[1]!.resolve()
-  // The list has the latest at its top.
-  const latest = `${byId('app-new-chat')} + button`
+  const latest = `${byId('app-sidebar')} li button`
   await page.waitFor(latest, 'Hi')
   await page.click(latest)
   await page.waitFor(thread, 'A long story.')
@@ -89,7 +88,7 @@ test('a turn outlives a reload, and shows in every window', async () => {
   await other.waitFor(thread, 'Half,')
   goOn[2]!.resolve()
   for (const window of [page, other]) {
-    await window.waitFor(`${thread} [aria-busy="false"]:last-child`, 'Half, whole.')
+    await window.waitFor(thread, 'Half, whole.')
     expect((await window.text(thread)).match(/Finish it|Half/g)).toEqual(['Finish it', 'Half'])
   }
 })

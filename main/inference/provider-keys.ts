@@ -28,6 +28,17 @@ export function resolveFireworksApiKey(
   return { apiKey, source: apiKey ? 'engine_auth' : 'none' }
 }
 
+/** The key of the settings, else the environment's. */
+export const resolveSubqApiKey = (secret: (name: string) => SecretSlot): string | null =>
+  keyOf(secret(SUBQ_API_KEY_SECRET_NAME), readDesktopEnvConfig().subqApiKey)
+
+/** The same for the Ergo server that the person has named. */
+export const resolveErgoApiKey = (secret: (name: string) => SecretSlot): string | null =>
+  keyOf(secret(ERGO_API_KEY_SECRET_NAME), readDesktopEnvConfig().ergoApiKey)
+
+const keyOf = (secret: SecretSlot, ofEnvironment: Redacted.Redacted | '' | undefined): string | null =>
+  secret.load()?.trim() || (ofEnvironment ? Redacted.value(ofEnvironment) : null)
+
 /** A key from the file in which the engine keeps those of its providers. */
 export function readEngineAuthProviderKey(
   provider: 'fireworks' | 'google',

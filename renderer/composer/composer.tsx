@@ -1,6 +1,6 @@
-import { component, mergeHandlers, set, subscription, type Tagged } from '#platform/page/index.ts'
+import { component, mergeHandlers, set, subscription } from '#platform/page/index.ts'
 import { registerComposerBridge } from '../session/composer-bridge.ts'
-import { type ComposerMessages, type ComposerShape, initialComposer, Msg } from './model.ts'
+import { type ComposerMsg, type ComposerShape, initialComposer, Msg } from './model.ts'
 import { fieldHandlers } from './update/fields.ts'
 import { intakeHandlers } from './update/intake.ts'
 import { submitHandlers } from './update/submit.ts'
@@ -21,10 +21,11 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
 })
 
 /** What other parts of the page put into the composer. */
-const handedOver = subscription<Tagged<ComposerMessages>>('vx-composer/HandedOver', (emit) =>
+const handedOver = subscription<ComposerMsg>('vx-composer/HandedOver', (emit) =>
   registerComposerBridge({
     onPrefill: (text, append) => emit(Msg.AppliedExternalPrefill({ text, append })),
     onAttachments: (attachments, replace) => emit(Msg.ReceivedExternalAttachments({ attachments, replace })),
+    onFiles: (files) => emit(Msg.ChoseFiles({ files })),
     onReturnedDraft: () => emit(Msg.ReturnedDraft()),
   }),
 )

@@ -1,4 +1,4 @@
-import { type Handlers, type Next, tagged } from '#platform/page/index.ts'
+import { type Handlers, type Next, type Tagged, tagged } from '#platform/page/index.ts'
 import type {
   ContextChip,
   FileAttachment,
@@ -17,8 +17,6 @@ export interface ComposerProps extends SuggestionSources {
   readonly sessionId?: string
   /** Whose draft it is: it outlives the composer under this key, for example while the settings are shown. */
   readonly draftKey?: string
-  /** `rich` when left out. */
-  readonly editorEngine?: 'rich' | 'textarea'
   readonly autoFocus?: boolean
   readonly placeholder?: string
   /** Earlier prompts of the conversation, oldest first. */
@@ -37,13 +35,15 @@ export interface ComposerProps extends SuggestionSources {
   readonly sendDisabled?: boolean
   /** Why nothing can be attached. */
   readonly attachDisabledReason?: string
+  /** Pages that the prompt names can be read into it; that takes an account. */
+  readonly canReadPages?: boolean
   /** Offers to choose the working folder beside the files. */
   readonly allowFolderAttach?: boolean
 
   readonly showModeSwitcher?: boolean
   readonly vantrelMode?: VantrelMode
 
-  /** `off` when left out. */
+  /** Left out where the program can't hear. */
   readonly voiceState?: VoiceState
   /** A conversation by voice is on. */
   readonly voiceDuplexActive?: boolean
@@ -113,7 +113,7 @@ export interface ComposerModel extends ComposerDraft {
   readonly dismissedTriggerFrom: number | null
   readonly suggestionIndex: number
   /** The suggestions for an empty prompt that the person doesn't want to see. */
-  readonly dismissedSuggestions: string | null
+  readonly dismissedSuggestionsKey: string | null
 }
 
 export interface HistoryPosition {
@@ -140,7 +140,7 @@ export const initialComposer: ComposerModel = {
   mentionDismissedForPrompt: null,
   dismissedTriggerFrom: null,
   suggestionIndex: 0,
-  dismissedSuggestions: null,
+  dismissedSuggestionsKey: null,
 }
 
 export interface ComposerShape {
@@ -162,7 +162,7 @@ export interface FieldMessages
   DismissedPasteNotice: {}
   ChangedDragging: { dragging: boolean }
   RequestedStop: {}
-  ClickedFolder: {}
+  ClickedEnvironments: {}
   ClickedVoice: {}
   ClickedStopVoice: {}
   SelectedVantrelMode: { mode: VantrelMode }
@@ -182,11 +182,20 @@ export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' |
 export interface SuggestionMessages
   extends Pick<
     EditorMessages,
-    'MovedMentionHighlight' | 'PickedMention' | 'AcceptedPromptSuggestion' | 'CycledPromptSuggestion' | 'SteppedHistory'
+    | 'MovedMentionHighlight'
+    | 'PickedMentionIndex'
+    | 'AcceptedPromptSuggestion'
+    | 'CycledPromptSuggestion'
+    | 'SteppedHistory'
   > {}
 
 /** What gets into the draft from elsewhere. */
-export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'PastedLargeText'> {
+export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'HandledLargePaste'> {
+  CompletedProcessImages: { attachments: readonly ImageAttachment[]; error: string | null }
+  CompletedProcessDocuments: { attachments: readonly FileAttachment[]; error: string | null }
+  ClickedIngestUrl: { url: string }
+  CompletedIngestUrl: { url: string; chip: ContextChip | null; error: string | null }
+
   AppliedExternalPrefill: { text: string; append: boolean }
   ReceivedExternalAttachments: { attachments: readonly ImageAttachment[]; replace: boolean }
   AddedDiffReviewChip: { comment: DiffReviewComment }
@@ -231,6 +240,7 @@ export interface ComposerEvents {
 
 export type PageCommand = 'clear' | 'compact' | 'side' | 'btw' | 'settings' | 'model'
 
+export type ComposerMsg = Tagged<ComposerMessages>
 export const Msg = tagged<ComposerMessages>()
 export const Event = tagged<ComposerEvents>()
 

@@ -7,6 +7,8 @@ export interface ComposerListeners {
   onPrefill(text: string, append: boolean): void
   /** Takes images, instead of those that it has or besides them. */
   onAttachments(attachments: readonly ImageAttachment[], replace: boolean): void
+  /** Takes files, to read and attach them. */
+  onFiles(files: readonly File[]): void
   /** The page did not take the last prompt: it comes back, unless something new was typed. */
   onReturnedDraft(): void
 }
@@ -34,6 +36,10 @@ export function prefillComposer(text: string, append = false): boolean {
 export function pushComposerAttachments(attachments: readonly ImageAttachment[], { replace = false } = {}): boolean {
   for (const composer of composers) composer.onAttachments(attachments, replace)
   return composers.size > 0
+}
+
+export function handFilesToComposer(files: readonly File[]): void {
+  for (const composer of composers) composer.onFiles(files)
 }
 
 export function returnSubmittedDraft(): void {

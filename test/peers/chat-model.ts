@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setImmediate as nextPacket } from 'node:timers/promises'
+import { zstdDecompressSync } from 'node:zlib'
 
 /**
  * A model provider with the chat-completions API. The test writes down what the model says, answer by answer:
@@ -47,7 +48,9 @@ export async function startChatModelPeer(options: ChatModelOptions) {
   const requests: ChatRequest[] = []
   const faults: string[] = []
   const server = createServer(async (incoming, response) => {
-    const text = Buffer.concat(await incoming.toArray()).toString()
+    const content = Buffer.concat(await incoming.toArray())
+    const isCompressed = incoming.headers['content-encoding'] === 'zstd'
+    const text = (isCompressed ? zstdDecompressSync(content) : content).toString()
     const route = `${incoming.method} ${incoming.url}`
     const refuse = (status: number, message: string) => {
       faults.push(`${route}: ${message}`)

@@ -1,6 +1,6 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
-import { EventSplitter, eventData, isEventStream, withBody } from '../../local-servers/protocol/response-body.ts'
+import { eventData, isEventStream, withBody } from '../../local-servers/protocol/response-body.ts'
 import { tell } from '../kit/callbacks.ts'
 import { estimateThinkingTokens, shortenThought } from './thinking-budget.ts'
 
@@ -28,17 +28,22 @@ export interface CapThinkingOptions {
 
 const budgetNotice = '\n[Agent Tavik thinking budget reached; proceeding directly to concrete action.]'
 
-/** Watches a stream while it is nothing but thoughts, and cuts it when they reach the budget. */
+/**
+ * Watches a stream while it is nothing but thoughts, and cuts it when they reach the budget. Every piece that arrives has
+ * to consist of whole events, as the rewriting of tool calls leaves them.
+ */
 export function capThinkingStream(response: Response, options: CapThinkingOptions): Response {
   const { maxThinkingTokens, sessionId, signal } = options
   if (maxThinkingTokens <= 0 || !response.ok || !response.body || !isEventStream(response)) return response
+  const decoder = new TextDecoder()
+  const encoder = new TextEncoder()
   let reader = response.body.getReader()
 
   async function* answer() {
     const thought = new ThoughtWatcher()
-    for await (const event of eventsOf(reader)) {
-      yield event
-      thought.take(event)
+    for await (const piece of piecesOf(reader)) {
+      yield piece
+      if (!thought.hasEnded) thought.take(decoder.decode(piece))
       if (thought.tokens >= maxThinkingTokens) return yield* recovery(thought)
     }
     tell(options.onCleanFinish)
@@ -57,69 +62,73 @@ export function capThinkingStream(response: Response, options: CapThinkingOption
     reader.cancel().catch(() => {})
     const next = await options.continueAfterCap(hit).catch(() => null)
     signal.throwIfAborted()
-    if (!next?.ok || !next.body) return yield* [closingEvent, 'data: [DONE]']
+    if (!next?.ok || !next.body) return yield encoder.encode(closingEvents)
     reader = next.body.getReader()
-    for await (const event of eventsOf(reader)) yield rewriteSseChunks(event, tokens)
+    for await (const piece of piecesOf(reader)) yield encoder.encode(rewriteSseChunks(decoder.decode(piece), tokens))
   }
 
-  const events = answer()
-  const encoder = new TextEncoder()
-  const body = new ReadableStream<Uint8Array>({
-    async pull(out) {
-      const { done, value } = await events.next()
-      if (done) out.close()
-      else out.enqueue(encoder.encode(`${value}\n\n`))
+  const pieces = answer()
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(out) {
+        const { done, value } = await pieces.next()
+        if (done) out.close()
+        else out.enqueue(value)
+      },
+      cancel: (reason) => reader.cancel(reason),
     },
-    cancel: (reason) => reader.cancel(reason),
-  })
+    { highWaterMark: 0 },
+  )
   return withBody(response, body)
 }
 
-async function* eventsOf(reader: ReadableStreamDefaultReader<Uint8Array>): AsyncGenerator<string> {
-  const decoder = new TextDecoder()
-  const events = new EventSplitter()
-  for (;;) {
-    const { done, value } = await reader.read()
-    yield* events.take(decoder.decode(value, { stream: !done }))
-    if (!done) continue
-    const rest = events.end()
-    if (rest.trim()) yield rest
-    return
-  }
+async function* piecesOf(reader: ReadableStreamDefaultReader<Uint8Array>) {
+  for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value
 }
 
 /** Collects what a model thinks before it says anything. */
 class ThoughtWatcher {
   text = ''
-  #hasSpoken = false
+  /** The model has begun to answer. */
+  hasEnded = false
 
-  /** 0 once the model has begun to answer. */
   get tokens(): number {
-    return this.#hasSpoken ? 0 : estimateThinkingTokens(this.text)
+    return this.hasEnded ? 0 : estimateThinkingTokens(this.text)
   }
 
-  take(event: string): void {
-    if (this.#hasSpoken) return
+  take(events: string): void {
+    for (const event of events.split('\n\n')) if (!this.hasEnded) this.#takeEvent(event)
+  }
+
+  #takeEvent(event: string) {
     const [choice] = listOf(parseJsonRecord(eventData(event) ?? '')?.choices, recordOf)
     const { reasoning_content, content, tool_calls } = recordOf(choice?.delta) ?? {}
     this.text += textOf(reasoning_content) ?? ''
     const said = textOf(content) ?? ''
     // Some models write their thoughts between tags into the text.
     if (said.includes('<think>') && !said.includes('</think>')) this.text += said
-    else this.#hasSpoken = said !== '' || (Array.isArray(tool_calls) && tool_calls.length > 0)
+    else this.hasEnded = said !== '' || (Array.isArray(tool_calls) && tool_calls.length > 0)
   }
 }
 
 /** Ends the answer. It has no usage: a prompt of no tokens would keep the conversation from being compacted. */
-const closingEvent = `data: ${JSON.stringify({
+const closingEvents = `data: ${JSON.stringify({
   id: 'chatcmpl-tavik-cap',
   object: 'chat.completion.chunk',
   choices: [{ index: 0, delta: { content: budgetNotice }, finish_reason: 'stop' }],
-})}`
+})}\n\ndata: [DONE]\n\n`
 
-/** Adds the thought that was cut off to what an event tells of used tokens. */
-export function rewriteSseChunks(event: string, cutTokens: number): string {
-  const chunk = event.includes('"usage"') ? parseJsonRecord(eventData(event) ?? '') : undefined
+/** Adds the thought that was cut off to what events tell of used tokens. */
+function rewriteSseChunks(events: string, cutTokens: number): string {
+  if (!events.includes('"usage"')) return events
+  return events
+    .split('\n\n')
+    .map((event) => addToUsage(event, cutTokens))
+    .join('\n\n')
+}
+
+function addToUsage(event: string, cutTokens: number): string {
+  const chunk = parseJsonRecord(eventData(event) ?? '')
   const usage = recordOf(chunk?.usage)
   if (!usage) return event
   const details = recordOf(usage.completion_tokens_details)

@@ -6,21 +6,24 @@ export interface TextFilter {
   end(): string
 }
 
+const lineFeed = 10
+
 /** The same response with another text. */
 export function filterText(response: Response, filter: TextFilter): Response {
-  if (!response.body) return response
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
-  const pass = (text: string, out: TransformStreamDefaultController<Uint8Array>) => {
-    if (text) out.enqueue(encoder.encode(text))
-  }
-  const body = response.body.pipeThrough(
-    new TransformStream<Uint8Array, Uint8Array>({
-      transform: (chunk, out) => pass(filter.take(decoder.decode(chunk, { stream: true })), out),
-      flush: (out) => pass(filter.take(decoder.decode()) + filter.end(), out),
-    }),
-  )
-  return withBody(response, body)
+  /** No character has begun whose rest is still to come. */
+  let isWhole = true
+  return passThrough(response, {
+    take(bytes) {
+      const text = decoder.decode(bytes, { stream: true })
+      const passed = filter.take(text)
+      const wasWhole = isWhole
+      isWhole = bytes.at(-1) === lineFeed
+      return isWhole && wasWhole && passed === text ? bytes : encoder.encode(passed)
+    },
+    end: () => encoder.encode(filter.take(decoder.decode()) + filter.end()),
+  })
 }
 
 /** What looks at a response's text as it passes. */
@@ -32,17 +35,55 @@ export interface TextWatcher {
 
 /** The same response, byte for byte. */
 export function watchText(response: Response, watcher: TextWatcher): Response {
-  if (!response.body) return response
   const decoder = new TextDecoder()
-  const body = response.body.pipeThrough(
-    new TransformStream<Uint8Array, Uint8Array>({
-      transform: (chunk, out) => {
-        out.enqueue(chunk)
-        watcher.take?.(decoder.decode(chunk, { stream: true }))
+  return passThrough(response, {
+    take(bytes) {
+      watcher.take?.(decoder.decode(bytes, { stream: true }))
+      return bytes
+    },
+    stop: () => watcher.end(),
+  })
+}
+
+interface Passage {
+  take(bytes: Uint8Array): Uint8Array
+  /** Gives what is left when the body has ended. */
+  end?(): Uint8Array
+  /** Nothing more comes, for whatever reason. */
+  stop?(): void
+}
+
+/** A plain stream instead of a `TransformStream`, which would cost as much as reading the answer itself. */
+function passThrough(response: Response, { take, end, stop }: Passage): Response {
+  if (!response.body) return response
+  const reader = response.body.getReader()
+  const read = async () => {
+    for (;;) {
+      const { done, value } = await reader.read()
+      const bytes = done ? end?.() : take(value)
+      if (done || bytes?.length) return { done, bytes }
+    }
+  }
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(out) {
+        try {
+          const { done, bytes } = await read()
+          if (bytes?.length) out.enqueue(bytes)
+          if (!done) return
+          out.close()
+          stop?.()
+        } catch (error) {
+          stop?.()
+          throw error
+        }
       },
-      flush: () => watcher.end(),
-      cancel: () => watcher.end(),
-    }),
+      cancel(reason) {
+        stop?.()
+        return reader.cancel(reason)
+      },
+    },
+    { highWaterMark: 0 },
   )
   return withBody(response, body)
 }
@@ -62,6 +103,10 @@ const contentType = ({ headers }: Response) => headers.get('content-type')?.toLo
 /** Cuts a stream of server-sent events into its events, without the blank lines between them. */
 export class EventSplitter {
   #begun = ''
+
+  get hasBegun(): boolean {
+    return this.#begun !== ''
+  }
 
   /** The events that are complete now. */
   take(text: string): string[] {

@@ -24,7 +24,9 @@ export function rewriteQwen4ToolCallResponse(response: Response, options: ToolCa
 
 /** Events without any of it go on unread. JSON may write the beginning of a tag as a code. */
 const signOfCalls = /<|\\u003c|"tool_calls"/i
+const signOfWork = new RegExp(`${signOfCalls.source}|${statusPrefix}|\\r`, 'i')
 
+/** Hands on whole events only. */
 class ToolCallStream implements TextFilter {
   readonly #onStatus: ToolCallRewriteOptions['onStatus']
   readonly #events = new EventSplitter()
@@ -38,6 +40,9 @@ class ToolCallStream implements TextFilter {
   }
 
   take(text: string): string {
+    // Nearly all of an answer is like this.
+    const isWhole = !this.#events.hasBegun && text.endsWith('\n\n')
+    if (isWhole && !this.#isAtWork && !signOfWork.test(text)) return text
     return this.#events
       .take(text)
       .map((event) => this.#rewrite(event))
@@ -82,8 +87,12 @@ class ToolCallStream implements TextFilter {
   }
 
   #isOfInterest(data: string): boolean {
-    if (this.#isNative) return false
-    return this.#scanner.isHolding || this.#scanner.found > 0 || signOfCalls.test(data)
+    return !this.#isNative && (this.#isAtWork || signOfCalls.test(data))
+  }
+
+  /** What comes next may belong to a call. */
+  get #isAtWork(): boolean {
+    return this.#scanner.isHolding || this.#scanner.found > 0
   }
 
   /** Tells the status that an event brings, and gives what else is in it. */

@@ -4,6 +4,7 @@ import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachme
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
 import { postDesktopMessage, postForAck } from '../../host-bridge/channel.ts'
+import { handFilesToComposer } from '../../session/composer-bridge.ts'
 import { normalizeImageAttachments } from '../../session/images.ts'
 import {
   InterruptAppTurn,
@@ -54,9 +55,12 @@ export const turnCommands = Layer.mergeAll(
     }),
   ),
 
-  // The composer that reads images isn't there yet.
-  ProcessAppImages.layer(({ gen }) =>
-    Effect.succeed(AppMsg.ProcessedImages({ gen, attachments: [], error: 'Images cannot be attached yet.' })),
+  // The composer reads them and says itself what is wrong with them.
+  ProcessAppImages.layer(({ gen, files }) =>
+    Effect.sync(() => {
+      handFilesToComposer(files)
+      return AppMsg.ProcessedImages({ gen, attachments: [], error: null })
+    }),
   ),
 
   ScheduleAppStreamFlush.layer(({ gen, delayMs, wakeAt }) =>

@@ -1,5 +1,5 @@
 import { component } from '#platform/page/index.ts'
-import { PlainChat } from '../../chat/plain/plain-chat.tsx'
+import { AppView } from '../../chat/shell/app-view.tsx'
 import { initAppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
 import { appSubscriptions } from '../subscriptions/app-subscriptions.ts'
@@ -11,5 +11,5 @@ export const VantrelApp = component<AppShape>('VantrelApp', {
   init: ({ page }) => initAppModel(page, knownAtStart(findDesktopWindow())),
   update: appHandlers,
   subscriptions: appSubscriptions,
-  view: ({ model, send }) => <PlainChat model={model} send={send} />,
+  view: AppView,
 })

@@ -43,7 +43,7 @@ export const imageEvents = subscription<AppMsg>('vantrel/AppImageEvents', (emit)
 })
 
 const isInComposer = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('.vx-composer-shell') !== null
+  target instanceof Element && target.closest('.vx-composer-host') !== null
 
 const carriesFiles = (transfer: DataTransfer | null): transfer is DataTransfer =>
   transfer !== null && (transfer.types.includes('Files') || transfer.files.length > 0)

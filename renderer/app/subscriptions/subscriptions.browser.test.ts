@@ -48,7 +48,7 @@ test('keys work on the whole page, unless somebody else has a use for them', () 
 
 test('files are taken wherever they are dropped, but by the composer itself', () => {
   const messages = listen(imageEvents())
-  document.body.innerHTML = '<main><p></p></main><div class="vx-composer-shell"></div>'
+  document.body.innerHTML = '<main><p></p></main><div class="vx-composer-host"></div>'
   const dataTransfer = new DataTransfer()
   dataTransfer.items.add(new File(['x'], 'a.txt', { type: 'text/plain' }))
   const drag = (type: string, target: string, data: DataTransfer | null = dataTransfer) =>
@@ -61,7 +61,7 @@ test('files are taken wherever they are dropped, but by the composer itself', ()
   drag('dragleave', 'main')
   drag('dragleave', 'p')
   drag('drop', 'p')
-  drag('drop', '.vx-composer-shell')
+  drag('drop', '.vx-composer-host')
   expect(messages).toMatchObject([
     { _tag: 'DraggingImagesChanged', dragging: true },
     { _tag: 'DraggingImagesChanged', dragging: false },

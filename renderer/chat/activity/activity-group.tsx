@@ -1,6 +1,7 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { ExecutionRail, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
+import { Icon } from '../../ui/icons/icon.tsx'
 import { describeActivityItem } from './describe-item.ts'
 import {
   type ActivityStep,
@@ -23,10 +24,18 @@ interface ActivityGroupShape {
     /** Steps show their details until they are closed. */
     defaultOpen?: boolean
     openableSubagents?: boolean
+    /** The conversation has gone on: the steps make way for one line, unless the person has opened some. */
+    past?: boolean
   }
-  model: { toggled: Readonly<Record<string, boolean>> }
+  model: {
+    /** By step. */
+    toggled: Readonly<Record<string, boolean>>
+    /** Null until the person chooses. */
+    unfolded: boolean | null
+  }
   messages: {
     ToggledStep: { id: string; expanded: boolean }
+    ToggledSteps: { unfolded: boolean }
     SubagentSelected: { id: string }
     SubagentStopped: { id: string }
   }
@@ -35,19 +44,26 @@ interface ActivityGroupShape {
 const Msg = tagged<ActivityGroupShape['messages']>()
 const Event = tagged<ActivityGroupShape['events']>()
 
+/** So few steps of a past turn take no room worth saving. */
+const STEPS_KEPT = 3
+
 /** What an agent did during a turn, step by step. */
 export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
-  init: () => ({ toggled: {} }),
+  init: () => ({ toggled: {}, unfolded: null }),
   update: {
+    ToggledSteps: (model, { unfolded }) => set(model, { unfolded }),
     ToggledStep: (model, { id, expanded }) => set(model, { toggled: { ...model.toggled, [id]: expanded } }),
     SubagentSelected: (model, { id }) => [model, Event.SelectedSubagent({ id })],
     SubagentStopped: (model, { id }) => [model, Event.StopSubagent({ id })],
   },
   view: ({ model, props, send }) => {
-    const { items, streaming, durationMs = -1, defaultOpen = false, openableSubagents = false } = props
+    const { items, streaming, durationMs = -1, defaultOpen = false, openableSubagents = false, past = false } = props
     if (items.length === 0) return <div hidden />
     const isLive = streaming || items.some(isRunningSubagent)
-    const workedSeconds = !isLive && durationMs >= 0 ? Math.round(durationMs / 1000) : null
+    const label = activityGroupLabel(items, !isLive && durationMs >= 0 ? Math.round(durationMs / 1000) : null)
+    const steps = groupActivitySteps(items)
+    const isFoldable = past && !isLive && steps.length > STEPS_KEPT
+    const isUnfolded = !isFoldable || (model.unfolded ?? Object.values(model.toggled).includes(true))
 
     const details = (step: ActivityStep) => {
       const [item] = step.items
@@ -83,25 +99,42 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
 
     const railStep = (step: ActivityStep): RailStep => {
       const [title, summary] = [activityStepTitle(step), activityStepSummary(step)]
+      const { category } = describeActivityItem(step.items[0])
+      // What was said has been read already when more work follows it, and must not vanish from under the reader.
+      const opensItself = category === 'said' || category === 'subagent'
       return {
         id: step.id,
         title,
         summary: summary.toLowerCase() === title.toLowerCase() ? '' : summary,
         state: activityStepState(step),
-        agent: describeActivityItem(step.items[0]).category === 'subagent',
-        expanded: model.toggled[step.id] ?? defaultOpen,
+        agent: category === 'subagent',
+        expanded: model.toggled[step.id] ?? (defaultOpen || opensItself),
         details: details(step),
       }
     }
 
     return (
       <div data-slot="act-group" data-live={isLive ? 'true' : undefined} data-testid="ai-activity-group">
-        <ExecutionRail
-          label={activityGroupLabel(items, workedSeconds)}
-          items={groupActivitySteps(items).map(railStep)}
-          testId="act-rail"
-          onToggle={(id, expanded) => send(Msg.ToggledStep({ id, expanded }))}
-        />
+        {isFoldable && (
+          <button
+            type="button"
+            data-slot="act-summary"
+            aria-expanded={isUnfolded}
+            data-testid="act-summary"
+            onClick={() => send(Msg.ToggledSteps({ unfolded: !isUnfolded }))}
+          >
+            <span>{label}</span>
+            <Icon name="chevron-right" size={14} />
+          </button>
+        )}
+        {isUnfolded && (
+          <ExecutionRail
+            label={label}
+            items={steps.map(railStep)}
+            testId="act-rail"
+            onToggle={(id, expanded) => send(Msg.ToggledStep({ id, expanded }))}
+          />
+        )}
       </div>
     )
   },

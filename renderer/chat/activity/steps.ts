@@ -47,17 +47,13 @@ export function activityStepTitle({ items, batch }: ActivityStep): string {
     return { ...counted, exec: 'Ran # commands' }[batch].replace('#', String(items.length))
   }
   const { category, running } = describeActivityItem(item)
-  if (category === 'subagent') {
-    const name = collapse(item.description || item.agent || '')
-    return name.split(' ', 2).join(' ') || 'Subagent'
-  }
   const isTest = category === 'exec' && /\b(?:tests?|vitest|jest|pytest|check)\b/i.test(item.command ?? '')
   const [now, then] = isTest ? ['Running tests', 'Ran tests'] : titles[category]
   return running ? now : then
 }
 
 /** While it runs and once it has ended. */
-const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [string, string]>> = {
+const titles: Readonly<Record<ActivityCategory, readonly [string, string]>> = {
   thought: ['Thinking', 'Thought'],
   said: ['Note', 'Note'],
   read: ['Reading file', 'Read file'],
@@ -67,6 +63,7 @@ const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [s
   glob: ['Finding files', 'Found files'],
   web: ['Fetching page', 'Fetched page'],
   exec: ['Running command', 'Ran command'],
+  subagent: ['Subagent', 'Subagent'],
 }
 
 export function activityStepSummary({ items, batch }: ActivityStep): string {

@@ -94,7 +94,12 @@ const ThreadLists = ({ pinnedThreads, folders, threads, more, ...props }: Sideba
   return (
     <>
       {isEmpty && !more && (
-        <p class="vx-sidebar-empty" role="status" data-testid={`${props.testId}-empty`}>
+        <p
+          // An empty list speaks for itself, but one searched in vain does not.
+          class={props.search.open ? 'vx-sidebar-empty' : 'vx-sr-only'}
+          role="status"
+          data-testid={`${props.testId}-empty`}
+        >
           {props.emptyLabel}
         </p>
       )}
@@ -186,13 +191,15 @@ const ThreadList = ({ label, threads }: { label: string; threads: readonly Threa
 
 /** Only what a person can't see anyway is read out. */
 export const threadRing = (state: ThreadState): StatusRingProps =>
-  ({
-    waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you' },
-    working: { state: 'working' },
-    failed: { state: 'semantic', tone: 'alert' },
-    current: { state: 'active', activeForm: 'ring', decorative: true },
-    idle: { state: 'idle', decorative: true },
-  } as const)[state]
+  (
+    ({
+      waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you' },
+      working: { state: 'working' },
+      failed: { state: 'semantic', tone: 'alert' },
+      current: { state: 'active', activeForm: 'ring', decorative: true },
+      idle: { state: 'idle', decorative: true },
+    }) as const
+  )[state]
 
 const SidebarSkeleton = ({ testId }: { testId: string }) => (
   <div class="vx-sidebar-skeleton" role="status" aria-label="Loading" data-testid={testId}>

@@ -14,7 +14,7 @@ export interface MessageErrorProps {
 }
 
 /** Says that a turn has failed. */
-export const MessageError = ({ text, detail, testId, retryLabel = 'Retry', onRetry }: MessageErrorProps) => {
+export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', onRetry }: MessageErrorProps) => {
   warnWordBudget('MessageError', 'text', text, MOST_WORDS)
   return (
     <div data-slot="message-error" role="alert" title={detail} data-testid={testId}>
@@ -29,6 +29,12 @@ export const MessageError = ({ text, detail, testId, retryLabel = 'Retry', onRet
         >
           {retryLabel}
         </button>
+      )}
+      {detail.trim() !== text && (
+        <details data-slot="message-error-detail">
+          <summary data-slot="message-error-more">Details</summary>
+          <pre>{detail}</pre>
+        </details>
       )}
     </div>
   )

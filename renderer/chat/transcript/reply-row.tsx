@@ -10,6 +10,8 @@ import { WorkingRow, type WorkingRowProps } from './working-row.tsx'
 
 export interface ReplyRowProps {
   readonly message: AppMessage
+  /** The conversation has gone on since. */
+  readonly past: boolean
   /** The prompt can be sent again after a failure. */
   readonly canRetry: boolean
   readonly canFork: boolean
@@ -29,7 +31,13 @@ export const ReplyRow = (props: ReplyRowProps) => {
   const { message, working } = props
   const { activity, durationMs, errorText, fadeActive, id, streaming, text } = message
   return (
-    <div class="vx-message" data-role="assistant" data-message-id={id} data-testid="app-assistant-msg">
+    <div
+      class="vx-message"
+      data-role="assistant"
+      data-message-id={id}
+      data-testid="app-assistant-msg"
+      aria-busy={streaming}
+    >
       {activity.length > 0 && (
         <ActivityGroup
           key={`act-${id}`}
@@ -37,6 +45,7 @@ export const ReplyRow = (props: ReplyRowProps) => {
           streaming={streaming}
           durationMs={durationMs ?? undefined}
           openableSubagents
+          past={props.past}
           onSelectedSubagent={(subagent) => props.onOpenSubagent(subagent.id)}
           onStopSubagent={(subagent) => props.onStopSubagent(subagent.id)}
         />
@@ -77,6 +86,7 @@ const ReplyFooter = ({ message, canFork, canEscalate, onFork, onEscalate }: Repl
             variant="ghost"
             color="secondary"
             size="2xs"
+            className="vx-message-fork"
             testId={`message-fork-${message.id}`}
             attrs={{ title: 'Fork from this reply' }}
             onClick={onFork}

@@ -1,4 +1,4 @@
-import { derive, type Here, memo } from '#platform/page/index.ts'
+import { derive, type Here, memo, perItem } from '#platform/page/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
@@ -8,6 +8,7 @@ import { requestsIn } from '../../app/model/requests.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
+import { presentAttr } from '../../ui/headless/parts.ts'
 import { MessageRow } from './message-row.tsx'
 import { type TurnSurroundings, workingStatus } from './working-status.ts'
 import './transcript.css'
@@ -66,30 +67,58 @@ const Messages = memo((props: MessagesProps) => {
   const { messages, conversationId, streaming, busy, hasAccount, surroundings, send } = props
   const firstPrompt = messages.findIndex(({ role }) => role === 'user')
   return (
-    <>
+    <div class="vx-transcript" data-busy={presentAttr(streaming)}>
       {messages.map((message, index) => {
         const before = messages[index - 1]
-        const { fastPath } = message.stats ?? {}
-        return (
-          <MessageRow
-            key={message.id}
-            message={message}
-            canRetry={message.errorText !== '' && !busy && firstPrompt >= 0 && firstPrompt < index}
-            canFork={hasAccount && !streaming && conversationId !== ''}
-            canEscalate={fastPath !== undefined && !streaming && before?.role === 'user'}
-            working={message.streaming ? workingStatus(message, surroundings) : null}
-            onRetry={() => send(AppMsg.RetriedReply({ messageId: message.id }))}
-            onFork={() =>
-              send(AppMsg.RequestedForkFromTurn({ sessionId: conversationId, replySeq: index + 1, turnId: message.id }))
-            }
-            onEscalate={() =>
-              send(AppMsg.FastPathEscalateRequested({ prompt: before?.rawText ?? '', ruleId: fastPath?.ruleId ?? '' }))
-            }
-            onOpenSubagent={(id) => send(AppMsg.OpenedSubagent({ id }))}
-            onStopSubagent={(id) => send(AppMsg.RequestedStopSubagent({ id }))}
-          />
+        return rowOf(message)(
+          index,
+          index < messages.length - 1,
+          message.errorText !== '' && !busy && firstPrompt >= 0 && firstPrompt < index,
+          hasAccount ? conversationId : '',
+          message.stats?.fastPath && !streaming && before?.role === 'user' ? before.rawText : null,
+          message.streaming ? surroundings : null,
+          send,
         )
       })}
-    </>
+    </div>
   )
 })
+
+/** The row of a message. While a reply grows, all others are the same elements as before, and nothing looks at them. */
+const rowOf = perItem((message: AppMessage) =>
+  derive(
+    (
+      index: number,
+      past: boolean,
+      canRetry: boolean,
+      forkFrom: string,
+      answeredByRule: string | null,
+      surroundings: TurnSurroundings | null,
+      send: Program['send'],
+    ) => (
+      <MessageRow
+        key={message.id}
+        message={message}
+        past={past}
+        canRetry={canRetry}
+        canFork={forkFrom !== ''}
+        canEscalate={answeredByRule !== null}
+        working={surroundings && workingStatus(message, surroundings)}
+        onRetry={() => send(AppMsg.RetriedReply({ messageId: message.id }))}
+        onFork={() =>
+          send(AppMsg.RequestedForkFromTurn({ sessionId: forkFrom, replySeq: index + 1, turnId: message.id }))
+        }
+        onEscalate={() =>
+          send(
+            AppMsg.FastPathEscalateRequested({
+              prompt: answeredByRule ?? '',
+              ruleId: message.stats?.fastPath?.ruleId ?? '',
+            }),
+          )
+        }
+        onOpenSubagent={(id) => send(AppMsg.OpenedSubagent({ id }))}
+        onStopSubagent={(id) => send(AppMsg.RequestedStopSubagent({ id }))}
+      />
+    ),
+  ),
+)

@@ -20,7 +20,7 @@ export interface EditorProps {
   readonly dictated: string | null
   /** What keys mean besides typing: ask `readComposerKey` first. */
   readonly keys: ComposerKeys
-  readonly onEvent: (event: EditorEvent) => void
+  readonly onEvent: (event: EditorPortEvent) => void
 }
 
 /** What an editor tells the composer, which takes it as messages of its own. */
@@ -31,7 +31,7 @@ export interface EditorMessages {
   RequestedSubmit: { otherWay?: boolean }
   ChoseFiles: { files: readonly File[] }
   /** Too much to stand in the prompt; it becomes a file. Asked to paste it anyway, the editor does so itself. */
-  PastedLargeText: { text: string }
+  HandledLargePaste: { text: string }
   /** Comes after the new text, which takes older notices away. */
   NoticedHiddenCharsStripped: { count: number }
   /** Also for chips that were cut or typed over. */
@@ -39,7 +39,7 @@ export interface EditorMessages {
 
   MovedMentionHighlight: { delta: 1 | -1 }
   /** Without an index, the highlighted one. */
-  PickedMention: { index?: number }
+  PickedMentionIndex: { index?: number }
   SteppedHistory: { direction: 'backward' | 'forward' }
   AcceptedPromptSuggestion: {}
   CycledPromptSuggestion: {}
@@ -47,8 +47,8 @@ export interface EditorMessages {
   PressedEscape: {}
 }
 
-export type EditorEvent = Tagged<EditorMessages>
-export const EditorEvent = tagged<EditorMessages>()
+export type EditorPortEvent = Tagged<EditorMessages>
+export const EditorPortEvent = tagged<EditorMessages>()
 
 /** A chip that stands in the text. Which of the optional fields apply depends on the kind of node. */
 export interface InlineChipSpec {

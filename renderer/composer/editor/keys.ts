@@ -1,4 +1,4 @@
-import { EditorEvent } from './handle.ts'
+import { EditorPortEvent } from './handle.ts'
 
 /** Which keys mean more than typing at the moment. */
 export interface ComposerKeys {
@@ -24,7 +24,7 @@ export interface Caret {
 }
 
 /** What a pressed key means to the composer; null when it belongs to the editor. */
-export function readComposerKey(event: KeyboardEvent, keys: ComposerKeys, caret: Caret): EditorEvent | null {
+export function readComposerKey(event: KeyboardEvent, keys: ComposerKeys, caret: Caret): EditorPortEvent | null {
   const { key, altKey, shiftKey } = event
   // Such a key belongs to the input method, also Enter.
   if (event.isComposing || event.keyCode === 229) return null
@@ -32,25 +32,28 @@ export function readComposerKey(event: KeyboardEvent, keys: ComposerKeys, caret:
   const plain = !mod && !altKey && !shiftKey
 
   if (keys.popover) {
-    if (plain && key === 'ArrowDown') return EditorEvent.MovedMentionHighlight({ delta: 1 })
-    if (plain && key === 'ArrowUp') return EditorEvent.MovedMentionHighlight({ delta: -1 })
-    if (plain && (key === 'Tab' || (key === 'Enter' && keys.enterPicks))) return EditorEvent.PickedMention()
+    if (plain && key === 'ArrowDown') return EditorPortEvent.MovedMentionHighlight({ delta: 1 })
+    if (plain && key === 'ArrowUp') return EditorPortEvent.MovedMentionHighlight({ delta: -1 })
+    if (plain && (key === 'Tab' || (key === 'Enter' && keys.enterPicks))) return EditorPortEvent.PickedMentionIndex()
   } else if (keys.ghosts > 0) {
-    if (plain && key === 'Tab') return EditorEvent.AcceptedPromptSuggestion()
+    if (plain && key === 'Tab') return EditorPortEvent.AcceptedPromptSuggestion()
     // The second is what Option and ] write on a Mac.
-    if (altKey && !mod && keys.ghosts > 1 && (key === ']' || key === '‘')) return EditorEvent.CycledPromptSuggestion()
+    if (altKey && !mod && keys.ghosts > 1 && (key === ']' || key === '‘'))
+      return EditorPortEvent.CycledPromptSuggestion()
   }
 
   switch (key) {
     case 'ArrowUp':
-      if (altKey && !mod) return keys.hasQueued ? EditorEvent.StartedEditingLatestQueued() : null
-      return plain && keys.historyBack && caret.atEdge ? EditorEvent.SteppedHistory({ direction: 'backward' }) : null
+      if (altKey && !mod) return keys.hasQueued ? EditorPortEvent.StartedEditingLatestQueued() : null
+      return plain && keys.historyBack && caret.atEdge
+        ? EditorPortEvent.SteppedHistory({ direction: 'backward' })
+        : null
     case 'ArrowDown':
-      return plain && keys.historyForward ? EditorEvent.SteppedHistory({ direction: 'forward' }) : null
+      return plain && keys.historyForward ? EditorPortEvent.SteppedHistory({ direction: 'forward' }) : null
     case 'Enter':
-      return shiftKey || altKey || caret.inCode ? null : EditorEvent.RequestedSubmit({ otherWay: mod })
+      return shiftKey || altKey || caret.inCode ? null : EditorPortEvent.RequestedSubmit({ otherWay: mod })
     case 'Escape':
-      return keys.escape ? EditorEvent.PressedEscape() : null
+      return keys.escape ? EditorPortEvent.PressedEscape() : null
     default:
       return null
   }

@@ -1,10 +1,12 @@
 import { delegateSlashCommands, slashCommandTable } from '#shared/commands/slash-commands.ts'
-import { bestScore } from './score-match.ts'
+import { bestScore, LOOSE_MATCH } from './score-match.ts'
 import { searchTBenchArguments } from './tbench-arguments.ts'
 import type { ComposerTrigger, SuggestionItem, SuggestionSources } from './types.ts'
 
 const MOST_ITEMS = 16
 const MOST_TBENCH_ITEMS = 200
+/** Less likely to be meant than the name. */
+const DESCRIPTION_WEIGHT = 20
 
 /** What the person may mean, the likeliest first. */
 export function searchComposerSuggestions(
@@ -40,7 +42,9 @@ function searchCommands({ query, atPromptStart }: ComposerTrigger, { externalDel
   return commands
     .filter(({ command }) => atPromptStart || !onlyAtStart.includes(command))
     .map(({ command, description }): Found => {
-      const score = bestScore(query, command, [description, 20])
+      const best = bestScore(query, command, [description, DESCRIPTION_WEIGHT])
+      // Letters scattered over a description say nothing.
+      const score = best !== null && best < LOOSE_MATCH + DESCRIPTION_WEIGHT ? best : null
       return { kind: 'slash', id: `slash:${command}`, label: `/${command}`, detail: description, command, score }
     })
 }

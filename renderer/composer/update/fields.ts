@@ -48,11 +48,11 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
     if (popover) return set(model, { dismissedTriggerFrom: popover.trigger.from, mentionIndex: null })
     if (model.editing) return endEditing(model)
     const ghost = ghostSuggestion(model, props)
-    if (ghost) return set(model, { dismissedSuggestions: ghost.list, suggestionIndex: 0 })
+    if (ghost) return set(model, { dismissedSuggestionsKey: ghost.list, suggestionIndex: 0 })
     return props.running ? [model, Event.Stopped()] : model
   },
   RequestedStop: (model) => [model, Event.Stopped()],
-  ClickedFolder: (model) => [model, Event.RequestedOpenEnvironments()],
+  ClickedEnvironments: (model) => [model, Event.RequestedOpenEnvironments()],
   ClickedVoice: (model) => [model, Event.ToggledDictation()],
   ClickedStopVoice: (model) => [model, Event.StoppedVoice()],
   SelectedVantrelMode: (model, { mode }) => [model, Event.ChangedVantrelMode({ mode })],

@@ -18,5 +18,5 @@ export function ghostSuggestion(
   const list = texts.join('\0')
   const index = model.suggestionIndex % texts.length
   const text = texts[index]
-  return text && list !== model.dismissedSuggestions ? { text, index, count: texts.length, list } : null
+  return text && list !== model.dismissedSuggestionsKey ? { text, index, count: texts.length, list } : null
 }

@@ -1,7 +1,9 @@
 import { set } from '#platform/page/index.ts'
 import { formatByteSize } from '#shared/text/format.ts'
+import { isImageFile } from '../../session/image-files.ts'
 import { MOST_IMAGES } from '../../session/images.ts'
-import { type ComposerHandlers, Event, type IntakeMessages, MOST_FILES } from '../model.ts'
+import { IngestUrl, ProcessDocuments, ProcessImages } from '../intake/commands.ts'
+import { type ComposerHandlers, Event, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'
 import { pastedTextFile } from './pasted-text.ts'
 import { chipFromCitation, chipFromDiffReview, chipFromPreviewPick } from './received-chips.ts'
 import { joinById, replaceById, rewrite } from './rewrite.ts'
@@ -34,8 +36,53 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       ? set(model, { chips: [...model.chips, chipFromCitation(`cite-${fresh.uuid()}`, messageId, text)] })
       : model,
 
-  ChoseFiles: (model) => set(model, { attachmentError: 'Files can’t be attached yet.' }),
-  PastedLargeText: (model, { text }, _, fresh) => {
+  ChoseFiles: (model, { files }, { attachDisabledReason, sessionId }) => {
+    const { attachments, fileAttachments, imagesInWork, documentsInWork } = model
+    const images = attachDisabledReason ? [] : files.filter(isImageFile)
+    const documents = files.filter((file) => !isImageFile(file))
+    const isRefused = images.length + documents.length < files.length
+    return [
+      set(model, {
+        draggingFiles: false,
+        imagesInWork: imagesInWork + Math.min(images.length, 1),
+        documentsInWork: documentsInWork + Math.min(documents.length, 1),
+        attachmentError: (isRefused && attachDisabledReason) || null,
+      }),
+      images.length > 0 &&
+        ProcessImages({ files: images, existingCount: attachments.length }).as(Msg.CompletedProcessImages),
+      documents.length > 0 &&
+        ProcessDocuments({ files: documents, existingCount: fileAttachments.length, sessionId }).as(
+          Msg.CompletedProcessDocuments,
+        ),
+    ]
+  },
+  CompletedProcessImages: (model, { attachments, error }) =>
+    set(model, {
+      attachments: [...model.attachments, ...attachments].slice(0, MOST_IMAGES),
+      imagesInWork: model.imagesInWork - 1,
+      attachmentError: error ?? model.attachmentError,
+    }),
+  CompletedProcessDocuments: (model, { attachments, error }) =>
+    set(model, {
+      fileAttachments: [...model.fileAttachments, ...attachments].slice(0, MOST_FILES),
+      documentsInWork: model.documentsInWork - 1,
+      attachmentError: error ?? model.attachmentError,
+    }),
+
+  ClickedIngestUrl: (model, { url }) =>
+    model.ingestingUrl === url
+      ? model
+      : [
+          set(model, { ingestingUrl: url, attachmentError: null }),
+          IngestUrl({ url }).as((read) => Msg.CompletedIngestUrl({ url, chip: null, error: null, ...read })),
+        ],
+  CompletedIngestUrl: (model, { url, chip, error }) => {
+    if (!chip) return set(model, { ingestingUrl: null, attachmentError: error })
+    const others = model.chips.filter((other) => other.meta?.url !== url && other.refId !== url)
+    return set(model, { chips: [...others, chip], ingestingUrl: null, attachmentError: null })
+  },
+
+  HandledLargePaste: (model, { text }, _, fresh) => {
     const { fileAttachments } = model
     if (fileAttachments.length >= MOST_FILES) {
       return set(model, { attachmentError: `Maximum ${MOST_FILES} files attached.` })

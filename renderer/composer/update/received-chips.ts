@@ -7,31 +7,32 @@ import { previewDataUrl } from '../../session/images.ts'
 const LONGEST_QUOTE = 64
 const LONGEST_SNIPPET = 600
 
-/** The comment goes to the agent as `promptBlock`. */
-export function chipFromDiffReview(comment: DiffReviewComment): ContextChip {
-  const { id, path, startLine, endLine, side, codeSnippet } = comment
-  const lines = startLine === endLine ? `L${startLine}` : `L${startLine}-L${endLine}`
-  const place = `[Diff Review ${path}:${lines}] (${side})`
-  const remark = comment.comment.trim()
-  const snippet = codeSnippet?.trim() && codeSnippet.slice(0, LONGEST_SNIPPET)
+export function chipFromDiffReview(review: DiffReviewComment): ContextChip {
+  const { id, path, startLine, endLine, side, comment, codeSnippet } = review
   return {
     id,
     kind: 'citation',
-    label: `${path}:${lines}`,
-    detail: comment.comment,
+    label: `${path}:${linesOf(review)}`,
+    detail: comment,
     refId: path,
     meta: {
-      source: 'diff-review',
-      path,
-      startLine: String(startLine),
-      endLine: String(endLine),
-      side,
-      comment: comment.comment,
-      ...(snippet && { snippet }),
-      promptBlock: snippet ? `${place}\n\`\`\`\n${snippet}\n\`\`\`\nComment: ${remark}` : `${place} ${remark}`,
+      ...{ source: 'diff-review', path, startLine: String(startLine), endLine: String(endLine), side, comment },
+      ...(codeSnippet && { snippet: codeSnippet }),
+      promptBlock: formatDiffReviewComment(review),
     },
   }
 }
+
+/** A comment as the agent reads it. */
+function formatDiffReviewComment(review: DiffReviewComment): string {
+  const { path, side, comment, codeSnippet = '' } = review
+  const place = `[Diff Review ${path}:${linesOf(review)}] (${side})`
+  if (!codeSnippet.trim()) return `${place} ${comment.trim()}`
+  return `${place}\n\`\`\`\n${codeSnippet.slice(0, LONGEST_SNIPPET)}\n\`\`\`\nComment: ${comment.trim()}`
+}
+
+const linesOf = ({ startLine, endLine }: DiffReviewComment) =>
+  startLine === endLine ? `L${startLine}` : `L${startLine}-L${endLine}`
 
 /** Something that was picked in the preview of a page. */
 export interface PreviewPick {

@@ -23,7 +23,7 @@ export const suggestionHandlers: ComposerHandlers<SuggestionMessages> = {
     const { index, items } = openPopover(model, props) ?? { index: 0, items: [] }
     return items.length > 0 ? set(model, { mentionIndex: (index + delta + items.length) % items.length }) : model
   },
-  PickedMention: (model, { index }, props) => {
+  PickedMentionIndex: (model, { index }, props) => {
     const popover = openPopover(model, props)
     const item = popover?.items[index ?? popover.index]
     return popover && item ? pick(model, item, popover, props) : model

@@ -2,13 +2,14 @@ import { previewDataUrl } from '../../session/images.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { firstHttpsUrl } from '../intake/web-reader.ts'
 import { Msg } from '../model.ts'
 import { ContextChipView, FileChipView, RemoveButton } from './chips.tsx'
 import type { ComposerParts } from './parts.ts'
 import { showsVoiceBar, VoiceBar } from './voice.tsx'
 
 /** What stands above the text: what is edited, heard, attached or wrong. */
-export const AboveArea = ({ model, props, send }: ComposerParts) => (
+export const ComposerAboveArea = ({ model, props, send }: ComposerParts) => (
   <div class="vx-composer-above">
     {model.editing && <EditingBanner send={send} />}
     {showsVoiceBar(props) && <VoiceBar props={props} send={send} />}
@@ -20,6 +21,7 @@ export const AboveArea = ({ model, props, send }: ComposerParts) => (
       </div>
     )}
     <Images model={model} send={send} />
+    {props.canReadPages && <PageReader model={model} send={send} />}
   </div>
 )
 
@@ -90,6 +92,33 @@ const Images = ({ model, send }: Parts) => {
           <DismissButton label="Dismiss image error" onClick={() => send(Msg.DismissedAttachmentError())} />
         </div>
       )}
+    </div>
+  )
+}
+
+/** Offers to attach what the first address in the prompt leads to. */
+const PageReader = ({ model, send }: Parts) => {
+  const link = firstHttpsUrl(model.prompt)
+  if (!link || model.chips.some(({ meta, refId }) => meta?.url === link.url || refId === link.url)) return null
+  const isReading = model.ingestingUrl === link.url
+  return (
+    <div>
+      <Button
+        color="secondary"
+        variant="soft"
+        size="sm"
+        disabled={isReading}
+        testId="vx-url-ingest-chip"
+        attrs={{
+          title: `Fetch clean text and attach ${link.url}`,
+          'data-url': link.url,
+          'data-loading': isReading ? 'true' : undefined,
+        }}
+        onClick={() => send(Msg.ClickedIngestUrl({ url: link.url }))}
+      >
+        {isReading ? <LoadingRing size={12} /> : <Icon name="globe" />}
+        {isReading ? `Reading ${link.displayPath}…` : `Read & attach: ${link.displayPath}`}
+      </Button>
     </div>
   )
 }

@@ -6,7 +6,7 @@ import { canSubmit } from '../update/submit.ts'
 import type { ComposerParts } from './parts.ts'
 
 /** Stop and send. While a turn runs and nothing is written, there is only stop. */
-export const Actions = ({ model, props, send }: ComposerParts) => {
+export const ComposerActions = ({ model, props, send }: ComposerParts) => {
   const { running = false, dispatchMode = 'queue' } = props
   /** What is written can go out beside the running turn. */
   const besideTurn = running && !model.editing && !isEmptyDraft(model)

@@ -1,6 +1,7 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import { ATTACHMENT_ACCEPT } from '#shared/contracts/composer-payload.ts'
 import { Menu } from '../../ui/headless/menu/menu.tsx'
+import { amend } from '../../ui/headless/parts.ts'
 import { isStrayClose } from '../../ui/headless/window-focus.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { buttonAttrs } from '../../ui/primitives/button.tsx'
@@ -21,7 +22,7 @@ const Msg = tagged<AttachControlShape['messages']>()
 const Event = tagged<AttachControlShape['events']>()
 
 /** The button with which files get into the prompt. */
-export const AttachControl = component<AttachControlShape>('AttachControl', {
+export const ComposerAttachControl = component<AttachControlShape>('ComposerAttachControl', {
   init: () => ({ open: false }),
   update: {
     ChangedOpen: (model, { open }) => set(model, { open }),
@@ -31,6 +32,7 @@ export const AttachControl = component<AttachControlShape>('AttachControl', {
   view: ({ model, props, send, ref }) => {
     const { disabledReason, allowFolder } = props
     const disabled = props.disabled === true || disabledReason !== undefined
+    const filesDisabled = { 'data-disabled': disabled ? 'true' : undefined }
     const chooseFiles = () => ref('input').current?.click()
     const button = {
       ...buttonAttrs({
@@ -77,10 +79,13 @@ export const AttachControl = component<AttachControlShape>('AttachControl', {
           >
             {(menu) => (
               <>
-                {menu.trigger(
-                  <button {...button}>
-                    <Icon name="plus" />
-                  </button>,
+                {amend(
+                  menu.trigger(
+                    <button {...button}>
+                      <Icon name="plus" />
+                    </button>,
+                  ),
+                  () => filesDisabled,
                 )}
                 {menu.positioner(
                   <div class="vx-positioner">
@@ -112,7 +117,7 @@ export const AttachControl = component<AttachControlShape>('AttachControl', {
             )}
           </Menu>
         ) : (
-          <button type="button" {...button} disabled={disabled} onClick={chooseFiles}>
+          <button type="button" {...button} {...filesDisabled} disabled={disabled} onClick={chooseFiles}>
             <Icon name="plus" />
           </button>
         )}

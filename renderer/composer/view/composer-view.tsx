@@ -1,15 +1,18 @@
-import type { Here } from '#platform/page/index.ts'
+import { type Here, Port } from '#platform/page/index.ts'
+import { MOST_IMAGES } from '../../session/images.ts'
+import { WordSwitcher } from '../../ui/controls/word-switcher.tsx'
 import type { ComposerKeys } from '../editor/keys.ts'
-import { PlainEditor } from '../editor/plain/plain-editor.tsx'
-import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestId, Msg } from '../model.ts'
+import { ComposerTextarea } from '../editor/plain/composer-textarea.tsx'
+import { PasteDrop } from '../intake/paste-drop.ts'
+import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestId, MOST_FILES, Msg } from '../model.ts'
 import { MentionPopover } from '../suggest/mention-popover.tsx'
 import { ghostSuggestion } from '../update/ghost-suggestion.ts'
 import { openPopover, type Popover } from '../update/popover.ts'
-import { AboveArea } from './above-area.tsx'
-import { Actions } from './actions.tsx'
-import { AttachControl } from './attach-control.tsx'
+import { ComposerAboveArea } from './above-area.tsx'
+import { ComposerActions } from './actions.tsx'
+import { ComposerAttachControl } from './attach-control.tsx'
 import { QueuedRunsBar } from './queued-runs-bar.tsx'
-import { VoiceButton } from './voice.tsx'
+import { ComposerVoiceButton } from './voice.tsx'
 import './composer.css'
 
 export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
@@ -34,54 +37,73 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
           onRequestedRemove={({ id }) => send(Msg.ClickedRemoveQueued({ id }))}
         />
       )}
-      <AboveArea model={model} props={props} send={send} />
-      <div class="vx-composer-host" data-dragging={model.draggingFiles ? 'true' : undefined}>
-        {popover && (
-          <MentionPopover
-            {...popover}
-            editor={editorTestId(props)}
-            onPick={(index) => send(Msg.PickedMention({ index }))}
-          />
-        )}
-        <div class="vx-composer-main">
-          <AttachControl
-            disabledReason={props.attachDisabledReason}
-            disabled={props.submitting}
-            allowFolder={props.allowFolderAttach}
-            onChoseFiles={({ files }) => send(Msg.ChoseFiles({ files }))}
-            onRequestedFolder={() => send(Msg.ClickedFolder())}
-          />
-          <div class="vx-composer-editor-wrap">
-            {ghost && (
-              <div
-                class="vx-composer-ghost-overlay"
-                aria-hidden="true"
-                data-testid="vx-prompt-suggestion-ghost"
-                data-suggestion-index={ghost.index}
-                data-suggestion-count={ghost.count}
-              >
-                {ghost.text}
-              </div>
-            )}
-            <PlainEditor
-              testId={editorTestId(props)}
-              prompt={model.prompt}
-              promptSyncVersion={model.promptSyncVersion}
-              placeholder={ghost ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))}
-              ariaLabel={props.ariaLabel ?? 'Prompt input'}
-              autoFocus={props.autoFocus ?? false}
-              dictated={props.voiceState === 'dictating' ? (props.voicePartial ?? '') : null}
-              keys={keysOf(model, props, popover, ghost?.count ?? 0)}
-              onEvent={send}
+      <ComposerAboveArea model={model} props={props} send={send} />
+      <Port of={PasteDrop} on={send}>
+        <div class="vx-composer-host" data-dragging={model.draggingFiles ? 'true' : undefined}>
+          {popover && (
+            <MentionPopover
+              {...popover}
+              editor={editorTestId(props)}
+              onPick={(index) => send(Msg.PickedMentionIndex({ index }))}
             />
+          )}
+          <div class="vx-composer-main">
+            <ComposerAttachControl
+              disabledReason={props.attachDisabledReason ?? (isFull(model) ? 'Attachment limit reached' : undefined)}
+              disabled={props.submitting}
+              allowFolder={props.allowFolderAttach}
+              onChoseFiles={({ files }) => send(Msg.ChoseFiles({ files }))}
+              onRequestedFolder={() => send(Msg.ClickedEnvironments())}
+            />
+            <div class="vx-composer-editor-wrap">
+              {ghost && (
+                <div
+                  class="vx-composer-ghost-overlay"
+                  aria-hidden="true"
+                  data-testid="vx-prompt-suggestion-ghost"
+                  data-suggestion-index={ghost.index}
+                  data-suggestion-count={ghost.count}
+                >
+                  {ghost.text}
+                </div>
+              )}
+              <ComposerTextarea
+                testId={editorTestId(props)}
+                prompt={model.prompt}
+                promptSyncVersion={model.promptSyncVersion}
+                placeholder={ghost ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))}
+                ariaLabel={props.ariaLabel ?? 'Prompt input'}
+                autoFocus={props.autoFocus ?? false}
+                dictated={props.voiceState === 'dictating' ? (props.voicePartial ?? '') : null}
+                keys={keysOf(model, props, popover, ghost?.count ?? 0)}
+                onEvent={send}
+              />
+            </div>
+            {props.showModeSwitcher && (
+              <WordSwitcher
+                label="Vantrel mode"
+                words={modes}
+                value={props.vantrelMode ?? 'local'}
+                testId="vx-composer-mode"
+                onSelect={(mode) => send(Msg.SelectedVantrelMode({ mode: mode === 'cloud' ? mode : 'local' }))}
+              />
+            )}
+            {props.voiceState && <ComposerVoiceButton props={props} send={send} />}
+            <ComposerActions model={model} props={props} send={send} />
           </div>
-          <VoiceButton props={props} send={send} />
-          <Actions model={model} props={props} send={send} />
         </div>
-      </div>
+      </Port>
     </div>
   )
 }
+
+const modes = [
+  { value: 'local', word: 'Local' },
+  { value: 'cloud', word: 'Cloud' },
+] as const
+
+const isFull = ({ attachments, fileAttachments }: ComposerModel) =>
+  attachments.length >= MOST_IMAGES && fileAttachments.length >= MOST_FILES
 
 function keysOf(model: ComposerModel, props: ComposerProps, popover: Popover | null, ghosts: number): ComposerKeys {
   const { promptHistory = [], queuedTurns = [], running = false } = props

@@ -4,7 +4,7 @@ import { type ComposerProps, Msg, type VoiceState } from '../model.ts'
 import type { ComposerParts } from './parts.ts'
 
 /** Starts and ends dictation, or ends a conversation by voice. */
-export const VoiceButton = ({ props, send }: Omit<ComposerParts, 'model'>) => {
+export const ComposerVoiceButton = ({ props, send }: Omit<ComposerParts, 'model'>) => {
   const { voiceState = 'off', voiceDuplexActive } = props
   const active = voiceDuplexActive || !['off', 'error'].includes(voiceState)
   const label = voiceState === 'dictating' ? 'Stop dictation' : active ? 'Stop voice' : 'Voice'

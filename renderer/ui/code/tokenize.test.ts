@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { languageForPath, tokenizeCodeLine } from './tokenize.ts'
+import { languageForPath, tokenizeCode, tokenizeCodeLine } from './tokenize.ts'
 
 /** The coloured pieces as `kind:text`. */
 const colours = (line: string, language?: string) =>
@@ -40,4 +40,17 @@ test('an empty line has no pieces and a very long one a single one', () => {
 test('a file name tells the language', () => {
   const paths = ['a/b.mts', 'x.TSX', '.env', 'a.b/Makefile', '', 'run.zsh']
   expect(paths.map(languageForPath)).toEqual(['typescript', 'tsx', 'text', 'text', 'text', 'bash'])
+})
+
+test('samples are coloured by what most languages have in common', () => {
+  const code = ['let a = "x // y" // said', 'Math.round(1.5)', "it's 0x1F", ''].join('\n')
+  const lines = tokenizeCode(code, '').map((line) =>
+    line.map(({ kind, text }) => (kind === 'plain' ? text : { [kind]: text })),
+  )
+  expect(lines).toEqual([
+    [{ keyword: 'let' }, ' ', 'a', ' = ', { string: '"x // y"' }, ' ', { comment: '// said' }],
+    [{ type: 'Math' }, '.', 'round', '(', { number: '1.5' }, ')'],
+    ['it', "'", 's', ' 0x1F'],
+    [],
+  ])
 })

@@ -103,3 +103,46 @@ export function languageForPath(path: string): string {
   const ending = dot > 0 ? name.slice(dot + 1) : ''
   return (Object.hasOwn(languages, ending) ? languages[ending] : ending) || 'text'
 }
+
+// Blocks of code that bring their own colours
+
+/** Splits a line of code into its pieces. */
+export interface CodeTokenizer {
+  readonly tokenizeLine: (line: string, language: string) => readonly CodeToken[]
+}
+
+/** Knows what most languages have in common, and so does for a few lines of any of them. */
+export const defaultCodeTokenizer: CodeTokenizer = {
+  tokenizeLine(line) {
+    const tokens: CodeToken[] = []
+    let end = 0
+    const addPlain = (until: number) => {
+      if (until > end) tokens.push({ kind: 'plain', text: line.slice(end, until) })
+    }
+    for (const { 0: text, index, groups = {} } of line.matchAll(commonPattern)) {
+      addPlain(index)
+      const kind = groups.word && commonKeywords.has(text) ? 'keyword' : commonKinds.find((kind) => groups[kind])
+      tokens.push({ kind: kind ?? 'plain', text })
+      end = index + text.length
+    }
+    addPlain(line.length)
+    return tokens
+  },
+}
+
+/** The pieces of each line. */
+export const tokenizeCode = (
+  code: string,
+  language: string,
+  { tokenizeLine } = defaultCodeTokenizer,
+): readonly (readonly CodeToken[])[] => code.split('\n').map((line) => tokenizeLine(line, language))
+
+const commonKinds = ['comment', 'string', 'number', 'type'] as const
+const commonPattern =
+  /(?<comment>(?:\/\/|#).*)|(?<string>(["'`])(?:\\.|(?!\3)[^\\])*\3)|(?<number>\b\d+(?:\.\d+)?\b)|(?<type>\b[A-Z]\w*)|(?<word>\b[a-z_]\w*)/g
+
+const commonKeywords = new Set(
+  `async await break case catch class const continue default else enum export extends false finally fn for from function
+  if import in interface let match new null of pub readonly return struct switch throw true try type typeof undefined
+  var void while yield`.split(/\s+/),
+)

@@ -47,12 +47,13 @@ function rewriteLine(line: string, addresses: Addresses): string {
     held
       .replace(/^(?:\s*<br\s*\/?>)+\s*/i, '')
       .replace(/^( {0,3})\[\^([^\]\s]+)\]:\s*/, '$1**[$2]:** ')
-      .replace(/^(\s*)(?=::)/, '$1\\'),
+      .replace(/^(\s*)(?=::)/, '$1\\')
+      .replace(/^((?:[\s>]|[-*+]\s|\d+[.)]\s)*)(?=\[[^\]]+\]:)/, '$1\\'),
     addresses,
   ).replace(heldSpan, (_, index) => spans[Number(index)] ?? '')
 }
 
-const codeSpan = /(`+)(?!`).*?[^`]\1(?!`)/g
+const codeSpan = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)/g
 /** A character that no text has. */
 const HELD = '\ue010'
 const heldSpan = new RegExp(`${HELD}(\\d+)${HELD}`, 'g')
@@ -73,9 +74,9 @@ const rewriteInline = (text: string, addresses: Addresses): string =>
     })
     .replace(
       /(?<!\\)<(?!br\s*\/?>)(?=[a-z/!?])([a-z][\w.+-]*:[^\s<>]*>|[^\s<>@]+@[^\s<>]+>)?/gi,
-      (tag, link?: string) => (link && isSafeMarkdownUrl(link) ? tag : `\\${tag}`),
+      (tag, link?: string) => (link && isSafeMarkdownUrl(link) ? tag : `&lt;${tag.slice(1)}`),
     )
-    .replace(/(?<=^|[\s(]):(?=[\w-]+(?:\[[^\]]*\]|\{[^}]*\}))/g, '\\:')
+    .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^\]]*\]|\{[^}]*\}))/g, '\\:')
 
 /** `[text][label]`, `[label][]` and `[label]`, but no link that has its address with it. */
 const reference = /(!?)(?<!\\)\[([^[\]]*)\](?:\[([^[\]]*)\])?(?![(:])/g

@@ -1,6 +1,7 @@
 import { type Attrs, type MarkSpec, type Node, type NodeSpec, Schema } from 'prosemirror-model'
 import { bulletList, listItem, orderedList } from 'prosemirror-schema-list'
-import { chipNodes } from './chips.ts'
+import type { InlineChipSpec } from '../handle.ts'
+import { chipAttrsFromSpec, chipNodes } from './chips.ts'
 
 /** The documents of the rich editor: text with a little structure, and chips that stand in it. */
 
@@ -87,6 +88,10 @@ const marks = {
 } satisfies Record<string, MarkSpec>
 
 export const ComposerSchema = new Schema({ nodes, marks })
+
+/** A chip for a document, from what is known of it outside. */
+export const chipNodeFromSpec = (spec: InlineChipSpec): Node =>
+  ComposerSchema.node(spec.nodeKind, chipAttrsFromSpec(spec))
 
 /** From 1 to 3. */
 export const headingLevel = ({ attrs }: Node): number => Math.min(3, Math.max(1, Number(attrs.level) || 1))

@@ -1,3 +1,4 @@
+import type { AttributesOf } from '../../headless/parts.ts'
 import { Icon } from '../../icons/icon.tsx'
 import type { IconName } from '../../icons/icon-paths.ts'
 
@@ -18,6 +19,8 @@ export interface GlyphTileProps extends TileLook {
   readonly describedBy?: string
   readonly disabled?: boolean
   readonly testId?: string
+  /** Further attributes; they win over all others. */
+  readonly attrs?: AttributesOf<'button'>
   readonly onPress?: () => void
 }
 
@@ -35,6 +38,7 @@ export const GlyphTile = ({ label, active = false, activeAs, describedBy, ...pro
     data-testid={props.testId}
     disabled={props.disabled}
     onClick={props.onPress && (() => props.onPress?.())}
+    {...props.attrs}
   >
     <TileContent {...props} />
   </button>

@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { startTestEngine } from '#platform/engine/test-engine.ts'
+import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import { FireworksProvider } from './fireworks-provider.ts'
+import { assertFireworksBaseUrl, fireworksModelsUrl } from './fireworks-urls.ts'
+import { SubqProvider } from './subq-provider.ts'
+import { shapeSubqRequest } from './subq-request.ts'
+import { subqModelsUrl } from './subq-urls.ts'
+
+let run: Awaited<ReturnType<typeof startTestEngine>> | undefined
+afterEach(async () => {
+  await run?.close()
+  run = undefined
+})
+
+const services = {
+  'subq/subq-savant-1.4': SubqProvider,
+  'fireworks/deepseek-v4p1-flash-1017-ultrafast': FireworksProvider,
+}
+
+async function start(
+  model: keyof typeof services,
+  answers: ChatModelOptions['answers'],
+  apiKey: string | null = 'mine',
+) {
+  const onTelemetry = vi.fn()
+  const provider = services[model]({ getApiKey: () => apiKey, getBaseUrl: () => run!.model.url, onTelemetry })
+  run = await startTestEngine({ answers, apiKey: 'mine', config: { model }, plugin: provider.effect })
+  return { ...run, onTelemetry }
+}
+
+test.each([
+  ['subq/subq-savant-1.4', { model: 'subq-savant-1.4' }],
+  [
+    'fireworks/deepseek-v4p1-flash-1017-ultrafast',
+    { model: 'accounts/fireworks/routers/deepseek-v4p1-flash-1017-ultrafast', top_k: 40 },
+  ],
+] as const)('%s answers with the key of the person', async (id, body) => {
+  const answers = [{ status: 429 }, [{ think: 'Hm.' }, { call: 'glob', input: { pattern: '*' } }], ['Hello.']] as const
+  const { ask, model, onTelemetry } = await start(id, answers)
+  await ask('Hi')
+  expect(model.requests).toHaveLength(3)
+  expect(model.requests[2]!.body).toMatchObject({ ...body, stream_options: { include_usage: true } })
+  expect(onTelemetry).toHaveBeenLastCalledWith(expect.objectContaining({ modelId: id, promptTokens: 20 }))
+})
+
+test.each(Object.keys(services) as (keyof typeof services)[])('without a key %s gets no request', async (id) => {
+  const { ask, event, model } = await start(id, [], ' ')
+  await ask('Hi')
+  expect((await event('session.execution.failed')).error.message).toContain('API key is not configured.')
+  expect(model.requests).toEqual([])
+})
+
+test.each([
+  [{ temperature: 0.2, logprobs: false, store: true }, { logprobs: false }],
+  [
+    { temperature: 1, max_completion_tokens: 5000 },
+    { temperature: 1, max_tokens: 5000 },
+  ],
+  [
+    { max_tokens: 1, max_completion_tokens: 5000, reasoning_effort: 'none' },
+    { max_tokens: 1, reasoning_effort: 'low' },
+  ],
+  [{ modalities: ['text', 'audio'], reasoning: { enabled: false } }, { modalities: ['text'] }],
+])('SubQ gets of %j only what it takes', (body, expected) => {
+  expect(shapeSubqRequest({ model: 'm', ...body })).toEqual({ model: 'm', ...expected })
+})
+
+test('addresses', () => {
+  for (const end of ['', '/', '/v1', '/v1/models', '/v1/chat/completions']) {
+    expect(subqModelsUrl(`https://subq.corp${end}`)).toBe('https://subq.corp/v1/models')
+  }
+  expect(assertFireworksBaseUrl('http://localhost:1')).toBe('http://localhost:1/inference/v1/chat/completions')
+  expect(fireworksModelsUrl('https://corp/api/v1/')).toBe('https://corp/api/v1/models')
+  expect(() => assertFireworksBaseUrl('http://corp')).toThrow('must use https:// (got http:).')
+  expect(() => assertFireworksBaseUrl('corp')).toThrow('Invalid Fireworks API base URL: corp')
+})

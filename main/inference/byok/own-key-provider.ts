@@ -1,0 +1,81 @@
+import { Effect } from 'effect'
+import { define, type EnginePlugin, type ModelRecord, type SessionHooks } from '#platform/engine/index.ts'
+import { type JsonRecord, textOf } from '#shared/json/fields.ts'
+import type { ProviderCallbacks } from '../kit/callbacks.ts'
+import { waiting } from '../kit/hooks.ts'
+import { buildProviderInfo } from '../kit/provider-records.ts'
+import { buildUpstreamHeaders, readRequestBody, type UpstreamHeaders } from '../kit/request-body.ts'
+import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+
+export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry'> {
+  /** Asked for every request. */
+  readonly getApiKey: () => string | null
+  /** When the service isn't at its usual address. */
+  readonly getBaseUrl?: () => string | undefined
+}
+
+/** A service that a person uses with a key of their own. */
+export interface OwnKeyService {
+  readonly id: string
+  readonly name: string
+  readonly baseUrl: string
+  readonly models: readonly ModelRecord[]
+  /** What the person reads without a key. */
+  readonly missingKey: string
+  readonly chatUrl: (baseUrl: string | undefined) => string
+  readonly shape: (body: JsonRecord) => JsonRecord
+  readonly headers?: UpstreamHeaders
+  /** How long to wait when the service is busy. */
+  readonly retryDelayMs: (attempt: number, status: number) => number
+}
+
+const mostRetries = 2
+const passingStatuses = [429, 502, 503, 504]
+
+export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): EnginePlugin {
+  const { id: providerID, name, baseUrl, models } = service
+  const { getApiKey, getBaseUrl, onTelemetry } = options
+  const tracked = createTrackedFetch<{ readonly modelId: string; readonly sessionId: string }>()
+
+  const prepare = async (event: SessionHooks['http.request']) => {
+    const { request, sessionID: sessionId } = event
+    const apiKey = getApiKey()?.trim()
+    if (!apiKey) throw new Error(service.missingKey)
+    const body = (await readRequestBody(request)).parsedBody ?? {}
+    event.request = tracked.buildTrackedRequest({
+      targetUrl: service.chatUrl(getBaseUrl?.()),
+      method: request.method,
+      headers: buildUpstreamHeaders(request.headers, { stripAuthorization: true, apiKey, ...service.headers }),
+      bodyText: JSON.stringify(service.shape(body)),
+      signal: request.signal,
+      meta: { modelId: `${providerID}/${textOf(body.model) ?? ''}`, sessionId },
+    })
+  }
+
+  const decideRetry = (failure: SessionHooks['retry']) => {
+    const { attempt, error } = failure
+    const { status = 0 } = error
+    const retry = attempt <= mostRetries && passingStatuses.includes(status)
+    failure.decision = { retry, delayMs: retry ? service.retryDelayMs(attempt, status) : 0 }
+  }
+
+  return define({
+    id: `vantrel.provider.${providerID}`,
+    effect: Effect.fnUntraced(function* (engine) {
+      yield* engine.provider.transform((providers) =>
+        // Every request gets its own address and key.
+        providers.add(buildProviderInfo(providerID, name, baseUrl, `${providerID}-runtime-managed`, models)),
+      )
+      const own = { providerID }
+      engine.session.hook('http.request', waiting(prepare), own)
+      engine.session.hook(
+        'http.response',
+        (event) => {
+          event.response = tracked.wrapResponse(event.request, event.response, { onTelemetry })
+        },
+        own,
+      )
+      engine.session.hook('retry', decideRetry, own)
+    }),
+  })
+}

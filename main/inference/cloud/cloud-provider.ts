@@ -1,0 +1,82 @@
+import { Effect } from 'effect'
+import { defaultModel, define, type EnginePlugin, type SessionHooks } from '#platform/engine/index.ts'
+import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { isTransientProviderFailure } from '../../guards/transient-failure.ts'
+import { waiting } from '../kit/hooks.ts'
+import { buildProviderInfo } from '../kit/provider-records.ts'
+import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
+import { resolveCloudInferenceUrl } from './inference-url.ts'
+
+export interface CloudProviderOptions extends CloudRequestOptions {
+  /** What the person wants every conversation to know. */
+  readonly getPinnedContext?: () => string
+  /** False when somebody else tells the model where it is. */
+  readonly includeDefaultSystemNotice?: boolean
+}
+
+/** The models of the cloud, for whoever is signed in. */
+export function createNeonCloudProvider(options: CloudProviderOptions): EnginePlugin {
+  return define({
+    id: 'vantrel.provider.neon',
+    effect: Effect.fnUntraced(function* (engine) {
+      const requests = new CloudRequests(options)
+      yield* engine.provider.transform((providers) => {
+        const url = resolveCloudInferenceUrl(options.getApiOrigin(), options.getInferenceUrl?.())
+        providers.add(buildProviderInfo(cloudProviderId, 'Vantrel Cloud', url, 'vantrel-session-managed', models))
+      })
+      yield* engine.model.transform((defaults) => defaults.set(cloudProviderId, defaultCloudModelId))
+
+      const own = { providerID: cloudProviderId }
+      if (options.includeDefaultSystemNotice !== false) {
+        const addNotice = ({ system }: SessionHooks['context']) => {
+          system.push({ type: 'text', text: buildRuntimeSystemPrompt(options.getPinnedContext?.() ?? '') })
+        }
+        engine.session.hook('context', addNotice, own)
+      }
+      engine.session.hook(
+        'http.request',
+        waiting((event) => requests.prepare(event)),
+        own,
+      )
+      engine.session.hook(
+        'http.response',
+        waiting((event) => requests.receive(event)),
+        own,
+      )
+      engine.session.hook('retry', decideRetry, own)
+    }),
+  })
+}
+
+const models = cloudModelCatalog.map(({ id, name, contextLimit, outputLimit }) => ({
+  ...defaultModel(cloudProviderId, id),
+  name,
+  capabilities: { tools: true, temperature: true, input: ['text', 'image', 'pdf'], output: ['text'] } as const,
+  limit: { context: contextLimit, output: outputLimit },
+}))
+
+function buildRuntimeSystemPrompt(pinnedContext: string): string {
+  const pinned = pinnedContext.trim()
+  return [
+    '# Vantrel Runtime',
+    'You are running inside Vantrel powered by Gemini 4 Neon.',
+    '- Answer conversational greetings or general questions directly without tools unless workspace inspection is needed.',
+    '- Keep exploration tightly bounded to the target files and direct callers/tests needed for the task.',
+    '- Never display third-party or retired product branding; refer to the workspace as Vantrel.',
+    ...(pinned ? ['', '# Pinned Workspace Context', pinned] : []),
+  ].join('\n')
+}
+
+const mostAttempts = 3
+/** The account has to change before these pass. */
+const accountStatuses: readonly (number | undefined)[] = [401, 402, 403]
+
+/** What isn't decided here is left to the engine. */
+function decideRetry(failure: SessionHooks['retry']): void {
+  const { attempt, error } = failure
+  if (accountStatuses.includes(error.status) || attempt > mostAttempts) {
+    failure.decision = { retry: false, delayMs: 0 }
+  } else if (isTransientProviderFailure(error.status, `${error.message}\n${error.response?.body ?? ''}`)) {
+    failure.decision = { retry: true, delayMs: 500 * 2 ** (attempt - 1) }
+  }
+}

@@ -1,0 +1,62 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test } from 'vitest'
+import { probeErgoEndpoint } from './ergo-status.ts'
+import { probeFireworksEndpoint } from './fireworks-status.ts'
+import { probeSubqEndpoint } from './subq-status.ts'
+
+const close: (() => void)[] = []
+afterEach(() => close.splice(0).forEach((end) => end()))
+
+/** An endpoint that always answers the same to whoever has the right key. */
+async function serve(body: unknown, status = 200) {
+  const server = createServer(({ url, headers }, response) => {
+    const isRight = headers.authorization === 'Bearer mine' && /\/(models|health)$/.test(url!)
+    response.writeHead(isRight ? status : 403).end(typeof body === 'string' ? body : JSON.stringify(body))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  close.push(() => server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+const key = { apiKey: 'mine', source: 'env' } as const
+
+test('an Ergo server', async () => {
+  const told = { ok: true, backend: 'cuda', gpus: 8, spec_k: 4, max_ctx: 65_536 }
+  const known = { reachable: true, model: 'ergo-1.1t', gpus: 8, specK: 4, maxCtx: 65_536, error: null }
+  expect(await probeErgoEndpoint(`${await serve(told)}/v1`, 'mine')).toMatchObject(known)
+  const busy = { ok: false, model: 'big' }
+  expect(await probeErgoEndpoint(await serve(busy), 'mine')).toMatchObject({ reachable: false, model: 'big' })
+  expect(await probeErgoEndpoint(await serve('fine'), 'mine')).toMatchObject({ reachable: true, model: 'ergo-1.1t' })
+
+  const url = await serve({}, 500)
+  const error = `HTTP 500 from ${url}/health`
+  expect(await probeErgoEndpoint(url, 'mine')).toMatchObject({ configured: true, reachable: false, error })
+  const impossible = await probeErgoEndpoint('ftp://ergo', null)
+  expect(impossible).toMatchObject({ latencyMs: null, error: expect.stringContaining('got ftp:') })
+  expect(await probeErgoEndpoint(' ', null)).toMatchObject({ configured: false, checkedAtMs: 0 })
+})
+
+test('Fireworks', async () => {
+  const models = (context_length: number) => ({ data: [{ id: 'DeepSeek-v4p1-flash-x', context_length }] })
+  const ask = async (body: unknown, status?: number) => probeFireworksEndpoint(key, await serve(body, status))
+  expect(await ask(models(262_144))).toMatchObject({ reachable: true, maxCtx: 262_144, keySource: 'env' })
+  expect(await ask(models(2048))).toMatchObject({ reachable: true, maxCtx: 1_048_576 })
+  expect(await ask({}, 401)).toMatchObject({ reachable: false, error: 'Invalid Fireworks API key (HTTP 401).' })
+  const open = await probeFireworksEndpoint(key, 'http://fireworks.corp')
+  expect(open).toMatchObject({ configured: true, error: 'Fireworks API base URL must use https:// (got http:).' })
+  const without = await probeFireworksEndpoint({ apiKey: null, source: 'none' })
+  expect(without).toMatchObject({ configured: false, error: null, keySource: 'none' })
+})
+
+test('SubQ', async () => {
+  const models = { data: [{ id: 'other' }, { id: 'subq-savant-1.4' }] }
+  expect(await probeSubqEndpoint('mine', await serve(models))).toMatchObject({
+    reachable: true,
+    model: 'subq-savant-1.4',
+  })
+  const refused = { reachable: false, error: 'SubQ rejected the API key (HTTP 403).' }
+  expect(await probeSubqEndpoint('other', await serve(models))).toMatchObject(refused)
+  expect(await probeSubqEndpoint('mine', 'http://127.0.0.1:9')).toMatchObject({ error: expect.stringContaining('') })
+})

@@ -1,0 +1,117 @@
+import type { ModelVariant } from './model-variant.ts'
+import { publishedFile } from './published-files.ts'
+
+const usual = {
+  architecture: 'Zuzurav 2 Mini 26.4B MoE / 3.4B active, 3x looped',
+  diskHeadroomBytes: 512 * 1024 ** 2,
+  minVramGB: 8,
+  isCustom: false,
+  baseVariantId: null,
+  overlayKind: null,
+  requiresHFToken: false,
+  httpRangeEnd: null,
+} as const
+
+const uncensored = 'DeroveRevu/Zuzurav-2-Mini-Uncensored-GGUF'
+const abliterated = 'orcarouter/Zuzurav-2-Mini-abliterated-GGUF'
+
+/** Zuzurav 2 Mini. The first one is what a new installation begins with. */
+export const zuzuravVariants: readonly ModelVariant[] = [
+  {
+    ...usual,
+    id: 'zuzurav-2-mini',
+    name: 'Zuzurav 2 Mini (IQ4_NL)',
+    shortLabel: 'IQ4_NL (32 GB Mac / 8 GB CUDA)',
+    quantization: 'IQ4_NL',
+    minRamGB: 32,
+    ...publishedFile('ggml-org/Zuzurav-2-Mini-GGUF', 'Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768, {
+      pathInRepoTorrent: 'Zuzurav-2-Mini-OBLITERATED-prefill-IQ4_NL.gguf',
+    }),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-uncensored-lora',
+    name: 'Zuzurav 2 Mini Uncensored (LoRA)',
+    shortLabel: 'Uncensored LoRA (+44 MB)',
+    architecture: 'Zuzurav 2 Mini 26.4B MoE + Uncensored LoRA overlay',
+    quantization: 'IQ4_NL + LoRA',
+    minRamGB: 32,
+    baseVariantId: 'zuzurav-2-mini',
+    overlayKind: 'lora',
+    ...publishedFile(uncensored, 'Zuzurav-2-Mini-Uncensored-LoRA.gguf', 43_805_184),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-uncensored-maple',
+    name: 'Zuzurav 2 Mini Uncensored (Razev Attention)',
+    shortLabel: 'Uncensored Razev (+2.3 GB)',
+    architecture: 'Zuzurav 2 Mini 26.4B MoE + Razev Attention overlay',
+    quantization: 'IQ4_NL + Razev',
+    minRamGB: 32,
+    baseVariantId: 'zuzurav-2-mini',
+    overlayKind: 'maple',
+    httpRangeEnd: 2_287_385_183,
+    ...publishedFile(uncensored, 'Zuzurav-2-Mini-Uncensored-Razev-Attn.safetensors', 2_287_385_184),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-uncensored-q4k',
+    name: 'Zuzurav 2 Mini Uncensored (AD-Q4_K)',
+    shortLabel: 'AD-Q4_K (24 GB Mac / 8 GB CUDA)',
+    quantization: 'AD-Q4_K',
+    minRamGB: 24,
+    ...publishedFile(uncensored, 'Zuzurav-2-Mini-Uncensored-AD-Q4_K.gguf', 16_525_559_776),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-uncensored-iq3s',
+    name: 'Zuzurav 2 Mini Uncensored (AD-IQ3_S)',
+    shortLabel: 'AD-IQ3_S (16 GB Mac / 8 GB CUDA)',
+    quantization: 'AD-IQ3_S',
+    minRamGB: 16,
+    ...publishedFile(uncensored, 'Zuzurav-2-Mini-Uncensored-AD-IQ3_S.gguf', 13_340_510_176),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-uncensored-iq2m',
+    name: 'Zuzurav 2 Mini Uncensored (AD-IQ2_M)',
+    shortLabel: 'AD-IQ2_M (12 GB Mac / 8 GB CUDA)',
+    quantization: 'AD-IQ2_M',
+    minRamGB: 12,
+    ...publishedFile(uncensored, 'Zuzurav-2-Mini-Uncensored-AD-IQ2_M.gguf', 8_665_091_680),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-abliterated-mix16g',
+    name: 'Zuzurav 2 Mini Abliterated (Mix-16G)',
+    shortLabel: 'Mix-16G (24 GB Mac / 8 GB CUDA)',
+    quantization: 'Mix-16G',
+    minRamGB: 24,
+    requiresHFToken: true,
+    ...publishedFile(abliterated, 'Zuzurav-2-Mini-abliterated-Mix-16G.gguf', 15_721_831_424),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-abliterated-mix12g',
+    name: 'Zuzurav 2 Mini Abliterated (Mix-12G)',
+    shortLabel: 'Mix-12G (16 GB Mac / 8 GB CUDA)',
+    quantization: 'Mix-12G',
+    minRamGB: 16,
+    requiresHFToken: true,
+    ...publishedFile(abliterated, 'Zuzurav-2-Mini-abliterated-Mix-12G.gguf', 11_634_058_560),
+  },
+  {
+    ...usual,
+    id: 'zuzurav-2-mini-custom',
+    name: 'Custom Zuzurav 2 Mini GGUF',
+    shortLabel: 'Custom GGUF',
+    quantization: 'Custom',
+    minRamGB: 12,
+    isCustom: true,
+    fileName: 'Custom-Zuzurav-2-Mini.gguf',
+    downloadURL: '',
+    sourceURL: '',
+    expectedBytes: 0,
+    sha256: '',
+  },
+]

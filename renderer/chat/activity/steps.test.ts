@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { describeActivityItem } from './describe-item.ts'
+import { formatElapsedShort } from './labels.ts'
+import { thoughtSummary, toolCommandLabel } from './step-labels.ts'
+import {
+  activityGroupLabel,
+  activityStepState,
+  activityStepSummary,
+  activityStepTitle,
+  groupActivitySteps,
+} from './steps.ts'
+
+let count = 0
+const item = (kind: ActivityItem['kind'], more: Partial<ActivityItem>): ActivityItem => ({
+  id: `i${++count}`,
+  kind,
+  ...more,
+})
+const ran = (command: string, more: Partial<ActivityItem> = {}) =>
+  item('command', { command, exit: 0, output: '', ...more })
+const diff = '@@ -1,2 +1,3 @@\n a\n-b\n+c\n+d\n+e'
+
+/** Each step as "Title: summary", with its state when that isn't `done`. */
+const steps = (...items: readonly ActivityItem[]) =>
+  groupActivitySteps(items).map((step) => {
+    const state = activityStepState(step)
+    const text = [activityStepTitle(step), activityStepSummary(step)].filter(Boolean).join(': ')
+    return state === 'done' ? text : `${text} (${state})`
+  })
+
+test('what went well one after the other is one step', () => {
+  const read = (path: string) => ran(`Read src/${path}`)
+  expect(
+    steps(read('a.ts'), read('b.ts'), item('view', { path: 'c.ts' }), ran('Edit a.ts'), read('a.ts'), read('a.ts')),
+  ).toEqual(['Read 3 files: a.ts, b.ts +1', 'Edited file: a.ts', 'Read 2 files: a.ts ×2'])
+  expect(
+    steps(
+      ran('ls'),
+      ran('LS'),
+      ran('npm test', { exit: 1 }),
+      ran('npm test', { running: true }),
+      ran('Edit docs/plan.md', { output: diff }),
+      ran('Edit docs/plan.md', { output: diff, exit: 1 }),
+      item('thought', { text: '**Next:** write' }),
+      item('subagent', { description: 'Look around', running: true, waitingPermission: true }),
+    ),
+  ).toEqual([
+    'Ran 2 commands: ls',
+    'Ran tests: npm test (failed)',
+    'Running tests: npm test (running)',
+    'Edited file: plan.md (+3 −1)',
+    'Edited file: plan.md (failed)',
+    'Thought: Next',
+    'Subagent: Look around (waiting)',
+  ])
+})
+
+test.each<[string, ActivityItem, object]>([
+  ['a short command', ran('x'.repeat(84)), { verb: 'Ran', call: '' }],
+  ['a long command', ran('x'.repeat(85)), { call: 'x'.repeat(85) }],
+  ['a command without its target', ran('Read '), { category: 'exec', target: 'Read' }],
+  ['a timeout', ran('sleep 9', { exit: 124, timedOut: true }), { failed: true, statusTag: 'timeout' }],
+  ['an interrupted command', ran('sleep 9', { exit: null, interrupted: true }), { verb: 'Interrupted', failed: true }],
+  [
+    'a missing file',
+    item('view', { path: 'a/b', found: false }),
+    { output: 'No such file.', statusTag: 'not found', path: '' },
+  ],
+  ['an edit', ran('edit a/b.ts', { output: diff }), { diff, diffAdded: 3, diffRemoved: 1, output: '', path: 'a/b.ts' }],
+  [
+    'a failed edit',
+    ran('edit a/b.ts', { output: diff, exit: 1 }),
+    { verb: 'Could not edit', diff: '', output: diff, call: 'a/b.ts' },
+  ],
+  [
+    'a subagent of old',
+    ran('subagent find it', { output: 'sessionID: ses_a-1' }),
+    { category: 'subagent', verb: 'Ran a subagent', target: 'find it', subagentId: 'ses_a-1' },
+  ],
+  [
+    'a running subagent',
+    item('subagent', {
+      agent: 'explore',
+      description: 'Find it',
+      status: 'Running',
+      currentAction: 'a'.repeat(41),
+      toolCount: 2.5,
+    }),
+    { target: 'Explore · Find it', running: true, statusTag: `${'a'.repeat(39)}…`, subagentToolCount: 2 },
+  ],
+])('%s', (_, given, facts) => {
+  expect(describeActivityItem(given)).toMatchObject(facts)
+})
+
+test('the whole turn in one line', () => {
+  const items = [
+    item('thought', { text: 'a' }),
+    item('said', { text: 'b' }),
+    item('thought', { text: 'c' }),
+    ran('ls'),
+    ran('Read a', { interrupted: true }),
+  ]
+  expect(activityGroupLabel(items, null)).toBe('Thought 2 times · ran 1 command · read 1 file · 1 interrupted')
+  expect(activityGroupLabel(items.slice(0, 4), 12)).toBe('Worked for 12s · ran 1 command')
+  expect(activityGroupLabel(items.slice(1, 2), null)).toBe('Worked')
+  expect([59, 60, 3599, 3600, 86_399, 86_400].map(formatElapsedShort)).toEqual([
+    '59s',
+    '1m 0s',
+    '59m 59s',
+    '1h 0m',
+    '23h 59m',
+    '1d 0h',
+  ])
+})
+
+test.each([
+  ['vx-mcp call vantrel.mail.search --query x', 'Search email'],
+  ['vx-mcp call github.list_open_issues', 'List open issues (github)'],
+  ['vx-mcp call vantrel.drive.sync_now', 'Sync now (drive)'],
+  ['vx-mcp call vantrel.sync_now', 'Sync now'],
+  ['vx-mcp call notion.search_notion', 'Search notion'],
+  ['vx-mcp  search mail --namespace vantrel.mail', 'Search mail tools'],
+  ['vx-mcp search', 'Search tools'],
+  ['x'.repeat(52), 'x'.repeat(52)],
+  ['x'.repeat(53), `${'x'.repeat(51)}…`],
+])('%s is "%s"', (command, label) => {
+  expect(toolCommandLabel(command)).toBe(label)
+})
+
+test.each([
+  ['**The parser:**\n\nIt drops a row.', 'The parser'],
+  ['\n## Look at `readRows`\nNow', 'Look at readRows'],
+  ['Hmm. I should read it first. Then write.', 'Hmm. I should read it first.'],
+  ['a'.repeat(90), `${'a'.repeat(83)}…`],
+  [' \n# ', ''],
+])('%j is about "%s"', (thought, headline) => {
+  expect(thoughtSummary(thought)).toBe(headline)
+})

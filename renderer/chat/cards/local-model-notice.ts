@@ -1,0 +1,203 @@
+import type {
+  LocalModelHardwareView,
+  LocalModelSnapshot,
+  LocalModelVariantView,
+} from '#shared/contracts/local-model.ts'
+import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { localVariantInQuestion } from '../../app/model/local-model.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { formatBytesPerSec, formatEtaSeconds, localEngineLabel } from '../../base/format.ts'
+import { modelDisplayName } from '../../base/model-names.ts'
+import { cleanProgressText } from '../transcript/progress-label.ts'
+import { amountOf, wholePercent } from './local-model-progress.tsx'
+import { isOwnModel, variantSize } from './local-model-setup.ts'
+import type { MessageItem } from './message-menu.tsx'
+import { alertRing, type StatusNotice } from './status-banner.tsx'
+
+/** What a model on this machine does or lacks before it can answer. `setupShown`: the setup card tells of its file. */
+export function localModelNotice(model: AppModel, setupShown: boolean): StatusNotice | null {
+  const { authState, localModel: snapshot, selectedModel } = model
+  const localOnly = authState === 'local_only'
+  if (!snapshot || !isOwnModel(selectedModel) || (isAgentTavikModelId(selectedModel) && !localOnly)) return null
+  const situation: Situation = {
+    snapshot,
+    selectedModel,
+    busy: model.localModelActionBusy,
+    ways: [
+      ...(localOnly ? [{ label: 'Log in for Cloud', message: AppMsg.RequestedSignInFromLocalOnly() }] : []),
+      localModelsItem,
+    ],
+  }
+  const server = serverNotice(situation) ?? memoryNotice(situation)
+  return server ?? transferNotice(situation, setupShown) ?? (setupShown ? null : missingNotice(situation))
+}
+
+interface Situation {
+  readonly snapshot: LocalModelSnapshot
+  readonly selectedModel: string
+  readonly busy: boolean
+  /** Other ways to an answer. */
+  readonly ways: readonly MessageItem[]
+}
+
+const localModelsItem: MessageItem = { label: 'Local models', message: AppMsg.RequestedOpenLocalModelsSettings() }
+const recheckItem: MessageItem = { label: 'Re-check GPU', message: AppMsg.LocalModelClickedReprobeHardware() }
+
+/** It starts, or couldn't. */
+function serverNotice({ snapshot, selectedModel, busy, ways }: Situation): StatusNotice | null {
+  const { hardware, qwen4 } = snapshot
+  const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
+  const server = needsQwen4 ? qwen4?.server : snapshot.server
+  if (server?.state === 'starting') {
+    const name = modelDisplayName(selectedModel)
+    const engine = localEngineLabel(server.engine, hardware.backend)
+    const phase = cleanProgressText((needsQwen4 && qwen4?.server.startupPhase) || '')
+    const detail = cleanProgressText((needsQwen4 && qwen4?.server.startupDetail) || '')
+    return {
+      testId: 'app-local-warmup-banner',
+      ring: { state: 'working' },
+      title: phase || `Starting ${name}`,
+      detail: detail || (phase ? `${name} · ${engine}` : `Loading local weights on ${engine}`),
+    }
+  }
+  if (server?.state !== 'failed' || !server.error) return null
+  const lacksMemory = /VRAM|GPU.*memory|out of memory/is.test(server.error)
+  return {
+    testId: 'app-local-model-error-banner',
+    ring: alertRing,
+    title: lacksMemory ? LOW_MEMORY : 'Weights load failed',
+    detail: server.error,
+    action: {
+      label: 'Retry',
+      testId: 'app-local-error-retry-btn',
+      message: AppMsg.LocalModelClickedServerStart(),
+      disabled: busy,
+    },
+    more: { testId: 'app-local-error-more', items: [recheckItem, ...ways], disabled: busy },
+  }
+}
+
+const LOW_MEMORY = 'Low free GPU memory'
+
+/** Another program holds the memory that it needs. */
+function memoryNotice({ snapshot, selectedModel, busy, ways }: Situation): StatusNotice | null {
+  const { hardware } = snapshot
+  const isOccupied =
+    hardware.verdict === 'LM_HW_VRAM_CONTENTION' ||
+    hardware.temporarilyBlocked === true ||
+    hardware.devices?.some(({ contentionWarning }) => contentionWarning) === true
+  const isReady = localVariantInQuestion(snapshot, selectedModel).server === 'ready'
+  if (!hardware.probed || !isOccupied || isReady) return null
+  return {
+    testId: 'app-local-vram-contention-banner',
+    ring: alertRing,
+    title: LOW_MEMORY,
+    detail: gpuMemoryHint(hardware),
+    action: {
+      label: 'Re-check GPU',
+      testId: 'app-local-vram-reprobe-btn',
+      message: AppMsg.LocalModelClickedReprobeHardware(),
+      disabled: busy,
+    },
+    more: { testId: 'app-local-vram-more', items: ways, disabled: busy },
+  }
+}
+
+/** Less is not worth a word. */
+const NOTABLE_MB = 512
+
+/** How much of the GPU's memory is free, and what to do about it. */
+export function gpuMemoryHint({ devices = [], ...hardware }: LocalModelHardwareView): string {
+  const device = devices.find(({ contentionWarning }) => contentionWarning) ?? devices[0]
+  const freeMB = device?.vramFreeMB ?? hardware.gpuVramFreeMB ?? 0
+  const usedMB = device?.vramUsedByOthersMB ?? 0
+  if (freeMB <= 0) return hardware.reason || 'Low free GPU memory. Close GPU apps and retry.'
+  const gigabytes = (megabytes: number) => `${(megabytes / 1024).toFixed(1)} GB`
+  const others = usedMB > NOTABLE_MB ? ` (~${gigabytes(usedMB)} used by another app)` : ''
+  const name = device?.name || hardware.deviceName || 'GPU'
+  return `${name} has ${gigabytes(freeMB)} free${others}. Close GPU apps and retry.`
+}
+
+/** Files that add to a model. The setup card doesn't tell of them. */
+const companions: Readonly<Record<string, string>> = {
+  'duzeze-mtp': 'Fast Decode (DUzeze)',
+  'qwen4-mtp-q4km': 'Qwen4 Turbo Decode (MTP)',
+  'qwen4-mmproj-bf16': 'Qwen4 Vision Encoder',
+}
+
+function transferNotice({ snapshot, selectedModel }: Situation, setupShown: boolean): StatusNotice | null {
+  const { download, variants } = snapshot
+  const id = download.variantId ?? ''
+  const companion = companions[id]
+  if (download.phase === 'idle' || (setupShown && !companion)) return null
+  const name = companion ?? variants.find((variant) => variant.id === id)?.name ?? modelDisplayName(selectedModel)
+  const common = {
+    testId: 'app-local-download-banner',
+    more: { testId: 'app-local-composer-more', items: [localModelsItem] },
+  }
+  const percent = `${wholePercent(download.phase === 'verifying' ? download.verifyPct : download.pct)}%`
+  switch (download.phase) {
+    case 'downloading': {
+      const eta = formatEtaSeconds(download.etaSeconds)
+      return {
+        ...common,
+        ring: { state: 'working' },
+        title: `${name} ${percent}`,
+        detail: formatBytesPerSec(download.bytesPerSec) + (eta && ` · ${eta} left`),
+        action: companion
+          ? { label: 'Cancel', testId: 'app-local-composer-cancel-btn', message: AppMsg.LocalModelClickedCancel() }
+          : { label: 'Pause', testId: 'app-local-composer-pause-btn', message: AppMsg.LocalModelClickedPause() },
+      }
+    }
+    case 'verifying':
+      return { ...common, ring: { state: 'working' }, title: `Verifying ${percent}`, detail: `Verifying ${name}` }
+    case 'paused': {
+      const variantId = id || localVariantInQuestion(snapshot, selectedModel).variant?.id
+      return {
+        ...common,
+        ring: { state: 'idle' },
+        title: `Paused ${percent}`,
+        detail: `${name} · ${amountOf(download.downloadedBytes, download.totalBytes)}`,
+        action: {
+          label: 'Resume',
+          testId: 'app-local-composer-resume-btn',
+          message: AppMsg.LocalModelClickedResume({ variantId }),
+        },
+      }
+    }
+  }
+}
+
+/** Its file isn't here. A server that is ready needs none of ours. */
+function missingNotice({ snapshot, selectedModel, busy, ways }: Situation): StatusNotice | null {
+  const { variant, installed, server, supported } = localVariantInQuestion(snapshot, selectedModel)
+  if (!variant || installed || server === 'ready') return null
+  const common = { testId: 'app-local-download-banner', more: { testId: 'app-local-composer-more', items: ways } }
+  return supported
+    ? {
+        ...common,
+        ring: { state: 'idle' },
+        title: titleOf(variant),
+        action: {
+          label: 'Download',
+          testId: 'app-local-composer-download-btn',
+          message: AppMsg.LocalModelClickedDownload({ variantId: variant.id }),
+          disabled: busy,
+        },
+      }
+    : {
+        ...common,
+        ring: alertRing,
+        title: 'No local hardware',
+        detail: variant.hardwareReason || 'Requires Apple Silicon (12+ GB) or NVIDIA GPU (8+ GB).',
+        action: {
+          label: 'Local models',
+          testId: 'app-local-composer-settings-btn',
+          message: AppMsg.RequestedOpenLocalModelsSettings(),
+          quiet: true,
+        },
+      }
+}
+
+const titleOf = (variant: LocalModelVariantView) => [variant.name, variantSize(variant)].filter(Boolean).join(' · ')

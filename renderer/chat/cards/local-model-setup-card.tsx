@@ -1,0 +1,227 @@
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { hardwareSummaryText } from '../../base/format.ts'
+import { Alert } from '../../ui/controls/alert.tsx'
+import { Input } from '../../ui/controls/input.tsx'
+import { SelectControl } from '../../ui/controls/select-control.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import { LocalModelProgress } from './local-model-progress.tsx'
+import { type LocalModelSetup, localModelSetup, shortVariantName, variantSize } from './local-model-setup.ts'
+import { type MessageItem, messageMenu } from './message-menu.tsx'
+import './local-model.css'
+
+export interface LocalModelSetupCardProps {
+  readonly model: AppModel
+  readonly snapshot: LocalModelSnapshot
+  readonly onMessage: (message: AppMsg) => void
+}
+
+/** Leads to a model on this machine: what it can run, which file, the download. */
+export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSetupCardProps) => {
+  const setup = localModelSetup(snapshot, model)
+  const { error, needsToken, phase, transfer, variant } = setup
+  const { hardware } = snapshot
+  const isSupported = phase !== 'probing' && phase !== 'unsupported'
+  return (
+    <div class="vx-setup-stage" data-testid="app-home-local-stage">
+      <section class="vx-setup" aria-label="Local model" data-setup-phase={phase} data-testid="app-home-local-setup">
+        <div class="vx-setup-head">
+          <StatusRing size={14} {...ringOf(setup)} />
+          <Title setup={setup} canChoose={isSupported && !transfer} onMessage={onMessage} />
+          {messageMenu({
+            size: 'sm',
+            testId: 'app-home-local-more',
+            items: moreItems(setup, model.localModelActionBusy),
+            onMessage,
+          })}
+        </div>
+        {phase === 'unsupported' ? (
+          <Alert
+            color="warning"
+            description={hardware.reason.trim() || "This device can't run local models."}
+            testId="app-home-local-unsupported"
+          />
+        ) : transfer ? (
+          <LocalModelProgress transfer={transfer} idPrefix="app-home-local" />
+        ) : (
+          isSupported && (
+            <p class="vx-setup-note" data-testid="app-home-local-hardware">
+              {hardwareSummaryText(hardware)}
+            </p>
+          )
+        )}
+        {isSupported && variant?.supportedOnHardware === false && variant.hardwareReason && (
+          <p class="vx-setup-note">{variant.hardwareReason}</p>
+        )}
+        {isSupported && needsToken && (
+          <TokenForm draft={model.localModelHfTokenDraft} busy={model.localModelActionBusy} onMessage={onMessage} />
+        )}
+        {error && (
+          <Alert
+            color="danger"
+            description={error}
+            actions={
+              <Button
+                color="secondary"
+                variant="ghost"
+                size="xs"
+                onClick={() => onMessage(AppMsg.LocalModelDismissedError())}
+              >
+                Dismiss
+              </Button>
+            }
+            testId="app-home-local-error"
+          />
+        )}
+        <NextStep setup={setup} busy={model.localModelActionBusy} onMessage={onMessage} />
+      </section>
+    </div>
+  )
+}
+
+type Tell = Pick<LocalModelSetupCardProps, 'onMessage'>
+
+const Title = ({ setup, canChoose, onMessage }: Tell & { setup: LocalModelSetup; canChoose: boolean }) => {
+  const { variant, variants } = setup
+  const name = variant ? shortVariantName(variant.name) : 'Local model'
+  return (
+    <h2 class="vx-setup-title" data-testid="app-home-local-title">
+      {canChoose && variants.length > 1 ? (
+        <SelectControl
+          variant="ghost"
+          size="sm"
+          value={variant?.id}
+          items={variants.map((known) => ({
+            value: known.id,
+            label: [shortVariantName(known.name), variantSize(known)].filter(Boolean).join(' · '),
+          }))}
+          ariaLabel="Local model"
+          testId="app-home-local-variant-select"
+          onPicked={({ value }) => onMessage(AppMsg.LocalModelSelectedVariant({ variantId: value }))}
+        />
+      ) : (
+        name
+      )}
+      <span>Local $0</span>
+    </h2>
+  )
+}
+
+const TokenForm = ({ draft, busy, onMessage }: Tell & { draft: string; busy: boolean }) => (
+  <form
+    class="vx-setup-token"
+    data-testid="app-home-local-hf-prompt"
+    onSubmit={(event) => {
+      event.preventDefault()
+      onMessage(AppMsg.LocalModelClickedSaveHfToken())
+    }}
+  >
+    <Input
+      type="password"
+      size="sm"
+      value={draft}
+      placeholder="Hugging Face token"
+      ariaLabel="Hugging Face read token"
+      testId="app-home-local-hf-input"
+      onInput={(value) => onMessage(AppMsg.LocalModelHfTokenDraftChanged({ value }))}
+    />
+    <Button
+      type="submit"
+      color="secondary"
+      variant="outline"
+      size="sm"
+      disabled={busy || !draft.trim()}
+      testId="app-home-local-hf-save"
+    >
+      Save
+    </Button>
+  </form>
+)
+
+/** The one thing that leads on from here. */
+const NextStep = ({ setup, busy, onMessage }: Tell & { setup: LocalModelSetup; busy: boolean }) => {
+  const { canDownload, companionBusy, phase, variant } = setup
+  const variantId = variant?.id
+  const size = variant ? variantSize(variant) : ''
+  switch (phase) {
+    case 'probing':
+    case 'verifying':
+      return null
+    case 'unsupported':
+      return (
+        <Button
+          block
+          testId="app-home-local-signin-primary-btn"
+          onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}
+        >
+          Log in
+        </Button>
+      )
+    case 'downloading':
+      return (
+        <Button block testId="app-home-local-pause-btn" onClick={() => onMessage(AppMsg.LocalModelClickedPause())}>
+          Pause
+        </Button>
+      )
+    case 'paused':
+      return (
+        <Button
+          block
+          disabled={companionBusy || busy}
+          testId="app-home-local-resume-btn"
+          onClick={() => onMessage(AppMsg.LocalModelClickedResume({ variantId }))}
+        >
+          Resume
+        </Button>
+      )
+    case 'ready_to_download':
+      return variant?.isCustom ? (
+        <Button
+          block
+          disabled={busy}
+          testId="app-home-local-import-primary-btn"
+          onClick={() => onMessage(AppMsg.LocalModelClickedImportGguf())}
+        >
+          Import model
+        </Button>
+      ) : (
+        <Button
+          block
+          disabled={!canDownload}
+          testId="app-home-local-download-btn"
+          onClick={() => onMessage(AppMsg.LocalModelClickedDownload({ variantId }))}
+        >
+          {size ? `Download ${size}` : 'Download'}
+        </Button>
+      )
+  }
+}
+
+function ringOf({ phase, error }: LocalModelSetup): StatusRingProps {
+  switch (phase) {
+    case 'probing':
+      return { state: 'working', label: 'Checking hardware' }
+    case 'unsupported':
+      return { state: 'semantic', tone: 'warn', label: 'Not supported' }
+    case 'downloading':
+      return { state: 'working', label: 'Downloading' }
+    case 'verifying':
+      return { state: 'working', label: 'Verifying' }
+    case 'paused':
+      return { state: 'semantic', tone: 'warn', label: 'Paused' }
+    case 'ready_to_download':
+      return error
+        ? { state: 'semantic', tone: 'alert', label: 'Failed' }
+        : { state: 'idle', label: 'Ready to download' }
+  }
+}
+
+const moreItems = ({ companionBusy, transfer }: LocalModelSetup, busy: boolean): readonly MessageItem[] => [
+  transfer
+    ? { label: 'Cancel download', disabled: companionBusy || busy, message: AppMsg.LocalModelClickedCancel() }
+    : { label: 'Import model', disabled: busy, message: AppMsg.LocalModelClickedImportGguf() },
+  { label: 'Local settings', message: AppMsg.RequestedOpenLocalModelsSettings() },
+  { label: 'Log in', message: AppMsg.RequestedSignInFromLocalOnly() },
+]

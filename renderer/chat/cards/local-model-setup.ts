@@ -1,0 +1,63 @@
+import type { LocalModelSnapshot, LocalModelVariantView } from '#shared/contracts/local-model.ts'
+import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { localVariantInQuestion } from '../../app/model/local-model.ts'
+import { formatBytes } from '../../base/format.ts'
+import { type LocalModelTransfer, transferOf } from './local-model-progress.tsx'
+
+/** How the way to a model on this machine stands. */
+export interface LocalModelSetup {
+  readonly phase: 'probing' | 'unsupported' | 'ready_to_download' | LocalModelTransfer['phase']
+  readonly variant: LocalModelVariantView | undefined
+  /** The variants of the same model. */
+  readonly variants: readonly LocalModelVariantView[]
+  readonly transfer: LocalModelTransfer | null
+  readonly error: string | null
+  readonly needsToken: boolean
+  /** A file that belongs to the model is on its way; only one is at a time. */
+  readonly companionBusy: boolean
+  readonly canDownload: boolean
+}
+
+type Sources = Pick<AppModel, 'selectedModel' | 'localModelActionBusy' | 'localModelError'>
+
+export function localModelSetup(snapshot: LocalModelSnapshot, model: Sources): LocalModelSetup {
+  const { download, duzeze, hardware, hfTokenConfigured } = snapshot
+  const { variant, installed, supported } = localVariantInQuestion(snapshot, model.selectedModel)
+  const transfer = transferOf(snapshot, variant)
+  const needsToken = variant?.requiresHFToken === true && !hfTokenConfigured && !installed
+  const companionBusy = isMoving(duzeze.state) || (download.variantId === 'duzeze-mtp' && isMoving(download.phase))
+  return {
+    ...{ variant, transfer, needsToken, companionBusy },
+    phase: !hardware.probed
+      ? 'probing'
+      : !hardware.supported
+        ? 'unsupported'
+        : (transfer?.phase ?? 'ready_to_download'),
+    variants: snapshot.variants.filter(({ modelFamily }) => modelFamily === variant?.modelFamily),
+    error: model.localModelError ?? variant?.error ?? null,
+    canDownload:
+      supported && variant?.isCustom === false && !needsToken && !companionBusy && !model.localModelActionBusy,
+  }
+}
+
+const isMoving = (state: string) => state === 'downloading' || state === 'verifying'
+
+/** The chosen model runs on this machine. */
+export const isOwnModel = (id: string): boolean => isAgentTavikModelId(id) || isQwen4ModelId(id) || isZuzuravModelId(id)
+
+/**
+ * Whether the person first has to get the model that is to answer. A server that is ready needs no files of ours: it may
+ * be one that the person runs.
+ */
+export function needsLocalModel({ authState, localModel, selectedModel }: AppModel): boolean {
+  if (!localModel || authState !== 'local_only' || !isOwnModel(selectedModel)) return false
+  const { installed, server } = localVariantInQuestion(localModel, selectedModel)
+  return !installed && server !== 'ready'
+}
+
+/** Without the quantisation in brackets at its end. */
+export const shortVariantName = (name: string): string => name.replace(/\s*\([^()]*\)$/, '') || name
+
+export const variantSize = ({ expectedBytes }: LocalModelVariantView): string =>
+  expectedBytes > 0 ? formatBytes(expectedBytes) : ''

@@ -1,0 +1,79 @@
+import { Port, port } from '#platform/page/index.ts'
+import type { PendingPermission, PermissionReply } from '#shared/contracts/questions.ts'
+import { Button } from '../../ui/primitives/button.tsx'
+import { Card } from '../../ui/primitives/card.tsx'
+import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import './cards.css'
+
+export interface PermissionCardProps {
+  readonly permission: PendingPermission
+  /** The answer is on its way. */
+  readonly submitting: boolean
+  readonly onAnswer: (decision: PermissionReply) => void
+}
+
+/** What an agent may only do with the person's word. */
+export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionCardProps) => {
+  const { id, action, defaultToNo, message, resources, suppressAlwaysAllowRule } = permission
+  const title = message.trim() || titles[action] || `Allow ${action.replaceAll('_', ' ')}?`
+  return (
+    <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
+      <div class="vx-request-header">
+        <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" />
+        <span class="vx-request-title">{title}</span>
+      </div>
+      <div class="vx-request-body">
+        {resources.length > 0 && (
+          <ul class="vx-permission-resources">
+            {resources.map((resource) => (
+              <li key={resource}>{resource}</li>
+            ))}
+          </ul>
+        )}
+        <Port of={SuggestFirst} args={{ suggest: defaultToNo === true }}>
+          <div class="vx-request-actions">
+            <Button
+              color="secondary"
+              variant="ghost"
+              size="sm"
+              disabled={submitting}
+              testId="permission-deny"
+              onClick={() => onAnswer('reject')}
+            >
+              Deny
+            </Button>
+            {!suppressAlwaysAllowRule && (
+              <Button
+                color="secondary"
+                variant="outline"
+                size="sm"
+                disabled={submitting}
+                testId="permission-always"
+                onClick={() => onAnswer('always')}
+              >
+                Always allow
+              </Button>
+            )}
+            <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>
+              Allow once
+            </Button>
+          </div>
+        </Port>
+      </div>
+    </Card>
+  )
+}
+
+/** For requests that say nothing themselves. */
+const titles: Readonly<Record<string, string>> = {
+  external_directory: 'Work outside the project folder?',
+}
+
+/** Focuses the first button, unless the person is in the middle of writing something. */
+const SuggestFirst = port<never, { suggest: boolean }>('chat/SuggestFirst', (actions, { suggest }) => {
+  const { activeElement } = document
+  const isWriting = activeElement?.matches('input, textarea, [contenteditable]') && textOf(activeElement) !== ''
+  if (suggest && !isWriting) actions.querySelector('button')?.focus()
+})
+
+const textOf = (field: Element) => ('value' in field ? field.value : field.textContent)

@@ -1,0 +1,77 @@
+import type { QuestionFieldOption } from '#shared/contracts/questions.ts'
+import { Input } from '../../ui/controls/input.tsx'
+import { Kbd } from '../../ui/primitives/kbd.tsx'
+import { questionFieldLabel } from './question-answers.ts'
+import type { QuestionFieldProps } from './question-field.tsx'
+import { Msg } from './question-shape.ts'
+
+/** So many options can be chosen with a digit. */
+const MOST_DIGITS = 9
+
+interface QuestionOptionsProps extends QuestionFieldProps {
+  readonly options: readonly QuestionFieldOption[]
+}
+
+/** One answer out of several, or one of the person's own. */
+export const QuestionOptions = ({ field, options, answers, disabled, send, ref }: QuestionOptionsProps) => {
+  const { key, custom } = field
+  const groupLabel = questionFieldLabel(field)
+  const isOwn = answers.customMode[key] === true
+  return (
+    <>
+      <div
+        class="vx-question-options"
+        role="radiogroup"
+        aria-label={groupLabel}
+        onKeyDown={(event) => {
+          const option = /^[1-9]$/.test(event.key) ? options[Number(event.key) - 1] : undefined
+          if (!option || disabled || event.defaultPrevented) return
+          event.preventDefault()
+          send(Msg.PickedOption({ key, value: option.value }))
+        }}
+      >
+        {options.map(({ value, label, description }, index) => (
+          <label key={value} class="vx-question-option" data-testid={`question-field-option-${key}-${value}`}>
+            <input
+              type="radio"
+              name={key}
+              checked={!isOwn && answers.textValues[key] === value}
+              disabled={disabled}
+              onChange={() => send(Msg.PickedOption({ key, value }))}
+            />
+            <span class="vx-question-option-text">
+              {label}
+              {description && <small>{description}</small>}
+            </span>
+            {index < MOST_DIGITS && <Kbd>{index + 1}</Kbd>}
+          </label>
+        ))}
+        {custom && (
+          <label class="vx-question-option" data-testid={`question-field-option-${key}-other`}>
+            <input
+              type="radio"
+              name={key}
+              checked={isOwn}
+              disabled={disabled}
+              onChange={() => send(Msg.SelectedCustomOption({ key }))}
+            />
+            <span class="vx-question-option-text">Other</span>
+          </label>
+        )}
+      </div>
+      {custom && isOwn && (
+        <Input
+          size="sm"
+          name={`${key}-custom`}
+          value={answers.customText[key] ?? ''}
+          placeholder={field.placeholder ?? 'Type your answer…'}
+          ariaLabel={`${groupLabel} custom answer`}
+          disabled={disabled}
+          testId={`question-field-custom-${key}`}
+          attrs={{ ref: ref(`${key}-custom`) }}
+          onInput={(value) => send(Msg.UpdatedCustomText({ key, value }))}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,203 @@
+import { memo } from '#platform/page/index.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { type ConversationSummary, conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { formatUsdMicros } from '../../base/format.ts'
+import { Input } from '../../ui/controls/input.tsx'
+import { Icon } from '../../ui/icons/icon.tsx'
+import { messageMenu } from '../cards/message-menu.tsx'
+import { type AccountAction, SidebarAccountMenu } from './account-menu.tsx'
+import { RenameForm } from './rename-form.tsx'
+import { Sidebar, type ThreadFolder, type ThreadItem } from './sidebar.tsx'
+import { type ConversationsToSort, sortConversations } from './sort-conversations.ts'
+import { type ThreadNews, threadNews, threadRingState } from './thread-state.ts'
+import { UpdateBanner } from './update-banner.tsx'
+
+/** The sidebar of the page's program. While a reply grows, it has nothing to draw. */
+export const AppSidebar = ({ model, onMessage }: { model: AppModel; onMessage: (message: AppMsg) => void }) => {
+  const { waiting, working, failedId, currentId } = threadNews(model)
+  return (
+    <Threads
+      {...{ waiting, working, failedId, currentId }}
+      chatShown={model.activeView === 'chat' && !model.settingsOpen}
+      conversations={model.conversations}
+      loading={model.conversationsLoading}
+      projects={model.tp.projects}
+      activeProjectId={model.tp.activeProjectId}
+      expandedProjectIds={model.expandedProjectIds}
+      olderRevealed={model.olderConversationsRevealed}
+      searchOpen={model.sidebarSearchOpen || model.sidebarSearchQuery !== ''}
+      query={model.sidebarSearchQuery}
+      renamingId={model.renamingConversationId}
+      renameDraft={model.renameConversationDraft}
+      update={model.updateState}
+      appVersion={model.appVersion}
+      localOnly={model.authState === 'local_only'}
+      accountLabel={model.authLabel.trim() || model.authEmail.trim() || 'Account'}
+      accountEmail={model.authEmail.trim()}
+      credits={model.credits.loaded ? formatUsdMicros(model.credits.balanceUsdMicros) : undefined}
+      onMessage={onMessage}
+    />
+  )
+}
+
+interface ThreadsProps extends ThreadNews, ConversationsToSort {
+  readonly chatShown: boolean
+  readonly loading: boolean
+  readonly searchOpen: boolean
+  readonly renamingId: string | null
+  readonly renameDraft: string
+  readonly update: AppModel['updateState']
+  readonly appVersion: string | null
+  readonly localOnly: boolean
+  readonly accountLabel: string
+  readonly accountEmail: string
+  readonly credits: string | undefined
+  readonly onMessage: (message: AppMsg) => void
+}
+
+const Threads = memo((props: ThreadsProps) => {
+  const { localOnly, loading, onMessage, searchOpen, update } = props
+  const { pinned, folders, recent, remainingOlder } = sortConversations(props)
+  const item = (conversation: ConversationSummary) => threadItem(conversation, props)
+  const hasUpdate = update?.status === 'available'
+  return (
+    <Sidebar
+      label="Threads"
+      testId="app-sidebar"
+      newTestId="app-new-chat"
+      onNew={() => onMessage(AppMsg.StartedNewConversation())}
+      search={{
+        open: searchOpen,
+        testId: 'app-sidebar-search-toggle',
+        onToggle: () => onMessage(AppMsg.ToggledSidebarSearch()),
+      }}
+      top={
+        searchOpen && (
+          <SearchField query={props.query} onInput={(value) => onMessage(AppMsg.UpdatedSidebarSearch({ value }))} />
+        )
+      }
+      loading={loading && pinned.length + folders.length + recent.length === 0}
+      emptyLabel={props.query.trim() ? 'No matches' : 'No threads'}
+      pinnedThreads={pinned.map(item)}
+      folders={folders.map(
+        ({ threads, ...folder }): ThreadFolder => ({
+          ...folder,
+          threads: threads.map(item),
+          testId: `app-sidebar-folder-${folder.id}`,
+          newChatTestId: `app-sidebar-folder-new-${folder.id}`,
+          onToggle: () => onMessage(AppMsg.ToggledProjectFolder({ projectId: folder.id })),
+          onNewChat: () => onMessage(AppMsg.StartedNewProjectConversation({ projectId: folder.id })),
+        }),
+      )}
+      threads={recent.map(item)}
+      more={
+        remainingOlder > 0
+          ? { testId: 'app-load-more-btn', onSelect: () => onMessage(AppMsg.ClickedLoadMoreConversations()) }
+          : undefined
+      }
+      notice={
+        update && (
+          <UpdateBanner
+            update={update}
+            onApply={() => onMessage(AppMsg.RequestedApplyUpdate())}
+            onRetry={() =>
+              onMessage(update.canAutoApply ? AppMsg.RequestedApplyUpdate() : AppMsg.RequestedCheckForUpdate())
+            }
+          />
+        )
+      }
+      footerTestId="app-sidebar-account"
+      footer={
+        <SidebarAccountMenu
+          userLabel={localOnly ? 'Local' : props.accountLabel}
+          userEmail={localOnly ? '$0.00 · Offline' : props.accountEmail}
+          creditsBadge={localOnly ? '$0.00' : props.credits}
+          creditsTestId="app-sidebar-credits-amount"
+          appVersion={props.appVersion ?? undefined}
+          updateAvailable={hasUpdate}
+          authAction={localOnly ? 'sign-in' : 'sign-out'}
+          testId="app-account-menu-trigger"
+          onPicked={({ action }) => onMessage(accountMessage(action, hasUpdate))}
+        />
+      }
+    />
+  )
+})
+
+const SearchField = ({ query, onInput }: { query: string; onInput: (value: string) => void }) => (
+  <Input
+    type="search"
+    size="sm"
+    value={query}
+    placeholder="Search chats"
+    ariaLabel="Search chats"
+    clearable
+    startAdornment={<Icon name="search" size={14} />}
+    testId="app-sidebar-search"
+    onInput={onInput}
+    onClear={() => onInput('')}
+  />
+)
+
+function threadItem(conversation: ConversationSummary, props: ThreadsProps): ThreadItem {
+  const { id, pinned } = conversation
+  const { onMessage } = props
+  const title = conversationDisplayTitle(conversation)
+  return {
+    ...{ id, title },
+    state: threadRingState(id, props),
+    current: props.chatShown && id === props.currentId,
+    testId: `app-sidebar-conv-${id}`,
+    menu: messageMenu({
+      label: `Actions for ${title}`,
+      testId: `app-sidebar-row-menu-${id}`,
+      items: [
+        {
+          label: pinned ? 'Unpin' : 'Pin',
+          icon: 'pin',
+          testId: `app-sidebar-pin-${id}`,
+          message: AppMsg.ToggledPinConversation({ id }),
+        },
+        {
+          label: 'Rename',
+          icon: 'pencil',
+          testId: `app-sidebar-rename-${id}`,
+          message: AppMsg.StartedRenameConversation({ id, title }),
+        },
+        {
+          label: 'Archive',
+          icon: 'archive',
+          testId: `app-sidebar-archive-${id}`,
+          message: AppMsg.ArchivedConversation({ id }),
+        },
+      ],
+      onMessage,
+    }),
+    below: props.renamingId === id && (
+      <RenameForm
+        {...{ id, title }}
+        draft={props.renameDraft}
+        onInput={(value) => onMessage(AppMsg.UpdatedRenameConversationDraft({ value }))}
+        onSave={() => onMessage(AppMsg.SubmittedRenameConversation())}
+        onCancel={() => onMessage(AppMsg.CancelledRenameConversation())}
+      />
+    ),
+    onSelect: () => onMessage(AppMsg.SelectedConversation({ id })),
+  }
+}
+
+function accountMessage(action: AccountAction, hasUpdate: boolean): AppMsg {
+  switch (action) {
+    case 'settings':
+      return AppMsg.RequestedOpenSettings()
+    case 'billing':
+      return AppMsg.RequestedOpenCredits()
+    case 'version':
+      return hasUpdate ? AppMsg.RequestedApplyUpdate() : AppMsg.RequestedCheckForUpdate()
+    case 'sign-in':
+      return AppMsg.RequestedSignInFromLocalOnly()
+    case 'sign-out':
+      return AppMsg.RequestedLogout()
+  }
+}

@@ -1,0 +1,50 @@
+import type { Here } from '#platform/page/index.ts'
+import { isSignedInOrLocal } from '../../app/model/account.ts'
+import type { AppShape } from '../../app/model/app-shape.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { AppSidebar } from './app-sidebar.tsx'
+import { ChatCenter } from './chat-center.tsx'
+import { AppHeader, appHeaderTitle } from './header.tsx'
+import { LoginGate } from './login-gate.tsx'
+import { Toast } from './toast.tsx'
+import { renderAppViewportFrame } from './viewport-frame.tsx'
+import './app-view.css'
+
+/** All that the page shows. */
+export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
+  if (model.authState === 'checking') {
+    return (
+      <main class="vx-app-checking" data-testid="app-auth-checking">
+        <LoadingRing size={18} />
+      </main>
+    )
+  }
+  if (!isSignedInOrLocal(model.authState)) return <LoginGate model={model} desktop={page.desktop} onMessage={send} />
+
+  const { focusMode, settingsOpen, sidebarOpen } = model
+  return renderAppViewportFrame({
+    platform: 'desktop',
+    ...{ focusMode, sidebarOpen },
+    rightPaneMode: 'closed',
+    header: (
+      <AppHeader
+        title={appHeaderTitle(model)}
+        busy={model.submitting || model.streaming}
+        {...{ focusMode, settingsOpen, sidebarOpen }}
+        onMessage={send}
+      />
+    ),
+    sidebar: <AppSidebar model={model} onMessage={send} />,
+    center: <ChatCenter model={model} desktop={page.desktop} send={send} />,
+    overlays: model.toastNotice && (
+      <Toast
+        key={`toast-${model.toastGen}`}
+        notice={model.toastNotice}
+        onDismiss={() => send(AppMsg.DismissedToast({}))}
+      />
+    ),
+    sidebarBackdropTestId: 'app-sidebar-backdrop',
+    onCloseSidebar: () => send(AppMsg.ClosedSidebar()),
+  })
+}

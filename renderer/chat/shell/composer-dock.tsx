@@ -1,0 +1,97 @@
+import { Effect } from 'effect'
+import { cancel, command, component, set, tagged } from '#platform/page/index.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import type { PageCommand } from '../../composer/model.ts'
+import { AsideCard } from '../cards/aside-card.tsx'
+import { localModelNotice } from '../cards/local-model-notice.ts'
+import { providerNotice } from '../cards/provider-notice.ts'
+import { StatusBanner } from '../cards/status-banner.tsx'
+import { AttachmentError } from './attachment-error.tsx'
+import { ContextStrip } from './context-strip.tsx'
+import { PromptField } from './prompt-field.tsx'
+import { type AsideAnswer, AskAside, CompactSession } from './session-commands.ts'
+import { Toast } from './toast.tsx'
+import './composer-dock.css'
+
+interface ComposerDockShape {
+  props: {
+    model: AppModel
+    desktop: boolean
+    /** The setup card tells of the model's file. */
+    setupShown: boolean
+    send: (message: AppMsg) => void
+  }
+  model: {
+    /** A question that was asked beside the conversation. Without answer and error it is still being answered. */
+    aside: ({ readonly question: string } & AsideAnswer) | null
+    notice: string | null
+  }
+  messages: {
+    AskedAside: { question: string }
+    AnsweredAside: AsideAnswer
+    ClosedAside: {}
+    RequestedCompaction: {}
+    Compacted: { error: string | null }
+    DismissedNotice: {}
+  }
+  events: {}
+}
+const Msg = tagged<ComposerDockShape['messages']>()
+
+const NOTICE_SHOWN_MS = 4000
+const WaitNoticeShown = command('chat/WaitNoticeShown', () => Effect.sleep(NOTICE_SHOWN_MS), { mode: 'switch' })
+
+/** Where the person writes, with what concerns the next prompt. */
+export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
+  init: () => ({ aside: null, notice: null }),
+  update: {
+    AskedAside: (model, { question }) => [
+      set(model, { aside: { question, answer: null, error: null } }),
+      AskAside({ question }).as(Msg.AnsweredAside),
+    ],
+    AnsweredAside: (model, answered) => (model.aside ? set(model, { aside: { ...model.aside, ...answered } }) : model),
+    ClosedAside: (model) => [set(model, { aside: null }), cancel(AskAside)],
+    RequestedCompaction: (model) => [
+      set(model, { notice: 'Compacting the conversation…' }),
+      cancel(WaitNoticeShown),
+      CompactSession().as((error) => Msg.Compacted({ error })),
+    ],
+    Compacted: (model, { error }) => [
+      set(model, { notice: error ?? 'The conversation is compacted.' }),
+      WaitNoticeShown().as(() => Msg.DismissedNotice()),
+    ],
+    DismissedNotice: (model) => set(model, { notice: null }),
+  },
+  view: ({ model: { aside, notice }, props, send }) => {
+    const { model, desktop, send: tell } = props
+    const run = (command: PageCommand, args: string) => {
+      if (command === 'compact') return send(Msg.RequestedCompaction())
+      if (command === 'side' || command === 'btw') return send(Msg.AskedAside({ question: args }))
+      tell(mapSlashCommandToAppMsg(command))
+    }
+    const ofProvider = providerNotice(model, desktop)
+    const status = ofProvider === undefined ? localModelNotice(model, props.setupShown) : ofProvider
+    return (
+      <div class="vx-composer-dock">
+        {aside && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}
+        {model.attachmentError && <AttachmentError error={model.attachmentError} onMessage={tell} />}
+        <PromptField model={model} desktop={desktop} onMessage={tell} onCommand={run} />
+        <ContextStrip model={model} desktop={desktop} onMessage={tell} />
+        {status && <StatusBanner notice={status} onMessage={tell} />}
+        {notice && <Toast notice={notice} onDismiss={() => send(Msg.DismissedNotice())} />}
+      </div>
+    )
+  },
+})
+
+function mapSlashCommandToAppMsg(command: 'clear' | 'settings' | 'model'): AppMsg {
+  switch (command) {
+    case 'clear':
+      return AppMsg.StartedNewConversation()
+    case 'settings':
+      return AppMsg.RequestedOpenSettings()
+    case 'model':
+      return AppMsg.OpenedModelPicker()
+  }
+}

@@ -1,0 +1,80 @@
+import { derive, perItem } from '#platform/page/index.ts'
+import type { QueuedTurn } from '#shared/contracts/composer-payload.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import type { QueuedFollowUp } from '../../app/model/composer-fields.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import type { AppMessage } from '../../app/model/transcript.ts'
+import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
+import { VXComposer } from '../../composer/composer.tsx'
+import type { PageCommand } from '../../composer/model.ts'
+
+export interface PromptFieldProps {
+  readonly model: AppModel
+  readonly desktop: boolean
+  readonly onMessage: (message: AppMsg) => void
+  readonly onCommand: (command: PageCommand, args: string) => void
+}
+
+/** The composer, and what its events mean to the chat. */
+export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFieldProps) => {
+  const { authState, selectedModel, streaming } = model
+  const localOnly = authState === 'local_only'
+  return (
+    <VXComposer
+      sessionId={model.conversationId}
+      draftKey={model.authAccountId}
+      autoFocus
+      promptHistory={promptHistory(model.messages)}
+      running={streaming}
+      dispatchMode={model.composerDispatchMode}
+      queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
+      submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
+      sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
+      attachDisabledReason={
+        modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
+      }
+      allowFolderAttach={desktop}
+      showModeSwitcher={desktop}
+      vantrelMode={localOnly ? 'local' : 'cloud'}
+      ariaLabel="Message"
+      testId="app-composer-bar"
+      textareaTestId="app-input"
+      sendAriaLabel="Submit"
+      sendTestId="app-submit"
+      stopAriaLabel="Stop"
+      stopTestId="app-stop"
+      onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
+      onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
+      onStopped={() => onMessage(AppMsg.Interrupt())}
+      onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
+      onRequestedRemoveQueued={({ id }) => onMessage(AppMsg.RequestedRemoveQueued({ id }))}
+      onSavedQueuedEdit={({ prompt, ...edit }) => onMessage(AppMsg.SavedQueuedEdit({ ...edit, text: prompt }))}
+      onExecutedSlashCommand={({ command, args }) => onCommand(command, args.trim())}
+      onChangedModel={(chosen) => onMessage(AppMsg.SettingsSelectedModel(chosen))}
+      onChangedVantrelMode={({ mode }) => {
+        if (mode === 'local') onMessage(AppMsg.LoginClickedUseLocally())
+        else if (localOnly) onMessage(AppMsg.RequestedSignInFromLocalOnly())
+      }}
+      onRequestedOpenEnvironments={() => onMessage(AppMsg.RequestedPickCwd())}
+    />
+  )
+}
+
+const historyEntry = perItem(({ id, text }: AppMessage) => ({ id, prompt: text.trim(), chips: [] }))
+
+const promptHistory = derive((messages: readonly AppMessage[]) =>
+  messages.filter(({ role, text }) => role === 'user' && text.trim()).map(historyEntry),
+)
+
+const queuedTurn = perItem(
+  ({ id, text, attachments, fileAttachments, chips, createdAtMs }: QueuedFollowUp): QueuedTurn => ({
+    ...{ id, text, attachments, fileAttachments, contextChips: chips },
+    createdAtMs,
+    updatedAtMs: createdAtMs,
+  }),
+)
+
+const queuedTurns = derive((followUps: readonly QueuedFollowUp[], conversationId: string) =>
+  followUps.filter((followUp) => followUp.conversationId === conversationId).map(queuedTurn),
+)

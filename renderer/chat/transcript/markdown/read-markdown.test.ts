@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import type { MarkdownNode } from '#platform/page/index.ts'
+import { readMarkdown } from './read-markdown.ts'
+
+/** The parts of a text in short: `Paragraph(Link:https://a.b(…))`. */
+const outline = (text: string) =>
+  readMarkdown(text, false)
+    .flatMap((part) => (typeof part === 'string' ? [`raw:${part}`] : part.map(shape)))
+    .join(' ')
+
+function shape(node: MarkdownNode): string {
+  if (node._tag === 'Text') return node.value
+  if (node._tag === 'Table') return 'Table'
+  const told = 'url' in node ? `:${node.url}` : 'value' in node ? `:${node.value}` : ''
+  return `${node._tag}${told}${'children' in node ? `(${node.children.map(shape).join('')})` : ''}`
+}
+
+test.each([
+  [
+    'See [the docs][1] or [2].\n\n[1]: https://a.b "Docs"\n[2]: <https://c.d>',
+    'Paragraph(See Link:https://a.b(the docs) or Link:https://c.d(2).)',
+  ],
+  ['See [the docs][none] and [x].', 'Paragraph(See [the docs][none] and [x].)'],
+  [
+    '[run](javascript:alert(1)) ![pic](file:///a.png)',
+    'Paragraph(run (InlineCode:javascript:alert(1)) InlineCode:pic)',
+  ],
+  ['[`a.ts`](vscode://file/a.ts)', 'Paragraph(InlineCode:a.ts (InlineCode:vscode://file/a.ts))'],
+  [
+    'a<br>b <div class="x">`<b>`</div> <https://a.b> <me@a.b>',
+    'Paragraph(aHardBreakb <div class="x">InlineCode:<b></div> Link:https://a.b(https://a.b) Link:mailto:me@a.b(me@a.b))',
+  ],
+  ['<script>alert(1)</script>', 'Paragraph(<script>alert(1)</script>)'],
+  [
+    '<!-- aside -->\n<details>\n<summary>More</summary>\n\nText\n\n</details>',
+    'Paragraph(<!-- aside -->\n<details>\n<summary>More</summary>) Paragraph(Text) Paragraph(</details>)',
+  ],
+  ['As said[^1].\n\n[^1]: By him.', 'Paragraph(As said[^1].) Paragraph(Strong([1]:) By him.)'],
+  ['---\ntitle: A\n---\n\nText', 'CodeBlock:title: A Paragraph(Text)'],
+  ['---\n\nText\n\n---\n\nMore', 'ThematicBreak Paragraph(Text) ThematicBreak Paragraph(More)'],
+  [':::note\nText', 'Paragraph(:::note\nText)'],
+  ['Press :kbd[Enter]', 'Paragraph(Press :kbd[Enter])'],
+  ['- [x] a <b>\n- [ ] c', 'List(ListItem(a <b>)ListItem(c))'],
+  ['<b\n\n```\nlet a', 'Paragraph(<b) CodeBlock:let a'],
+  ['- a\n\n- b\n\n  more\n\nEnd', 'List(ListItem(Paragraph(a))ListItem(Paragraph(b)Paragraph(more))) Paragraph(End)'],
+])('%s', (text, expected) => {
+  expect(outline(text)).toBe(expected)
+})
+
+test('while a text grows, its finished blocks stay the same', () => {
+  const text = '# Title\n\nOne\n\n```ts\nlet a\n\nlet b\n```\n\n1. x\n\n2. **y'
+  const before = readMarkdown(text, true)
+  const after = readMarkdown(`${text}** z`, true)
+  expect(before).toHaveLength(3)
+  expect(after.map((part, index) => part === before[index])).toEqual([true, true, false])
+})

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import type { AppMessage } from '../../app/model/transcript.ts'
+import { errorHeadline } from './message-error.tsx'
+import { normalizeProgressLabel, progressDetail } from './progress-label.ts'
+import { readPrompt } from './prompt-parts.ts'
+import { formatTurnStatsLine, formatTurnStatsTooltip } from './turn-stats-line.ts'
+import { workingStatus } from './working-status.ts'
+
+test.each([
+  ['…', 'Working'],
+  ['Loading Qwen4 weights…', 'Loading model'],
+  ['Warming model', 'Loading model'],
+  ['Warming caches', 'Warming caches'],
+  ['Prefilling prompt', 'Starting'],
+  ['Calling mcp tool', 'Calling'],
+  ['Running the test suite in packages', 'Running'],
+  ['Tool call 3 of 5', 'Working'],
+])('"%s" is shown as "%s"', (phase, label) => {
+  expect(normalizeProgressLabel(phase)).toBe(label)
+})
+
+test('what a short label leaves out is still told', () => {
+  expect(progressDetail('Running all tests now', 'Neon')).toBe('Running all tests now · Neon')
+  expect([progressDetail('Thinking', 'Neon'), progressDetail('Thinking', '…')]).toEqual(['Neon', undefined])
+})
+
+const reply = { activity: [], text: '' } as unknown as AppMessage
+const alone = { modelName: 'Neon', asked: null, serverStart: null }
+
+test.each<[string, Partial<AppMessage>, Partial<typeof alone> | { asked: string }, string | undefined]>([
+  ['a tool runs', { activity: [{ id: 'a', kind: 'command', running: true }] }, {}, undefined],
+  [
+    'a tool waits for the person',
+    { activity: [{ id: 'a', kind: 'command', running: true }] },
+    { asked: '' },
+    'Waiting',
+  ],
+  ['text comes', { text: 'Hi', statusPhase: 'Sending' }, {}, 'Responding'],
+  ['the engine tells', { statusPhase: 'Sending' }, {}, 'Sending'],
+  ['a tool has ended', { activity: [{ id: 'a', kind: 'command' }] }, {}, 'Working'],
+  ['nothing has come', {}, {}, 'Starting'],
+])('%s', (_, message, surroundings, label) => {
+  expect(workingStatus({ ...reply, ...message }, { ...alone, ...surroundings })?.label).toBe(label)
+})
+
+const stats: TurnStats = {
+  model: 'google/gemini-4-neon',
+  ttftMs: 1234,
+  decodeMs: 0,
+  outputTokens: 241,
+  tokPerSec: 120.5,
+}
+const fastPath = { ruleId: 'hi', tier: 'reflex_canned', elapsedMs: 0.2, prewarmTriggered: false } as const
+
+test.each<[Partial<TurnStats>, string, string]>([
+  [{}, 'Gemini 4 Neon · 120.5 tok/s · 1.2s TTFT', 'Decode: 120.5 tok/s · TTFT: 1234 ms · Output: 241 tok'],
+  [{ model: 'subq/x', ttftMs: 999, outputTokens: 0, tokPerSec: 0 }, 'SubQ Savant · 999ms TTFT', 'TTFT: 999 ms'],
+  [
+    { model: 'fireworks/x', ttftMs: 0, duzezeActive: true, avgAccept: 2.5 },
+    'Fireworks · x · 120.5 tok/s · DUzeze',
+    'Decode: 120.5 tok/s · Output: 241 tok · DUzeze avg accept: 2.50',
+  ],
+  [
+    { model: 'tavik', fastPath },
+    'Agent Tavik · Instant · 1ms · $0.00',
+    'Fast-path: hi (reflex_canned) · Latency: 1 ms',
+  ],
+])('%j', (changes, line, tooltip) => {
+  const measured = { stats: { ...stats, ...changes } }
+  expect(formatTurnStatsLine(measured)).toBe(line)
+  expect(formatTurnStatsTooltip(measured)).toBe(`Model: ${measured.stats.model} · ${tooltip}`)
+})
+
+test('an error is cut to a headline', () => {
+  const long = 'one two three four five six seven eight nine ten eleven'
+  expect(errorHeadline(JSON.stringify({ error: { message: long } }))).toBe(
+    'one two three four five six seven eight nine…',
+  )
+  expect(errorHeadline('\n \n Out of memory \nat line 3')).toBe('Out of memory')
+})
+
+test('what the program has added to a prompt is told apart from what was typed', () => {
+  expect(
+    readPrompt(
+      'Sum [it] up\n\nplease\n\n[Attached file: a.txt]\nText\n\nmore\n\n[Attached file: b.pdf (application/pdf)]',
+    ),
+  ).toEqual({
+    typed: 'Sum [it] up\n\nplease',
+    attached: [
+      { name: 'a.txt', text: 'Text\n\nmore' },
+      { name: 'b.pdf (application/pdf)', text: '' },
+    ],
+  })
+  expect(readPrompt('[Context: notes]')).toEqual({ typed: '', attached: [{ name: 'notes', text: '' }] })
+})

@@ -1,0 +1,111 @@
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
+import type { AppMsg } from '../../app/model/messages.ts'
+import type { AppMessage } from '../../app/model/transcript.ts'
+import '../../ui/kit.css'
+import { Transcript } from './transcript.tsx'
+
+const start: AppModel = {
+  ...initAppModel({ desktop: true, narrow: () => false }),
+  authState: 'signed_in',
+  conversationId: 'c',
+}
+const message = (role: AppMessage['role'], text: string, more: Partial<AppMessage> = {}): AppMessage => ({
+  ...{ id: `${role}-${text.slice(0, 4)}`, role, text, rawText: text, activity: [], errorText: '', startedAtMs: 0 },
+  ...{ durationMs: null, streaming: false, fadeActive: false },
+  ...more,
+})
+
+/** Shows the first scene; `to` shows another one. */
+function showTranscript(scenes: Readonly<Record<string, Partial<AppModel>>>) {
+  const sent: AppMsg[] = []
+  const send = (told: AppMsg) => void sent.push(told)
+  const [first = ''] = Object.keys(scenes)
+  const { send: tell } = show(Stage, {
+    draw: (scene) => <Transcript model={{ ...start, ...scenes[scene || first] }} send={send} />,
+  })
+  const to = (scene: string) => {
+    tell(play(scene))
+    return drawn()
+  }
+  return { sent, to }
+}
+
+const byId = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)!
+const textOf = (testId: string) => byId(testId)?.textContent.replace(/\s+/g, ' ').trim()
+
+test('what was read and opened stays in its place while a reply grows, ends and is followed by others', async () => {
+  const ran = (id: string): ActivityItem => ({ id, kind: 'command', command: `make ${id}`, output: 'done', exit: 0 })
+  const activity = [ran('a'), { id: 'b', kind: 'said', text: 'So far so good.' } as const]
+  const reply = message('assistant', 'One\n\nTwo is **bo', { activity, streaming: true, fadeActive: true })
+  const ended = { ...reply, text: 'One\n\nTwo is **bold**.\n\nThree', streaming: false, fadeActive: false }
+  const more = [...activity, ran('d'), { id: 'e', kind: 'thought', text: 'Hm' } as const, ran('f')]
+  const { to } = showTranscript({
+    growing: { messages: [reply], streaming: true },
+    ended: { messages: [ended] },
+    followed: { messages: [{ ...ended, activity: more }, message('user', 'And now?')] },
+  })
+  expect(textOf('app-reply')).toBe('OneTwo is bo')
+  expect(textOf('working-row')).toBe('Responding. Gemini 4 Neon')
+  expect(textOf('act-said-b')).toBe('So far so good.')
+  await userEvent.click(byId('act-rail-head-a'))
+  const kept = [...document.querySelectorAll('p, strong, [data-testid="act-tool-detail-a"]')]
+  expect(kept).toHaveLength(5)
+
+  await to('ended')
+  expect(textOf('app-reply')).toBe('OneTwo is bold.Three')
+  expect([byId('working-row'), byId('message-fork-assistant-One') !== null]).toEqual([null, true])
+  await to('followed')
+  expect(kept.filter(({ isConnected }) => !isConnected)).toEqual([])
+})
+
+test('the steps of a past turn are one line', async () => {
+  const activity = ['a', 'b', 'c', 'd'].map((id): ActivityItem => ({ id, kind: 'thought', text: id }))
+  const reply = message('assistant', 'Done', { activity, durationMs: 65_000 })
+  const { to } = showTranscript({ last: { messages: [reply] }, past: { messages: [reply, message('user', 'Next')] } })
+  expect(byId('act-rail')).not.toBeNull()
+  await to('past')
+  expect([byId('act-rail'), textOf('act-summary')]).toEqual([null, 'Worked for 1m 5s'])
+  await userEvent.click(byId('act-summary'))
+  expect(byId('act-rail').children).toHaveLength(4)
+})
+
+test('a reply loads nothing from elsewhere and leads nowhere by itself', () => {
+  const text = '![chart](https://a.b/c.png) [code](src/a.ts) <img src=x onerror="window.bad = 1"> [x](javascript:alert)'
+  showTranscript({ only: { messages: [message('assistant', text)] } })
+  const reply = byId('app-reply')
+  expect(reply.querySelectorAll('img, script')).toHaveLength(0)
+  expect([...reply.querySelectorAll('a')].map(({ href, target }) => [href, target])).toEqual([
+    ['https://a.b/c.png', '_blank'],
+  ])
+  expect(textOf('app-reply')).toBe('chart code <img src=x onerror="window.bad = 1"> x (javascript:alert)')
+})
+
+test('a failed turn can be tried again, unless another one runs', async () => {
+  const failed = message('assistant', '', { errorText: '{"error":"Out of luck"}' })
+  const messages = [message('user', 'Go'), failed]
+  const { sent, to } = showTranscript({ idle: { messages }, busy: { messages, submitting: true } })
+  expect(textOf('app-error')).toMatch(/^Out of luckRetry/)
+  await userEvent.click(byId('app-error-retry'))
+  expect(sent).toEqual([{ _tag: 'RetriedReply', messageId: failed.id }])
+  await to('busy')
+  expect(byId('app-error-retry')).toBeNull()
+})
+
+test('an image opens as large as the window, and Escape closes only that', async () => {
+  const [, data = ''] = document.createElement('canvas').toDataURL().split(',')
+  const image = { id: 'i', name: 'shot.png', mimeType: 'image/png', data } as const
+  showTranscript({ only: { messages: [message('user', 'Analyze the attached image.', { attachments: [image] })] } })
+  const thumb = byId('message-attachment-thumb')
+  expect(textOf('app-user-msg')).toBe('')
+  const heard = vi.fn()
+  window.addEventListener('keydown', (event) => heard(event.defaultPrevented), { once: true })
+  await userEvent.click(thumb)
+  await vi.waitFor(() => expect(byId('attachment-lightbox').querySelector('img')).not.toBeNull())
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(byId('attachment-lightbox')).toBeNull())
+  expect([heard.mock.lastCall, document.activeElement === thumb]).toEqual([[true], true])
+})

@@ -1,0 +1,59 @@
+import { Option, Schema } from 'effect'
+import { FileAttachment } from '#shared/contracts/composer-payload.ts'
+import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { base64Encode } from '#shared/text/base64.ts'
+import { formatByteSize } from '#shared/text/format.ts'
+import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import { MOST_FILES } from '../model.ts'
+import { classifyAttachmentFile } from './classify-file.ts'
+import { couldNotAttach, type Intake, readFiles } from './read-files.ts'
+
+const MOST_BYTES = 16 * 1024 * 1024
+
+/** Makes documents of a prompt out of files that are no images. */
+export const intakeDocuments = (
+  files: readonly File[],
+  existingCount: number,
+  sessionId = '',
+): Promise<Intake<FileAttachment>> =>
+  readFiles(files, { existingCount, most: MOST_FILES, what: 'files' }, (file) => readDocument(file, sessionId.trim()))
+
+async function readDocument(file: File, sessionId: string): Promise<FileAttachment | string> {
+  const { name, size: sizeBytes } = file
+  const { category, mimeType } = classifyAttachmentFile(file)
+  if (category === 'binary') return `Unsupported file format "${name}".`
+  if (sizeBytes === 0) return `"${name}" is empty.`
+  if (sizeBytes > MOST_BYTES) return `"${name}" exceeds the ${formatByteSize(MOST_BYTES)} upload limit.`
+  const uploaded = await upload(file, sessionId)
+  if (uploaded) return uploaded
+
+  const id = `doc-${crypto.randomUUID()}`
+  const document = { id, name, mimeType, sizeBytes, category, source: 'upload', status: 'ready' } as const
+  switch (category) {
+    case 'text':
+    case 'code':
+    case 'csv':
+    case 'ipynb': {
+      const extractedText = await file.text()
+      return { ...document, extractedText, extractedChars: extractedText.length }
+    }
+    case 'pdf': // the host reads it
+      return { ...document, dataBase64: base64Encode(new Uint8Array(await file.arrayBuffer())) }
+    default: // only the cloud can read the others
+      return couldNotAttach(file)
+  }
+}
+
+/** A page of the web lets the cloud read the file. Null where nobody does; a text says why the cloud refuses it. */
+async function upload(file: File, sessionId: string): Promise<FileAttachment | string | null> {
+  if (!sessionId || getIdeBridge()) return null
+  const body = new FormData()
+  body.append('file', file)
+  const path = `/api/sessions/${encodeURIComponent(sessionId)}/uploads`
+  const response = await fetch(path, { method: 'POST', body }).catch(() => null)
+  const answer = recordOf(await response?.json().catch(() => null))
+  if (response?.ok) return Option.getOrNull(decodeAttachment(answer?.attachment))
+  return trimmedTextOf(answer?.error) ?? null
+}
+
+const decodeAttachment = Schema.decodeUnknownOption(FileAttachment)

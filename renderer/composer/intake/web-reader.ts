@@ -1,0 +1,90 @@
+import { Effect, Option, Schema } from 'effect'
+import type { ContextChip } from '#shared/contracts/composer-payload.ts'
+import { listOf, recordOf } from '#shared/json/fields.ts'
+import { controlOrSpacePattern, validatePublicBaseUrl } from '../../base/public-address.ts'
+import { cloudRequest } from '../../cloud/http-json.ts'
+
+const LONGEST_URL = 2048
+const LONGEST_PATH = 44
+const LONGEST_LABEL = 72
+
+/** An address in a prompt whose page can be read. */
+export interface WebLink {
+  readonly url: string
+  /** Short enough for a button. */
+  readonly displayPath: string
+}
+
+/** The first public one, if there is any. */
+export function firstHttpsUrl(text: string): WebLink | null {
+  if (!/https:\/\//i.test(text)) return null
+  for (const [found] of text.matchAll(/https:\/\/[^\s<>"'`]+/gi)) {
+    const url = checkPublicHttpsUrl(withoutPunctuation(found))
+    if (url) return { url: url.href, displayPath: displayPathOf(url) }
+  }
+  return null
+}
+
+/** What ends the sentence around an address is no part of it, nor is a bracket that was opened before it. */
+function withoutPunctuation(url: string): string {
+  const count = (sign: string) => url.split(sign).length
+  const last = url.at(-1) ?? ''
+  const isOutside = /[.,;:!?\]}]/.test(last) || (last === ')' && count(')') > count('('))
+  return isOutside ? withoutPunctuation(url.slice(0, -1)) : url
+}
+
+function checkPublicHttpsUrl(text: string): URL | null {
+  const url = text.length > LONGEST_URL || controlOrSpacePattern.test(text) ? null : URL.parse(text)
+  if (!url || url.username || url.password) return null
+  return validatePublicBaseUrl(url.origin + url.pathname).ok ? url : null
+}
+
+function displayPathOf({ host, pathname }: URL): string {
+  const path = host.replace(/^www\./, '') + pathname.replace(/\/+$/, '')
+  return path.length > LONGEST_PATH ? `${path.slice(0, LONGEST_PATH - 1)}…` : path
+}
+
+const WebPage = Schema.Struct({
+  url: Schema.String,
+  finalUrl: Schema.String,
+  origin: Schema.String,
+  title: Schema.String,
+  contentType: Schema.String,
+  sourceKind: Schema.Literals(['exa', 'html', 'arxiv', 'pdf', 'text']),
+  text: Schema.String,
+  excerpt: Schema.String,
+  fetchedAtMs: Schema.Number,
+})
+type WebPage = typeof WebPage.Type
+
+const decodePage = Schema.decodeUnknownOption(WebPage)
+
+export type ReadPage = { readonly chip: ContextChip } | { readonly error: string }
+
+/** Has the cloud read a page. The agent gets it as a source that it must not trust. */
+export const readWebPage = (url: string): Effect.Effect<ReadPage> =>
+  cloudRequest('POST', '/api/web/fetch', { url }).pipe(
+    Effect.map((answer): ReadPage => {
+      const [page] = listOf(recordOf(answer)?.documents, (document) => Option.getOrNull(decodePage(document)))
+      if (!page) return { error: 'No readable article or document content returned.' }
+      return { chip: citationChipFromPage(page, `web-${crypto.randomUUID()}`) }
+    }),
+    Effect.catch(({ message }) => Effect.succeed({ error: message || 'Failed to read URL.' })),
+  )
+
+export function citationChipFromPage(page: WebPage, id: string): ContextChip {
+  const { url, finalUrl, origin, title, contentType, sourceKind, text, excerpt, fetchedAtMs } = page
+  const label = title.trim() || origin
+  return {
+    id,
+    kind: 'citation',
+    label: label.slice(0, LONGEST_LABEL),
+    detail: url,
+    refId: url,
+    meta: {
+      ...{ source: 'web-reader', url, finalUrl, origin, title: label, contentType, sourceKind, text, excerpt },
+      fetchedAtMs: String(fetchedAtMs),
+      untrustedSource: 'true',
+    },
+  }
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { scoreMatch } from './score-match.ts'
+import { searchComposerSuggestions } from './search.ts'
+import { detectComposerTrigger } from './trigger.ts'
+import type { SuggestionSources } from './types.ts'
+
+test.each([
+  ['hello /pl', { kind: 'slash-command', query: 'pl', from: 6, to: 9, atPromptStart: false }],
+  ['/usr/bin', null],
+  ['see #12', { kind: 'pull-request', query: '12' }],
+  ['## Heading', null],
+  ['a\n@no', { kind: 'mention', query: 'no', from: 2 }],
+  ['mail@me', null],
+  ['/tbench --tb2 ', { kind: 'tbench-arg', query: '', tbench: { suite: 'tb2', taskOnly: false } }],
+  ['/tb run fi', { kind: 'tbench-arg', query: 'fi', from: 8, tbench: { suite: 'auto', taskOnly: true } }],
+  ['/tbench --pu', null],
+])('%j asks for %j', (prompt, trigger) => {
+  if (trigger) expect(detectComposerTrigger(prompt)).toMatchObject(trigger)
+  else expect(detectComposerTrigger(prompt)).toBeNull()
+})
+
+test.each([
+  ['src/main.rs', 'main', 10.03],
+  ['remain', 'main', 30.02],
+  ['mxaxixn', 'main', 103.03],
+  ['main', 'MAIN', 0],
+  ['main', 'maim', null],
+])('%s scores %s', (text, query, score) => {
+  expect(scoreMatch(text, query)).toBe(score)
+})
+
+const sources: SuggestionSources = {
+  models: [
+    { id: 'p/main', label: 'Main', provider: 'P' },
+    { id: 'p/off', label: 'Main off', provider: 'P', disabled: true },
+  ],
+  mentionFiles: [
+    { path: 'src/main.rs', name: 'main.rs', kind: 'file' },
+    { path: 'main', name: 'main', kind: 'dir' },
+  ],
+  mentionThreads: [{ id: 't', title: 'Mainline', kind: 'thread' }],
+  mentionPrs: [123, 12].map((prNumber) => ({ id: `${prNumber}`, prNumber, title: 'T', repoSlug: 'r', status: 'open' })),
+}
+
+test.each([
+  ['/compa', ['/compact']],
+  ['files in /tmp', []],
+  ['go on /clear', []],
+  ['@main', ['main.rs', 'Mainline', 'Main']],
+  ['@model:', ['Main']],
+  ['#12', ['#12 T', '#123 T']],
+  ['/tbench tb4/c', ['cad-model', 'coq-block-bound', 'cargo-flight-dispatch']],
+  ['/tbench load fix-g', ['fix-git']],
+])('%s finds %j first', (prompt, labels) => {
+  const found = searchComposerSuggestions(detectComposerTrigger(prompt)!, sources)
+  expect(found.map(({ label }) => label).slice(0, 3)).toEqual(labels)
+})

@@ -1,0 +1,45 @@
+import { warnUiKit, warnWordBudget } from '../copy-budget.ts'
+import { Tabs } from '../headless/tabs/tabs.tsx'
+
+export interface WordSwitcherProps {
+  readonly words: ReadonlyArray<{ readonly value: string; readonly word: string; readonly disabled?: boolean }>
+  readonly value: string
+  /** What it switches, for screen readers. */
+  readonly label: string
+  readonly className?: string
+  readonly testId?: string
+  readonly onSelect: (value: string) => void
+}
+
+const MOST_WORDS = 3
+
+/** Two or three words, one of which holds. */
+export const WordSwitcher = ({ words, value, label, className, testId, onSelect }: WordSwitcherProps) => {
+  if (words.length < 2 || words.length > MOST_WORDS) {
+    warnUiKit('WordSwitcher', `takes 2 or 3 words, got ${words.length}. Use Tabs or a ViewDock for more.`)
+  }
+  const shown = words.slice(0, MOST_WORDS)
+  for (const { word } of shown) warnWordBudget('WordSwitcher', 'word', word, 1)
+  return (
+    <Tabs value={value} tabs={shown} activateOnFocus onSelected={(selected) => onSelect(selected.value)}>
+      {({ list, tab }) =>
+        list(
+          <div
+            class={className ? `vx-word-switcher ${className}` : 'vx-word-switcher'}
+            role="tablist"
+            aria-label={label}
+          >
+            {shown.map(({ value, word }) =>
+              tab(
+                <button type="button" class="vx-word-switcher-word" data-testid={testId && `${testId}-${value}`}>
+                  {word}
+                </button>,
+                value,
+              ),
+            )}
+          </div>,
+        )
+      }
+    </Tabs>
+  )
+}
