@@ -2,8 +2,8 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { TavikRequests } from '#main/inference/tavik/tavik-requests.ts'
 import { modelFetch } from '#platform/engine/index.ts'
-import { TavikRequests } from '../main/inference/tavik/tavik-requests.ts'
 import { type Figure, median } from './figure.ts'
 
 const deltas = 3000
@@ -26,7 +26,11 @@ export async function measureProvider(): Promise<Figure[]> {
 
 async function askThroughProvider(url: string): Promise<Response> {
   const files = { servedBy() {}, clearSession() {} }
-  const requests = new TavikRequests({ ensureQwen4ServerBaseUrl: async () => url, onTelemetry() {}, onStreamProgress() {} }, files, async (id) => id)
+  const requests = new TavikRequests(
+    { ensureQwen4ServerBaseUrl: async () => url, onTelemetry() {}, onStreamProgress() {} },
+    files,
+    async (id) => id,
+  )
   const asked = { sessionID: 'one', kind: 'primary' as const }
   const outgoing = { ...asked, request: new Request(url, { method: 'POST', body: '{}' }) }
   await requests.prepare(outgoing)
@@ -39,8 +43,8 @@ async function askThroughProvider(url: string): Promise<Response> {
 async function timeOfReading(ask: () => Promise<Response>): Promise<number> {
   const { body } = await ask()
   const start = process.cpuUsage()
-  let length = 0
-  for await (const chunk of body!) length += chunk.length
+  const reader = body!.getReader()
+  while (!(await reader.read()).done);
   const { user, system } = process.cpuUsage(start)
   return (user + system) / 1000
 }

@@ -2,6 +2,7 @@ import { startDisplay } from '#platform/shell/testing.ts'
 import type { Figure } from './figure.ts'
 import { measureFirstPaint } from './first-paint.ts'
 import { measureMessages } from './messages.ts'
+import { measureProvider } from './provider.ts'
 import { measureReply } from './reply.ts'
 
 // One measurement after the other, so that none disturbs the next.
@@ -9,7 +10,7 @@ const { DISPLAY, WAYLAND_DISPLAY } = process.env
 const display = DISPLAY || WAYLAND_DISPLAY ? undefined : await startDisplay()
 if (display) process.env.DISPLAY = display.name
 try {
-  for (const measure of [measureFirstPaint, measureMessages, measureReply])
+  for (const measure of [measureFirstPaint, measureMessages, measureProvider, measureReply])
     for (const figure of await measure()) print(figure)
 } finally {
   display?.close()

@@ -13,7 +13,7 @@ test.each([
   ['renderer/worldwright/page.tsx', '../ui/button.tsx'],
   ['platform/shell/index.ts', './page/port.ts'],
   ['scripts/start.ts', '#platform/shell/browser/find.ts'],
-  ['test/start.test.ts', '#main/host/entry/main.ts'],
+  ['bench/provider.ts', '../main/inference/requests.ts'],
   ['shared/records.ts', 'effect/Schema'],
 ])('%s may import %s', (file, target) => {
   expect(value(file, target)).toBeUndefined()

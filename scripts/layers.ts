@@ -49,8 +49,6 @@ const mayImport: Record<string, string[]> = {
   'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
   'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
   scripts: ['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts'],
-  test: ['shared', 'platform', 'gx3d', 'main', 'renderer', 'scripts'],
-  bench: ['shared', 'platform', 'gx3d', 'main', 'renderer', 'scripts', 'test'],
 }
 
 export interface Import {
@@ -65,7 +63,7 @@ export interface Import {
 export function brokenRule({ file, target, typeOnly }: Import): string | undefined {
   const relative = target.startsWith('.')
   if (!relative && !target.startsWith('#')) return // a package
-  if (!file.includes('/')) return // the project's settings
+  if (!file.includes('/') || /^(test|bench)\//.test(file)) return // settings and tests see everything
 
   const to = relative ? path.posix.join(path.posix.dirname(file), target) : target.slice(1)
   const [top, toTop] = [topFolder(file), topFolder(to)]

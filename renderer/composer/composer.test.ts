@@ -142,7 +142,9 @@ test('files are read beside each other, and a prompt waits for all of them', () 
   expect(reading.events).toMatchObject([
     { run: 'vx-composer/ProcessImages', args: { files: [{ name: 'a.png' }] } },
     { run: 'vx-composer/ProcessDocuments', args: { files: [{ name: 'a.txt' }] } },
+    { run: 'vx-composer/FocusEditor' },
     { run: 'vx-composer/ProcessImages' },
+    { run: 'vx-composer/FocusEditor' },
   ])
   const images = Msg.CompletedProcessImages({ attachments: [image], error: null })
   const documents = Msg.CompletedProcessDocuments({ attachments: [], error: 'Empty.' })

@@ -6,6 +6,7 @@ import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
+import type { ProviderStatuses } from '../../inference/status/provider-statuses.ts'
 import type { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import type { DesktopLogger } from '../base/logger.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
@@ -37,6 +38,8 @@ export interface DesktopRuntime {
   /** Seals what is kept of conversations outside the engine. */
   readonly transcriptKey: Buffer | undefined
   readonly localServers: LocalServers
+  /** Whom the person uses with a server or a key of their own. */
+  readonly providers: ProviderStatuses
   /** Absent until the program manages the models on this computer. */
   readonly localModels?: LocalModels
 

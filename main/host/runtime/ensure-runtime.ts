@@ -1,4 +1,5 @@
 import { VantrelEngine } from '../../engine/vantrel-engine.ts'
+import { watchProviders } from '../../inference/status/provider-statuses.ts'
 import { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import { terminalMirrors } from '../../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
@@ -44,12 +45,16 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
   const windowBus = createWindowBus(current)
 
   const localServers = createLocalServers(searchPlaces(), store, logger)
+  const providers = watchProviders({ getPrefs: () => store.getPrefs(), secret })
+  const { apiOrigin } = authManager
+  const getCloudAuthHeader = async (options?: { readonly force: boolean }) =>
+    current().localOnlyMode ? null : authManager.getFreshAuthHeader(options)
   const engine = new VantrelEngine({
     cwd: folder.active,
-    apiOrigin: authManager.apiOrigin,
-    refreshAuthHeader: async (options) => (current().localOnlyMode ? null : authManager.getFreshAuthHeader(options)),
+    apiOrigin,
+    refreshAuthHeader: getCloudAuthHeader,
     enforceAgentTavikOnly: true,
-    ...modelOptions({ localServers, store, secret }),
+    ...modelOptions({ localServers, store, secret, providers, apiOrigin, getCloudAuthHeader }),
     archive: conversationArchive,
     terminals: terminalMirrors,
     localTranscriptEncryptionKey: transcriptKey,
@@ -62,6 +67,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     store,
     engine,
     localServers,
+    providers,
     windowBus,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
     prompts: new PromptIntake(current),

@@ -8,6 +8,7 @@ import {
 } from '../../local-servers/exclusivity.ts'
 import { Qwen4LocalSupervisor } from '../../local-servers/qwen4/supervisor.ts'
 import type { SearchPlaces } from '../../local-servers/search-places.ts'
+import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
 import type { DesktopLogger } from '../base/logger.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -18,6 +19,7 @@ export interface LocalServers {
   readonly qwen4: Qwen4LocalSupervisor
   /** By which everyone gets their addresses. */
   readonly facade: LocalServerFacade
+  readonly places: SearchPlaces
   dispose(): Promise<void>
 }
 
@@ -26,13 +28,14 @@ export function createLocalServers(places: SearchPlaces, store: DesktopStore, lo
   const qwen4 = new Qwen4LocalSupervisor({
     places,
     getPrefs: () => store.getPrefs(),
-    variants: [],
+    variants: qwen4Variants,
     getHardwareVerdict: () => null,
     logger,
   })
   const stops = { zuzurav: async () => {}, ergo: () => ergo.stop(), qwen4: () => qwen4.stop() }
   return {
     qwen4,
+    places,
     facade: createLocalSidecarExclusivity({ zuzurav, ergo, qwen4, stopOthers: createStopOtherServers(stops) }),
     async dispose() {
       await Promise.allSettled([ergo.stop(), qwen4.stop()])

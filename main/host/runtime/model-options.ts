@@ -1,35 +1,49 @@
-import { Redacted } from 'effect'
-import { ERGO_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { VantrelEngineOptions } from '../../engine/options.ts'
-import { ERGO_API_KEY_SECRET_NAME, resolveEffectiveErgoEndpointUrl } from '../../inference/provider-keys.ts'
+import { FireworksProvider } from '../../inference/byok/fireworks-provider.ts'
+import { SubqProvider } from '../../inference/byok/subq-provider.ts'
+import { createNeonCloudProvider } from '../../inference/cloud/cloud-provider.ts'
+import {
+  FIREWORKS_API_KEY_SECRET_NAME,
+  resolveEffectiveErgoEndpointUrl,
+  resolveErgoApiKey,
+  resolveFireworksApiKey,
+  resolveSubqApiKey,
+} from '../../inference/provider-keys.ts'
 import { QuorlixLocalProvider } from '../../inference/quorlix/quorlix-provider.ts'
+import type { ProviderStatuses } from '../../inference/status/provider-statuses.ts'
 import { TavikLocalProvider } from '../../inference/tavik/tavik-provider.ts'
 import { readDesktopEnvConfig } from '../base/provider-env.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
+import { findFallbackModel } from './fallback-model.ts'
 import type { LocalServers } from './local-servers.ts'
 
 interface ModelSources {
   readonly localServers: LocalServers
   readonly store: DesktopStore
   readonly secret: (name: string) => SecretSlot
+  readonly providers: ProviderStatuses
+  readonly apiOrigin: string
+  /** Null when nobody is signed in, or when the cloud isn't wanted. */
+  readonly getCloudAuthHeader: () => Promise<string | null>
 }
 
 /** Which models answer the agents. */
-export function modelOptions({
-  localServers: { qwen4, facade },
-  store,
-  secret,
-}: ModelSources): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'resolveAgentTavikUnavailableFallback'> {
-  const ergoUrl = () => resolveEffectiveErgoEndpointUrl(store.getPrefs())
+export function modelOptions(
+  sources: ModelSources,
+): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'resolveAgentTavikUnavailableFallback'> {
+  const { localServers, store, secret, providers, apiOrigin } = sources
+  const { qwen4, facade } = localServers
   const hooks = {
     ...facade,
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
+    getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
   }
   return {
     quorlix: hooks,
     plugins: (host) => [
+      createNeonCloudProvider({ ...host, getApiOrigin: () => apiOrigin }),
       TavikLocalProvider({
         ...host,
         ...hooks,
@@ -44,17 +58,19 @@ export function modelOptions({
         getReasoningEffort: () => store.getPrefs().localModelReasoningEffort,
         isQwen4VisionReady: () => qwen4.isVisionReady(),
         isQwen4MtpActive: () => qwen4.isMtpActive(),
-        resolveErgoServerBaseUrl: ergoUrl,
-        getErgoApiKey: () => secret(ERGO_API_KEY_SECRET_NAME).load() ?? ergoKeyOfEnvironment(),
+        resolveErgoServerBaseUrl: () => resolveEffectiveErgoEndpointUrl(store.getPrefs()),
+        getErgoApiKey: () => resolveErgoApiKey(secret),
+      }),
+      SubqProvider({
+        ...host,
+        getApiKey: () => resolveSubqApiKey(secret),
+        getBaseUrl: () => readDesktopEnvConfig().subqBaseUrl,
+      }),
+      FireworksProvider({
+        ...host,
+        getApiKey: () => resolveFireworksApiKey(secret(FIREWORKS_API_KEY_SECRET_NAME)).apiKey,
       }),
     ],
-    // A server that the person has named steps in when none on this computer can answer.
-    resolveAgentTavikUnavailableFallback: async ({ localError }) =>
-      ergoUrl() ? { fallbackModelId: ERGO_MODEL_OPTION_ID, routeLabel: 'Ergo', reason: localError } : null,
+    resolveAgentTavikUnavailableFallback: ({ localError }) => findFallbackModel(localError, sources),
   }
-}
-
-function ergoKeyOfEnvironment(): string | null {
-  const { ergoApiKey } = readDesktopEnvConfig()
-  return ergoApiKey ? Redacted.value(ergoApiKey) : null
 }

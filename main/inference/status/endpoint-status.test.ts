@@ -1,13 +1,10 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { probeErgoEndpoint } from './ergo-status.ts'
 import { probeFireworksEndpoint } from './fireworks-status.ts'
 import { probeSubqEndpoint } from './subq-status.ts'
-
-const close: (() => void)[] = []
-afterEach(() => close.splice(0).forEach((end) => end()))
 
 /** An endpoint that always answers the same to whoever has the right key. */
 async function serve(body: unknown, status = 200) {
@@ -16,7 +13,7 @@ async function serve(body: unknown, status = 200) {
     response.writeHead(isRight ? status : 403).end(typeof body === 'string' ? body : JSON.stringify(body))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
-  close.push(() => server.close())
+  onTestFinished(() => void server.close())
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
@@ -58,5 +55,6 @@ test('SubQ', async () => {
   })
   const refused = { reachable: false, error: 'SubQ rejected the API key (HTTP 403).' }
   expect(await probeSubqEndpoint('other', await serve(models))).toMatchObject(refused)
-  expect(await probeSubqEndpoint('mine', 'http://127.0.0.1:9')).toMatchObject({ error: expect.stringContaining('') })
+  const away = await probeSubqEndpoint('mine', 'http://127.0.0.1:9')
+  expect(away).toMatchObject({ reachable: false, error: expect.stringContaining('fetch failed') })
 })

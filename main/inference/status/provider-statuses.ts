@@ -39,22 +39,28 @@ export function watchProviders({ getPrefs, secret }: ProviderSettings): Provider
   const subqUrl = () => readDesktopEnvConfig().subqBaseUrl
   const fireworksKey = () => resolveFireworksApiKey(secret(FIREWORKS_API_KEY_SECRET_NAME))
   return {
-    ergo: watch(makeDefaultErgoEndpointStatus(ergoUrl(), Boolean(ergoKey())), () =>
-      probeErgoEndpoint(ergoUrl(), ergoKey()),
+    ergo: watch(
+      () => makeDefaultErgoEndpointStatus(ergoUrl(), Boolean(ergoKey())),
+      () => probeErgoEndpoint(ergoUrl(), ergoKey()),
     ),
-    subq: watch(makeDefaultSubqEndpointStatus(Boolean(subqKey()), subqUrl()), () =>
-      probeSubqEndpoint(subqKey(), subqUrl()),
+    subq: watch(
+      () => makeDefaultSubqEndpointStatus(Boolean(subqKey()), subqUrl()),
+      () => probeSubqEndpoint(subqKey(), subqUrl()),
     ),
-    fireworks: watch(makeDefaultFireworksEndpointStatus(fireworksKey()), () => probeFireworksEndpoint(fireworksKey())),
+    fireworks: watch(
+      () => makeDefaultFireworksEndpointStatus(fireworksKey()),
+      () => probeFireworksEndpoint(fireworksKey()),
+    ),
   }
 }
 
 /** A slow answer to an earlier question doesn't replace the one to a later: the key may be another one by then. */
-function watch<Status>(initial: Status, probe: () => Promise<Status>): WatchedStatus<Status> {
-  let current = initial
+function watch<Status>(readDefault: () => Status, probe: () => Promise<Status>): WatchedStatus<Status> {
+  let current: Status | undefined
   let latest: Promise<Status> | undefined
   return {
     get current() {
+      current ??= readDefault()
       return current
     },
     async refresh() {
@@ -62,7 +68,7 @@ function watch<Status>(initial: Status, probe: () => Promise<Status>): WatchedSt
       latest = asked
       const status = await asked
       if (latest === asked) current = status
-      return current
+      return this.current
     },
   }
 }

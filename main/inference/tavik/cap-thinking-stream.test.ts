@@ -21,8 +21,10 @@ test('a long thought is carried on without its middle', () => {
 
 const event = (delta: object, extras = {}) => `data: ${JSON.stringify({ choices: [{ delta }], ...extras })}\n\n`
 const think = (length: number) => event({ reasoning_content: 'x'.repeat(length) })
-const streamed = (...events: string[]) =>
-  new Response(events.join(''), { headers: { 'content-type': 'text/event-stream' } })
+const streamed = (...events: string[]) => {
+  const pieces = events.map((event) => new TextEncoder().encode(event))
+  return new Response(ReadableStream.from(pieces), { headers: { 'content-type': 'text/event-stream' } })
+}
 
 function cap(response: Response, continueAfterCap = async () => new Response(null, { status: 500 })) {
   const onBudgetHit = vi.fn()

@@ -49,7 +49,7 @@ export function capThinkingStream(response: Response, options: CapThinkingOption
     tell(options.onCleanFinish)
   }
 
-  async function* recovery({ text, tokens }: ThoughtWatcher) {
+  async function* recovery({ text, tokens }: ThoughtWatcher): AsyncGenerator<Uint8Array> {
     const hit = {
       ...(sessionId && { sessionId }),
       maxThinkingTokens,
@@ -62,7 +62,10 @@ export function capThinkingStream(response: Response, options: CapThinkingOption
     reader.cancel().catch(() => {})
     const next = await options.continueAfterCap(hit).catch(() => null)
     signal.throwIfAborted()
-    if (!next?.ok || !next.body) return yield encoder.encode(closingEvents)
+    if (!next?.ok || !next.body) {
+      yield encoder.encode(closingEvents)
+      return
+    }
     reader = next.body.getReader()
     for await (const piece of piecesOf(reader)) yield encoder.encode(rewriteSseChunks(decoder.decode(piece), tokens))
   }

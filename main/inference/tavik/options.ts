@@ -8,6 +8,8 @@ export interface TavikProviderOptions extends ProviderCallbacks {
   readonly ensureQwen4ServerBaseUrl: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<string>
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
+  /** A person's request goes before whatever was sent in advance. */
+  readonly onBeforeQwen4Request?: () => void
   readonly getContextLimit?: () => number | undefined
   readonly isVisionReady?: () => boolean
   readonly isMtpActive?: () => boolean

@@ -3,6 +3,7 @@ import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
+import { tell } from '../kit/callbacks.ts'
 import { reportStartup } from '../kit/hooks.ts'
 import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
 import { redactMessageSecrets } from '../kit/redact-egress.ts'
@@ -52,6 +53,7 @@ export class TavikRequests {
 
   async prepare(event: SessionHooks['http.request']): Promise<void> {
     const { kind, sessionID: sessionId, request } = event
+    if (kind === 'primary') tell(() => this.#options.onBeforeQwen4Request?.())
     const destination = await this.#findDestination(sessionId, request.signal)
     const { parsedBody } = await readRequestBody(request)
     request.signal.throwIfAborted()

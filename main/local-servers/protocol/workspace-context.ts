@@ -30,6 +30,9 @@ export interface WorkspaceContextTracker {
   schedulePush(baseUrl: string, sessionId: string, options?: WorkspaceContextOptions): void
 }
 
+/** Those that have worked last are remembered. */
+const mostSessions = 32
+
 export function createWorkspaceContextTracker(defaultFetch: typeof fetch = fetch): WorkspaceContextTracker {
   /** Newest first. */
   const touches = new Map<string, readonly WorkspaceFileTouch[]>()
@@ -42,7 +45,9 @@ export function createWorkspaceContextTracker(defaultFetch: typeof fetch = fetch
       const touch = extractWorkspaceFileTouch(call)
       if (!touch) return false
       const others = (touches.get(sessionId) ?? []).filter(({ path }) => path !== touch.path)
+      touches.delete(sessionId)
       touches.set(sessionId, [touch, ...others].slice(0, mostFiles))
+      if (touches.size > mostSessions) this.clearSession(touches.keys().next().value!)
       return true
     },
     clearSession(sessionId) {

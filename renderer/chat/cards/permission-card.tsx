@@ -22,44 +22,42 @@ export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionC
         <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" />
         <span class="vx-request-title">{title}</span>
       </div>
-      <div class="vx-request-body">
-        {resources.length > 0 && (
-          <ul class="vx-permission-resources">
-            {resources.map((resource) => (
-              <li key={resource}>{resource}</li>
-            ))}
-          </ul>
-        )}
-        <Port of={SuggestFirst} args={{ suggest: defaultToNo === true }}>
-          <div class="vx-request-actions">
+      {resources.length > 0 && (
+        <ul class="vx-permission-resources">
+          {resources.map((resource) => (
+            <li key={resource}>{resource}</li>
+          ))}
+        </ul>
+      )}
+      <Port of={SuggestFirst} args={{ suggest: defaultToNo === true }}>
+        <div class="vx-request-actions">
+          <Button
+            color="secondary"
+            variant="ghost"
+            size="sm"
+            disabled={submitting}
+            testId="permission-deny"
+            onClick={() => onAnswer('reject')}
+          >
+            Deny
+          </Button>
+          {!suppressAlwaysAllowRule && (
             <Button
               color="secondary"
-              variant="ghost"
+              variant="outline"
               size="sm"
               disabled={submitting}
-              testId="permission-deny"
-              onClick={() => onAnswer('reject')}
+              testId="permission-always"
+              onClick={() => onAnswer('always')}
             >
-              Deny
+              Always allow
             </Button>
-            {!suppressAlwaysAllowRule && (
-              <Button
-                color="secondary"
-                variant="outline"
-                size="sm"
-                disabled={submitting}
-                testId="permission-always"
-                onClick={() => onAnswer('always')}
-              >
-                Always allow
-              </Button>
-            )}
-            <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>
-              Allow once
-            </Button>
-          </div>
-        </Port>
-      </div>
+          )}
+          <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>
+            Allow once
+          </Button>
+        </div>
+      </Port>
     </Card>
   )
 }

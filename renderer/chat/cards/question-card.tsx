@@ -54,17 +54,19 @@ export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
         <RequestHeader title={title} collapsed={model.collapsed} onToggle={() => send(Msg.ToggledCollapsed())} />
         {!model.collapsed && (
           <form
-            class="vx-request-body"
+            class="vx-request-form"
             noValidate // the card tells what is wrong
             onSubmit={(event) => {
               event.preventDefault()
               send(Msg.ClickedSubmit())
             }}
           >
-            {error && <Alert color="danger" description={error} />}
-            {visibleQuestionFields(props.fields, model.answers).map((field) => (
-              <QuestionFieldView key={field.key} {...{ field, disabled, send, ref }} answers={model.answers} />
-            ))}
+            <div class="vx-request-body">
+              {visibleQuestionFields(props.fields, model.answers).map((field) => (
+                <QuestionFieldView key={field.key} {...{ field, disabled, send, ref }} answers={model.answers} />
+              ))}
+            </div>
+            {error && <Alert className="vx-request-error" color="danger" description={error} />}
             <div class="vx-request-actions">
               <Button
                 color="secondary"

@@ -92,7 +92,7 @@ export const SidebarAccountMenu = component<AccountMenuShape>('SidebarAccountMen
                 data-testid={props.testId ?? 'sidebar-account-menu-trigger'}
               >
                 <StatusRing decorative />
-                <span class="vx-sidebar-row-title">{name}</span>
+                <span class="vx-account-name">{name}</span>
                 {creditsBadge && (
                   <span class="vx-account-credits" data-testid={props.creditsTestId}>
                     {creditsBadge}

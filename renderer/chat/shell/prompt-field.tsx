@@ -8,6 +8,7 @@ import type { AppMessage } from '../../app/model/transcript.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { VXComposer } from '../../composer/composer.tsx'
 import type { PageCommand } from '../../composer/model.ts'
+import { mentionSources } from './mention-sources.ts'
 
 export interface PromptFieldProps {
   readonly model: AppModel
@@ -22,6 +23,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
   const localOnly = authState === 'local_only'
   return (
     <VXComposer
+      {...mentionSources(model)}
       sessionId={model.conversationId}
       draftKey={model.authAccountId}
       autoFocus
@@ -34,6 +36,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
       attachDisabledReason={
         modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
       }
+      canReadPages={authState === 'signed_in'}
       allowFolderAttach={desktop}
       showModeSwitcher={desktop}
       vantrelMode={localOnly ? 'local' : 'cloud'}

@@ -1,8 +1,9 @@
 import type { ComponentChildren, VNode } from 'preact'
+import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import type { ThreadState } from './thread-state.ts'
 import './sidebar.css'
 
@@ -129,20 +130,15 @@ const ThreadLists = ({ pinnedThreads, folders, threads, more, ...props }: Sideba
 }
 
 const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folder }: ThreadFolder) => (
-  <section class="vx-sidebar-folder" data-expanded={presentAttr(expanded)} data-active={presentAttr(active)}>
-    <div class="vx-sidebar-row">
-      <button
-        type="button"
-        class="vx-sidebar-row-main"
-        aria-label={`${name} folder`}
-        aria-expanded={expanded}
-        data-testid={folder.testId}
-        onClick={() => onToggle()}
-      >
-        <Icon name={expanded ? 'chevron-down' : 'chevron-right'} size={14} />
-        <span class="vx-sidebar-row-title">{name}</span>
-      </button>
-      <span class="vx-sidebar-row-control">
+  <section class="vx-sidebar-folder" data-active={presentAttr(active)}>
+    <Row
+      className="vx-sidebar-row"
+      icon="folder"
+      title={name}
+      expanded={expanded}
+      mainTestId={folder.testId}
+      onSelect={onToggle}
+      control={
         <Button
           color="secondary"
           variant="ghost"
@@ -154,8 +150,8 @@ const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folde
         >
           <Icon name="plus" />
         </Button>
-      </span>
-    </div>
+      }
+    />
     {expanded &&
       (threads.length > 0 ? (
         <ThreadList label={`${name} chats`} threads={threads} />
@@ -166,34 +162,30 @@ const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folde
 )
 
 const ThreadList = ({ label, threads }: { label: string; threads: readonly ThreadItem[] }) => (
-  <ul aria-label={label}>
-    {threads.map((thread) => (
-      <li key={thread.id}>
-        <div class="vx-sidebar-row" data-selected={presentAttr(thread.current)} data-testid={thread.testId}>
-          <button
-            type="button"
-            class="vx-sidebar-row-main"
-            aria-current={thread.current ? 'true' : undefined}
-            title={thread.title}
-            data-testid={`${thread.testId}-hit`}
-            onClick={() => thread.onSelect()}
-          >
-            <StatusRing {...threadRing(thread.state)} />
-            <span class="vx-sidebar-row-title">{thread.title}</span>
-          </button>
-          <span class="vx-sidebar-row-control">{thread.menu}</span>
-        </div>
-        {thread.below}
-      </li>
+  <RowList label={label} dividers={false}>
+    {threads.map(({ id, title, state, current, testId, menu, below, onSelect }) => (
+      <div key={id}>
+        <Row
+          className="vx-sidebar-row"
+          title={title}
+          ring={threadRing(state)}
+          selected={current}
+          control={menu}
+          testId={testId}
+          mainTestId={`${testId}-hit`}
+          onSelect={onSelect}
+        />
+        {below}
+      </div>
     ))}
-  </ul>
+  </RowList>
 )
 
-/** Only what a person can't see anyway is read out. */
+/** What there is to tell is also read out. */
 export const threadRing = (state: ThreadState): StatusRingProps =>
   (
     ({
-      waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you' },
+      waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you', decorative: false },
       working: { state: 'working' },
       failed: { state: 'semantic', tone: 'alert' },
       current: { state: 'active', activeForm: 'ring', decorative: true },

@@ -14,7 +14,11 @@ export function readPrompt(text: string): PromptParts {
   const [typed = '', ...pieces] = text.split(/(?:^|\n\n)\[(?:Attached file|Context): ([^\]\n]+)\](?:\n|$)/)
   const attached: AttachedText[] = []
   for (let index = 0; index < pieces.length; index += 2) {
-    attached.push({ name: pieces[index] ?? '', text: (pieces[index + 1] ?? '').trim() })
+    const name = (pieces[index] ?? '').replace(mediaType, '')
+    attached.push({ name, text: (pieces[index + 1] ?? '').trim() })
   }
   return { typed: typed.trim(), attached }
 }
+
+/** Told of documents that have no text. */
+const mediaType = / \([\w.+-]+\/[\w.+-]+\)$/

@@ -30,9 +30,13 @@ export const PromptRow = component<PromptRowShape>('PromptRow', {
     return (
       <div class="vx-message" data-role="user" data-message-id={id} data-testid="app-user-msg">
         {attachments.length > 0 && <MessageAttachmentGallery attachments={attachments} />}
-        {attached.map((entry, index) => (
-          <Attached key={index} {...entry} />
-        ))}
+        {attached.length > 0 && (
+          <div class="vx-attached-list">
+            {attached.map((entry, index) => (
+              <Attached key={index} {...entry} />
+            ))}
+          </div>
+        )}
         {typed && !isOwnText && (
           <div class="vx-prompt" data-folded={isLong && !expanded ? 'true' : undefined}>
             <div class="vx-prompt-text">{typed}</div>

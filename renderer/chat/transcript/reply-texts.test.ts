@@ -89,7 +89,7 @@ test('what the program has added to a prompt is told apart from what was typed',
     typed: 'Sum [it] up\n\nplease',
     attached: [
       { name: 'a.txt', text: 'Text\n\nmore' },
-      { name: 'b.pdf (application/pdf)', text: '' },
+      { name: 'b.pdf', text: '' },
     ],
   })
   expect(readPrompt('[Context: notes]')).toEqual({ typed: '', attached: [{ name: 'notes', text: '' }] })

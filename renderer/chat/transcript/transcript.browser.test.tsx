@@ -2,10 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { GoalVerificationReceipt } from '#shared/contracts/goal-verification.ts'
 import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import '../../ui/kit.css'
+import { MessageInfoToggle } from './message-info-toggle.tsx'
 import { Transcript } from './transcript.tsx'
 
 const start: AppModel = {
@@ -57,7 +59,7 @@ test('what was read and opened stays in its place while a reply grows, ends and 
 
   await to('ended')
   expect(textOf('app-reply')).toBe('OneTwo is bold.Three')
-  expect([byId('working-row'), byId('message-fork-assistant-One') !== null]).toEqual([null, true])
+  expect([byId('working-row'), textOf('app-msg-footer')]).toEqual([null, 'Fork from here'])
   await to('followed')
   expect(kept.filter(({ isConnected }) => !isConnected)).toEqual([])
 })
@@ -108,4 +110,25 @@ test('an image opens as large as the window, and Escape closes only that', async
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(byId('attachment-lightbox')).toBeNull())
   expect([heard.mock.lastCall, document.activeElement === thumb]).toEqual([[true], true])
+})
+
+test('a receipt tells how a goal was verified', async () => {
+  const check = { kind: 'verify_command', passed: true, summary: 'All pass' } as const
+  const stageA = { passed: true, failureChecklist: [], durationMs: 1, checkedAt: 1 }
+  const checks = [
+    { ...check, receiptId: 'r1', label: 'Tests', command: 'npm test', exitCode: 0 },
+    { ...check, receiptId: 'r2', label: 'Pushed', command: 'git push', exitCode: null, branch: 'main', pushed: false },
+  ]
+  const verification: GoalVerificationReceipt = {
+    ...{ kind: 'goal_verification_receipt', goalId: 'g', iteration: 1, maxIterations: 3, status: 'complete' },
+    ...{ stageA: { ...stageA, checks }, failureChecklist: ['Push it'], verifiedAt: 1 },
+  }
+  show(MessageInfoToggle, { infoText: 'Neon', verification })
+  expect(byId('message-verification-receipts')).toBeNull()
+  await userEvent.click(document.querySelector('[aria-label="Model info"]')!)
+  expect(textOf('message-verification-receipts')).toBe(
+    'Verification · complete · iter 1/3gStage A — Deterministic Oracles (passed)' +
+      'PASS · Tests r1All pass$ npm test (exit 0)' +
+      'PASS · Pushed r2All pass$ git pushgit: main · pushed=noFailure checklistPush it',
+  )
 })

@@ -14,13 +14,15 @@ export interface MentionPopoverProps {
   readonly items: readonly SuggestionItem[]
   /** The highlighted item. */
   readonly index: number
+  /** Tab always picks. */
+  readonly enterPicks: boolean
   /** The test id of the editor whose caret it stands at. */
   readonly editor: string
   readonly onPick: (index: number) => void
 }
 
 /** What the word at the caret may be completed to. */
-export const MentionPopover = ({ trigger, items, index, editor, onPick }: MentionPopoverProps) => {
+export const MentionPopover = ({ trigger, items, index, enterPicks, editor, onPick }: MentionPopoverProps) => {
   const [name, title] = titles[trigger.kind]
   const runs = items.filter(({ kind }) => kind === 'tbench-task').length
   return (
@@ -34,7 +36,7 @@ export const MentionPopover = ({ trigger, items, index, editor, onPick }: Mentio
         >
           <header>
             <span>{trigger.kind === 'tbench-arg' && runs > 0 ? `Terminal-Bench runs (${runs})` : title}</span>
-            <span>↑↓ move · Enter pick</span>
+            <span>↑↓ move · {enterPicks ? 'Enter' : 'Tab'} pick</span>
           </header>
           {/* The focus stays in the text, so screen readers have to be told. */}
           <span role="status" style={visuallyHiddenStyle}>

@@ -2,8 +2,9 @@ import { set } from '#platform/page/index.ts'
 import { formatByteSize } from '#shared/text/format.ts'
 import { isImageFile } from '../../session/image-files.ts'
 import { MOST_IMAGES } from '../../session/images.ts'
+import { FocusEditor } from '../editor/focus-editor.ts'
 import { IngestUrl, ProcessDocuments, ProcessImages } from '../intake/commands.ts'
-import { type ComposerHandlers, Event, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'
+import { type ComposerHandlers, Event, editorTestId, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'
 import { pastedTextFile } from './pasted-text.ts'
 import { chipFromCitation, chipFromDiffReview, chipFromPreviewPick } from './received-chips.ts'
 import { joinById, replaceById, rewrite } from './rewrite.ts'
@@ -36,7 +37,8 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       ? set(model, { chips: [...model.chips, chipFromCitation(`cite-${fresh.uuid()}`, messageId, text)] })
       : model,
 
-  ChoseFiles: (model, { files }, { attachDisabledReason, sessionId }) => {
+  ChoseFiles: (model, { files }, props) => {
+    const { attachDisabledReason, sessionId } = props
     const { attachments, fileAttachments, imagesInWork, documentsInWork } = model
     const images = attachDisabledReason ? [] : files.filter(isImageFile)
     const documents = files.filter((file) => !isImageFile(file))
@@ -54,6 +56,7 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
         ProcessDocuments({ files: documents, existingCount: fileAttachments.length, sessionId }).as(
           Msg.CompletedProcessDocuments,
         ),
+      images.length + documents.length > 0 && FocusEditor({ editor: editorTestId(props) }),
     ]
   },
   CompletedProcessImages: (model, { attachments, error }) =>

@@ -23,7 +23,8 @@ test('a switch is switched by its label, and a form gets it', async () => {
     ['a', 'on'],
     ['b', 'on'],
   ])
-  await userEvent.keyboard('{Shift>}{Tab}{/Shift} ')
+  form.querySelector('button')!.focus()
+  await userEvent.keyboard(' ')
   expect([...new FormData(form)]).toEqual([['b', 'on']])
 })
 

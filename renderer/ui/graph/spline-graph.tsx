@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact'
-import { derive, Port, perItem, port } from '#platform/page/index.ts'
+import { derive, memo, Port, perItem, port } from '#platform/page/index.ts'
 import { Input } from '../controls/input.tsx'
 import { GlyphTile } from '../controls/rows/glyph-tile.tsx'
 import { Row, RowList } from '../controls/rows/row.tsx'
@@ -113,9 +113,7 @@ const Canvas = ({ layout, state, selected, label, halo = true, testId, onState }
   const nodeId = (id: string) => `${testId}-node-${id}`
   const focusedId = nodes.some(({ node }) => node.id === state.focusedId) ? state.focusedId! : undefined
   const activeId = focusedId && nodeId(focusedId)
-  const touches = (id: string) =>
-    edges.some(({ from, to }) => [from, to].includes(id) && [from, to].includes(selected!.node.id))
-  const isNear = (id: string) => selected && (id === selected.node.id || touches(id))
+  const near = selected && new Set([selected.node.id, ...neighbours(selected.node.id, edges)])
   return (
     <>
       <Port of={KeepInSight} args={{ centre, activeId }}>
@@ -162,7 +160,7 @@ const Canvas = ({ layout, state, selected, label, halo = true, testId, onState }
                 placed={placed}
                 isSelected={placed === selected}
                 isFocused={placed.node.id === focusedId}
-                isNear={isNear(placed.node.id)}
+                isNear={near?.has(placed.node.id)}
                 onPress={() => onState(stateAfterPress(placed.node.id, state))}
               />
             ))}
@@ -184,7 +182,7 @@ interface NodeProps {
   readonly onPress: () => void
 }
 
-const Node = ({ elementId, placed, isSelected, isFocused, isNear, onPress }: NodeProps) => {
+const Node = memo(({ elementId, placed, isSelected, isFocused, isNear, onPress }: NodeProps) => {
   const { node, x, y, parentId, labelWidth, labelShift } = placed
   const isCentre = parentId === null
   return (
@@ -219,7 +217,7 @@ const Node = ({ elementId, placed, isSelected, isFocused, isNear, onPress }: Nod
       </span>
     </div>
   )
-}
+})
 
 function nodeRing({ kind, ring = 'idle' }: GraphNode): StatusRingProps {
   if (kind === 'person') return { state: 'person' }
@@ -228,12 +226,12 @@ function nodeRing({ kind, ring = 'idle' }: GraphNode): StatusRingProps {
 }
 
 /** The graph in words, for screen readers. */
-const Outline = ({ layout: { nodes, edges }, label, testId }: Pick<ViewProps, 'layout' | 'label' | 'testId'>) => {
+const Outline = memo(({ layout: { nodes, edges }, label, testId }: Pick<ViewProps, 'layout' | 'label' | 'testId'>) => {
   const labels = new Map(nodes.map(({ node }) => [node.id, node.label]))
   return (
     <ul class="vx-sr-only" aria-label={`${label} list`} data-testid={`${testId}-outline`}>
       {nodes.map(({ node, depth }) => {
-        const near = edges.flatMap(({ from, to }) => (from === node.id ? to : to === node.id ? from : []))
+        const near = neighbours(node.id, edges)
         const connections = near.length > 0 ? `. Connects to ${near.map((id) => labels.get(id)).join(', ')}` : ''
         return (
           <li key={node.id} data-level={depth + 1}>
@@ -243,7 +241,10 @@ const Outline = ({ layout: { nodes, edges }, label, testId }: Pick<ViewProps, 'l
       })}
     </ul>
   )
-}
+})
+
+const neighbours = (id: string, edges: GraphLayout['edges']) =>
+  edges.flatMap(({ from, to }) => (from === id ? to : to === id ? from : []))
 
 const NodeList = ({ layout, state, selected, label, isLarge, testId, onState }: ViewProps) => {
   const query = isLarge ? (state.query ?? '').trim().toLowerCase() : ''

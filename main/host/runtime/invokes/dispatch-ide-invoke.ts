@@ -8,6 +8,7 @@ import { artifactInvokes } from './artifact-invokes.ts'
 import { conversationInvokes } from './conversation-invokes.ts'
 import { interactionInvokes } from './interaction-invokes.ts'
 import { permissionInvokes } from './permission-invokes.ts'
+import { providerInvokes } from './provider-invokes.ts'
 import { sessionInvokes } from './session-invokes.ts'
 import { workspaceInvokes } from './workspace-invokes.ts'
 
@@ -20,6 +21,7 @@ const families: readonly InvokeFamily<DesktopRuntime>[] = [
   gitInvokes,
   permissionInvokes,
   interactionInvokes,
+  providerInvokes,
 ]
 
 /** Finds who answers the method. Fails when they do. */

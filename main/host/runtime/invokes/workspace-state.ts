@@ -4,6 +4,7 @@ import { listGitBranchesAndWorktrees } from '../../../exec/workspace/git-worktre
 import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../base/build-info.ts'
 import { desktopShell } from '../../base/shell.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { readProviders } from './provider-invokes.ts'
 
 let reading: Promise<IdeInvokeResult> | null = null
 
@@ -17,10 +18,11 @@ export function readWorkspaceState(runtime: DesktopRuntime): Promise<IdeInvokeRe
 
 async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
   const { engine, localModels, openRequests, updater, windowBus } = runtime
-  const [git, branches, localModel] = await Promise.all([
+  const [git, branches, localModel, providers] = await Promise.all([
     part('git', windowBus.refreshGitStatusAndPush(), { isGitRepo: false, files: [] }),
     part('branches', listGitBranchesAndWorktrees(runtime.activeCwd), { branches: [], worktrees: [] }),
     part('local-models', localModels?.getSnapshotAsync(), null),
+    part('providers', readProviders(runtime), {}),
   ])
   const { permissions, questions } = openRequests.list()
   const { channel, commit, version } = getBuildInfo()
@@ -31,6 +33,7 @@ async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
     recentCwds: runtime.recentCwds,
     prefs: runtime.prefs,
     localModel,
+    ...providers,
     git,
     worktrees: branches.worktrees,
     branches: branches.branches,

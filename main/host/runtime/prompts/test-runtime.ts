@@ -6,11 +6,11 @@ import { Events } from '#platform/shell/emitter.ts'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { VantrelEngine } from '../../../engine/vantrel-engine.ts'
+import { watchProviders } from '../../../inference/status/provider-statuses.ts'
 import { conversationArchive } from '../../../memory/transcripts/conversation-archive.ts'
 import { DesktopLogger } from '../../base/logger.ts'
-import { secretSlot } from '../../base/secret-slot.ts'
+import type { SecretSlot } from '../../base/secret-slot.ts'
 import { openDesktopStore } from '../../base/settings/desktop-store.ts'
-import { desktopShell } from '../../base/shell.ts'
 import { AuthCoordinator } from '../auth/auth-coordinator.ts'
 import type { CloudAccount } from '../auth/cloud-account.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
@@ -33,25 +33,28 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
   const store = openDesktopStore(':memory:')
   const current = () => runtime
   const windowBus = createWindowBus(current)
-  const secret = (name: string) => secretSlot(store, name, desktopShell.strings)
+  const secret = secretsInMemory()
   const logger = new DesktopLogger(':memory:')
   const env = { VX_QUORLIX_QWEN4_URL: model.url }
   const localServers = createLocalServers({ platform: 'linux', arch: 'x64', env, homeDir: folder }, store, logger)
+  const providers = watchProviders({ getPrefs: () => store.getPrefs(), secret })
+  const apiOrigin = 'http://127.0.0.1:9'
   const runtime: DesktopRuntime = {
     logger,
     store,
     windowBus,
     localServers,
+    providers,
     engine: new VantrelEngine({
       cwd: folder,
-      apiOrigin: 'http://127.0.0.1:9',
+      apiOrigin,
       configDir: path.join(folder, 'config'),
       databasePath: path.join(folder, 'engine.db'),
       projectsDir: path.join(folder, 'projects'),
       searchDbPath: path.join(folder, 'search.db'),
       archive: conversationArchive,
       enforceAgentTavikOnly: true,
-      ...modelOptions({ localServers, store, secret }),
+      ...modelOptions({ localServers, store, secret, providers, apiOrigin, getCloudAuthHeader: async () => null }),
       onEvent: createEngineEventBridge(current),
     }),
     authManager: signedOut,
@@ -87,6 +90,16 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
   })
   const say = (message: object) => routeAgentMessage(runtime, message, page as unknown as ShellPage)
   return { runtime, model, page, say }
+}
+
+/** Not every computer that runs tests has a keyring. */
+function secretsInMemory(): (name: string) => SecretSlot {
+  const secrets = new Map<string, string>()
+  return (name) => ({
+    load: () => secrets.get(name) ?? null,
+    save: (secret) => void secrets.set(name, secret),
+    clear: () => void secrets.delete(name),
+  })
 }
 
 /** Nobody has signed in. */

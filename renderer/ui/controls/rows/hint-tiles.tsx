@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import { cancel, command, component, set, tagged } from '#platform/page/index.ts'
+import { cancel, command, component, onDocument, set, tagged } from '#platform/page/index.ts'
 import { isFocusVisible } from '../../headless/document/focus.ts'
 import { onHover } from '../../headless/pointer.ts'
 import type { IconName } from '../../icons/icon-paths.ts'
@@ -91,6 +91,13 @@ export const HintTiles = component<HintTilesShape>('HintTiles', {
         : [set(model, { openId: null, heldId: null }), cancel(WaitForHint), Event.Selected({ id })],
     Dismissed: (model) => [set(model, { openId: null }), cancel(WaitForHint)],
   },
+  subscriptions: ({ openId, hoveredId, focusedId }) => [
+    // A finger has opened it: nothing else will tell that it has gone on.
+    openId !== null &&
+      openId !== hoveredId &&
+      openId !== focusedId &&
+      onDocument('pointerdown', () => Msg.Dismissed(), { capture: true }),
+  ],
   view: ({ model: { openId }, props, send }) => {
     const { label, items, placement = 'below', testId } = props
     const prefix = testId ?? 'hint-tiles'

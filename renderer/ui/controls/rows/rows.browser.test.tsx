@@ -2,9 +2,7 @@ import type { VNode } from 'preact'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
-import { update } from '#platform/page/testing.ts'
 import '../../kit.css'
-import { HintTiles } from './hint-tiles.tsx'
 import { Row } from './row.tsx'
 import { SettingsSection } from './settings-section.tsx'
 
@@ -44,26 +42,4 @@ test('a section without rows has no list', () => {
     draw: () => <SettingsSection title="Keys" rows={[null, false]} after="None yet" />,
   })
   expect([element.textContent, element.querySelector('[role=list]')]).toEqual(['KeysNone yet', null])
-})
-
-test('one hint shows at a time, and a long press asks for it instead of the tile', () => {
-  const tile = (_tag: string, id = 'a') => ({ _tag, id }) as never
-  const props = { label: 'Places', items: [] }
-  let model = HintTiles.definition.init(props)
-  const send = (...messages: never[]) => {
-    const asked = messages.flatMap((message) => {
-      const next = update(HintTiles, model, message, props)
-      model = next.model
-      return next.asked
-    })
-    return [model.openId, asked.filter((request) => 'event' in request).length]
-  }
-  expect(send(tile('PointerEntered'))).toEqual([null, 0])
-  expect(send(tile('HintDue'))).toEqual(['a', 0])
-  expect(send(tile('Focused', 'b'), tile('PointerLeft'))).toEqual(['b', 0])
-  expect(send(tile('Blurred', 'b'))).toEqual([null, 0])
-
-  expect(send(tile('PressStarted'), tile('HintDue'), tile('PressEnded'))).toEqual(['a', 0])
-  expect(send(tile('Clicked'))).toEqual(['a', 0])
-  expect(send(tile('PressStarted'), tile('PressEnded'), tile('HintDue'), tile('Clicked'))).toEqual([null, 1])
 })

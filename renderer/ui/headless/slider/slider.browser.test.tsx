@@ -17,9 +17,9 @@ function showSlider(props: { disabled?: boolean } = {}) {
       >
         {({ control, thumb }) =>
           control(
-            <div style="position:absolute;left:10px;top:10px;width:100px;height:20px;padding:0 10px;box-sizing:content-box">
+            <div style="position:absolute;left:10px;top:10px;width:100px;height:20px">
               {thumb(
-                <div style="position:absolute;left:calc(10px + var(--slider-thumb-position) - 5px);width:10px;height:20px" />,
+                <div style="position:absolute;left:calc(var(--slider-thumb-position) - 5px);width:10px;height:20px" />,
                 <input aria-label="Heat" />,
               )}
             </div>,
@@ -31,7 +31,7 @@ function showSlider(props: { disabled?: boolean } = {}) {
   const input = element.querySelector('input')!
   const control = input.parentElement!.parentElement!
   const point = (type: string, value: number, buttons = 1) => {
-    const init = { bubbles: true, cancelable: true, pointerId: 1, button: 0, buttons, clientX: 20 + value, clientY: 20 }
+    const init = { bubbles: true, cancelable: true, pointerId: 1, button: 0, buttons, clientX: 10 + value, clientY: 20 }
     document.elementFromPoint(init.clientX, 20)!.dispatchEvent(new PointerEvent(type, init))
     return input.value
   }

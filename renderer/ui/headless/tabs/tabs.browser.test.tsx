@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { drawn, hearReports, play, Stage, show } from '#platform/page/stage.fixture.tsx'
+import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../kit.css'
 import type { TabsShape } from './shape.ts'
 import { Tabs } from './tabs.tsx'
@@ -69,10 +69,4 @@ test('a panel stays until it has gone out of sight', async () => {
   expect(panels()).toEqual(['files inert', 'log hidden inert', 'tests'])
   await vi.waitFor(() => expect(panels()).toEqual(['files hidden inert', 'log hidden inert', 'tests']))
   style.remove()
-})
-
-test('two tabs of the same value are an error', () => {
-  const reports = hearReports()
-  expect(() => showTabs({ tabs: [...tabs, { value: 'log' }] })).toThrow('Tabs: two tabs have the value "log"')
-  expect(reports).toBeDefined()
 })

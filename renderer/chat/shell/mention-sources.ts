@@ -1,0 +1,43 @@
+import { derive, perItem } from '#platform/page/index.ts'
+import type { ThreadRef } from '#shared/contracts/composer-payload.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { type ConversationSummary, conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { modelPickerRows } from '../../app/model/model-rows.ts'
+import type { ModelPickerOption } from '../../base/model-labels.ts'
+import type { MentionModel, SuggestionSources } from '../../composer/suggest/types.ts'
+
+const MOST_THREADS = 24
+
+/** What a prompt can refer to with `@`, and the tasks that `/tbench` offers. */
+export const mentionSources = (model: AppModel): SuggestionSources => ({
+  models: mentionModels(modelRows(model), model.authState === 'local_only'),
+  mentionThreads: mentionThreads(model.conversations),
+  tbenchTasks: model.tbenchTasks,
+})
+
+const modelRows = modelPickerRows()
+
+const mentionModel = perItem(
+  ({ id, name, providerName, providerId, disabled }: ModelPickerOption): MentionModel => ({
+    ...{ id, label: name, disabled },
+    provider: providerName ?? providerId ?? 'Vantrel',
+  }),
+)
+
+/** Without an account, the models of the cloud can't answer. */
+const mentionModels = derive((rows: readonly ModelPickerOption[], localOnly: boolean) =>
+  rows.filter(({ id }) => !localOnly || shouldBypassCloudAuthForSubmit(id)).map(mentionModel),
+)
+
+const threadRef = perItem(
+  (summary: ConversationSummary): ThreadRef => ({
+    id: summary.id,
+    title: conversationDisplayTitle(summary),
+    kind: 'thread',
+  }),
+)
+
+const mentionThreads = derive((conversations: readonly ConversationSummary[]) =>
+  conversations.slice(0, MOST_THREADS).map(threadRef),
+)

@@ -1,0 +1,60 @@
+import type { Node } from 'prosemirror-model'
+import { closeHistory, isHistoryTransaction } from 'prosemirror-history'
+import { Plugin, PluginKey, TextSelection, type Transaction } from 'prosemirror-state'
+import { chipTextForm, isInlineChipNode } from '../document/chips.ts'
+import { removedChips } from '../document/inline-chips.ts'
+import { isPlaceholderDoc } from '../document/plain-text.ts'
+import { ComposerSchema } from '../document/schema.ts'
+
+/** What the editor sees to after each change. */
+
+/** There is always a paragraph at the end to go on in. */
+export const trailingParagraph = new Plugin({
+  key: new PluginKey('vx/trailingParagraph'),
+  appendTransaction: (_, __, { doc, tr }) =>
+    doc.lastChild?.type.name === 'paragraph'
+      ? null
+      : tr.insert(doc.content.size, ComposerSchema.nodes.paragraph.create()),
+})
+
+/** Where nothing is written, nothing can be selected: keys then do what they do in an empty prompt. */
+export const collapseSelectionOnEmptyDoc = new Plugin({
+  key: new PluginKey('vx/collapseSelectionOnEmptyDoc'),
+  appendTransaction: (_, __, { doc, selection, tr }) =>
+    selection.empty || !isPlaceholderDoc(doc) ? null : tr.setSelection(TextSelection.create(doc, 1)),
+})
+
+/** Lets an undo take back what was typed word by word. */
+export const undoStops = new Plugin({
+  key: new PluginKey('vx/undoStops'),
+  appendTransaction(transactions, before, { doc, selection: { $from }, tr }) {
+    if (doc.content.size !== before.doc.content.size + 1 || transactions.some(isHistoryTransaction)) return null
+    const typed = $from.parent.textBetween(Math.max(0, $from.parentOffset - 2), $from.parentOffset, '', '\0')
+    return /^\S\s$/.test(typed) ? closeHistory(tr) : null
+  },
+})
+
+/**
+ * The composer has forgotten a chip that was taken out of the text. When an undo brings it back, it is the text that it
+ * was to the agent, and promises nothing more.
+ */
+export const forgottenChips = new Plugin({
+  key: new PluginKey('vx/forgottenChips'),
+  appendTransaction(transactions, before, { doc, tr }) {
+    if (!transactions.some(isHistoryTransaction)) return null
+    const returned = removedChips(doc, before.doc)
+    return returned.length > 0 ? flattenChips(tr, returned) : null
+  },
+})
+
+function flattenChips(tr: Transaction, ids: readonly string[]): Transaction {
+  const chips: { readonly node: Node; readonly position: number }[] = []
+  tr.doc.descendants((node, position) => {
+    if (isInlineChipNode(node) && ids.includes(node.attrs.id)) chips.push({ node, position })
+  })
+  // From the last on, so that the places of the others hold.
+  for (const { node, position } of chips.reverse()) {
+    tr.replaceWith(position, position + node.nodeSize, ComposerSchema.text(chipTextForm(node), node.marks))
+  }
+  return tr
+}

@@ -1,0 +1,116 @@
+import {
+  baseKeymap,
+  chainCommands,
+  liftEmptyBlock,
+  newlineInCode,
+  splitBlock,
+  toggleMark,
+} from 'prosemirror-commands'
+import { closeHistory, redo, undo } from 'prosemirror-history'
+import { undoInputRule } from 'prosemirror-inputrules'
+import { keymap } from 'prosemirror-keymap'
+import { liftListItem, splitListItem } from 'prosemirror-schema-list'
+import { type Command, type EditorState, Selection, TextSelection, type Transaction } from 'prosemirror-state'
+import type { EditorView } from 'prosemirror-view'
+import { marksAtCaret } from '../document/editor-props.ts'
+import { selectChipBefore } from '../document/inline-chips.ts'
+import { ComposerSchema } from '../document/schema.ts'
+
+const { paragraph, listItem } = ComposerSchema.nodes
+const { bold, italic, code } = ComposerSchema.marks
+
+/** Enter behind a line of three backticks ends a block of code. */
+const endCodeAtFence: Command = ({ selection, tr }, dispatch) => {
+  const { $from, empty } = selection
+  const isAtEnd = empty && $from.parent.type.spec.code && $from.parentOffset === $from.parent.content.size
+  const [fence] = (isAtEnd && /(?:^|\n)```[ \t]*$/.exec($from.parent.textContent)) || []
+  if (fence === undefined) return false
+  dispatch?.(goOnBehind(tr.delete($from.pos - fence.length, $from.pos), $from.after() - fence.length))
+  return true
+}
+
+const leaveCode: Command = ({ selection: { $head }, tr }, dispatch) => {
+  if (!$head.parent.type.spec.code) return false
+  dispatch?.(goOnBehind(tr, $head.after()))
+  return true
+}
+
+/** Puts the caret into an empty paragraph behind a block. */
+function goOnBehind(tr: Transaction, end: number): Transaction {
+  const next = tr.doc.nodeAt(end)
+  if (next?.type !== paragraph || next.childCount > 0) tr.insert(end, paragraph.create())
+  return tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView()
+}
+
+/** In a list, the next item; behind an empty one, the list is over. */
+const breakLine: Command = (state, dispatch, view) =>
+  chainCommands(endCodeAtFence, newlineInCode, splitListItem(listItem), liftEmptyBlock, splitBlock)(
+    state,
+    dispatch && ((tr) => dispatch(closeHistory(tr))),
+    view,
+  )
+
+/** Where a heading or code begins the text, ArrowUp makes room to write something before it. */
+const leaveFirstBlockUp: Command = (state, dispatch) => {
+  const { doc, selection, tr } = state
+  const isFirst = selection.empty && selection.$from.depth === 1 && selection.from === 1
+  if (!isFirst || (doc.firstChild?.type === paragraph && !isInInlineCode(state))) return false
+  tr.insert(0, paragraph.create())
+  dispatch?.(tr.setSelection(TextSelection.create(tr.doc, 1)).scrollIntoView())
+  return true
+}
+
+/** The same with ArrowDown behind code that ends the text; behind other blocks there is room already. */
+const leaveInlineCodeDown: Command = (state, dispatch) => {
+  const { doc, selection, tr } = state
+  if (!selection.empty || selection.to < Selection.atEnd(doc).to || !isInInlineCode(state)) return false
+  dispatch?.(goOnBehind(tr, doc.content.size))
+  return true
+}
+
+const isInInlineCode = (state: EditorState) => marksAtCaret(state).some(({ type }) => type === code)
+
+/** At the edge of code or struck text, the first arrow leads out of it, the next one on. */
+const leaveMark =
+  (key: 'left' | 'right'): Command =>
+  (state, dispatch, view) => {
+    const { $from, empty } = state.selection
+    const isForward = (key === 'left') === isRightToLeft(view)
+    const beyond = (isForward ? $from.nodeAfter : $from.nodeBefore)?.marks ?? []
+    const left = marksAtCaret(state).filter(
+      (mark) => ['code', 'strike'].includes(mark.type.name) && !mark.isInSet(beyond),
+    )
+    if (!empty || left.length === 0) return false
+    dispatch?.(left.reduce((tr, mark) => tr.removeStoredMark(mark), state.tr))
+    return true
+  }
+
+const isRightToLeft = (view?: EditorView) => view !== undefined && getComputedStyle(view.dom).direction === 'rtl'
+
+/** Backspace takes an item with one paragraph out of its list. */
+const liftItemAtStart: Command = (state, dispatch) => {
+  const { $from, empty } = state.selection
+  const isOnlyChild = $from.depth > 1 && $from.node(-1).type === listItem && $from.node(-1).childCount === 1
+  return empty && $from.parentOffset === 0 && isOnlyChild && liftListItem(listItem)(state, dispatch)
+}
+
+/** Keys that change the text, after those that mean something to the composer. */
+export const composerKeymaps = [
+  keymap({
+    'Mod-z': undo,
+    'Mod-y': redo,
+    'Shift-Mod-z': redo,
+    'Mod-b': toggleMark(bold),
+    'Mod-i': toggleMark(italic),
+    Enter: breakLine,
+    'Shift-Enter': breakLine,
+    'Alt-Enter': breakLine,
+    'Mod-Enter': leaveCode,
+    ArrowUp: leaveFirstBlockUp,
+    ArrowDown: leaveInlineCodeDown,
+    ArrowLeft: leaveMark('left'),
+    ArrowRight: leaveMark('right'),
+    Backspace: chainCommands(undoInputRule, liftItemAtStart, selectChipBefore),
+  }),
+  keymap(baseKeymap),
+]

@@ -1,0 +1,65 @@
+import type { Node } from 'prosemirror-model'
+import { type EditorState, Plugin, PluginKey } from 'prosemirror-state'
+import { Decoration, DecorationSet } from 'prosemirror-view'
+import { perItem } from '#platform/page/index.ts'
+
+/** Text between the signs of markdown, signs included. */
+interface Emphasis {
+  readonly from: number
+  readonly to: number
+  /** Of the sign on either side. */
+  readonly length: number
+  readonly kind: 'code' | 'bold' | 'italic'
+}
+
+/** Where two overlap, the kind named first holds. */
+const kinds = [
+  { kind: 'code', length: 1, pattern: /(?<!`)`[^`\n]+`(?!`)/g },
+  { kind: 'bold', length: 2, pattern: /(?<!\*)\*\*[^*\n]+\*\*(?!\*)/g },
+  { kind: 'italic', length: 1, pattern: /(?<!\*)\*(?!\s)[^*\n]+(?<!\s)\*(?!\*)/g },
+] as const
+
+/** Commands, and prompts in which the signs may mean something else. */
+const unlikeMarkdown = /^\s*(?:!|\/[^\s/]+(?:[\s:,.]|$))|@\[|``|~~|ultra(?:code|plan|review|think)/i
+
+/** Shows `**this**` bold as it is typed, without its signs until the caret comes near. The text stays as it is. */
+export const typedEmphasisPlugin = new Plugin({
+  key: new PluginKey('vx/typedEmphasis'),
+  props: { decorations },
+})
+
+function decorations({ doc, selection }: EditorState): DecorationSet {
+  if (unlikeMarkdown.test(doc.textContent)) return DecorationSet.empty
+  const shown: Decoration[] = []
+  doc.descendants((block, position) => {
+    if (!block.isTextblock) return true
+    for (const emphasis of findEmphasis(block)) {
+      const [from, to] = [position + 1 + emphasis.from, position + 1 + emphasis.to]
+      const isNear = selection.to >= from && selection.from <= to
+      const sign = { class: `vx-typed-emphasis-delim${isNear ? ' vx-typed-emphasis-delim--active' : ''}` }
+      const [start, end] = [from + emphasis.length, to - emphasis.length]
+      shown.push(
+        Decoration.inline(from, start, sign),
+        Decoration.inline(start, end, { class: `vx-typed-emphasis-${emphasis.kind}` }),
+        Decoration.inline(end, to, sign),
+      )
+    }
+    return false
+  })
+  return DecorationSet.create(doc, shown)
+}
+
+const findEmphasis = perItem((block: Node): readonly Emphasis[] => {
+  const found: Emphasis[] = []
+  if (block.type.spec.code) return found
+  block.forEach(({ text, marks }, offset) => {
+    if (!text || marks.some(({ type }) => type.name === 'code')) return
+    for (const { kind, length, pattern } of kinds) {
+      for (const { 0: match, index } of text.matchAll(pattern)) {
+        const [from, to] = [offset + index, offset + index + match.length]
+        if (found.every((other) => to <= other.from || from >= other.to)) found.push({ from, to, length, kind })
+      }
+    }
+  })
+  return found
+})

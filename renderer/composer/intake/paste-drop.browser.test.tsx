@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { show } from '#platform/page/stage.fixture.tsx'
+import { handFilesToComposer } from '../../session/composer-bridge.ts'
+import { VXComposer } from '../composer.tsx'
+
+test('files dropped onto the composer or beside it go into the prompt, where one can write on', async () => {
+  const { element } = show(VXComposer, {})
+  const field = page.getByTestId('vx-composer-textarea')
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['x'], 'notes.txt'))
+  const drag = (type: string) =>
+    field.element().dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  const isLit = () => element.querySelector('[data-dragging]') !== null
+
+  expect([drag('dragenter'), isLit(), drag('dragleave'), isLit()]).toEqual([false, true, true, false])
+  expect([drag('dragover'), isLit(), drag('drop'), isLit()]).toEqual([false, true, false, false])
+  await expect.element(page.getByTestId('composer-file-attachment')).toHaveTextContent('notes.txt1 B')
+  await expect.element(field).toHaveFocus()
+
+  handFilesToComposer([new File(['x'], 'more.txt')])
+  await expect.poll(() => page.getByTestId('composer-file-attachment').elements().length).toBe(2)
+})

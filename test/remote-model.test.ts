@@ -1,0 +1,58 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startChatModelPeer } from '#test/peers/chat-model.ts'
+import { startCloudPeer } from '#test/peers/cloud.ts'
+import { startProgram } from './program.ts'
+
+test('without a model on this computer the cloud answers, and without the cloud a server of the person', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'vantrel-remote-'))
+  const message = { role: 'assistant', content: 'Hello from the cloud.' }
+  const cloud = await startCloudPeer({
+    routes: {
+      'GET /api/credits/status': {},
+      'POST /api/v1/inference': { choices: [{ message, finish_reason: 'stop' }] },
+    },
+  })
+  const own = await startChatModelPeer({
+    apiKey: 'mine',
+    routes: { 'GET /health': { ok: true } },
+    answers: [['Hello from your server.']],
+  })
+  const program = await startProgram(home, {
+    VANTREL_API_ORIGIN: cloud.origin,
+    VX_CLOUD_ORIGIN: cloud.origin,
+    VX_QUORLIX_ERGO_API_KEY: 'mine',
+  })
+  onTestFinished(async () => {
+    await program.quit()
+    await Promise.all([cloud.close(), own.close()])
+    await rm(home, { recursive: true, maxRetries: 5 })
+  })
+
+  const call = (method: string, params = {}) =>
+    program.run(`new Promise((resolve) => {
+      VantrelDesktop.agent.onRpc(({ id, result }) => id === '${method}' && resolve(result))
+      VantrelDesktop.agent.postMessage({ method: '${method}', id: '${method}', ...${JSON.stringify(params)} })
+    })`)
+  const ask = (conversationId: string) =>
+    program.run(`new Promise((resolve) => {
+      let told = ''
+      VantrelDesktop.agent.onEvent(({ kind, phase, text }) => {
+        if (phase?.startsWith('Routed')) told += phase + ': '
+        if (kind === 'reply') told += text
+        if (kind === 'ended') resolve(told)
+      })
+      VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: '${conversationId}', text: 'Hi' })
+    })`)
+
+  await call('authMagicStart', { email: 'ada@example.org' })
+  await call('authMagicVerify', { code: '123456' })
+  expect(await ask('one')).toBe('Routed to Vantrel Cloud: Hello from the cloud.')
+
+  await call('enterLocalOnly')
+  const status = await program.run(`VantrelDesktop.ide.invoke('ergoSetEndpoint', { url: '${own.url}' })`)
+  expect(status).toMatchObject({ ok: true, ergoStatus: { reachable: true } })
+  expect(await ask('two')).toBe('Routed to Ergo: Hello from your server.')
+}, 90_000)
