@@ -17,6 +17,8 @@ export interface ComposerProps extends SuggestionSources {
   readonly sessionId?: string
   /** Whose draft it is: it outlives the composer under this key, for example while the settings are shown. */
   readonly draftKey?: string
+  /** `rich` when left out. */
+  readonly editorEngine?: 'rich' | 'textarea'
   readonly autoFocus?: boolean
   readonly placeholder?: string
   /** Earlier prompts of the conversation, oldest first. */

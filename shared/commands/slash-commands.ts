@@ -6,8 +6,27 @@ export interface SlashCommand {
 }
 
 export type SlashCommandName =
-  | 'plan' | 'compact' | 'docs' | 'side' | 'btw' | 'clear' | 'model' | 'settings' | 'rsi' | 'infer' | 'exec'
-  | 'tbench' | 'ask' | 'email' | 'slack' | 'remember' | 'consult' | 'surface' | 'claude' | 'agy' | 'delegate'
+  | 'plan'
+  | 'compact'
+  | 'docs'
+  | 'side'
+  | 'btw'
+  | 'clear'
+  | 'model'
+  | 'settings'
+  | 'rsi'
+  | 'infer'
+  | 'exec'
+  | 'tbench'
+  | 'ask'
+  | 'email'
+  | 'slack'
+  | 'remember'
+  | 'consult'
+  | 'surface'
+  | 'claude'
+  | 'agy'
+  | 'delegate'
 
 export const slashCommandTable: readonly SlashCommand[] = [
   {

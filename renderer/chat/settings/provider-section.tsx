@@ -1,4 +1,4 @@
-import { AppMsg } from '../../app/model/messages.ts'
+import type { AppMsg } from '../../app/model/messages.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Input } from '../../ui/controls/input.tsx'
 import { Button } from '../../ui/primitives/button.tsx'

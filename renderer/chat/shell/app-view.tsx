@@ -3,6 +3,7 @@ import { isSignedInOrLocal } from '../../app/model/account.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { SettingsView } from '../settings/settings-view.tsx'
 import { AppSidebar } from './app-sidebar.tsx'
 import { ChatCenter } from './chat-center.tsx'
 import { AppHeader, appHeaderTitle } from './header.tsx'
@@ -36,7 +37,12 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
       />
     ),
     sidebar: <AppSidebar model={model} onMessage={send} />,
-    center: <ChatCenter model={model} desktop={page.desktop} send={send} />,
+    center: (
+      <>
+        <ChatCenter model={model} desktop={page.desktop} send={send} />
+        {settingsOpen && <SettingsView model={model} onMessage={send} />}
+      </>
+    ),
     overlays: model.toastNotice && (
       <Toast
         key={`toast-${model.toastGen}`}

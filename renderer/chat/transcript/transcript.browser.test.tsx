@@ -7,6 +7,7 @@ import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import '../../ui/kit.css'
+import { MarkdownMessage } from './markdown/markdown-message.tsx'
 import { MessageInfoToggle } from './message-info-toggle.tsx'
 import { Transcript } from './transcript.tsx'
 
@@ -84,6 +85,15 @@ test('a reply loads nothing from elsewhere and leads nowhere by itself', () => {
     ['https://a.b/c.png', '_blank'],
   ])
   expect(textOf('app-reply')).toBe('chart code <img src=x onerror="window.bad = 1"> x (javascript:alert)')
+})
+
+test('what is looked for is marked, and counted through the whole text', () => {
+  const content = 'Use **it**.\n\n`it(1)` [It](https://a.b)\n\n```\nit\n```'
+  const { element } = show(Stage, {
+    draw: () => <MarkdownMessage content={content} copyableCode highlightQuery="it" activeHighlightIndex={2} />,
+  })
+  expect([...element.querySelectorAll('mark')].map(({ textContent }) => textContent)).toEqual(['it', 'it', 'It', 'it'])
+  expect(element.querySelector('a [data-find-active]')).not.toBeNull()
 })
 
 test('a failed turn can be tried again, unless another one runs', async () => {

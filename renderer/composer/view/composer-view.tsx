@@ -3,6 +3,7 @@ import { MOST_IMAGES } from '../../session/images.ts'
 import { WordSwitcher } from '../../ui/controls/word-switcher.tsx'
 import type { ComposerKeys } from '../editor/keys.ts'
 import { ComposerTextarea } from '../editor/plain/composer-textarea.tsx'
+import { RichEditor } from '../editor/rich/rich-editor.tsx'
 import { PasteDrop } from '../intake/paste-drop.ts'
 import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestId, MOST_FILES, Msg } from '../model.ts'
 import { MentionPopover } from '../suggest/mention-popover.tsx'
@@ -19,6 +20,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
   const { queuedTurns = [], running = false } = props
   const ghost = ghostSuggestion(model, props)
   const popover = openPopover(model, props)
+  const Editor = props.editorEngine === 'rich' ? RichEditor : ComposerTextarea
   return (
     <div
       class="vx-composer-shell"
@@ -67,7 +69,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
                   {ghost.text}
                 </div>
               )}
-              <ComposerTextarea
+              <Editor
                 testId={editorTestId(props)}
                 prompt={model.prompt}
                 promptSyncVersion={model.promptSyncVersion}

@@ -45,17 +45,29 @@ export const messageViews: MarkdownViews = {
 }
 
 /** The same, with a button on each block of code that copies it. */
-export const copyableViews: MarkdownViews = {
-  ...messageViews,
+export const withCopyButtons = (views: MarkdownViews): MarkdownViews => ({
+  ...views,
   CodeBlock: (block, draw) => (
     <div class="vx-md-code">
-      {messageViews.CodeBlock(block, draw)}
+      {views.CodeBlock(block, draw)}
       <div class="vx-md-code-copy">
         <CopyButton copyValue={block.value} size="2xs" uniform ariaLabel="Copy code" />
       </div>
     </div>
   ),
-}
+})
+
+/** The same, with the matches of a search marked in every text. */
+export const withMarks = (views: MarkdownViews, mark: (text: string) => ComponentChildren): MarkdownViews => ({
+  ...views,
+  Text: ({ value }) => mark(value),
+  InlineCode: ({ value }) => <code>{mark(value)}</code>,
+  CodeBlock: ({ value }) => (
+    <pre>
+      <code>{mark(value)}</code>
+    </pre>
+  ),
+})
 
 interface MessageLinkProps {
   readonly url: string

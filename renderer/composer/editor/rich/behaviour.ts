@@ -1,5 +1,5 @@
-import type { Node } from 'prosemirror-model'
 import { closeHistory, isHistoryTransaction } from 'prosemirror-history'
+import type { Node } from 'prosemirror-model'
 import { Plugin, PluginKey, TextSelection, type Transaction } from 'prosemirror-state'
 import { chipTextForm, isInlineChipNode } from '../document/chips.ts'
 import { removedChips } from '../document/inline-chips.ts'

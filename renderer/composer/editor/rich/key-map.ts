@@ -1,11 +1,4 @@
-import {
-  baseKeymap,
-  chainCommands,
-  liftEmptyBlock,
-  newlineInCode,
-  splitBlock,
-  toggleMark,
-} from 'prosemirror-commands'
+import { baseKeymap, chainCommands, liftEmptyBlock, newlineInCode, splitBlock, toggleMark } from 'prosemirror-commands'
 import { closeHistory, redo, undo } from 'prosemirror-history'
 import { undoInputRule } from 'prosemirror-inputrules'
 import { keymap } from 'prosemirror-keymap'
@@ -44,11 +37,13 @@ function goOnBehind(tr: Transaction, end: number): Transaction {
 
 /** In a list, the next item; behind an empty one, the list is over. */
 const breakLine: Command = (state, dispatch, view) =>
-  chainCommands(endCodeAtFence, newlineInCode, splitListItem(listItem), liftEmptyBlock, splitBlock)(
-    state,
-    dispatch && ((tr) => dispatch(closeHistory(tr))),
-    view,
-  )
+  chainCommands(
+    endCodeAtFence,
+    newlineInCode,
+    splitListItem(listItem),
+    liftEmptyBlock,
+    splitBlock,
+  )(state, dispatch && ((tr) => dispatch(closeHistory(tr))), view)
 
 /** Where a heading or code begins the text, ArrowUp makes room to write something before it. */
 const leaveFirstBlockUp: Command = (state, dispatch) => {

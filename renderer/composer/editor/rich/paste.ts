@@ -1,5 +1,5 @@
-import { Fragment, type Node, Slice } from 'prosemirror-model'
 import { closeHistory } from 'prosemirror-history'
+import { Fragment, type Node, Slice } from 'prosemirror-model'
 import type { EditorView } from 'prosemirror-view'
 import { marksAtCaret } from '../document/editor-props.ts'
 import { ComposerSchema } from '../document/schema.ts'

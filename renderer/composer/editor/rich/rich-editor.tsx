@@ -1,4 +1,4 @@
-import { component, Port, port, set, type Tagged, tagged } from '#platform/page/index.ts'
+import { type Attached, component, Port, port, set, type Tagged, tagged } from '#platform/page/index.ts'
 import type { EditorPortEvent, EditorProps } from '../handle.ts'
 import { ComposerTextarea } from '../plain/composer-textarea.tsx'
 
@@ -33,24 +33,46 @@ export const RichEditor = component<RichEditorShape>('RichEditor', {
   },
 })
 
-/** Most of the editor's code isn't needed to show the page. */
-let loading: Promise<typeof import('./open-rich-editor.ts')> | undefined
-
+/** Takes over from the plain field once the editor's code is there, which isn't needed to show the page. */
 const RichEditorPort = port<EditorPortEvent | Tagged<RichEditorMessages>, RichEditorArgs>(
   'vx-composer/RichEditor',
   (host, first, emit) => {
     const field = host.previousElementSibling as HTMLTextAreaElement
     const gone = new AbortController()
     let args = first
-    let editor: ReturnType<typeof import('./open-rich-editor.ts').openRichEditor> | undefined
+    let editor: Attached<RichEditorArgs> | undefined
+    let composition: Promise<unknown> | undefined
+    const awaitEnd = () => {
+      composition = new Promise((resolve) => field.addEventListener('compositionend', resolve, { once: true }))
+    }
+    field.addEventListener('compositionstart', awaitEnd, { signal: gone.signal })
 
     const open = async () => {
-      loading ??= import('./open-rich-editor.ts')
-      const { openRichEditor } = await loading
-      await endOfComposition
+      const { openRichEditor } = await load()
+      // An input method would lose what it is writing.
+      await composition
       if (gone.signal.aborted) return
       editor = openRichEditor(host, field, args, emit)
       emit(Msg.Opened())
     }
+    open()
+    return {
+      change(next, before) {
+        args = next
+        editor?.change?.(next, before)
+      },
+      detach() {
+        gone.abort()
+        editor?.detach?.()
+      },
+    }
   },
 )
+
+let loading: Promise<typeof import('./open-rich-editor.ts')> | undefined
+
+/** Loaded once, it is there for the next composer before that is painted. */
+const load = () => {
+  loading ??= import('./open-rich-editor.ts')
+  return loading
+}

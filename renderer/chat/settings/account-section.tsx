@@ -1,0 +1,106 @@
+import type { AppModel } from '../../app/model/app-model.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { formatUsdMicros } from '../../base/format.ts'
+import { Alert } from '../../ui/controls/alert.tsx'
+import { Row } from '../../ui/controls/rows/row.tsx'
+import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
+import { Icon } from '../../ui/icons/icon.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+
+export interface AccountSectionProps {
+  readonly model: AppModel
+  readonly onMessage: (message: AppMsg) => void
+}
+
+/** Who is signed in, and what they can spend. */
+export const AccountSection = ({ model, onMessage }: AccountSectionProps) => {
+  if (model.authState !== 'signed_in') {
+    return (
+      <SettingsSection
+        title="Account"
+        testId="app-settings-account"
+        rows={
+          <Row
+            size="settings"
+            title="Working on this machine"
+            subtitle="Agents run without an account. Log in for cloud models and other devices."
+            control={
+              <Button size="sm" onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>
+                Log in
+              </Button>
+            }
+          />
+        }
+      />
+    )
+  }
+  const { authEmail, authLabel, credits, creditsBusy, creditsError, creditsInfo } = model
+  const name = authLabel.trim() || authEmail
+  return (
+    <SettingsSection
+      title="Account"
+      testId="app-settings-account"
+      rows={[
+        <Row
+          key="who"
+          size="settings"
+          title={name}
+          subtitle={authEmail === name ? undefined : authEmail}
+          control={
+            <Button color="secondary" variant="outline" size="sm" onClick={() => onMessage(AppMsg.RequestedLogout())}>
+              Sign out
+            </Button>
+          }
+        />,
+        <Row
+          key="credits"
+          size="settings"
+          label="Credits"
+          control={
+            <>
+              {credits.loaded ? formatUsdMicros(credits.balanceUsdMicros) : 'Not known yet'}
+              <Button
+                color="secondary"
+                variant="ghost"
+                size="sm"
+                uniform
+                loading={creditsBusy}
+                attrs={{ 'aria-label': 'Refresh credits', title: 'Refresh' }}
+                onClick={() => onMessage(AppMsg.CreditsClickedRefresh())}
+              >
+                <Icon name="refresh" />
+              </Button>
+            </>
+          }
+        />,
+        <Row
+          key="github"
+          size="settings"
+          label="GitHub"
+          control={
+            credits.githubConnected ? (
+              (credits.githubLogin ?? 'Connected')
+            ) : (
+              <Button
+                color="secondary"
+                variant="outline"
+                size="sm"
+                disabled={creditsBusy}
+                onClick={() => onMessage(AppMsg.CreditsClickedConnectGitHub())}
+              >
+                Connect
+              </Button>
+            )
+          }
+        />,
+      ]}
+      after={
+        creditsError ? (
+          <Alert color="danger" description={creditsError} />
+        ) : (
+          creditsInfo && <Alert color="info" description={creditsInfo} />
+        )
+      }
+    />
+  )
+}

@@ -1,0 +1,47 @@
+import type { UpdateState } from '#shared/contracts/build.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { Row } from '../../ui/controls/rows/row.tsx'
+import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+
+export interface ProgramSectionProps {
+  readonly version: string | null
+  readonly update: UpdateState | null
+  readonly onMessage: (message: AppMsg) => void
+}
+
+/** Which build runs, and whether there is a newer one. */
+export const ProgramSection = ({ version, update, onMessage }: ProgramSectionProps) => {
+  const canApply = update?.status === 'available' && update.canAutoApply
+  return (
+    <SettingsSection
+      title="Program"
+      rows={
+        <Row
+          size="settings"
+          title={version ?? 'Vantrel'}
+          subtitle={update ? (updateTexts[update.status] ?? update.detail) : undefined}
+          control={
+            <Button
+              color="secondary"
+              variant="outline"
+              size="sm"
+              loading={update?.status === 'checking' || update?.status === 'updating'}
+              onClick={() => onMessage(canApply ? AppMsg.RequestedApplyUpdate() : AppMsg.RequestedCheckForUpdate())}
+            >
+              {canApply ? 'Update' : 'Check for updates'}
+            </Button>
+          }
+        />
+      }
+    />
+  )
+}
+
+/** The others tell more themselves. */
+const updateTexts: Partial<Record<UpdateState['status'], string>> = {
+  idle: '',
+  checking: 'Looking for a newer one…',
+  up_to_date: 'This is the newest.',
+  available: 'There is a newer one.',
+}

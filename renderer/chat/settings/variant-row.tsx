@@ -1,0 +1,96 @@
+import type { LocalModelSnapshot, LocalModelVariantView } from '#shared/contracts/local-model.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { Row } from '../../ui/controls/rows/row.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import { LocalModelProgress, transferOf } from '../cards/local-model-progress.tsx'
+import { variantSize } from '../cards/local-model-setup.ts'
+import { messageMenu } from '../cards/message-menu.tsx'
+
+export interface VariantRowProps {
+  readonly snapshot: LocalModelSnapshot
+  readonly variant: LocalModelVariantView
+  /** The one that answers. */
+  readonly active: boolean
+  readonly busy: boolean
+  readonly onMessage: (message: AppMsg) => void
+}
+
+/** One file of a model: whether it is here, and all that can be done with it. */
+export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: VariantRowProps) => {
+  const { id, name, installed } = variant
+  const transfer = transferOf(snapshot, variant)
+  const step = nextStep(variant, transfer?.phase)
+  return (
+    <div class="vx-variant">
+      <Row
+        size="settings"
+        title={name}
+        subtitle={factsOf(variant)}
+        subtitleTone={variant.error ? 'alert' : undefined}
+        ring={ringOf(variant, active)}
+        selected={active}
+        disabled={!variant.supportedOnHardware}
+        onSelect={active ? undefined : () => onMessage(AppMsg.LocalModelSelectedVariant({ variantId: id }))}
+        control={
+          <>
+            {step && (
+              <Button
+                color="secondary"
+                variant="outline"
+                size="sm"
+                disabled={busy || !variant.supportedOnHardware}
+                testId={`app-local-model-${step.label.toLowerCase()}-${id}`}
+                onClick={() => onMessage(step.message)}
+              >
+                {step.label}
+              </Button>
+            )}
+            {(installed || transfer) &&
+              messageMenu({
+                label: `More for ${name}`,
+                testId: `app-local-model-more-${id}`,
+                disabled: busy,
+                items: transfer
+                  ? [{ label: 'Cancel download', message: AppMsg.LocalModelClickedCancel() }]
+                  : [
+                      { label: 'Check the file', message: AppMsg.LocalModelClickedVerify({ variantId: id }) },
+                      { label: 'Try it out', message: AppMsg.LocalModelClickedQualify({ variantId: id }) },
+                      {
+                        label: 'Delete',
+                        danger: true,
+                        separatorBefore: true,
+                        message: AppMsg.LocalModelClickedDelete({ variantId: id }),
+                      },
+                    ],
+                onMessage,
+              })}
+          </>
+        }
+      />
+      {transfer && <LocalModelProgress transfer={transfer} idPrefix={`app-local-model-${id}`} />}
+    </div>
+  )
+}
+
+function nextStep({ id: variantId, installed, isCustom }: LocalModelVariantView, phase: string | undefined) {
+  if (phase === 'downloading') return { label: 'Pause', message: AppMsg.LocalModelClickedPause() }
+  if (phase === 'paused') return { label: 'Resume', message: AppMsg.LocalModelClickedResume({ variantId }) }
+  if (phase === 'verifying' || installed) return null
+  return isCustom
+    ? { label: 'Import', message: AppMsg.LocalModelClickedImportCustomVariant({ customVariantId: variantId }) }
+    : { label: 'Download', message: AppMsg.LocalModelClickedDownload({ variantId }) }
+}
+
+function factsOf(variant: LocalModelVariantView): string {
+  const { error, hardwareReason, installed, measuredTokPerSec, supportedOnHardware } = variant
+  if (error) return error
+  if (!supportedOnHardware && hardwareReason) return hardwareReason
+  const speed = measuredTokPerSec ? `${Math.round(measuredTokPerSec)} tok/s` : ''
+  return [variantSize(variant), installed && 'On this machine', speed].filter(Boolean).join(' · ')
+}
+
+function ringOf({ error, installed }: LocalModelVariantView, active: boolean): StatusRingProps {
+  if (error) return { state: 'semantic', tone: 'alert' }
+  return active && installed ? { state: 'active', activeForm: 'ring' } : { state: 'idle', settled: installed }
+}

@@ -1,0 +1,170 @@
+import { dropCursor } from 'prosemirror-dropcursor'
+import { closeHistory, history } from 'prosemirror-history'
+import { EditorState, Selection, TextSelection, type Transaction } from 'prosemirror-state'
+import { EditorView } from 'prosemirror-view'
+import type { Attached } from '#platform/page/index.ts'
+import { inlineChipNodeView } from '../document/chip-view.ts'
+import { chipNodes } from '../document/chips.ts'
+import { composerEditorProps } from '../document/editor-props.ts'
+import { removedChips, skillHintPlugin } from '../document/inline-chips.ts'
+import { docFromPlainText, isPlaceholderDoc, sliceFromPlainText } from '../document/plain-text.ts'
+import { ComposerSchema, chipNodeFromSpec } from '../document/schema.ts'
+import { guardScrolling } from '../document/scroll-guard.ts'
+import { positionAt, serializeComposerDoc } from '../document/serialize.ts'
+import { EditorPortEvent, registerEditorHandle } from '../handle.ts'
+import { codeAndBashPlugin } from '../highlight/code-and-bash.ts'
+import { readComposerKey } from '../keys.ts'
+import { watchInlinePaste } from '../paste/inline-paste.ts'
+import { collapseSelectionOnEmptyDoc, forgottenChips, trailingParagraph, undoStops } from './behaviour.ts'
+import { showDictated } from './dictated-text.ts'
+import { markdownInputRules } from './input-rules.ts'
+import { composerKeymaps } from './key-map.ts'
+import { cleanPasted, paste } from './paste.ts'
+import type { RichEditorArgs } from './rich-editor.tsx'
+import { typedEmphasisPlugin } from './typed-emphasis.ts'
+import './rich-editor.css'
+
+const plugins = [
+  trailingParagraph,
+  collapseSelectionOnEmptyDoc,
+  history({ depth: 500 }),
+  undoStops,
+  forgottenChips,
+  dropCursor({ width: 2, color: 'currentColor' }),
+  skillHintPlugin,
+  codeAndBashPlugin,
+  typedEmphasisPlugin,
+  ...composerKeymaps,
+  markdownInputRules,
+]
+
+/** Goes on where a plain field was: with its text, its selection and the focus. */
+export function openRichEditor(
+  host: HTMLElement,
+  field: HTMLTextAreaElement,
+  first: RichEditorArgs,
+  emit: (event: EditorPortEvent) => void,
+): Attached<RichEditorArgs> {
+  let args = first
+  const gone = new AbortController()
+  const { attributes, handleDOMEvents, ...props } = composerEditorProps(args.ariaLabel)
+
+  const view: EditorView = new EditorView(host, {
+    ...props,
+    state: stateOf(field),
+    attributes: ({ doc }) => ({
+      ...attributes,
+      dir: 'auto',
+      'data-testid': args.testId,
+      'data-vx-editor': 'rich',
+      ...(isPlaceholderDoc(doc) && { 'data-placeholder': args.placeholder }),
+    }),
+    decorations: (state) => showDictated(state, args.dictated),
+    nodeViews: Object.fromEntries(Object.keys(chipNodes).map((type) => [type, inlineChipNodeView])),
+    handleScrollToSelection: () => scrolling.handleScrollToSelection(view),
+    transformPasted: cleanPasted,
+    handleDOMEvents: {
+      ...handleDOMEvents,
+      keydown: (_, event) => pressKey(event),
+      paste(_, event) {
+        if (view.composing || !paste(view, event, isInlinePaste(), emit)) return false
+        event.preventDefault()
+        return true
+      },
+    },
+    dispatchTransaction(tr) {
+      const { doc: before } = view.state
+      view.updateState(view.state.apply(tr))
+      const { doc } = view.state
+      if (doc === before) return
+      for (const id of removedChips(before, doc)) emit(EditorPortEvent.RemovedChip({ id }))
+      emit(EditorPortEvent.UpdatedPrompt({ value: serializeComposerDoc(doc) }))
+    },
+  })
+  const surface = view.dom
+  const scrolling = guardScrolling(surface)
+  const isInlinePaste = watchInlinePaste(surface, gone.signal)
+
+  /** True for keys that the editor has nothing to do with. */
+  function pressKey(event: KeyboardEvent): boolean {
+    const { doc, selection } = view.state
+    const { $from, empty, from, to } = selection
+    const atEdge = empty && (from <= Selection.atStart(doc).from || to >= Selection.atEnd(doc).to)
+    const meant = readComposerKey(event, args.keys, { atEdge, inCode: $from.parent.type.spec.code === true })
+    if (meant) {
+      event.preventDefault()
+      emit(meant)
+      return true
+    }
+    // These mean something to the page; the editor would swallow them, even when it has no use for them.
+    return event.key === 'Escape' || (empty && (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'b')
+  }
+
+  const edit = (tr: Transaction) => view.dispatch(closeHistory(tr).scrollIntoView())
+
+  /** Without telling the composer what it knows. */
+  const write = (prompt: string) => {
+    if (prompt !== serializeComposerDoc(view.state.doc)) view.updateState(view.state.apply(rewrite(view.state, prompt)))
+  }
+
+  // Programs fill it like a plain field.
+  Object.defineProperty(surface, 'value', {
+    get: () => serializeComposerDoc(view.state.doc),
+    set: (prompt: string) => view.dispatch(rewrite(view.state, prompt)),
+  })
+
+  const unregister = registerEditorHandle(args.testId, {
+    focus: () => view.focus(),
+    insertChip(chip, from, to) {
+      const { doc, tr } = view.state
+      const content = [chipNodeFromSpec(chip), ComposerSchema.text(' ')]
+      edit(tr.replaceWith(positionAt(doc, from), positionAt(doc, to), content))
+      view.focus()
+    },
+    removeChip(id) {
+      const { doc, tr } = view.state
+      doc.descendants((node, position) => {
+        if (node.attrs.id === id) tr.delete(position, position + node.nodeSize)
+      })
+      if (tr.docChanged) edit(tr)
+    },
+    getTriggerAnchorRect() {
+      const { left, top, bottom } = view.coordsAtPos(view.state.selection.from)
+      return new DOMRect(left, top, 1, bottom - top)
+    },
+  })
+
+  if (field === document.activeElement) view.focus()
+  surface.scrollTop = field.scrollTop
+  delete field.dataset.testid
+
+  return {
+    change(next, before) {
+      args = next
+      if (next.promptSyncVersion !== before.promptSyncVersion) write(next.prompt)
+      if (next.dictated !== before.dictated || next.placeholder !== before.placeholder) view.setProps({})
+    },
+    detach() {
+      gone.abort()
+      unregister()
+      scrolling.dispose()
+      view.destroy()
+    },
+  }
+}
+
+function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement): EditorState {
+  const doc = docFromPlainText(value)
+  const selection = TextSelection.create(doc, positionAt(doc, selectionStart), positionAt(doc, selectionEnd))
+  return EditorState.create({ doc, selection, plugins })
+}
+
+/** Puts another prompt in place of the text. What both begin with stays as it is, with its chips. */
+function rewrite({ doc, tr }: EditorState, prompt: string): Transaction {
+  const before = serializeComposerDoc(doc)
+  let same = 0
+  while (same < before.length && before[same] === prompt[same]) same++
+  tr.replace(positionAt(doc, same), positionAt(doc, before.length), sliceFromPlainText(prompt.slice(same)))
+  if (serializeComposerDoc(tr.doc) !== prompt) tr.replaceWith(0, tr.doc.content.size, docFromPlainText(prompt).content)
+  return closeHistory(tr).setSelection(Selection.atEnd(tr.doc)).scrollIntoView()
+}
