@@ -48,7 +48,10 @@ const mayImport: Record<string, string[]> = {
   'renderer/mesh': [...pages, 'renderer/wallet', 'renderer/swarm'],
   'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
   'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
-  scripts: ['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts'],
+  scripts: [
+    ...['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts'],
+    ...['platform/shell/urls.ts', 'shared/net/page-policy.ts'],
+  ],
 }
 
 export interface Import {

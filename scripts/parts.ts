@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
 import { limitFirstLoad } from './first-load.ts'
+import { writePagePolicy } from './page-policy.ts'
 import { root } from './project.ts'
 
 /** The folder of all that is built. */
@@ -17,23 +18,32 @@ interface Part {
   vite: InlineConfig
 }
 
-const hashed = '[name].[hash].js'
+const pageFolder = path.join(root, 'renderer/app/program')
+/** The service worker keeps files of this folder by the hash in their name. */
+const hashed = 'assets/[name].[hash]'
+const serviceWorker = 'service-worker'
 
 export const parts: Record<PartName, Part> = {
   pages: {
     sources: ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts'],
     vite: {
-      root: path.join(root, 'renderer/app/program'),
+      root: pageFolder,
       cacheDir: path.join(root, 'node_modules/.vite/pages'),
       oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
-      plugins: [limitFirstLoad],
+      plugins: [limitFirstLoad, writePagePolicy],
       build: {
         outDir: path.join(dist, 'renderer'),
         // The pages' policy refuses the inline script of the polyfill, and fonts and pictures as data.
         modulePreload: { polyfill: false },
         assetsInlineLimit: 0,
         rolldownOptions: {
-          output: { entryFileNames: hashed, chunkFileNames: hashed, assetFileNames: '[name].[hash][extname]' },
+          input: [path.join(pageFolder, 'index.html'), path.join(pageFolder, `${serviceWorker}.ts`)],
+          output: {
+            // A worker is known by its address, and serves what lies below it.
+            entryFileNames: ({ name }) => (name === serviceWorker ? `${name}.js` : `${hashed}.js`),
+            chunkFileNames: `${hashed}.js`,
+            assetFileNames: `${hashed}[extname]`,
+          },
         },
       },
     },

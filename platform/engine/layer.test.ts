@@ -6,7 +6,7 @@ import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import { startTestEngine } from './test-engine.ts'
 
-test('stopping ends what runs before the plugins go', async () => {
+test('stopping ends what runs before the plugins go, and nothing starts any more', async () => {
   const ended: string[] = []
   const engine = await startTestEngine({
     answers: [[{ call: 'hang', input: {} }]],
@@ -16,7 +16,10 @@ test('stopping ends what runs before the plugins go', async () => {
         plugin.tool.transform((tools) =>
           tools.add({ name: 'hang', description: '', input: {}, execute: () => Effect.never }),
         ),
-        Effect.addFinalizer(() => Effect.sync(() => ended.push('plugin'))),
+        Effect.addFinalizer(() => {
+          ended.push('plugin')
+          return Effect.ignore(plugin.session.synthetic({ sessionID: engine.sessionID, text: 'Done.', resume: true }))
+        }),
       )
     },
   })

@@ -118,8 +118,9 @@ export interface StoredShell {
   readonly processStarted?: number
 }
 
-/** How an execution ended. */
-export type Outcome = Extract<EngineSessionMessage, { type: 'idle' }>['outcome']
+/** How an execution ended, and why. */
+export type Ending = Pick<Extract<EngineSessionMessage, { type: 'idle' }>, 'outcome' | 'error'>
+export type Outcome = Ending['outcome']
 
 /** A message as it is stored: without the copies that `sessions.context` adds for its readers. */
 export type StoredMessage = Exclude<EngineSessionMessage, AssistantMessage> | StoredAnswer
@@ -254,9 +255,6 @@ export interface FailedRequest extends RequestFailure {
  * Superseded answers are left out; reasoning and provider metadata go only to the provider that they came from.
  */
 export type TranscriptToMessages = (transcript: readonly StoredMessage[], providerID: string) => ModelMessage[]
-
-/** `estimateTokens` in `model/usage.ts`: characters divided by 4, for messages, system parts or tools; a file counts a fixed amount. */
-export type EstimateTokens = (content: unknown) => number
 
 // ------------------------------------------------------------------------------------------------------ tools
 

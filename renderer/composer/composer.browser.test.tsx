@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { prefillComposer, returnSubmittedDraft } from '../session/composer-bridge.ts'
@@ -18,60 +18,69 @@ function paste(data: Record<string, string | File>) {
     .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
 }
 
-test('Enter sends, Shift+Enter breaks the line, and a refused prompt comes back', async () => {
-  const onSubmitted = vi.fn()
-  show(VXComposer, { onSubmitted, autoFocus: true })
-  await userEvent.keyboard('One{Shift>}{Enter}{/Shift}Two{Enter}')
-  expect(onSubmitted).toHaveBeenCalledExactlyOnceWith({ prompt: 'One\nTwo', attachments: [] })
-  expect(text()).toBe('')
-  returnSubmittedDraft()
-  await expect.poll(text).toBe('One\nTwo')
-  prefillComposer('Three', true)
-  await expect.poll(text).toBe('One\nTwo Three')
-})
-
-test('keys of an input method are its own', async () => {
-  const onSubmitted = vi.fn()
-  show(VXComposer, { onSubmitted, autoFocus: true })
-  await userEvent.keyboard('に')
-  const enter = { key: 'Enter', bubbles: true, cancelable: true }
-  for (const own of [{ isComposing: true }, { keyCode: 229 }]) {
-    field()
-      .element()
-      .dispatchEvent(new KeyboardEvent('keydown', { ...enter, ...own }))
+describe.each(['textarea', 'rich'] as const)('in the %s editor', (editorEngine) => {
+  async function open(props: Parameters<typeof VXComposer>[0] = {}) {
+    const shown = show(VXComposer, { editorEngine, autoFocus: true, ...props })
+    await expect.element(field()).toHaveAttribute('data-vx-editor', editorEngine)
+    return shown
   }
-  expect(onSubmitted).not.toHaveBeenCalled()
-})
 
-test('pastes are cleaned, can be undone, and become files when they are long', async () => {
-  show(VXComposer, { autoFocus: true })
-  await userEvent.keyboard('Run  now{ArrowLeft>4/}')
-  paste({ 'text/plain': 'go\u200b()', 'vscode-editor-data': '{"mode":"go"}' })
-  await expect.poll(text).toBe('Run `go()` now')
-  await expect
-    .element(page.getByTestId('composer-paste-notice'))
-    .toHaveTextContent('Stripped 1 hidden/invisible character from paste')
-  document.execCommand('undo')
-  expect(text()).toBe('Run  now')
+  test('Enter sends, Shift+Enter breaks the line, and a refused prompt comes back', async () => {
+    const onSubmitted = vi.fn()
+    await open({ onSubmitted })
+    await userEvent.keyboard('One{Shift>}{Enter}{/Shift}Two{Enter}')
+    expect(onSubmitted).toHaveBeenCalledExactlyOnceWith({ prompt: 'One\nTwo', attachments: [] })
+    expect(text()).toBe('')
+    returnSubmittedDraft()
+    await expect.poll(text).toBe('One\nTwo')
+    prefillComposer('Three', true)
+    await expect.poll(text).toBe('One\nTwo Three')
+  })
 
-  paste({ 'text/plain': 'x'.repeat(40_000) })
-  await expect.element(page.getByTestId('composer-file-attachment')).toHaveTextContent('pasted-text-1.txt39 KB')
-  paste({ 'image/png': new File(['no image'], 'shot.png', { type: 'image/png' }) })
-  await expect
-    .element(page.getByTestId('vx-attachment-error'))
-    .toHaveTextContent('Could not decode "shot.png". Try PNG, JPEG, WebP, or GIF.')
-  expect(text()).toBe('Run  now')
-})
+  test('keys of an input method are its own', async () => {
+    const onSubmitted = vi.fn()
+    await open({ onSubmitted })
+    await userEvent.keyboard('に')
+    const enter = { key: 'Enter', bubbles: true, cancelable: true }
+    for (const own of [{ isComposing: true }, { keyCode: 229 }]) {
+      field()
+        .element()
+        .dispatchEvent(new KeyboardEvent('keydown', { ...enter, ...own }))
+    }
+    expect(onSubmitted).not.toHaveBeenCalled()
+  })
 
-test('suggestions are walked through and picked with the keyboard', async () => {
-  const model = (label: string) => ({ id: label, label, provider: 'P' })
-  const { element } = show(VXComposer, { autoFocus: true, models: [model('One'), model('Two')] })
-  await userEvent.keyboard('Ask @model')
-  const popover = page.getByTestId('composer-mention-popover')
-  await expect.element(popover).toBeVisible()
-  await userEvent.keyboard('{ArrowDown}{Enter} this')
-  await expect.element(page.getByTestId('composer-context-chip')).toHaveTextContent('@Two')
-  expect([text(), element.contains(document.activeElement)]).toEqual(['Ask  this', true])
+  test('pastes are cleaned, can be undone, and become files when they are long', async () => {
+    await open()
+    await userEvent.keyboard('Run  now{ArrowLeft>4/}')
+    paste({ 'text/plain': 'go\u200b()', 'vscode-editor-data': '{"mode":"go"}' })
+    await expect.poll(text).toBe('Run `go()` now')
+    await expect
+      .element(page.getByTestId('composer-paste-notice'))
+      .toHaveTextContent('Stripped 1 hidden/invisible character from paste')
+    await userEvent.keyboard('{Control>}z{/Control}')
+    expect(text()).toBe('Run  now')
+
+    paste({ 'text/plain': 'x'.repeat(40_000) })
+    await expect.element(page.getByTestId('composer-file-attachment')).toHaveTextContent('pasted-text-1.txt39 KB')
+    paste({ 'image/png': new File(['no image'], 'shot.png', { type: 'image/png' }) })
+    await expect
+      .element(page.getByTestId('vx-attachment-error'))
+      .toHaveTextContent('Could not decode "shot.png". Try PNG, JPEG, WebP, or GIF.')
+    expect(text()).toBe('Run  now')
+  })
+
+  test('suggestions are walked through and picked with the keyboard', async () => {
+    const model = (label: string) => ({ id: label, label, provider: 'P' })
+    const { element } = await open({ models: [model('One'), model('Two')] })
+    await userEvent.keyboard('Ask @model')
+    const popover = page.getByTestId('composer-mention-popover')
+    await expect.element(popover).toBeVisible()
+    await userEvent.keyboard('{ArrowDown}{Enter} this')
+    await expect.element(page.getByTestId('composer-context-chip')).toHaveTextContent('@Two')
+    expect(text()).toBe(editorEngine === 'rich' ? 'Ask @Two  this' : 'Ask  this')
+    expect(element.contains(document.activeElement)).toBe(true)
+  })
 })
 
 test('what is written is there again after the settings, for the same person', async () => {

@@ -1,5 +1,6 @@
 import { component, mergeHandlers, set, subscription } from '#platform/page/index.ts'
 import { registerComposerBridge } from '../session/composer-bridge.ts'
+import { citations } from './citations/citation-channel.ts'
 import { type ComposerMsg, type ComposerShape, initialComposer, Msg } from './model.ts'
 import { fieldHandlers } from './update/fields.ts'
 import { intakeHandlers } from './update/intake.ts'
@@ -16,7 +17,7 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
       set(model, { imagesInWork: 0, documentsInWork: 0, ingestingUrl: null, draggingFiles: false, pasteNotice: null }),
   },
   update: mergeHandlers(fieldHandlers, submitHandlers, suggestionHandlers, intakeHandlers),
-  subscriptions: () => [handedOver()],
+  subscriptions: () => [handedOver(), citations().as(Msg.ReceivedCitation)],
   view: ComposerView,
 })
 

@@ -32,5 +32,6 @@ test('the end of a call says what a person has to know', () => {
     output: 'a\nb',
   })
   expect(toolCallEnd({ content: [], error: { message: 'No.' } })).toMatchObject({ ok: false, exit: 1, output: 'No.' })
+  expect(toolCallEnd({ content: [text('Applied.')], metadata: { diff: '@@ -1 +1 @@' } }).output).toBe('@@ -1 +1 @@')
   expect(toolCallEnd({ content: [text('x'.repeat(40_000))] }).output).toBe(`${'x'.repeat(32_768)}\n…(truncated)`)
 })

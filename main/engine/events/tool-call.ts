@@ -1,6 +1,6 @@
 import type { ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** What a tool call is about, in words for people. */
 export interface ToolCallDescription {
@@ -55,6 +55,7 @@ export interface ToolCallEnd {
   readonly ok: boolean
   readonly exit: number
   readonly timedOut: boolean
+  /** What the tool said or, when it has changed files, the diff. */
   readonly output: string
   /** The session of the subagent that the call has started. */
   readonly sessionId: string
@@ -73,17 +74,18 @@ export function toolCallEnd({
     ok: !error,
     exit: error ? 1 : (numberOf(metadata.exit) ?? 0),
     timedOut: metadata.timeout === true,
-    output: outputText(content) || (error ? error.message || 'Tool failed.' : ''),
+    output: cutOutput(textOf(metadata.diff) || textIn(content)) || (error ? error.message || 'Tool failed.' : ''),
     sessionId: trimmedTextOf(metadata.sessionID) ?? '',
   }
 }
 
 const longestOutput = 32_768
 
-function outputText(content: readonly ResultPart[]): string {
-  const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
-  return text.length > longestOutput ? `${text.slice(0, longestOutput)}\n…(truncated)` : text
-}
+const textIn = (content: readonly ResultPart[]): string =>
+  content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
+
+const cutOutput = (text: string): string =>
+  text.length > longestOutput ? `${text.slice(0, longestOutput)}\n…(truncated)` : text
 
 /** A call as one entry of a timeline; without an end it still runs. */
 export function toolCallItem(

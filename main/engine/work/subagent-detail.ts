@@ -57,7 +57,7 @@ function workOf(session: SessionInfo, transcript: readonly EngineSessionMessage[
     endedAtMs: isRunning ? null : (end?.time.created ?? session.time.updated),
     toolCount: parts.filter(({ type }) => type === 'tool').length,
     currentAction: isRunning ? 'Working…' : '',
-    errorText: answers.at(-1)?.error?.message ?? '',
+    errorText: end?.error?.message ?? '',
   } satisfies Partial<SubagentDetail>
 }
 

@@ -1,4 +1,5 @@
 import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
+import { REALTIME_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -9,9 +10,6 @@ import { proxiedRequest } from './cloud-proxy.ts'
 import { EmailSignIn } from './email-sign-in.ts'
 import { OAuthSignIn } from './oauth-sign-in.ts'
 import { StoredSession } from './stored-session.ts'
-
-/** Where conversations are synchronised unless the cloud names another place. A release puts its own address here. */
-const REALTIME_ORIGIN = 'https://realtime.vantrel.example'
 
 /** A sync token that ends sooner isn't given out again. */
 const syncTokenMargin = 60_000

@@ -1,4 +1,5 @@
 import { textOf } from '#shared/json/fields.ts'
+import { SIGN_IN_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { startLoopbackCallback } from '../../support/loopback-callback.ts'
 import { createPkcePair, isSameSecret, randomToken } from '../../support/pkce.ts'
@@ -7,9 +8,6 @@ import { themedHtmlDocument } from '../schemes/themed-document.ts'
 import type { AccountSession } from './account-session.ts'
 import { type CloudAnswer, type CloudApi, isGood } from './cloud-api.ts'
 import { finishSignIn, notSignedIn } from './finish-sign-in.ts'
-
-/** Who knows the person. A release puts its own address here, as with the cloud's. */
-const PROVIDER_ORIGIN = 'https://sign-in.vantrel.example'
 
 /** For what the person does in the browser. */
 const waitLimit = 300_000
@@ -132,7 +130,7 @@ function providerPage(wish: {
     provider: wish.provider,
     ...(wish.emailHint && { login_hint: wish.emailHint }),
   })
-  return `${PROVIDER_ORIGIN}/user_management/authorize?${query}`
+  return `${SIGN_IN_ORIGIN}/user_management/authorize?${query}`
 }
 
 function isCallback({ pathname, searchParams }: URL, method: string): boolean {

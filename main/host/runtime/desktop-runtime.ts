@@ -7,6 +7,8 @@ import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { ProviderStatuses } from '../../inference/status/provider-statuses.ts'
+import type { InferenceTelemetry } from '../../inference/telemetry.ts'
+import type { InferenceHud } from '../../local-servers/hud/inference-invokes.ts'
 import type { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import type { DesktopLogger } from '../base/logger.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
@@ -40,8 +42,9 @@ export interface DesktopRuntime {
   readonly localServers: LocalServers
   /** Whom the person uses with a server or a key of their own. */
   readonly providers: ProviderStatuses
-  /** Absent until the program manages the models on this computer. */
+  /** Tests can do without them. */
   readonly localModels?: LocalModels
+  readonly inferenceHud: InferenceHud
 
   /** As they are stored now. */
   readonly prefs: Readonly<DesktopPrefs>
@@ -106,5 +109,9 @@ export interface LocalModels {
   hasAnyInstalledVariant(): boolean
   /** Starts the chosen model's server when the person wants it warm. */
   probeAndPrewarmIfConfigured(): Promise<void>
-  dispose(): Promise<void>
+  /** Keeps the figures of the last answer. */
+  recordTelemetry(request: InferenceTelemetry): void
+  /** For support. */
+  getDiagnostics(): Promise<unknown>
+  dispose(): void
 }

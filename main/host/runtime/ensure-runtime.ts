@@ -11,6 +11,7 @@ import { getDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
+import { createInferenceHud, createLocalModels } from './local-models.ts'
 import { createLocalServers, searchPlaces } from './local-servers.ts'
 import { modelOptions } from './model-options.ts'
 import { applyPrefs, selectModel } from './prefs.ts'
@@ -54,7 +55,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     apiOrigin,
     refreshAuthHeader: getCloudAuthHeader,
     enforceAgentTavikOnly: true,
-    ...modelOptions({ localServers, store, secret, providers, apiOrigin, getCloudAuthHeader }),
+    ...modelOptions({ localServers, store, secret, providers, apiOrigin, getCloudAuthHeader, current }),
     archive: conversationArchive,
     terminals: terminalMirrors,
     localTranscriptEncryptionKey: transcriptKey,
@@ -67,6 +68,8 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     store,
     engine,
     localServers,
+    localModels: createLocalModels(localServers, current),
+    inferenceHud: createInferenceHud(localServers, current),
     providers,
     windowBus,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),

@@ -1,4 +1,5 @@
 import type { VantrelEngineOptions } from '../../engine/options.ts'
+import type { PluginHost } from '../../engine/plugin-host.ts'
 import { FireworksProvider } from '../../inference/byok/fireworks-provider.ts'
 import { SubqProvider } from '../../inference/byok/subq-provider.ts'
 import { createNeonCloudProvider } from '../../inference/cloud/cloud-provider.ts'
@@ -12,9 +13,11 @@ import {
 import { QuorlixLocalProvider } from '../../inference/quorlix/quorlix-provider.ts'
 import type { ProviderStatuses } from '../../inference/status/provider-statuses.ts'
 import { TavikLocalProvider } from '../../inference/tavik/tavik-provider.ts'
+import type { InferenceTelemetry, StreamProgress } from '../../inference/telemetry.ts'
 import { readDesktopEnvConfig } from '../base/provider-env.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallbackModel } from './fallback-model.ts'
 import type { LocalServers } from './local-servers.ts'
 
@@ -26,34 +29,48 @@ interface ModelSources {
   readonly apiOrigin: string
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
+  /** Whose views show how the models of this computer work. */
+  readonly current: () => Pick<DesktopRuntime, 'inferenceHud' | 'localModels'>
 }
 
 /** Which models answer the agents. */
 export function modelOptions(
   sources: ModelSources,
 ): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'resolveAgentTavikUnavailableFallback'> {
-  const { localServers, store, secret, providers, apiOrigin } = sources
-  const { qwen4, facade } = localServers
+  const { localServers, store, secret, providers, apiOrigin, current } = sources
+  const { qwen4, zuzurav, facade } = localServers
   const hooks = {
     ...facade,
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
   }
+  const watched = (host: PluginHost) => ({
+    ...host,
+    onTelemetry(request: InferenceTelemetry) {
+      host.onTelemetry(request)
+      current().localModels?.recordTelemetry(request)
+      current().inferenceHud.hub.recordTurnTelemetry(request)
+    },
+    onStreamProgress: (progress: StreamProgress) => current().inferenceHud.hub.recordStreamProgress(progress),
+  })
   return {
     quorlix: hooks,
     plugins: (host) => [
       createNeonCloudProvider({ ...host, getApiOrigin: () => apiOrigin }),
       TavikLocalProvider({
-        ...host,
+        ...watched(host),
         ...hooks,
         getContextLimit: hooks.getQwen4ContextLimit,
         isVisionReady: () => qwen4.isVisionReady(),
         isMtpActive: () => qwen4.isMtpActive(),
       }),
       QuorlixLocalProvider({
-        ...host,
+        ...watched(host),
         ...hooks,
+        getContextLimit: () => zuzurav.contextTokens,
+        getModelDisplayName: () => zuzurav.modelName,
+        isDuzezeActive: () => zuzurav.getServerSnapshot().duzezeActive,
         isDeterministic: process.env.VX_QUORLIX_DETERMINISTIC === '1',
         getReasoningEffort: () => store.getPrefs().localModelReasoningEffort,
         isQwen4VisionReady: () => qwen4.isVisionReady(),

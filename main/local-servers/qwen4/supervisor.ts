@@ -98,6 +98,15 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return this.#sidecar.runSingleFlight(modelId, async (signal) => `${await this.#connect(signal)}/v1`)
   }
 
+  /** Sees a server that runs without having been asked for: the person's own, or one that an earlier run has left. */
+  async lookForServer(): Promise<void> {
+    const isOurs = () => this.#state.startup !== null || this.#sidecar.isRunning
+    if (isOurs()) return
+    const { url } = this.#env
+    const server = await (url ? this.#lookAt(serverRoot(url)) : this.#findServer())
+    if (!isOurs()) this.#update({ server })
+  }
+
   /** With the adapter that was chosen meanwhile. */
   restartServerBaseUrl(): Promise<string> {
     const adapter = this.#adapter
@@ -114,6 +123,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   // What others see of it
+
+  get logFile(): string {
+    return this.#sidecar.logFile
+  }
 
   getServerSnapshot(): Qwen4ServerView {
     const { server, startup, error } = this.#state

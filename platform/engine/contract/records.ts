@@ -27,8 +27,14 @@ export type EngineSessionMessage =
   | AssistantMessage
   /** Replaces what stands before keepID, or before itself. */
   | { type: 'compaction'; id: string; summary: string; keepID?: string; time: Times }
-  /** End of an execution. */
-  | { type: 'idle'; id: string; outcome: 'succeeded' | 'failed' | 'interrupted'; time: Times }
+  /** End of an execution. Its error may come from before the first answer. */
+  | {
+      type: 'idle'
+      id: string
+      outcome: 'succeeded' | 'failed' | 'interrupted'
+      error?: { readonly message: string; readonly status?: number }
+      time: Times
+    }
 export interface Times {
   readonly created: number
   readonly completed?: number

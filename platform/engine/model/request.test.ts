@@ -1,11 +1,6 @@
 import { Effect, Fiber } from 'effect'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import {
-  type Answer,
-  type ChatModelOptions,
-  type ChatModelPeer,
-  startChatModelPeer,
-} from '#test/peers/chat-model.ts'
+import { type Answer, type ChatModelOptions, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { defaultModel, emptyProvider } from '../contract/plugin.ts'
 import { makeHooks } from '../hooks/hooks.ts'
 import type { AnswerPiece, FailedRequest, ModelRequest } from '../parts.ts'
@@ -85,7 +80,7 @@ test('a streamed answer with two calls, cut anywhere', async () => {
 test('an answer that is not streamed, without usage', async () => {
   const completion = { choices: [{ message: { role: 'assistant', content: 'Hi.' }, finish_reason: 'length' }] }
   await start({ answers: [{ status: 200, body: completion }] })
-  expect(await Effect.runPromise(send())).toMatchObject({ finish: 'length', contextTokens: 13 })
+  expect(await Effect.runPromise(send())).toMatchObject({ finish: 'length', contextTokens: 9 })
   expect(pieces).toEqual([{ type: 'text', delta: 'Hi.' }])
 })
 

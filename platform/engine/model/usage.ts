@@ -1,23 +1,22 @@
-import { Predicate, Schema } from 'effect'
+import { Predicate } from 'effect'
 import type { ModelRecord } from '../contract/plugin.ts'
 import type { Tokens } from '../contract/records.ts'
-import type { EstimateTokens } from '../parts.ts'
-import { toolParameters } from './tool-parameters.ts'
 
 /** What an image or a document counts, whatever its size. */
 const tokensPerFile = 1500
+const charactersPerToken = 4
 
-/** For everything that a model is given: messages, system parts, tools. A token is taken for four characters of JSON. */
-export const estimateTokens: EstimateTokens = (content) => {
-  let files = 0
-  const text = JSON.stringify(content, (_key, value) => {
-    if (Schema.isSchema(value)) return toolParameters(value)
-    if (typeof value !== 'string' || !/^data:[^\s,]*,/.test(value)) return value
-    files++
-    return ''
-  })
-  return Math.ceil((text?.length ?? 0) / 4) + files * tokensPerFile
+/** Of anything that a model is given: messages, tools. It's asked before every request, so nothing is copied for it. */
+export const estimateTokens = (content: unknown): number => Math.ceil(charactersOf(content) / charactersPerToken)
+
+function charactersOf(value: unknown): number {
+  if (typeof value === 'string') return isFile(value) ? tokensPerFile * charactersPerToken : value.length
+  let characters = 1
+  if (Predicate.isObjectOrArray(value)) for (const key in value) characters += key.length + charactersOf(value[key])
+  return characters
 }
+
+const isFile = (text: string) => /^data:[^\s,]*,/.test(text)
 
 /** Reads the `usage` record of an answer, where output includes reasoning; here it doesn't. */
 export function readTokens(usage: Readonly<Record<string, unknown>>): Tokens {

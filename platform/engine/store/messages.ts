@@ -14,6 +14,8 @@ export interface MessageStore {
   readonly append: (sessionID: string, message: StoredMessage) => void
   /** Replaces all of an answer but its parts. */
   readonly saveAnswer: (answer: StoredAnswer) => void
+  /** Replaces an answer with its parts, whatever of it was stored before. */
+  readonly saveWholeAnswer: (answer: StoredAnswer) => void
   /** Writes the part at this place of the answer, new or changed. */
   readonly savePart: (answer: StoredAnswer, index: number) => void
   /** Place of a message in its session's transcript; undefined when it isn't in it. */
@@ -61,9 +63,15 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
     return { compaction, messages: messages.filter((message) => message.type !== 'compaction') }
   }
 
-  const writePart = (answer: StoredAnswer, index: number): void => {
+  const saveAnswer = (answer: StoredAnswer): void => {
+    sql.run`UPDATE message SET data = ${dataOf(answer)} WHERE id = ${answer.id}`
+  }
+  const savePart = (answer: StoredAnswer, index: number): void => {
     sql.run`INSERT INTO part VALUES (${answer.id}, ${index}, ${JSON.stringify(answer.content[index])})
       ON CONFLICT DO UPDATE SET data = excluded.data`
+  }
+  const saveParts = (answer: StoredAnswer): void => {
+    for (const index of answer.content.keys()) savePart(answer, index)
   }
 
   return {
@@ -86,15 +94,20 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
         sql.run`INSERT INTO message VALUES (${message.id}, ${sessionID},
           (SELECT coalesce(max(seq), 0) + 1 FROM message WHERE session_id = ${sessionID}),
           ${message.type}, ${dataOf(message)}, ${message.time.created})`
-        if (message.type === 'assistant') for (const index of message.content.keys()) writePart(message, index)
+        if (message.type === 'assistant') saveParts(message)
       })
       afterCommit(() => {
         if (message.type === 'compaction') contexts.delete(sessionID)
         else contexts.get(sessionID)?.messages.push(message)
       })
     },
-    saveAnswer: (answer) => void sql.run`UPDATE message SET data = ${dataOf(answer)} WHERE id = ${answer.id}`,
-    savePart: writePart,
+    saveAnswer,
+    savePart,
+    saveWholeAnswer: (answer) =>
+      write(() => {
+        saveAnswer(answer)
+        saveParts(answer)
+      }),
     deleteFrom(sessionID, messageID) {
       contexts.delete(sessionID)
       sql.run`DELETE FROM message WHERE session_id = ${sessionID}

@@ -1,5 +1,5 @@
 import { newID } from '../ids.ts'
-import type { Outcome } from '../parts.ts'
+import type { Ending } from '../parts.ts'
 import { endAnswer } from './end-answer.ts'
 import type { EngineStore } from './store.ts'
 
@@ -15,7 +15,7 @@ export function recoverSessions(store: EngineStore): void {
       const answer = store.transcript.read(sessionID).findLast((message) => message.type === 'assistant')
       if (answer) endAnswer(store, answer, { finish: 'interrupted', error: { message: reason }, reason })
       joinWaiting(store, sessionID)
-      endExecution(store, sessionID, 'interrupted')
+      endExecution(store, sessionID, { outcome: 'interrupted', error: { message: reason } })
     })
   }
 }
@@ -30,13 +30,13 @@ export function joinWaiting(store: EngineStore, sessionID: string): void {
   })
 }
 
-export function endExecution(store: EngineStore, sessionID: string, outcome: Outcome): void {
+export function endExecution(store: EngineStore, sessionID: string, ending: Ending): void {
   const now = Date.now()
   store.write(() => {
     store.transcript.append(sessionID, {
       type: 'idle',
       id: newID('msg'),
-      outcome,
+      ...ending,
       time: { created: now, completed: now },
     })
     store.sessions.setRunning(sessionID, false)

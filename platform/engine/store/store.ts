@@ -9,7 +9,7 @@ import { makeSessionStore, type SessionStore } from './sessions.ts'
 import { makeShellStore } from './shells.ts'
 
 /** All that the engine keeps on disk. */
-export interface EngineStore extends Store, Pick<Database, 'write' | 'close'> {
+export interface EngineStore extends Store, Pick<Database, 'write' | 'afterCommit' | 'close'> {
   readonly sessions: SessionStore
   readonly transcript: MessageStore
   readonly inbox: Inbox
@@ -20,6 +20,7 @@ export function openStore(path: string): EngineStore {
   const database = openDatabase(path)
   return {
     write: database.write,
+    afterCommit: database.afterCommit,
     close: database.close,
     sessions: makeSessionStore(database),
     transcript: makeMessageStore(database),

@@ -71,6 +71,22 @@ test('a running parent reads of the end within the same run; it is told once, wh
   expect((await engine.transcript()).filter(({ type }) => type === 'idle')).toHaveLength(1)
 })
 
+test('a subagent that fails before its first answer says why', async () => {
+  engine = await startTestEngine({
+    answers: [[spawn], ['I wait.'], ['Too bad.']],
+    plugin: ({ session }) =>
+      session.hook('context', ({ agent }) => {
+        if (agent === 'general') throw new Error('Nobody may read here.')
+      }),
+  })
+  await engine.ask('How many files?')
+  await expect
+    .poll(engine.transcript)
+    .toContainEqual(
+      expect.objectContaining({ text: expect.stringMatching(/status="failed".*\nNobody may read here\./) }),
+    )
+})
+
 test('a subagent that somebody stops wakes nobody, and can go on with what it knows', async () => {
   const answers: Answer[] = [[spawn], ['I wait.']]
   const parentIsIdle = Promise.withResolvers<void>()

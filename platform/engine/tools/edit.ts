@@ -4,6 +4,7 @@ import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { applyEdit } from './apply-edit.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
+import { diffOf } from './file-diff.ts'
 import { refusal } from './refusal.ts'
 import { readText, replaceFile } from './text-file.ts'
 
@@ -29,16 +30,17 @@ export const editTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDe
       replaceFile(path, edited.text)
       return edited
     })
-    const { text, count } = yield* needs.files.around(context, [path], change)
+    const { before, text, count } = yield* needs.files.around(context, [path], change)
     return {
       content: `Applied ${count} edit(s) to ${input.path} (${Buffer.byteLength(text)} bytes).`,
-      metadata: { path, appliedEdits: count },
+      metadata: { path, appliedEdits: count, diff: diffOf([{ path: input.path, before, after: text }]) },
     }
   }),
 })
 
 function editedFile(path: string, { path: given, oldString, newString, replaceAll }: Input) {
-  const edited = applyEdit(readText(path), oldString, newString)
+  const before = readText(path)
+  const edited = applyEdit(before, oldString, newString)
   const { count } = edited
   if (count === 0) {
     throw refusal(`oldString not found in ${given}. Read ${given} first to verify exact text and whitespace.`)
@@ -48,12 +50,12 @@ function editedFile(path: string, { path: given, oldString, newString, replaceAl
       `oldString matched ${count} times in ${given}. Provide more surrounding context or set replaceAll: true.`,
     )
   }
-  return edited
+  return { ...edited, before }
 }
 
 function newFile(path: string, { newString }: Input) {
   if (statSync(path, { throwIfNoEntry: false })?.size) {
     throw refusal('oldString must be non-empty when editing an existing file.')
   }
-  return { text: newString, count: 1 }
+  return { text: newString, count: 1, before: null }
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Effect, Schema } from 'effect'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { PermissionRequest, ToolContext } from '../contract/plugin.ts'
+import type { EngineToolResult, PermissionRequest, ToolContext } from '../contract/plugin.ts'
 import { fileTools } from './file-tools.ts'
 
 let home: string
@@ -30,8 +30,8 @@ const permission = {
   assert: (request: PermissionRequest) => Effect.sync(() => void asked.push(request)),
 }
 
-/** Runs a tool with arguments as a model writes them; gives the text or the error that the model reads. */
-async function call(name: string, input: unknown): Promise<string> {
+/** Runs a tool with arguments as a model writes them. */
+async function run(name: string, input: unknown): Promise<EngineToolResult> {
   const tools = fileTools({
     permission,
     paths: { config: home, shells: join(home, 'shell'), toolOutput: join(home, 'tool-output') },
@@ -40,12 +40,17 @@ async function call(name: string, input: unknown): Promise<string> {
   const tool = tools.find((tool) => tool.name === name)!
   const decoded = Schema.decodeUnknownSync(tool.input as Schema.Decoder<unknown>)(input)
   const context = { sessionID: 'ses_1', messageID: 'msg_1', location: { directory: folder } } as ToolContext
-  const result = await Effect.runPromise(
+  return Effect.runPromise(
     tool
       .execute(decoded, context)
       .pipe(Effect.catch(({ message }) => Effect.succeed({ content: `Error: ${message}` }))),
   )
-  return typeof result.content === 'string' ? result.content : JSON.stringify(result.content)
+}
+
+/** Gives the text or the error that the model reads. */
+async function call(name: string, input: unknown): Promise<string> {
+  const { content } = await run(name, input)
+  return typeof content === 'string' ? content : JSON.stringify(content)
 }
 
 test('read shows numbered lines, window by window', async () => {
@@ -121,6 +126,30 @@ test('patch changes all files or none', async () => {
   expect(await call('grep', { pattern: '.' })).toBe('.gitignore:1:dist\na.ts:1:one\na.ts:2:2\nd.ts:1:d\nnew/n.ts:1:n')
   const resources = ['new/n.ts', 'a.ts', 'b.ts', 'd.ts', 'c.ts']
   expect(asked).toMatchObject([{ action: 'patch', resources }, { action: 'edit', resources }, { action: 'grep' }])
+})
+
+test('a diff shows people what has changed', async () => {
+  await files({ 'project/a.ts': 'one\ntwo\n', 'project/b.ts': 'b\n', 'project/data': Buffer.from([0xe9]) })
+  const diff = async (name: string, input: unknown) => (await run(name, input)).metadata?.diff
+  expect(await diff('edit', { path: 'a.ts', oldString: 'two', newString: '2' })).toBe(
+    'diff --git a/a.ts b/a.ts\n--- a/a.ts\n+++ b/a.ts\n@@ -1,2 +1,2 @@\n one\n-two\n+2\n',
+  )
+  expect(await diff('write', { path: 'a.ts', content: 'one\n2\n' })).toBeUndefined()
+  expect(await diff('write', { path: 'data', content: 'text' })).toBeUndefined()
+  const patchText = `*** Begin Patch
+*** Update File: b.ts
+*** Move to: c.ts
+-b
++c
+*** Delete File: a.ts
+*** End Patch`
+  expect(await diff('patch', { patchText })).toBe(
+    `${'diff --git a/b.ts b/c.ts\n--- a/b.ts\n+++ b/c.ts\n@@ -1 +1 @@\n-b\n+c\n'}diff --git a/a.ts b/a.ts
+deleted file mode 100644\n--- a/a.ts\n+++ /dev/null\n@@ -1,2 +0,0 @@\n-one\n-2\n`,
+  )
+  const line = 'x'.repeat(99)
+  const long = await diff('write', { path: 'new.txt', content: `${line}\n`.repeat(1000) })
+  expect(String(long).split('\n').slice(-3)).toEqual([`+${line}`, '\\ 704 more lines: +704 −0', ''])
 })
 
 test('glob and grep leave out what the project ignores', async () => {

@@ -3,6 +3,7 @@ import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { type FileAccess, openPaths, withFile } from './file-access.ts'
+import { type ChangedFile, diffOf, peekText } from './file-diff.ts'
 import { applyHunks, type FileChange, parsePatch } from './patch-format.ts'
 import { refusal } from './refusal.ts'
 import { readText, replaceFile } from './text-file.ts'
@@ -33,9 +34,13 @@ export const patchTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
     // Rules that protect folders look at `edit`.
     const paths = yield* openPaths(needs, context, ['patch', 'edit'], names)
     const places = new Map(names.map((name, index) => [name, paths[index]!]))
-    const change = withFile('The patch', () => writeDrafts(draftFiles(changes, (name) => places.get(name)!)))
-    yield* needs.files.around(context, paths, change)
-    return { content: changes.map(describe).join('\n'), metadata: { files: paths } }
+    const change = withFile('The patch', () => {
+      const { drafts, changed } = draftFiles(changes, (name) => places.get(name)!)
+      writeDrafts(drafts)
+      return changed
+    })
+    const changed = yield* needs.files.around(context, paths, change)
+    return { content: changes.map(describe).join('\n'), metadata: { files: paths, diff: diffOf(changed) } }
   }),
 })
 
@@ -47,8 +52,9 @@ interface Draft {
 }
 
 /** What the touched files are to hold, by path. A later change of the patch goes on from an earlier one. */
-function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => string): ReadonlyMap<string, Draft> {
+function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => string) {
   const drafts = new Map<string, Draft>()
+  const changed: ChangedFile[] = []
   const exists = (path: string) =>
     drafts.has(path) ? drafts.get(path)?.text !== undefined : statSync(path, { throwIfNoEntry: false }) !== undefined
 
@@ -60,20 +66,24 @@ function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => s
     const path = placeOf(change.path)
     if (change.type === 'add') {
       create(change.path, { text: change.text, like: path })
+      changed.push({ path: change.path, before: null, after: change.text })
       continue
     }
     if (!exists(path)) throw refusal(`File not found: ${change.path}`)
     if (change.type === 'delete') {
+      changed.push({ path: change.path, before: drafts.get(path)?.text ?? peekText(path), after: null })
       drafts.set(path, { like: path })
       continue
     }
-    const text = applyHunks(change.path, drafts.get(path)?.text ?? readText(path), change.hunks)
+    const before = drafts.get(path)?.text ?? readText(path)
+    const text = applyHunks(change.path, before, change.hunks)
+    changed.push({ path: change.moveTo ?? change.path, movedFrom: change.path, before, after: text })
     if (change.moveTo) {
       drafts.set(path, { like: path })
       create(change.moveTo, { text, like: path })
     } else drafts.set(path, { text, like: path })
   }
-  return drafts
+  return { drafts, changed }
 }
 
 function writeDrafts(drafts: ReadonlyMap<string, Draft>): void {

@@ -2,6 +2,7 @@ import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
+import { diffOf, peekText } from './file-diff.ts'
 import { replaceFile } from './text-file.ts'
 
 const Input = Schema.Struct({ path: Schema.String, content: Schema.String })
@@ -12,12 +13,16 @@ export const writeTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
   input: Input,
   execute: Effect.fnUntraced(function* ({ path: given, content }: typeof Input.Type, context: ToolContext) {
     const path = yield* openPath(needs, context, 'write', given)
-    yield* needs.files.around(
-      context,
-      [path],
-      withFile(given, () => replaceFile(path, content)),
-    )
+    const change = withFile(given, () => {
+      const before = peekText(path)
+      replaceFile(path, content)
+      return before
+    })
+    const before = yield* needs.files.around(context, [path], change)
     const bytesWritten = Buffer.byteLength(content)
-    return { content: `Wrote ${bytesWritten} bytes to ${given}.`, metadata: { path, bytesWritten } }
+    return {
+      content: `Wrote ${bytesWritten} bytes to ${given}.`,
+      metadata: { path, bytesWritten, diff: diffOf([{ path: given, before, after: content }]) },
+    }
   }),
 })

@@ -1,5 +1,7 @@
 import { Cause, Effect, Exit, Fiber } from 'effect'
+import type { EngineError } from '../contract/common.ts'
 import type { EngineParts, Outcome } from '../parts.ts'
+import { storeOp } from '../store/database.ts'
 import { endAnswer } from '../store/end-answer.ts'
 import type { WaitingMessage } from '../store/inbox.ts'
 import { endExecution, joinWaiting } from '../store/recovery.ts'
@@ -13,7 +15,7 @@ export interface Runner {
   /** Stores the message. One that wants an answer starts an execution, or is taken up by the one that runs. */
   readonly admit: (sessionID: string, waiting: WaitingMessage) => void
   /** Runs work that is no turn, such as a compaction, in an idle session. A prompt that comes meanwhile waits for its end. */
-  readonly upkeep: <A, E>(sessionID: string, work: Effect.Effect<A, E>) => Fiber.Fiber<A, E>
+  readonly upkeep: <A, E>(sessionID: string, work: Effect.Effect<A, E>) => Fiber.Fiber<A, E | EngineError>
   readonly isIdle: (sessionID: string) => boolean
   readonly wait: (sessionID: string) => Effect.Effect<void>
   readonly interrupt: (sessionID: string) => Effect.Effect<void>
@@ -37,6 +39,8 @@ export function makeRunner({
 }): Runner {
   const executions = new Map<string, { since: number; turn: Turn; fiber: Fiber.Fiber<void, unknown> }>()
   const upkeeps = new Map<string, Fiber.Fiber<unknown, unknown>>()
+  /** Ends of turns that a full disk didn't take. The session does nothing else before they are stored. */
+  const unstoredEnds = new Map<string, () => void>()
   const listeners: ((sessionID: string, outcome: Outcome) => void)[] = []
   let stopped = false
 
@@ -63,34 +67,44 @@ export function makeRunner({
   const end = (turn: Turn, exit: Exit.Exit<void, unknown>) => {
     const { sessionID } = turn
     if (Exit.isFailure(exit) && Cause.hasDies(exit.cause)) fork(Effect.logError('A turn crashed.', exit.cause))
-    let outcome: Outcome = Exit.isSuccess(exit) ? 'succeeded' : Exit.hasInterrupts(exit) ? 'interrupted' : 'failed'
-    let error = Exit.isFailure(exit) ? errorOf(exit.cause) : { message: '' }
+    let ending = endingOf(exit)
     let goesOn = false
-    try {
-      goesOn = !stopped && store.inbox.wantsAnswer(sessionID)
+    const storeEnd = () =>
       store.write(() => {
-        if (turn.answer) closeAnswer(turn.answer, outcome, error.message)
+        if (turn.answer) closeAnswer(turn.answer, ending)
         if (!goesOn) joinWaiting(store, sessionID)
-        endExecution(store, sessionID, outcome)
+        endExecution(store, sessionID, ending)
         if (goesOn) store.sessions.setRunning(sessionID, true)
       })
+    try {
+      goesOn = !stopped && store.inbox.wantsAnswer(sessionID)
+      storeEnd()
     } catch (cause) {
-      // The next start of the engine repairs what is on disk. Here the session must not stay busy for ever.
       goesOn = false
-      outcome = 'failed'
-      error = { message: `The end of the turn could not be stored: ${errorOf(Cause.die(cause)).message}` }
+      ending = failure({ message: `The end of the turn could not be stored: ${errorOf(cause).message}` })
+      unstoredEnds.set(sessionID, () =>
+        store.write(() => {
+          if (turn.answer) store.transcript.saveWholeAnswer(turn.answer.record)
+          storeEnd()
+        }),
+      )
     }
     executions.delete(sessionID)
-    if (outcome === 'failed') events.publish('session.execution.failed', { sessionID, error })
-    else events.publish(`session.execution.${outcome}`, { sessionID })
-    for (const listener of listeners) listener(sessionID, outcome)
+    if (ending.outcome === 'failed') events.publish('session.execution.failed', { sessionID, error: ending.error })
+    else events.publish(`session.execution.${ending.outcome}`, { sessionID })
+    for (const listener of listeners) listener(sessionID, ending.outcome)
     if (goesOn) start(sessionID)
   }
 
-  const closeAnswer = ({ record, writer }: NonNullable<Turn['answer']>, outcome: Outcome, message: string) => {
+  const closeAnswer = ({ record, writer }: NonNullable<Turn['answer']>, { error }: RunEnding) => {
     writer.flush()
-    if (outcome === 'interrupted') endAnswer(store, record, { finish: 'interrupted', reason: 'Interrupted.' })
-    else endAnswer(store, record, { finish: 'error', error: { message }, reason: message })
+    if (error) endAnswer(store, record, { finish: 'error', error, reason: error.message })
+    else endAnswer(store, record, { finish: 'interrupted', reason: 'Interrupted.' })
+  }
+
+  const storeLastEnd = (sessionID: string) => {
+    unstoredEnds.get(sessionID)?.()
+    store.afterCommit(() => unstoredEnds.delete(sessionID))
   }
 
   const isIdle = (sessionID: string) => !executions.has(sessionID) && !upkeeps.has(sessionID)
@@ -106,7 +120,8 @@ export function makeRunner({
     wait,
     active: () => executions,
     admit(sessionID, waiting) {
-      const starts = waiting.resume && !executions.has(sessionID)
+      storeLastEnd(sessionID)
+      const starts = waiting.resume && !stopped && !executions.has(sessionID)
       store.write(() => {
         store.inbox.add(sessionID, waiting)
         if (starts) store.sessions.setRunning(sessionID, true)
@@ -115,31 +130,47 @@ export function makeRunner({
       if (starts) start(sessionID)
     },
     upkeep(sessionID, work) {
-      const fiber = fork(stopped ? Effect.interrupt : Effect.andThen(Effect.yieldNow, work))
+      const prepared = Effect.andThen(
+        Effect.yieldNow,
+        storeOp(() => storeLastEnd(sessionID)),
+      )
+      const fiber = fork(stopped ? Effect.interrupt : Effect.andThen(prepared, work))
       upkeeps.set(sessionID, fiber)
       fiber.addObserver(() => {
         upkeeps.delete(sessionID)
-        if (isIdle(sessionID)) joinWaiting(store, sessionID)
+        // What can't join the transcript now does so in the next turn.
+        if (isIdle(sessionID)) Effect.runSync(Effect.ignore(storeOp(() => joinWaiting(store, sessionID))))
       })
       return fiber
     },
-    interrupt: (sessionID) =>
-      Effect.suspend(() => {
-        store.inbox.expectNoAnswer(sessionID)
-        const fibers = [executions.get(sessionID)?.fiber, upkeeps.get(sessionID)]
-        return Fiber.interruptAll(fibers.filter((fiber) => fiber !== undefined))
-      }),
+    interrupt: Effect.fnUntraced(function* (sessionID) {
+      // A full disk is no reason to go on.
+      yield* Effect.ignore(storeOp(() => store.inbox.expectNoAnswer(sessionID)))
+      const fibers = [executions.get(sessionID)?.fiber, upkeeps.get(sessionID)]
+      yield* Fiber.interruptAll(fibers.filter((fiber) => fiber !== undefined))
+    }),
     onIdle: (listener) => void listeners.push(listener),
-    stop: Effect.suspend(() => {
+    stop: Effect.gen(function* () {
       stopped = true
       const fibers = [...[...executions.values()].map(({ fiber }) => fiber), ...upkeeps.values()]
-      return Effect.asVoid(Effect.timeoutOption(Fiber.interruptAll(fibers), longestStopMs))
+      yield* Effect.timeoutOption(Fiber.interruptAll(fibers), longestStopMs)
+      for (const sessionID of unstoredEnds.keys()) yield* Effect.ignore(storeOp(() => storeLastEnd(sessionID)))
     }),
   }
 }
 
+type RunEnding =
+  { readonly outcome: 'succeeded' | 'interrupted'; readonly error?: undefined } | ReturnType<typeof failure>
+
+function endingOf(exit: Exit.Exit<void, unknown>): RunEnding {
+  if (Exit.isSuccess(exit)) return { outcome: 'succeeded' }
+  return Exit.hasInterrupts(exit) ? { outcome: 'interrupted' } : failure(errorOf(Cause.squash(exit.cause)))
+}
+
+const failure = (error: { message: string; status?: number }) => ({ outcome: 'failed' as const, error })
+
 /** For people: every failure of a turn has a message, and a failed request its status. */
-function errorOf(cause: Cause.Cause<unknown>): { message: string; status?: number } {
-  const { message, status } = Cause.squash(cause) as { message?: string; status?: number }
+function errorOf(cause: unknown): { message: string; status?: number } {
+  const { message, status } = cause as { message?: string; status?: number }
   return { message: message || 'The turn failed.', ...(status !== undefined && { status }) }
 }

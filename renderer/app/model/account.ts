@@ -53,3 +53,7 @@ export const initialAccount: Readonly<AccountFields> = {
 
 /** The states in which a person can work. */
 export const isSignedInOrLocal = (state: AccountState): boolean => state === 'signed_in' || state === 'local_only'
+
+/** Whether news that the cloud tells of an account concern the person who is signed in. */
+export const isOfAccount = ({ authState, authAccountId }: AccountFields, accountId: string): boolean =>
+  authState === 'signed_in' && ['', accountId].includes(authAccountId)

@@ -56,7 +56,7 @@ export type RightPaneMode = 'closed' | 'subagent' | 'jobs' | 'approvals'
 
 /** What is remembered from earlier visits or told by the host before the page draws. */
 export type KnownAtStart = Partial<
-  Pick<AppModel, 'cwd' | 'recentCwds' | 'colorTheme' | 'appVersion' | 'favoriteModels' | 'recentModels'>
+  Pick<AppModel, 'cwd' | 'recentCwds' | 'colorTheme' | 'appVersion' | 'favoriteModels' | 'recentModels' | 'tp' | 'env'>
 >
 
 export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppModel {

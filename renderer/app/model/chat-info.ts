@@ -8,7 +8,7 @@ export interface ChatInfoDiffFile {
 }
 
 /** A file of the working folder, or its changes, opened in the panel. */
-export interface ChatInfoPreview {
+export interface ChatInfoPreviewState {
   path: string
   name: string
   mode: 'diff' | 'file'
@@ -29,7 +29,7 @@ export interface ChatInfoFields {
   /** Null outside a git repository. */
   chatInfoGitBranch: string | null
   chatInfoDiffFiles: readonly ChatInfoDiffFile[]
-  chatInfoPreview: ChatInfoPreview | null
+  chatInfoPreview: ChatInfoPreviewState | null
   mcpConnectors: readonly McpConnector[]
 }
 

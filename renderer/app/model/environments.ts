@@ -1,24 +1,15 @@
 import { defaultEnvironments, EMPTY_ENVIRONMENT_ID, type SandboxEnvironment } from '../../cloud/records/environments.ts'
+import type { DesktopHost } from './desktop-hosts.ts'
 
-/** A machine of the account on which chats can run. */
-export interface DesktopHost {
-  id: string
-  label: string
-  hostname: string
-  platform: string
-  arch: string
-  online: boolean
-  lastSeenMs: number
-  workspaceRoots: readonly string[]
-  capabilities: readonly string[]
-  activeGrantsCount: number
-}
-
-/** Where new chats run. A browser remembers it. */
-export interface EnvironmentPrefs {
+/** Where new chats run: in an environment of the cloud or on one of the person's machines. */
+export interface EnvironmentChoice {
   activeEnvId: string
   activeTargetKind: 'cloud' | 'desktop'
   activeDesktopHostId: string | null
+}
+
+/** What a browser remembers. */
+export interface EnvironmentPrefs extends EnvironmentChoice {
   activeDesktopCwd: string | null
   /** The origin of a host on this machine that the page is paired with. */
   localPairedOrigin: string | null
@@ -48,8 +39,23 @@ export const initialEnvironments: Readonly<EnvironmentState> = {
   loaded: false,
   loading: false,
   error: null,
-  environments: defaultEnvironments(),
+  environments: defaultEnvironments,
   hosts: [],
   cachedRepos: [],
   localPairedReachable: null,
+}
+
+/** The chosen environment, as long as it exists; then the default one. */
+export const keepEnvironment = (chosen: string, environments: readonly SandboxEnvironment[]): string =>
+  (environments.find(({ id }) => id === chosen) ?? environments.find(({ isDefault }) => isDefault))?.id ??
+  EMPTY_ENVIRONMENT_ID
+
+/** The chosen machine, as long as it is there; then the cloud. */
+export function keepTarget(
+  { activeDesktopHostId, activeTargetKind }: EnvironmentChoice,
+  hosts: readonly DesktopHost[],
+) {
+  return hosts.some(({ id }) => id === activeDesktopHostId)
+    ? { activeDesktopHostId, activeTargetKind }
+    : { activeDesktopHostId: null, activeTargetKind: 'cloud' as const }
 }

@@ -1,12 +1,15 @@
 import { type Tagged, tagged } from '#platform/page/index.ts'
 import type { ChatInfoMessages } from './messages/chat-info.ts'
 import type { ConversationMessages } from './messages/conversations.ts'
+import type { EnvironmentMessages } from './messages/environments.ts'
 import type { LocalModelMessages } from './messages/local-model.ts'
 import type { LoginMessages } from './messages/login.ts'
+import type { ProjectMessages } from './messages/projects.ts'
 import type { PromptMessages } from './messages/prompt.ts'
 import type { ProviderMessages } from './messages/providers.ts'
 import type { SessionMessages } from './messages/session.ts'
 import type { SettingsMessages } from './messages/settings.ts'
+import type { TeamMessages } from './messages/teams.ts'
 import type { WorkMessages } from './messages/work.ts'
 
 /** Every message of the page's program with its payload. Each table has its handlers in one file of `update/`. */
@@ -19,7 +22,10 @@ export interface AppMessages
     ProviderMessages,
     LocalModelMessages,
     WorkMessages,
-    ChatInfoMessages {}
+    ChatInfoMessages,
+    TeamMessages,
+    ProjectMessages,
+    EnvironmentMessages {}
 
 /** One of the messages, or one of those named. */
 export type AppMsg<Tag extends keyof AppMessages = keyof AppMessages> = Tagged<AppMessages, Tag>

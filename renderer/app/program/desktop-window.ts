@@ -1,5 +1,6 @@
 import { formatVersionLabel } from '#shared/contracts/build.ts'
 import type { DesktopInitialState, NativeThemeState } from '#shared/ipc/initial-state.ts'
+import { readStoredActiveTeamId } from '../../base/active-team.ts'
 import { readStoredStringList } from '../../base/stored-lists.ts'
 import {
   applyColorTheme,
@@ -8,8 +9,11 @@ import {
   readStoredColorTheme,
 } from '../../ui/tokens/color-theme.ts'
 import type { KnownAtStart } from '../model/app-model.ts'
+import { readEnvironmentPrefs } from '../model/environment-prefs.ts'
+import { initialEnvironments } from '../model/environments.ts'
 import { FAVORITE_MODELS_KEY, RECENT_MODELS_KEY } from '../model/model-choice.ts'
 import type { PageFacts } from '../model/page-facts.ts'
+import { noTeamsProjects } from '../model/teams-projects.ts'
 
 /** The part of the desktop's bridge that tells of the window. */
 export interface DesktopWindow {
@@ -47,16 +51,18 @@ function showNativeTheme(theme: NativeThemeState) {
 
 /** What the program's first model can hold already. */
 export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
-  const lists = {
+  const remembered = {
     favoriteModels: readStoredStringList(FAVORITE_MODELS_KEY),
     recentModels: readStoredStringList(RECENT_MODELS_KEY),
+    tp: { ...noTeamsProjects, rememberedTeamId: readStoredActiveTeamId() },
+    env: { ...initialEnvironments, ...readEnvironmentPrefs() },
   }
-  if (!desktop) return lists
+  if (!desktop) return remembered
   const state = desktop.initialState
   const cwd = state.cwd.trim()
   const folders = [cwd, ...state.recentCwds.map((folder) => folder.trim())].filter(Boolean)
   return {
-    ...lists,
+    ...remembered,
     cwd,
     recentCwds: [...new Set(folders)],
     appVersion: state.appVersionLabel.trim() || formatVersionLabel(state),

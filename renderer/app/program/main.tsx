@@ -2,8 +2,8 @@ import '../../ui/kit.css'
 import { Layer } from 'effect'
 import { mount } from '#platform/page/index.ts'
 import { appCommands } from '../commands/app-commands.ts'
-import { withoutCloudSync } from '../commands/cloud-sync.ts'
 import { CloudWriter } from '../commands/cloud-writer.ts'
+import { cloudServices } from './cloud-services.ts'
 import { dressDocument, findDesktopWindow, readPageFacts } from './desktop-window.ts'
 import { installScrollRestoration } from './scroll-restoration.ts'
 import { VantrelApp } from './vantrel-app.tsx'
@@ -15,5 +15,5 @@ mount(
   VantrelApp,
   document.getElementById('app')!,
   { page: readPageFacts(desktop) },
-  Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer)),
+  Layer.provideMerge(appCommands, Layer.merge(cloudServices, CloudWriter.layer)),
 )

@@ -2,7 +2,9 @@ import { every } from '#platform/page/index.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
 import { AppMsg } from '../model/messages.ts'
-import { accountLive, conversationLive } from './cloud-live.ts'
+import { changedFiles } from './changed-files.ts'
+import { accountLive, conversationLive, projectsLive, teamDetailsLive, workspaceLive } from './cloud-live.ts'
+import { environmentsPresence } from './environments-presence.ts'
 import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
@@ -15,10 +17,11 @@ const JOB_POLL_MS = 2000
 
 /** What the page's program listens to. */
 export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
-  const { activeJobId, authAccountId, conversationId, jobs } = model
+  const { activeJobId, authAccountId, jobs } = model
   const isAtWork = [...model.subagents, ...jobs].some(isRunning)
   const watchedJob = model.chatInfoOpen ? jobs.find((job) => job.id === activeJobId && isRunning(job)) : undefined
   const accountId = model.authState === 'signed_in' ? authAccountId : ''
+  const hostsOf = model.env.localPairedOrigin ?? accountId
   return [
     hostEvents(),
     page.desktop && workspaceEvents(),
@@ -29,9 +32,22 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
     watchedJob &&
       every(`vantrel/AppJobPoll:${watchedJob.id}`, JOB_POLL_MS, () => AppMsg.JobPollTick({ jobId: watchedJob.id })),
-    // Whoever begins to follow an account watches nothing yet.
-    accountId !== '' && accountLive({ accountId }),
-    accountId !== '' && conversationId !== '' && conversationLive({ accountId, conversationId }),
+    changedFiles(model),
+    hostsOf !== '' && environmentsPresence({ scope: hostsOf }),
+    ...(accountId ? cloudSubscriptions(model, accountId) : []),
+  ]
+}
+
+/** Whoever begins to follow an account watches nothing yet, so that comes first. */
+function cloudSubscriptions({ conversationId, streaming, submitting, tp }: AppModel, accountId: string) {
+  // While a turn runs here, the cloud knows less of the conversation than the page.
+  const isBehind = submitting || streaming
+  return [
+    accountLive({ accountId }),
+    conversationId !== '' && !isBehind && conversationLive({ accountId, id: conversationId }),
+    projectsLive({ accountId, id: tp.activeTeamId ?? '' }),
+    tp.inspectedTeamId !== null && teamDetailsLive({ accountId, id: tp.inspectedTeamId }),
+    tp.activeProjectId !== null && workspaceLive({ accountId, id: tp.activeProjectId }),
   ]
 }
 

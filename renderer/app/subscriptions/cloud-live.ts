@@ -9,6 +9,12 @@ export type CloudNews = AppMsg<
   | 'CreditsLiveSynced'
   | 'GitHubStatusLiveSynced'
   | 'AccountProfileLiveSynced'
+  | 'DesktopHostsLiveSynced'
+  | 'TpTeamsLiveSynced'
+  | 'TpTeamDetailsLiveSynced'
+  | 'TpCachedReposLiveSynced'
+  | 'TpProjectsLiveSynced'
+  | 'TpProjectWorkspaceLiveSynced'
 >
 
 /** The page's live connection to the cloud. What begins returns the function that ends it. */
@@ -16,6 +22,10 @@ export interface CloudLive {
   /** Drops what was watched before. */
   follow(accountId: string, hear: (news: CloudNews) => void): () => void
   watchConversation(conversationId: string): () => void
+  /** The projects and the credits of a team, or without one of the person. */
+  watchProjects(teamId: string): () => void
+  watchTeamDetails(teamId: string): () => void
+  watchWorkspace(projectId: string): () => void
   /** Reads everything now, unless that was done a moment ago; `force` asks for it all the same. */
   refresh(options?: { force?: boolean }): void
 }
@@ -41,11 +51,16 @@ export const accountLive = subscription<CloudNews, { accountId: string }>(
     }),
 )
 
-/** The account is among the arguments because a new one watches anew. */
-export const conversationLive = subscription<never, { accountId: string; conversationId: string }>(
-  'vantrel/AppConvexConversationLive',
-  (_, { conversationId }) => whileLive((cloud) => cloud.watchConversation(conversationId)),
+/** Follows one thing more of the account, which is among the arguments because a new one watches anew. */
+const watching = (name: string, begin: (cloud: CloudLive, id: string) => () => void) =>
+  subscription<never, { accountId: string; id: string }>(name, (_, { id }) => whileLive((cloud) => begin(cloud, id)))
+
+export const conversationLive = watching('vantrel/AppConvexConversationLive', (cloud, id) =>
+  cloud.watchConversation(id),
 )
+export const projectsLive = watching('vantrel/AppConvexProjectsTeamLive', (cloud, id) => cloud.watchProjects(id))
+export const teamDetailsLive = watching('vantrel/AppConvexTeamDetailsLive', (cloud, id) => cloud.watchTeamDetails(id))
+export const workspaceLive = watching('vantrel/AppConvexProjectWorkspaceLive', (cloud, id) => cloud.watchWorkspace(id))
 
 const whileLive = (begin: (cloud: CloudLive) => () => void) =>
   Effect.flatMap(Effect.serviceOption(CloudLive), (cloud) =>

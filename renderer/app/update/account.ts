@@ -1,11 +1,13 @@
-import { set } from '#platform/page/index.ts'
+import { cancel, set } from '#platform/page/index.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { unknownCredits } from '../../cloud/records/credits.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { HydrateAppConvex } from '../model/commands/conversations.ts'
+import { FetchAppEnvironments } from '../model/commands/environments.ts'
 import { FocusComposer, ForgetCloudAccess, ReplaceAttachments } from '../model/commands/page.ts'
+import { FetchAppProjectWorkspace, FetchAppTeamDetails, FetchAppTeamsProjects } from '../model/commands/teams.ts'
 import { initialComposer } from '../model/composer-fields.ts'
 import { initialEnvironments } from '../model/environments.ts'
 import { noRequests } from '../model/requests.ts'
@@ -53,7 +55,7 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode'): AppStep {
  * person must neither see nor continue it. Whoever calls this says which state follows.
  */
 export function resetAccount(model: AppModel): AppStep {
-  const { composerDispatchMode, env, nextSeq, tbenchTasks } = model
+  const { composerDispatchMode, env, nextSeq, tbenchTasks, tp } = model
   const { environments, hosts, cachedRepos } = initialEnvironments
   const next = set(model, {
     ...{ authAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '' },
@@ -65,12 +67,17 @@ export function resetAccount(model: AppModel): AppStep {
     ...noRequests,
     ...{ composerDispatchMode, nextSeq, tbenchTasks },
     ...{ rightPaneMode: 'closed', rightPaneExpanded: false },
-    tp: noTeamsProjects,
+    tp: { ...noTeamsProjects, rememberedTeamId: tp.rememberedTeamId },
     env: { ...env, environments, hosts, cachedRepos, loaded: false, loading: false, error: null },
     // What still comes for the old account finds another generation.
     conversationLoadGen: model.conversationLoadGen + 1,
     attachmentGen: model.attachmentGen + 1,
     flushGen: model.flushGen + 1,
   })
-  return [next, ForgetCloudAccess(), ReplaceAttachments({ attachments: [] })]
+  return [
+    next,
+    ForgetCloudAccess(),
+    ReplaceAttachments({ attachments: [] }),
+    ...[FetchAppTeamsProjects, FetchAppTeamDetails, FetchAppProjectWorkspace, FetchAppEnvironments].map(cancel),
+  ]
 }

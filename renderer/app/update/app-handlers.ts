@@ -1,23 +1,29 @@
 import { mergeHandlers } from '#platform/page/index.ts'
 import { chatInfoHandlers } from './chat-info.ts'
 import { conversationHandlers } from './conversations.ts'
+import { environmentHandlers } from './environments.ts'
 import { localModelHandlers } from './local-model.ts'
 import { loginHandlers } from './login.ts'
+import { projectHandlers } from './projects.ts'
 import { promptHandlers } from './prompt.ts'
 import { providerHandlers } from './providers.ts'
 import { sessionHandlers } from './session.ts'
 import { settingsHandlers } from './settings.ts'
+import { teamHandlers } from './teams.ts'
 import { workHandlers } from './work.ts'
 
 /** What each message of the page's program does. */
 export const appHandlers = mergeHandlers(
   chatInfoHandlers,
   conversationHandlers,
+  environmentHandlers,
   localModelHandlers,
   loginHandlers,
+  projectHandlers,
   promptHandlers,
   providerHandlers,
   sessionHandlers,
   settingsHandlers,
+  teamHandlers,
   workHandlers,
 )

@@ -2,7 +2,7 @@ import { set } from '#platform/page/index.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
-import type { ChatInfoPreview } from '../model/chat-info.ts'
+import type { ChatInfoPreviewState } from '../model/chat-info.ts'
 import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
@@ -75,7 +75,7 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   },
 }
 
-const loadFile = (model: AppModel, chatInfoPreview: ChatInfoPreview): AppStep => [
+const loadFile = (model: AppModel, chatInfoPreview: ChatInfoPreviewState): AppStep => [
   set(model, { chatInfoPreview }),
   LoadAppChatInfoFile({ path: chatInfoPreview.path }),
 ]

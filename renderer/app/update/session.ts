@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { stableStreamingPrefix } from '../../session/stable-text.ts'
+import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { ConnectAppGitHub, FetchAppCredits } from '../model/commands/account.ts'
@@ -119,9 +120,6 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
 function fetchCredits(model: AppModel): AppStep {
   return [set(model, { creditsBusy: true, creditsError: null }), FetchAppCredits({ teamId: model.tp.activeTeamId })]
 }
-
-const isOfAccount = ({ authState, authAccountId }: AppModel, accountId: string) =>
-  authState === 'signed_in' && ['', accountId].includes(authAccountId)
 
 /** Shows what was held back: first the text without a lone marker at its end, and then that too. */
 function flushText(model: AppModel, at: number): AppStep {

@@ -1,12 +1,12 @@
 import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { parseUnifiedDiff } from '../../ui/code/diff.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
+import { readFileDiffs } from './file-diffs.ts'
 import { formatElapsedShort } from './labels.ts'
-import { capitalized, collapse, cutTo } from './step-labels.ts'
+import { capitalized, collapse, cutTo, namesInShort } from './step-labels.ts'
 
 export type ActivityCategory =
-  'thought' | 'said' | 'read' | 'edit' | 'write' | 'search' | 'glob' | 'web' | 'exec' | 'subagent'
+  'thought' | 'said' | 'read' | 'edit' | 'write' | 'search' | 'glob' | 'web' | 'question' | 'exec' | 'subagent'
 
 /** What the timeline says of one item. Texts are empty when there is nothing to say. */
 export interface ActivityRowFacts {
@@ -94,7 +94,7 @@ const viewProblems = {
 
 // Commands
 
-/** How a command begins says which tool it calls. */
+/** How a command begins says which tool it calls, if anything follows that the tool was called with. */
 interface ToolWords {
   readonly begins: RegExp
   readonly category: ActivityCategory
@@ -105,19 +105,25 @@ interface ToolWords {
 }
 
 const tools: readonly ToolWords[] = [
-  { begins: /^Read /, category: 'read', icon: 'file-text', running: 'Reading', finished: 'Read' },
+  { begins: /^Read (?=.)/s, category: 'read', icon: 'file-text', running: 'Reading', finished: 'Read' },
   {
-    ...{ begins: /^[eE]dit /, category: 'edit', icon: 'square-pen' },
+    ...{ begins: /^[eE]dit (?=.)/s, category: 'edit', icon: 'square-pen' },
     ...{ running: 'Editing', finished: 'Edited', failed: 'Could not edit' },
   },
   {
-    ...{ begins: /^[wW]rite /, category: 'write', icon: 'file-text' },
+    // Its files stand in the diff.
+    ...{ begins: /^(?:Apply patch$|Patch (?=.))/s, category: 'edit', icon: 'square-pen' },
+    ...{ running: 'Applying patch', finished: 'Patched', failed: 'Could not patch' },
+  },
+  {
+    ...{ begins: /^[wW]rite (?=.)/s, category: 'write', icon: 'file-text' },
     ...{ running: 'Writing', finished: 'Wrote', failed: 'Could not write' },
   },
-  { begins: /^Grep /, category: 'search', icon: 'search', running: 'Searching', finished: 'Searched' },
-  { begins: /^Glob /, category: 'glob', icon: 'folder', running: 'Finding files', finished: 'Found files' },
-  { begins: /^WebSearch /, category: 'web', icon: 'globe', running: 'Searching web', finished: 'Searched web' },
-  { begins: /^WebFetch /, category: 'web', icon: 'globe', running: 'Fetching', finished: 'Fetched' },
+  { begins: /^Grep (?=.)/s, category: 'search', icon: 'search', running: 'Searching', finished: 'Searched' },
+  { begins: /^Glob (?=.)/s, category: 'glob', icon: 'folder', running: 'Finding files', finished: 'Found files' },
+  { begins: /^WebSearch (?=.)/s, category: 'web', icon: 'globe', running: 'Searching web', finished: 'Searched web' },
+  { begins: /^WebFetch (?=.)/s, category: 'web', icon: 'globe', running: 'Fetching', finished: 'Fetched' },
+  { begins: /^question$/, category: 'question', icon: 'message-square', running: 'Asking you', finished: 'Asked you' },
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }
 
@@ -128,7 +134,7 @@ function describeCommand(item: ActivityItem): Described {
   const { command = '', exit, running, timedOut, output = '' } = item
   const isInterrupted = wasInterrupted(item)
   const failed = isInterrupted || timedOut === true || Boolean(exit)
-  const words = tools.find(({ begins }) => begins.test(command) && command.replace(begins, '') !== '') ?? anyCommand
+  const words = tools.find(({ begins }) => begins.test(command)) ?? anyCommand
   const { category, icon } = words
   const argument = command.replace(words.begins, '').trim()
   const isInterruptedExec = category === 'exec' && isInterrupted
@@ -144,7 +150,7 @@ function describeCommand(item: ActivityItem): Described {
   if (category === 'read' || category === 'edit' || category === 'write') {
     const file = { ...row, target: fileName(argument), call: pathWithFolder(argument), path: failed ? '' : argument }
     const isDiff = category !== 'read' && !failed && !running && looksLikeDiff(output)
-    return isDiff ? { ...file, call: '', output: '', statusTag: '', ...describeDiff(output) } : file
+    return isDiff ? { ...file, call: '', output: '', statusTag: '', ...describeDiff(output, argument) } : file
   }
   const isLong = argument.includes('\n') || (category === 'exec' && command.length > LONGEST_ROW_COMMAND)
   return { ...row, target: collapse(argument), call: isLong ? command : '' }
@@ -152,10 +158,19 @@ function describeCommand(item: ActivityItem): Described {
 
 const looksLikeDiff = (output: string) => output.split('\n', 12).some((line) => /^(?:@@ -|diff --git )/.test(line))
 
-function describeDiff(diff: string) {
-  const lines = parseUnifiedDiff(diff)
-  const count = (wanted: string) => lines.filter(({ kind }) => kind === wanted).length
-  return { diff, diffAdded: count('add'), diffRemoved: count('del') }
+function describeDiff(diff: string, path: string) {
+  const files = readFileDiffs(diff)
+  const sum = (counted: 'additions' | 'deletions') => files.reduce((total, file) => total + file[counted], 0)
+  const change = { diff, diffAdded: sum('additions'), diffRemoved: sum('deletions') }
+  if (path) return change
+  const paths = files.map((file) => file.path)
+  const [only = '', ...others] = paths
+  return {
+    ...change,
+    target: namesInShort(paths.map(fileName)),
+    fullTarget: paths.join(', '),
+    path: others.length === 0 ? only : '',
+  }
 }
 
 // Subagents

@@ -71,4 +71,8 @@ export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim
 export const cutTo = (text: string, longest: number): string =>
   text.length > longest ? `${text.slice(0, longest - 1)}…` : text
 
+/** The first two, and how many more there are. */
+export const namesInShort = (names: readonly string[]): string =>
+  names.slice(0, 2).join(', ') + (names.length > 2 ? ` +${names.length - 2}` : '')
+
 export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)

@@ -20,6 +20,8 @@ const item = (kind: ActivityItem['kind'], more: Partial<ActivityItem>): Activity
 const ran = (command: string, more: Partial<ActivityItem> = {}) =>
   item('command', { command, exit: 0, output: '', ...more })
 const diff = '@@ -1,2 +1,3 @@\n a\n-b\n+c\n+d\n+e'
+const patch = `diff --git a/src/a.ts b/src/a.ts\n--- a/src/a.ts\n+++ b/src/a.ts\n${diff}
+diff --git a/b.ts b/b.ts\ndeleted file mode 100644\n--- a/b.ts\n+++ /dev/null\n@@ -1,9 +0,0 @@\n--- a\n\\ 8 more lines: +0 −8\n`
 
 /** Each step as "Title: summary", with its state when that isn't `done`. */
 const steps = (...items: readonly ActivityItem[]) =>
@@ -42,6 +44,8 @@ test('what went well one after the other is one step', () => {
       ran('npm test', { running: true }),
       ran('Edit docs/plan.md', { output: diff }),
       ran('Edit docs/plan.md', { output: diff, exit: 1 }),
+      ran('Apply patch', { output: patch }),
+      ran('question', { output: 'Which colour? Blue' }),
       item('thought', { text: '**Next:** write' }),
       item('subagent', { description: 'Look around', running: true, waitingPermission: true }),
     ),
@@ -51,6 +55,8 @@ test('what went well one after the other is one step', () => {
     'Running tests: npm test (running)',
     'Edited file: plan.md (+3 −1)',
     'Edited file: plan.md (failed)',
+    'Edited file: a.ts, b.ts (+3 −10)',
+    'Asked a question: Which colour? Blue',
     'Thought: Next',
     'Subagent: Look around (waiting)',
   ])

@@ -2,7 +2,7 @@ import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { RailStepState } from '../../ui/controls/rows/execution-rail.tsx'
 import { type ActivityCategory, describeActivityItem } from './describe-item.ts'
 import { formatElapsedShort } from './labels.ts'
-import { collapse, cutTo, thoughtSummary, toolCommandLabel } from './step-labels.ts'
+import { collapse, cutTo, namesInShort, thoughtSummary, toolCommandLabel } from './step-labels.ts'
 
 /** One step of a turn: an item, or several of the same kind that went well one after the other. */
 export interface ActivityStep {
@@ -62,6 +62,7 @@ const titles: Readonly<Record<ActivityCategory, readonly [string, string]>> = {
   search: ['Searching code', 'Searched code'],
   glob: ['Finding files', 'Found files'],
   web: ['Fetching page', 'Fetched page'],
+  question: ['Asking you', 'Asked a question'],
   exec: ['Running command', 'Ran command'],
   subagent: ['Subagent', 'Subagent'],
 }
@@ -69,7 +70,7 @@ const titles: Readonly<Record<ActivityCategory, readonly [string, string]>> = {
 export function activityStepSummary({ items, batch }: ActivityStep): string {
   if (batch) return batchSummary(items, batch)
   const [item] = items
-  const { category, target, diffAdded, diffRemoved } = describeActivityItem(item)
+  const { category, target, diffAdded, diffRemoved, output } = describeActivityItem(item)
   switch (category) {
     case 'thought':
     case 'said':
@@ -84,6 +85,8 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
     case 'glob':
     case 'web':
       return cutTo(target, 56)
+    case 'question':
+      return cutTo(collapse(output), 64)
     case 'exec':
       return toolCommandLabel(item.command || target)
   }
@@ -96,8 +99,7 @@ function batchSummary(items: readonly ActivityItem[], batch: ActivityBatch): str
     const files = [...new Set(targets.filter(Boolean))]
     if (files.length === 0) return `${count} files`
     if (files.length === 1) return `${files[0]} ×${count}`
-    const more = files.length > 2 ? ` +${files.length - 2}` : ''
-    return files.slice(0, 2).join(', ') + more + (count > files.length ? ` (${count}×)` : '')
+    return namesInShort(files) + (count > files.length ? ` (${count}×)` : '')
   }
   const labels = batch === 'exec' ? items.map(({ command = '' }) => toolCommandLabel(command)) : targets
   const distinct = [...Map.groupBy(labels.filter(Boolean), (label) => label.toLowerCase()).values()].map(
@@ -140,6 +142,7 @@ const groupParts = [
   ['read', 'read # file', 'read # files'],
   ['search', 'searched # time', 'searched # times'],
   ['web', 'fetched # page', 'fetched # pages'],
+  ['question', 'asked a question', 'asked # questions'],
   ['subagent', 'ran a subagent', 'ran # subagents'],
   ['failed', '# failed', '# failed'],
   ['interrupted', '# interrupted', '# interrupted'],

@@ -1,30 +1,28 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { FileDiffView } from '../../ui/code/file-diff-view.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
 import { ActivityRow } from './activity-row.tsx'
 import { type ActivityRowFacts, describeActivityItem } from './describe-item.ts'
+import { readFileDiffs } from './file-diffs.ts'
 import { FoldButton } from './fold-button.tsx'
+import { ScrollingDiff } from './scrolling-diff.tsx'
 
 const OUTPUT_LINES_SHOWN = 10
-/** A longer diff scrolls inside. */
-const DIFF_HEIGHT_PX = 480
 
 interface ActivityToolRowShape {
   props: { item: ActivityItem; hasBelow: boolean; defaultOpen?: boolean }
-  model: { open: boolean; outputExpanded: boolean; diffScrollTop: number }
-  messages: { ToggledRow: {}; ToggledOutput: {}; ScrolledDiff: { top: number } }
+  model: { open: boolean; outputExpanded: boolean }
+  messages: { ToggledRow: {}; ToggledOutput: {} }
   events: {}
 }
 const Msg = tagged<ActivityToolRowShape['messages']>()
 
 /** A call of a tool and, opened, what came of it. */
 export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow', {
-  init: ({ defaultOpen = false }) => ({ open: defaultOpen, outputExpanded: false, diffScrollTop: 0 }),
+  init: ({ defaultOpen = false }) => ({ open: defaultOpen, outputExpanded: false }),
   update: {
     ToggledRow: (model) => set(model, { open: !model.open }),
     ToggledOutput: (model) => set(model, { outputExpanded: !model.outputExpanded }),
-    ScrolledDiff: (model, { top }) => set(model, { diffScrollTop: top }),
   },
   view: ({ model, props: { item, hasBelow }, send }) => {
     const facts = describeActivityItem(item)
@@ -58,19 +56,14 @@ export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow'
                   <pre data-slot="act-detail-pre">{call}</pre>
                 </div>
               )}
-              {diff && (
-                <FileDiffView
-                  path={facts.path || facts.target}
-                  additions={facts.diffAdded}
-                  deletions={facts.diffRemoved}
-                  patch={diff}
-                  keyPrefix={`act-diff-${item.id}`}
-                  testId={`act-tool-diff-${item.id}`}
-                  scrollTop={model.diffScrollTop}
-                  viewportHeight={DIFF_HEIGHT_PX}
-                  onScrolled={(top) => send(Msg.ScrolledDiff({ top }))}
-                />
-              )}
+              {diff &&
+                readFileDiffs(diff).map((file, index) => (
+                  <ScrollingDiff
+                    key={index}
+                    file={{ ...file, path: facts.path || file.path || facts.target }}
+                    testId={`act-tool-diff-${item.id}`}
+                  />
+                ))}
               {(output || failed) && (
                 <ToolOutput
                   id={item.id}

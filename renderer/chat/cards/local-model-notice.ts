@@ -1,8 +1,4 @@
-import type {
-  LocalModelHardwareView,
-  LocalModelSnapshot,
-  LocalModelVariantView,
-} from '#shared/contracts/local-model.ts'
+import type { LocalModelHardwareView, LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { localVariantInQuestion } from '../../app/model/local-model.ts'
@@ -11,7 +7,7 @@ import { formatBytesPerSec, formatEtaSeconds, localEngineLabel } from '../../bas
 import { modelDisplayName } from '../../base/model-names.ts'
 import { cleanProgressText } from '../transcript/progress-label.ts'
 import { amountOf, wholePercent } from './local-model-progress.tsx'
-import { isOwnModel, variantSize } from './local-model-setup.ts'
+import { canFetchModels, isOwnModel, variantSize } from './local-model-setup.ts'
 import type { MessageItem } from './message-menu.tsx'
 import { alertRing, type StatusNotice } from './status-banner.tsx'
 
@@ -174,30 +170,30 @@ function missingNotice({ snapshot, selectedModel, busy, ways }: Situation): Stat
   const { variant, installed, server, supported } = localVariantInQuestion(snapshot, selectedModel)
   if (!variant || installed || server === 'ready') return null
   const common = { testId: 'app-local-download-banner', more: { testId: 'app-local-composer-more', items: ways } }
-  return supported
-    ? {
-        ...common,
-        ring: { state: 'idle' },
-        title: titleOf(variant),
-        action: {
-          label: 'Download',
-          testId: 'app-local-composer-download-btn',
-          message: AppMsg.LocalModelClickedDownload({ variantId: variant.id }),
-          disabled: busy,
-        },
-      }
-    : {
-        ...common,
-        ring: alertRing,
-        title: 'No local hardware',
-        detail: variant.hardwareReason || 'Requires Apple Silicon (12+ GB) or NVIDIA GPU (8+ GB).',
-        action: {
-          label: 'Local models',
-          testId: 'app-local-composer-settings-btn',
-          message: AppMsg.RequestedOpenLocalModelsSettings(),
-          quiet: true,
-        },
-      }
+  const toSettings = {
+    label: 'Local models',
+    testId: 'app-local-composer-settings-btn',
+    message: AppMsg.RequestedOpenLocalModelsSettings(),
+    quiet: true,
+  }
+  if (!supported) {
+    const detail = variant.hardwareReason || 'Requires Apple Silicon (12+ GB) or NVIDIA GPU (8+ GB).'
+    return { ...common, ring: alertRing, title: 'No local hardware', detail, action: toSettings }
+  }
+  const title = [variant.name, variantSize(variant)].filter(Boolean).join(' · ')
+  if (!canFetchModels(snapshot)) {
+    const detail = `Put its file into ${snapshot.modelsRootDir}`
+    return { ...common, ring: { state: 'idle' }, title, detail, action: toSettings }
+  }
+  return {
+    ...common,
+    ring: { state: 'idle' },
+    title,
+    action: {
+      label: 'Download',
+      testId: 'app-local-composer-download-btn',
+      message: AppMsg.LocalModelClickedDownload({ variantId: variant.id }),
+      disabled: busy,
+    },
+  }
 }
-
-const titleOf = (variant: LocalModelVariantView) => [variant.name, variantSize(variant)].filter(Boolean).join(' · ')

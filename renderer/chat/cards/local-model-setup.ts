@@ -43,15 +43,19 @@ export function localModelSetup(snapshot: LocalModelSnapshot, model: Sources): L
 
 const isMoving = (state: string) => state === 'downloading' || state === 'verifying'
 
+/** Whether the program brings models to this machine itself. What does it also tells of sharing them. */
+export const canFetchModels = (snapshot: LocalModelSnapshot | null): boolean => snapshot?.swarmSeeding !== undefined
+
 /** The chosen model runs on this machine. */
 export const isOwnModel = (id: string): boolean => isAgentTavikModelId(id) || isQwen4ModelId(id) || isZuzuravModelId(id)
 
 /**
- * Whether the person first has to get the model that is to answer. A server that is ready needs no files of ours: it may
+ * Whether the person can get the model that is to answer, and first has to. A server that is ready needs no files of ours: it may
  * be one that the person runs.
  */
 export function needsLocalModel({ authState, localModel, selectedModel }: AppModel): boolean {
-  if (!localModel || authState !== 'local_only' || !isOwnModel(selectedModel)) return false
+  if (!localModel || !canFetchModels(localModel)) return false
+  if (authState !== 'local_only' || !isOwnModel(selectedModel)) return false
   const { installed, server } = localVariantInQuestion(localModel, selectedModel)
   return !installed && server !== 'ready'
 }

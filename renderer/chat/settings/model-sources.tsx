@@ -4,16 +4,17 @@ import { AdvancedSettingsBlock } from '../../ui/controls/rows/settings-section.t
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { KeyForm } from './key-form.tsx'
-import type { ModelSectionProps } from './qwen4-section.tsx'
+import type { LocalModelsProps } from './local-models.tsx'
 import { SwitchRow } from './switch-row.tsx'
 
 /** Where the files of models come from and lie, and whether others get them from here. */
-export const ModelSources = ({ model, snapshot, onMessage }: ModelSectionProps) => {
+export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) => {
   const { bootstrap, hfTokenConfigured, modelsRootDir, swarmSeeding } = snapshot
   const busy = model.localModelActionBusy
   return (
     <AdvancedSettingsBlock
       id="local-sources"
+      label="Files"
       openIds={model.settingsAdvancedOpen}
       testId="app-local-model-sources"
       onToggle={(id, open) => onMessage(AppMsg.SettingsToggledAdvanced({ id, open }))}
@@ -21,7 +22,7 @@ export const ModelSources = ({ model, snapshot, onMessage }: ModelSectionProps) 
         <Row
           key="folder"
           size="settings"
-          title="Files"
+          title="Folder"
           subtitle={modelsRootDir}
           control={
             <>

@@ -6,12 +6,10 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { AccountSection } from './account-section.tsx'
 import { ClaudeSection } from './claude-section.tsx'
-import { LocalServerSection } from './local-server-section.tsx'
+import { LocalModels } from './local-models.tsx'
 import { ProgramSection } from './program-section.tsx'
 import { providerForms } from './provider-forms.ts'
 import { ProviderSection } from './provider-section.tsx'
-import { Qwen4Section } from './qwen4-section.tsx'
-import { ZuzuravSection } from './zuzurav-section.tsx'
 import './settings-view.css'
 
 export interface SettingsViewProps {
@@ -48,9 +46,7 @@ export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
             Back
           </Button>
           <AccountSection model={model} onMessage={onMessage} />
-          {snapshot && <LocalServerSection {...{ model, snapshot, onMessage }} />}
-          {snapshot?.qwen4 && <Qwen4Section {...{ model, snapshot, onMessage }} qwen4={snapshot.qwen4} />}
-          {snapshot && <ZuzuravSection {...{ model, snapshot, onMessage }} />}
+          {snapshot && <LocalModels {...{ model, snapshot, onMessage }} />}
           {(forms.length > 0 || claudeDelegateStatus) && (
             <section class="vx-settings-section">
               <h2 class="vx-settings-title">Own servers and keys</h2>

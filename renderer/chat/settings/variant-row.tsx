@@ -4,7 +4,7 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import { LocalModelProgress, transferOf } from '../cards/local-model-progress.tsx'
-import { variantSize } from '../cards/local-model-setup.ts'
+import { canFetchModels, variantSize } from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
 
 export interface VariantRowProps {
@@ -20,7 +20,8 @@ export interface VariantRowProps {
 export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: VariantRowProps) => {
   const { id, name, installed } = variant
   const transfer = transferOf(snapshot, variant)
-  const step = nextStep(variant, transfer?.phase)
+  const isManaged = canFetchModels(snapshot)
+  const step = isManaged ? nextStep(variant, transfer?.phase) : null
   return (
     <div class="vx-variant">
       <Row
@@ -46,7 +47,8 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
                 {step.label}
               </Button>
             )}
-            {(installed || transfer) &&
+            {isManaged &&
+              (installed || transfer) &&
               messageMenu({
                 label: `More for ${name}`,
                 testId: `app-local-model-more-${id}`,
@@ -84,8 +86,7 @@ function nextStep({ id: variantId, installed, isCustom }: LocalModelVariantView,
 
 function factsOf(variant: LocalModelVariantView): string {
   const { error, hardwareReason, installed, measuredTokPerSec, supportedOnHardware } = variant
-  if (error) return error
-  if (!supportedOnHardware && hardwareReason) return hardwareReason
+  if (error || (!supportedOnHardware && hardwareReason)) return error ?? hardwareReason
   const speed = measuredTokPerSec ? `${Math.round(measuredTokPerSec)} tok/s` : ''
   return [variantSize(variant), installed && 'On this machine', speed].filter(Boolean).join(' · ')
 }

@@ -1,21 +1,19 @@
 import { activeZuzuravVariant } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { formatBytes } from '../../base/format.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
-import { SwitchControl } from '../../ui/controls/switch-control.tsx'
-import { messageMenu } from '../cards/message-menu.tsx'
+import { canFetchModels } from '../cards/local-model-setup.ts'
+import { CompanionRow } from './companion-row.tsx'
 import { ContextSelect } from './context-select.tsx'
-import type { ModelSectionProps } from './qwen4-section.tsx'
+import type { LocalModelsProps } from './local-models.tsx'
 import { VariantRow } from './variant-row.tsx'
 
 /** Zuzurav 2 Mini, and files that the person brings. */
-export const ZuzuravSection = ({ model, snapshot, onMessage }: ModelSectionProps) => {
+export const ZuzuravSection = ({ model, snapshot, onMessage }: LocalModelsProps) => {
   const busy = model.localModelActionBusy
   const active = activeZuzuravVariant(snapshot)
   const variants = snapshot.variants.filter(({ modelFamily }) => modelFamily !== 'qwen4-35b-a3b')
-  const { duzeze, hardware } = snapshot
-  const size = duzeze.installed ? 'Installed' : formatBytes(duzeze.expectedBytes)
+  const { hardware } = snapshot
   return (
     <SettingsSection
       title="Zuzurav 2 Mini"
@@ -30,31 +28,17 @@ export const ZuzuravSection = ({ model, snapshot, onMessage }: ModelSectionProps
           testId="app-local-model-zuzurav-advanced"
           onToggle={(id, open) => onMessage(AppMsg.SettingsToggledAdvanced({ id, open }))}
           rows={[
-            <Row
+            <CompanionRow
               key="duzeze"
-              size="settings"
-              title="Fast Decode (DUzeze)"
-              subtitle={duzeze.error ?? size}
-              subtitleTone={duzeze.error ? 'alert' : undefined}
-              control={
-                <>
-                  {messageMenu({
-                    label: 'More for Fast Decode',
-                    testId: 'app-local-model-more-duzeze',
-                    disabled: busy,
-                    items: duzeze.installed
-                      ? [{ label: 'Delete', danger: true, message: AppMsg.LocalModelClickedRemoveDuzeze() }]
-                      : [{ label: 'Download', message: AppMsg.LocalModelClickedInstallDuzeze() }],
-                    onMessage,
-                  })}
-                  <SwitchControl
-                    checked={duzeze.enabled}
-                    disabled={busy}
-                    ariaLabel="Fast Decode"
-                    onCheckedChange={(enabled) => onMessage(AppMsg.LocalModelToggledDuzeze({ enabled }))}
-                  />
-                </>
-              }
+              name="Fast Decode (DUzeze)"
+              companion={snapshot.duzeze}
+              canFetch={canFetchModels(snapshot)}
+              busy={busy}
+              testId="app-local-model-duzeze-badge"
+              download={AppMsg.LocalModelClickedInstallDuzeze()}
+              remove={AppMsg.LocalModelClickedRemoveDuzeze()}
+              toggle={(enabled) => AppMsg.LocalModelToggledDuzeze({ enabled })}
+              onMessage={onMessage}
             />,
             <Row
               key="context"

@@ -3,6 +3,7 @@ import { isSignedInOrLocal } from '../../app/model/account.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
 import { SettingsView } from '../settings/settings-view.tsx'
 import { AppSidebar } from './app-sidebar.tsx'
 import { ChatCenter } from './chat-center.tsx'
@@ -23,16 +24,17 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   }
   if (!isSignedInOrLocal(model.authState)) return <LoginGate model={model} desktop={page.desktop} onMessage={send} />
 
-  const { focusMode, settingsOpen, sidebarOpen } = model
+  const { chatInfoOpen, focusMode, settingsOpen, sidebarOpen } = model
+  const showsChatInfo = chatInfoOpen && !focusMode && !settingsOpen
   return renderAppViewportFrame({
     platform: 'desktop',
     ...{ focusMode, sidebarOpen },
-    rightPaneMode: 'closed',
+    rightPaneMode: showsChatInfo ? 'chat_info' : 'closed',
     header: (
       <AppHeader
         title={appHeaderTitle(model)}
         busy={model.submitting || model.streaming}
-        {...{ focusMode, settingsOpen, sidebarOpen }}
+        {...{ chatInfoOpen, focusMode, settingsOpen, sidebarOpen }}
         onMessage={send}
       />
     ),
@@ -43,6 +45,7 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
         {settingsOpen && <SettingsView model={model} onMessage={send} />}
       </>
     ),
+    rightPanel: showsChatInfo && <AppChatInfoSidebar model={model} desktop={page.desktop} onMessage={send} />,
     overlays: model.toastNotice && (
       <Toast
         key={`toast-${model.toastGen}`}

@@ -1,4 +1,4 @@
-import { Port } from '#platform/page/index.ts'
+import { Port, port } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import { FollowThreadEnd } from '../../session/follow-thread.ts'
@@ -20,33 +20,51 @@ export interface ChatCenterProps {
 export const ChatCenter = ({ model, desktop, send }: ChatCenterProps) => {
   const hasMessages = model.messages.length > 0
   const needsSetup = desktop && !hasMessages && !model.loadingConversationId && needsLocalModel(model)
+  const { focusMode, settingsOpen, sidebarOpen } = model
   return (
-    <main class="vx-app-shell" data-has-messages={hasMessages ? 'true' : 'false'} hidden={model.settingsOpen}>
-      {hasMessages ? (
-        <Port of={FollowThreadEnd}>
-          <div class="vx-app-thread" data-testid="app-thread">
-            <div class="vx-transcript">
-              <Transcript model={model} send={send} />
+    <Port of={CatchFocus} args={{ focusMode, settingsOpen, sidebarOpen }}>
+      <main class="vx-app-shell" data-has-messages={hasMessages ? 'true' : 'false'} hidden={settingsOpen}>
+        {hasMessages ? (
+          <Port of={FollowThreadEnd}>
+            <div class="vx-app-thread" data-testid="app-thread">
+              <div class="vx-transcript">
+                <Transcript model={model} send={send} />
+              </div>
             </div>
+          </Port>
+        ) : model.loadingConversationId ? (
+          <div class="vx-app-empty" data-testid="app-conv-loading">
+            <LoadingRing size={14} label="Loading chat" />
           </div>
-        </Port>
-      ) : model.loadingConversationId ? (
-        <div class="vx-app-empty" data-testid="app-conv-loading">
-          <LoadingRing size={14} label="Loading chat" />
+        ) : needsSetup && model.localModel ? (
+          <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={send} />
+        ) : (
+          <div class="vx-app-empty">
+            <LogoMark variant="glyph" size={56} />
+          </div>
+        )}
+        <div class="vx-app-composer-wrap">
+          <div class="vx-app-composer-col">
+            <Requests model={model} onMessage={send} />
+            <ComposerDock model={model} desktop={desktop} setupShown={needsSetup} send={send} />
+          </div>
         </div>
-      ) : needsSetup && model.localModel ? (
-        <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={send} />
-      ) : (
-        <div class="vx-app-empty">
-          <LogoMark variant="glyph" size={56} />
-        </div>
-      )}
-      <div class="vx-app-composer-wrap">
-        <div class="vx-app-composer-col">
-          <Requests model={model} onMessage={send} />
-          <ComposerDock model={model} desktop={desktop} setupShown={needsSetup} send={send} />
-        </div>
-      </div>
-    </main>
+      </main>
+    </Port>
   )
 }
+
+interface Layout {
+  readonly focusMode: boolean
+  readonly settingsOpen: boolean
+  readonly sidebarOpen: boolean
+}
+
+/** When what had the focus is out of sight, the person goes on typing here. */
+const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => ({
+  change() {
+    const { activeElement, body } = document
+    const isLost = !activeElement || activeElement === body || !activeElement.checkVisibility()
+    if (isLost) main.querySelector<HTMLElement>('[data-vx-editor]')?.focus()
+  },
+}))

@@ -3,6 +3,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { modelPickerRows } from '../../app/model/model-rows.ts'
 import { ModelPicker } from '../../composer/pickers/model-picker.tsx'
 import { WorkingDirPicker } from '../../composer/pickers/working-dir-picker.tsx'
+import { canFetchModels } from '../cards/local-model-setup.ts'
 
 export interface ContextStripProps {
   readonly model: AppModel
@@ -21,7 +22,7 @@ export const ContextStrip = ({ model, desktop, onMessage }: ContextStripProps) =
         selectedModel={model.selectedModel}
         favoriteModels={model.favoriteModels}
         recentModels={model.recentModels}
-        canDownloadLocal={desktop && model.localModel?.hardware.supported}
+        canDownloadLocal={canFetchModels(model.localModel) && model.localModel?.hardware.supported}
         disabled={busy}
         onRequestedOpen={() => onMessage(AppMsg.OpenedModelPicker())}
         onRequestedClose={() => onMessage(AppMsg.ClosedModelPicker())}

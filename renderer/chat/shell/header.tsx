@@ -95,8 +95,7 @@ export interface AppHeaderProps {
   readonly sidebarOpen: boolean
   readonly focusMode: boolean
   readonly settingsOpen: boolean
-  /** Absent where there is no such panel. */
-  readonly chatInfoOpen?: boolean
+  readonly chatInfoOpen: boolean
   readonly onMessage: (message: AppMsg) => void
 }
 
@@ -113,7 +112,7 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
       onToggle: () => onMessage(AppMsg.ToggledSidebar()),
     }}
     panel={
-      shown.chatInfoOpen === undefined
+      shown.settingsOpen
         ? undefined
         : {
             open: shown.chatInfoOpen,

@@ -1,4 +1,4 @@
-import { Port, port } from '#platform/page/index.ts'
+import { afterDraw, Port, port } from '#platform/page/index.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 
@@ -44,8 +44,14 @@ export const RenameForm = ({ id, title, draft, onInput, onSave, onCancel }: Rena
   </Port>
 )
 
-/** Selects the text of the first field, once the menu that asked for the form has given the focus back. */
+/** The text is selected once the menu that asked for the form has given the focus back. Afterwards the row has it. */
 const TakeFocus = port('chat/TakeFocus', (form) => {
   const timer = setTimeout(() => form.querySelector('input')?.select())
-  return { detach: () => clearTimeout(timer) }
+  const row = form.previousElementSibling?.querySelector('button')
+  return {
+    detach() {
+      clearTimeout(timer)
+      if (form.contains(document.activeElement)) afterDraw(() => row?.focus())
+    },
+  }
 })

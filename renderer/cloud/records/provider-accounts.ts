@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { builtinModelCatalog } from './builtin-models.ts'
 
 /** Connections to makers of models: a subscription, a key, a program on a desktop, or what the service itself provides. */
 
@@ -79,8 +80,39 @@ export const ProviderAccountList = Schema.Struct({
 })
 export interface ProviderAccountList extends Schema.Schema.Type<typeof ProviderAccountList> {}
 
-/** Every signed-in person has this account without any setup. */
+export const providerLabels: Readonly<Record<ProviderKind, string>> = {
+  anthropic: 'Claude',
+  openai: 'OpenAI / Codex',
+  google: 'Google / Gemini',
+  vantrel: 'Vantrel Managed',
+}
+
+/** The program that runs turns. */
+export type HarnessId = 'vx-worker' | 'claude-code' | 'codex-app-server' | 'gemini-acp' | 'antigravity-acp' | 'acp'
+
+export const providerHarnesses: Readonly<Record<ProviderKind, HarnessId>> = {
+  anthropic: 'claude-code',
+  openai: 'codex-app-server',
+  google: 'gemini-acp',
+  vantrel: 'vx-worker',
+}
+
 export const MANAGED_PROVIDER_ACCOUNT_ID = 'managed_vantrel_default'
+
+/** The service's own account, which every signed-in person has without any setup. */
+export const makeManagedProviderAccount = (accountId: string, nowMs = Date.now()): ProviderAccount => ({
+  providerAccountId: MANAGED_PROVIDER_ACCOUNT_ID,
+  accountId,
+  provider: 'vantrel',
+  label: providerLabels.vantrel,
+  authKind: 'managed_credits',
+  backend: 'first_party',
+  executionScope: 'cloud_and_local',
+  identitySummary: 'Vantrel USD Credits (zero-setup default)',
+  availableModels: builtinModelCatalog.vantrel,
+  status: 'connected',
+  updatedMs: nowMs,
+})
 
 /** Providers whose sign-in can start from the page. */
 export const OAuthProvider = Schema.Literals(['openai', 'google'])

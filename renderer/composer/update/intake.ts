@@ -32,10 +32,11 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
     if (!pick.image) return set(model, { chips })
     return set(model, { chips, attachments: replaceById(model.attachments, pick.image).slice(0, MOST_IMAGES) })
   },
-  ReceivedCitation: (model, { messageId, text }, _, fresh) =>
-    text.trim()
-      ? set(model, { chips: [...model.chips, chipFromCitation(`cite-${fresh.uuid()}`, messageId, text)] })
-      : model,
+  ReceivedCitation: (model, { messageId, text }, props, fresh) => {
+    if (!text.trim()) return model
+    const chip = chipFromCitation(`cite-${fresh.uuid()}`, messageId, text)
+    return [set(model, { chips: [...model.chips, chip] }), FocusEditor({ editor: editorTestId(props) })]
+  },
 
   ChoseFiles: (model, { files }, props) => {
     const { attachDisabledReason, sessionId } = props

@@ -20,7 +20,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
   const { queuedTurns = [], running = false } = props
   const ghost = ghostSuggestion(model, props)
   const popover = openPopover(model, props)
-  const Editor = props.editorEngine === 'rich' ? RichEditor : ComposerTextarea
+  const Editor = props.editorEngine === 'textarea' ? ComposerTextarea : RichEditor
   return (
     <div
       class="vx-composer-shell"

@@ -4,8 +4,9 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 /** Writes what support needs to know into a file of the person's choice. */
 export async function exportDiagnostics(runtime: DesktopRuntime): Promise<DiagnosticsExport> {
-  const { engine, logger, updater, windowBus } = runtime
+  const { engine, localModels, logger, updater, windowBus } = runtime
   const git = windowBus.lastGitSnapshot ?? (await windowBus.refreshGitStatusAndPush().catch(withoutGit))
+  const quorlix = await localModels?.getDiagnostics().catch((error: Error) => ({ error: error.message }))
   return exportDiagnosticsFile(windowBus.primaryWindow(), () => ({
     workspace: {
       cwd: runtime.activeCwd,
@@ -15,6 +16,7 @@ export async function exportDiagnostics(runtime: DesktopRuntime): Promise<Diagno
     },
     prefs: runtime.prefs,
     engine: engine.getDiagnostics(),
+    quorlix,
     updater: updater.currentUpdateState(),
     logs: logger.getRecentEntries(),
   }))

@@ -2,6 +2,7 @@ import type { IdeInvokeRequest, IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { recordOf, textOf } from '#shared/json/fields.ts'
 import { fileInvokes } from '../../../exec/workspace/file-invokes.ts'
 import { gitInvokes } from '../../../exec/workspace/git-invokes.ts'
+import { inferenceInvokes } from '../../../local-servers/hud/inference-invokes.ts'
 import type { InvokeFamily } from '../../ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { artifactInvokes } from './artifact-invokes.ts'
@@ -22,6 +23,7 @@ const families: readonly InvokeFamily<DesktopRuntime>[] = [
   permissionInvokes,
   interactionInvokes,
   providerInvokes,
+  inferenceInvokes,
 ]
 
 /** Finds who answers the method. Fails when they do. */

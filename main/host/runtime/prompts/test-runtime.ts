@@ -14,6 +14,7 @@ import { openDesktopStore } from '../../base/settings/desktop-store.ts'
 import { AuthCoordinator } from '../auth/auth-coordinator.ts'
 import type { CloudAccount } from '../auth/cloud-account.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { createInferenceHud } from '../local-models.ts'
 import { createLocalServers } from '../local-servers.ts'
 import { modelOptions } from '../model-options.ts'
 import { applyPrefs, selectModel } from '../prefs.ts'
@@ -44,6 +45,7 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
     store,
     windowBus,
     localServers,
+    inferenceHud: createInferenceHud(localServers, current),
     providers,
     engine: new VantrelEngine({
       cwd: folder,
@@ -54,7 +56,15 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
       searchDbPath: path.join(folder, 'search.db'),
       archive: conversationArchive,
       enforceAgentTavikOnly: true,
-      ...modelOptions({ localServers, store, secret, providers, apiOrigin, getCloudAuthHeader: async () => null }),
+      ...modelOptions({
+        localServers,
+        store,
+        secret,
+        providers,
+        apiOrigin,
+        getCloudAuthHeader: async () => null,
+        current,
+      }),
       onEvent: createEngineEventBridge(current),
     }),
     authManager: signedOut,

@@ -15,7 +15,8 @@ const engineRequest = /^(per|frm)_/
 export function createEngineEventBridge(getRuntime: () => DesktopRuntime): (event: EngineHostEvent) => void {
   return (event) => {
     const runtime = getRuntime()
-    const { logger, openRequests, replyPreviews, windowBus } = runtime
+    const { inferenceHud, logger, openRequests, replyPreviews, windowBus } = runtime
+    inferenceHud.hub.recordEngineEvent(event)
     switch (event.kind) {
       case 'ready':
         logger.info('engine', 'The engine is ready')

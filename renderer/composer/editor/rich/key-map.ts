@@ -9,7 +9,7 @@ import { marksAtCaret } from '../document/editor-props.ts'
 import { selectChipBefore } from '../document/inline-chips.ts'
 import { ComposerSchema } from '../document/schema.ts'
 
-const { paragraph, listItem } = ComposerSchema.nodes
+const { paragraph, heading, listItem } = ComposerSchema.nodes
 const { bold, italic, code } = ComposerSchema.marks
 
 /** Enter behind a line of three backticks ends a block of code. */
@@ -28,6 +28,13 @@ const leaveCode: Command = ({ selection: { $head }, tr }, dispatch) => {
   return true
 }
 
+const leaveHeading: Command = ({ selection: { $from, empty }, tr }, dispatch) => {
+  const { parent, parentOffset } = $from
+  if (!empty || parent.type !== heading || parentOffset < parent.content.size) return false
+  dispatch?.(goOnBehind(tr, $from.after()))
+  return true
+}
+
 /** Puts the caret into an empty paragraph behind a block. */
 function goOnBehind(tr: Transaction, end: number): Transaction {
   const next = tr.doc.nodeAt(end)
@@ -35,13 +42,23 @@ function goOnBehind(tr: Transaction, end: number): Transaction {
   return tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView()
 }
 
-/** In a list, the next item; behind an empty one, the list is over. */
+/** Ends a list behind an empty item. */
+const leaveList: Command = (state, dispatch) =>
+  liftEmptyBlock(state, (tr) => {
+    // It may stand before the paragraph that is always there at the end. One is enough.
+    const end = tr.selection.$from.after()
+    const next = tr.doc.nodeAt(end)
+    if (next?.type === paragraph && next.childCount === 0) tr.delete(end, end + next.nodeSize)
+    dispatch?.(tr)
+  })
+
 const breakLine: Command = (state, dispatch, view) =>
   chainCommands(
     endCodeAtFence,
     newlineInCode,
+    leaveHeading,
     splitListItem(listItem),
-    liftEmptyBlock,
+    leaveList,
     splitBlock,
   )(state, dispatch && ((tr) => dispatch(closeHistory(tr))), view)
 

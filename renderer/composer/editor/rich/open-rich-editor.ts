@@ -4,7 +4,7 @@ import { EditorState, Selection, TextSelection, type Transaction } from 'prosemi
 import { EditorView } from 'prosemirror-view'
 import type { Attached } from '#platform/page/index.ts'
 import { inlineChipNodeView } from '../document/chip-view.ts'
-import { chipNodes } from '../document/chips.ts'
+import { chipNodes, isInlineChipNode } from '../document/chips.ts'
 import { composerEditorProps } from '../document/editor-props.ts'
 import { removedChips, skillHintPlugin } from '../document/inline-chips.ts'
 import { docFromPlainText, isPlaceholderDoc, sliceFromPlainText } from '../document/plain-text.ts'
@@ -66,6 +66,8 @@ export function openRichEditor(
     handleDOMEvents: {
       ...handleDOMEvents,
       keydown: (_, event) => pressKey(event),
+      // Whoever gives it the focus, one writes on where one was.
+      focus: () => view.focus(),
       paste(_, event) {
         if (view.composing || !paste(view, event, isInlinePaste(), emit)) return false
         event.preventDefault()
@@ -100,7 +102,11 @@ export function openRichEditor(
     return event.key === 'Escape' || (empty && (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'b')
   }
 
-  const edit = (tr: Transaction) => view.dispatch(closeHistory(tr).scrollIntoView())
+  /** A change that an undo takes back alone. */
+  const edit = (tr: Transaction) => {
+    view.dispatch(closeHistory(tr).scrollIntoView())
+    view.dispatch(closeHistory(view.state.tr))
+  }
 
   /** Without telling the composer what it knows. */
   const write = (prompt: string) => {
@@ -112,6 +118,14 @@ export function openRichEditor(
     get: () => serializeComposerDoc(view.state.doc),
     set: (prompt: string) => view.dispatch(rewrite(view.state, prompt)),
   })
+
+  const surroundings = host.closest<HTMLElement>('.vx-composer-main')
+  const pressBeside = (event: MouseEvent) => {
+    if (event.target !== surroundings) return
+    event.preventDefault()
+    view.focus()
+  }
+  surroundings?.addEventListener('mousedown', pressBeside, { signal: gone.signal })
 
   const unregister = registerEditorHandle(args.testId, {
     focus: () => view.focus(),
@@ -143,6 +157,9 @@ export function openRichEditor(
       args = next
       if (next.promptSyncVersion !== before.promptSyncVersion) write(next.prompt)
       if (next.dictated !== before.dictated || next.placeholder !== before.placeholder) view.setProps({})
+      // The last word reads like the start of a mention, but is one already.
+      const last = view.state.doc.lastChild?.lastChild
+      if (next.keys.popover && last && isInlineChipNode(last)) emit(EditorPortEvent.PressedEscape())
     },
     detach() {
       gone.abort()

@@ -1,23 +1,83 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
+import { prefillComposer } from '../../../session/composer-bridge.ts'
 import { VXComposer } from '../../composer.tsx'
-import type { ComposerProps } from '../../model.ts'
 
-const surface = () => page.getByRole('textbox')
+const surface = () => page.getByRole('textbox', { name: 'Prompt input' })
 const text = () => (surface().element() as HTMLTextAreaElement).value
+const fill = (prompt: string) => Object.assign(surface().element(), { value: prompt })
+const isOpen = () => expect.element(surface()).toHaveAttribute('data-vx-editor', 'rich')
 
-async function open(props: ComposerProps = {}) {
-  const shown = show(VXComposer, { editorEngine: 'rich', autoFocus: true, ...props })
-  await expect.element(surface()).toHaveAttribute('data-vx-editor', 'rich')
-  return shown
+async function open(props: Parameters<typeof VXComposer>[0] = {}) {
+  show(VXComposer, { autoFocus: true, ...props })
+  await isOpen()
 }
 
-test('it takes over in the midst of a word', async () => {
-  show(VXComposer, { editorEngine: 'rich', autoFocus: true })
-  await userEvent.keyboard('One{Shift>}{Enter}{/Shift}Two{ArrowLeft>2/}')
-  await expect.element(surface()).toHaveAttribute('data-vx-editor', 'rich')
+test('it takes over where one is writing, but not from an input method', async () => {
+  show(VXComposer, { autoFocus: true })
+  const field = surface().element() as HTMLTextAreaElement
+  const compose = (type: string) => field.dispatchEvent(new CompositionEvent(type))
+  document.execCommand('insertText', false, 'One\nTwo')
+  field.setSelectionRange(5, 6)
+  compose('compositionstart')
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(field.isConnected).toBe(true)
+  compose('compositionend')
+  await isOpen()
   await userEvent.keyboard('x')
-  expect(text()).toBe('One\nTxwo')
-  await expect.element(surface()).toHaveFocus()
+  expect(text()).toBe('One\nTxo')
+})
+
+test('markdown is shown as what it means while it is typed', async () => {
+  await open()
+  const shiftEnter = '{Shift>}{Enter}{/Shift}'
+  await userEvent.keyboard(`# Plan${shiftEnter}- one${shiftEnter}two${shiftEnter}${shiftEnter}`)
+  await userEvent.keyboard('```ts let a{Enter}```{Enter}**Go** on')
+  expect(text()).toBe('# Plan\n\n* one\n* two\n\n```ts\nlet a\n```\n**Go** on')
+  const shown = [...surface().element().querySelectorAll('h1, li, pre span, .vx-typed-emphasis-bold')]
+  expect(shown.map(({ textContent }) => textContent)).toEqual(['Plan', 'one', 'two', 'let', 'Go'])
+})
+
+test('a chip in the text and the one above it go together', async () => {
+  await open({ models: [{ id: 'm', label: 'One', provider: 'P' }] })
+  const chips = () => page.getByTestId('composer-context-chip').elements().length
+  const mention = async () => {
+    await userEvent.keyboard('@one')
+    await expect.element(page.getByTestId('composer-mention-popover')).toBeVisible()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(chips).toBe(1)
+  }
+  await mention()
+  // The first stroke takes the space, the second selects the chip.
+  await userEvent.keyboard('{Backspace}{Backspace}')
+  expect([text(), chips(), page.getByRole('listbox').query()]).toEqual(['@One', 1, null])
+  await userEvent.keyboard('{Backspace}')
+  expect([text(), chips()]).toEqual(['', 0])
+  // What the composer has forgotten comes back as text.
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect([text(), chips(), surface().element().querySelector('.vx-inline-chip')]).toEqual(['@One ', 0, null])
+
+  fill('')
+  await mention()
+  prefillComposer('now', true)
+  await expect.poll(text).toBe('@One now')
+  await userEvent.click(page.getByTestId('composer-context-chip').getByRole('button'))
+  expect([text(), chips()]).toEqual([' now', 0])
+})
+
+test('keys that mean nothing in the text are left to the page', async () => {
+  const hear = vi.fn(({ key, defaultPrevented }: KeyboardEvent) => [key, defaultPrevented])
+  window.addEventListener('keydown', hear)
+  await open()
+  await userEvent.keyboard('a{Escape}{Control>}b{/Control}{Shift>}{ArrowLeft}{/Shift}{Control>}b{/Control}')
+  window.removeEventListener('keydown', hear)
+  const heard = hear.mock.results.map(({ value }) => value)
+  expect(heard.filter(([key]) => key.length === 1 || key === 'Escape')).toEqual([
+    ['a', false],
+    ['Escape', false],
+    ['b', false],
+    ['b', true],
+  ])
+  expect(text()).toBe('**a**')
 })

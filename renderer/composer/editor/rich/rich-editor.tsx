@@ -33,6 +33,9 @@ export const RichEditor = component<RichEditorShape>('RichEditor', {
   },
 })
 
+/** The page may have much to do after the start. */
+const LONGEST_WAIT_MS = 1000
+
 /** Takes over from the plain field once the editor's code is there, which isn't needed to show the page. */
 const RichEditorPort = port<EditorPortEvent | Tagged<RichEditorMessages>, RichEditorArgs>(
   'vx-composer/RichEditor',
@@ -71,8 +74,10 @@ const RichEditorPort = port<EditorPortEvent | Tagged<RichEditorMessages>, RichEd
 
 let loading: Promise<typeof import('./open-rich-editor.ts')> | undefined
 
-/** Loaded once, it is there for the next composer before that is painted. */
+/** Once the page rests. The next composer has it before that is painted. */
 const load = () => {
-  loading ??= import('./open-rich-editor.ts')
+  loading ??= new Promise((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS })).then(
+    () => import('./open-rich-editor.ts'),
+  )
   return loading
 }

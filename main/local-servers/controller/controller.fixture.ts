@@ -1,0 +1,110 @@
+import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { onTestFinished } from 'vitest'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import { openDesktopStore } from '../../host/base/settings/desktop-store.ts'
+import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
+import { hardwareReport } from '../../models/hardware/hardware-report.ts'
+import { findFreeLocalPort } from '../../support/free-port.ts'
+import { createStopOtherServers } from '../exclusivity.ts'
+import { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
+import { writeServerProgram } from '../server-program.fixture.ts'
+import { QuorlixLocalModelManager } from '../zuzurav/local-model-manager.ts'
+import { QuorlixProcessSupervisor } from '../zuzurav/process-supervisor.ts'
+import { KnownHardware } from './known-hardware.ts'
+import { LocalModelController } from './local-model-controller.ts'
+import { ModelFolder } from './model-folder.ts'
+import type { ModelTransfers } from './weight-store.ts'
+import { ZuzuravServer } from './zuzurav-server.ts'
+
+export interface Circumstances {
+  readonly prefs?: Partial<DesktopPrefs>
+  readonly transfers?: Partial<ModelTransfers>
+  /** Of an NVIDIA card. */
+  readonly vramGB?: number
+}
+
+/**
+ * A controller on a computer with two servers that answer, but have no models: a Qwen4 with the quantization Q4_K_M fails
+ * every test. `turn.isActive` says whether an agent works.
+ */
+export async function startController({ prefs = {}, transfers, vramGB = 80 }: Circumstances = {}) {
+  const homeDir = mkdtempSync(path.join(tmpdir(), 'controller-'))
+  const qwen4Program = writeServerProgram(path.join(homeDir, 'quorlix-qwen4-serve'), (flags) => ({
+    ...{ ok: true, engine: 'test', ctx: Number(flags['--ctx-size']), model: flags['--model'] },
+    passed: !flags['--model']?.includes('Q4_K_M'),
+  }))
+  const zuzuravProgram = writeServerProgram(path.join(homeDir, 'quorlix-zuzurav-serve'), (flags) => ({
+    ...{ status: 'ok', engine: 'quorlix-cuda', model: flags['--model']?.split('/').at(-1) },
+  }))
+  const env = { VX_QUORLIX_QWEN4_BIN: qwen4Program, VX_QUORLIX_QWEN4_KERNELS: qwen4Program }
+  const places = { platform: 'linux', arch: 'x64', env, homeDir } as const
+
+  const settings = openDesktopStore(':memory:')
+  settings.savePrefs({ localModelPrewarm: false, ...prefs })
+  const getPrefs = () => settings.getPrefs()
+  const folder = new ModelFolder(path.join(homeDir, 'models'))
+  const store = transfers ? Object.assign(folder, { transfers: { ...noTransfers, ...transfers } }) : folder
+  const machine = { places, binaryPath: qwen4Program, systemRamMB: 131_072, freeDiskBytes: 0 }
+  const found = { ok: true, backend: 'cuda', gpuVramTotalMB: vramGB * 1024, probeError: null } as const
+  const hardware = new KnownHardware(async () => hardwareReport(machine, found))
+  const qwen4 = new Qwen4LocalSupervisor({
+    ...{ places, getPrefs, variants: qwen4Variants, logger },
+    getHardwareVerdict: () => null,
+    defaultPort: await findFreeLocalPort(),
+  })
+  const firstPort = await findFreeLocalPort()
+  const manager = new QuorlixLocalModelManager({
+    ...{ store, hardware, getPrefs, activeVariantId: 'zuzurav-2-mini' },
+    supervisor: new QuorlixProcessSupervisor({
+      ...{ homeDir, env: {}, portRange: [firstPort, firstPort + 9] },
+      findProgram: () => ({ binaryPath: zuzuravProgram, kernelsPath: null }),
+    }),
+  })
+  const zuzurav = new ZuzuravServer({ manager, hardware, getPrefs })
+  const pushed: LocalModelSnapshot[] = []
+  const turn = { isActive: false }
+  const models = new LocalModelController({
+    ...{ store, hardware, qwen4, zuzurav, getPrefs, logger },
+    stopOthers: createStopOtherServers({
+      zuzurav: () => zuzurav.stop(),
+      qwen4: () => qwen4.stop(),
+      ergo: async () => {},
+    }),
+    savePrefs: (patch) => settings.savePrefs(patch),
+    pushSnapshot: (snapshot) => pushed.push(snapshot),
+    isTurnActive: () => turn.isActive,
+    hasZuzuravProgram: () => true,
+    desktop: { pickGgufFile: async () => null, revealDir: () => true, openFile: async () => false },
+  })
+  onTestFinished(async () => {
+    models.dispose()
+    await Promise.all([qwen4.stop(), zuzurav.stop()])
+    rmSync(homeDir, { recursive: true })
+  })
+  return {
+    ...{ models, pushed, qwen4, turn, settings },
+    invoke: async (method: string, params = {}) => (await models.handleInvoke(method, params))!,
+    states: () => [qwen4.getServerSnapshot().state, zuzurav.getServerSnapshot().state],
+    /** Puts a file there as a person would. The server of Qwen4 takes it from `.vantrel`. */
+    putFile(file: string, size = 5) {
+      const place = path.join(homeDir, file)
+      mkdirSync(path.dirname(place), { recursive: true })
+      writeFileSync(place, 'model')
+      truncateSync(place, size)
+    },
+  }
+}
+
+const logger = { info() {}, warn() {} }
+
+const nothing = async () => {}
+const noTransfers: ModelTransfers = {
+  ...{ isBusy: () => false, progress: null, on() {}, hasHFToken: false, setHFToken() {}, clearHFToken() {} },
+  ...{ download: nothing, downloadCompanion: nothing, pause() {}, cancel: nothing },
+  ...{ verifyVariant: nothing, verifyCompanion: nothing, deleteVariant: nothing, deleteCompanion: nothing },
+  importCustomModel: async () => ({ model_id: 'qwen4-35b-a3b-custom' }),
+  preflightHuggingFaceUrl: async () => ({ ok: false, message: 'Not found.' }),
+}

@@ -1,0 +1,203 @@
+import { expect, test, vi } from 'vitest'
+import { startController } from './controller.fixture.ts'
+import { downloadView } from './snapshot/download-view.ts'
+import { ThrottledPush } from './throttled-push.ts'
+
+const qwen4Folder = '.vantrel/models/qwen4-35b-a3b'
+/** Servers take a while to start on a busy machine. */
+const patience = { timeout: 15_000 }
+const q8 = 'qwen4-35b-a3b-q8_0'
+const q4 = 'qwen4-35b-a3b-q4km'
+
+test('a model is there once its file is, and one server runs at a time', async () => {
+  const { models, invoke, putFile, settings, states } = await startController()
+  expect(models.buildSnapshot()).toMatchObject({
+    hardware: { probed: false, verdict: 'LM_HW_NO_GPU', recommendedCtx: 32_768 },
+    qwen4: { installed: false },
+  })
+  putFile(`${qwen4Folder}/anything.gguf`)
+  putFile('models/zuzurav-2-mini/Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768)
+  const { snapshot } = await invoke('localModelServerStart')
+  expect(snapshot).toMatchObject({
+    hardware: { probed: true, supported: true, backend: 'cuda' },
+    qwen4: { installed: true, activeVariantId: 'qwen4-35b-a3b-custom', server: { state: 'ready' } },
+    variants: expect.arrayContaining([expect.objectContaining({ id: 'zuzurav-2-mini', state: 'ready' })]),
+  })
+
+  settings.savePrefs({ selectedModel: 'quorlix/zuzurav-2-mini' })
+  expect(await invoke('localModelServerRestart')).toMatchObject({ ok: true })
+  expect(states()).toEqual(['idle', 'ready'])
+  expect(await invoke('localModelSelectVariant', { variantId: 'zuzurav-3' })).toMatchObject({
+    ok: false,
+    error: 'Unknown local model variant: zuzurav-3',
+  })
+  expect((await invoke('localModelStartDownload')).error).toContain('Put a GGUF file into')
+  expect(await models.handleInvoke('localModelSwarmSearch', {})).toBeNull()
+})
+
+test('a variant that fails its test makes way for the last one that passed', async () => {
+  const { models, invoke, putFile, qwen4, settings } = await startController()
+  putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q8_0.gguf`)
+  putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q4_K_M.gguf`)
+  const choose = (variantId: string) => invoke('localModelSelectVariant', { variantId, verifyOnActivate: true })
+  expect(await choose(q8)).toMatchObject({ ok: true, prefs: { localModelLastVerifiedSelection: { variantId: q8 } } })
+  expect(await choose(q4)).toMatchObject({
+    ok: false,
+    error: 'Post-load qualification failed (qualify_failed).',
+    rolledBack: true,
+    prefs: { localModelQwen4VariantId: q8 },
+    snapshot: { rollbackNotice: { failedVariantId: q4, restoredVariantId: q8 }, qwen4: { activeVariantId: q8 } },
+  })
+  expect(qwen4.getServerSnapshot()).toMatchObject({ state: 'ready', modelFile: 'Qwen4-35B-A3B-Q8_0.gguf' })
+  const rows = models.buildSnapshot().variants.filter(({ qualificationPassed }) => qualificationPassed !== undefined)
+  expect(rows.map(({ id, qualificationPassed }) => [id, qualificationPassed])).toEqual([
+    [q4, false],
+    [q8, true],
+  ])
+  // A receipt must not say of one model what another has shown.
+  expect((await invoke('localModelQualify', { variantId: q4 })).error).toContain('another model is in use')
+
+  settings.savePrefs({ localModelLastVerifiedSelection: null })
+  expect(await choose(q4)).toMatchObject({ ok: false, rolledBack: false, prefs: { localModelQwen4VariantId: q4 } })
+})
+
+test('a running server follows the settings, and an idle one stays idle', async () => {
+  const { models, invoke, putFile, pushed, qwen4, settings, states } = await startController()
+  putFile(`${qwen4Folder}/anything.gguf`)
+  const change = (patch: object) => models.handlePrefsChanged(settings.getPrefs(), settings.savePrefs(patch))
+  change({ localModelQwen4ContextTokens: 8192 })
+  expect([pushed.length, states()[0]]).toEqual([1, 'idle'])
+
+  await invoke('localModelServerStart')
+  change({ localModelQwen4ContextTokens: 16_384 })
+  await expect.poll(() => qwen4.getServerSnapshot(), patience).toMatchObject({ state: 'ready', ctx: 16_384 })
+  const config = { modelId: 'qwen4-35b-a3b', contextTokens: 4096 }
+  expect(await invoke('localModelSetEntryConfig', config)).toMatchObject({
+    prefs: { localModelQwen4ContextTokens: 4096, localModelConfigs: { 'qwen4-35b-a3b': { mtpEnabled: true } } },
+    snapshot: { qwen4: { effectiveContextTokens: 4096, server: { ctx: 4096 } } },
+  })
+})
+
+test('the chosen model is warmed unless a turn runs', async () => {
+  const { models, putFile, settings, states, turn } = await startController({ prefs: { localModelPrewarm: true } })
+  putFile(`${qwen4Folder}/anything.gguf`)
+  turn.isActive = true
+  await models.probeAndPrewarmIfConfigured()
+  expect(states()[0]).toBe('idle')
+  turn.isActive = false
+  settings.savePrefs({ localOnlyMode: false })
+  await models.probeAndPrewarmIfConfigured()
+  expect(states()[0]).toBe('idle') // the agent works in the cloud
+  settings.savePrefs({ localOnlyMode: true })
+  await models.probeAndPrewarmIfConfigured()
+  expect(states()[0]).toBe('ready')
+})
+
+test('a download is refused in words for people', async () => {
+  const fetched: string[] = []
+  const { invoke, settings } = await startController({
+    vramGB: 60,
+    transfers: { isBusy: () => fetched.length > 0, download: async (id) => void fetched.push(id) },
+  })
+  const download = (variantId: string) => invoke('localModelStartDownload', { variantId })
+  expect((await download('qwen4-35b-a3b-custom')).error).toContain('must be imported')
+  expect((await download('zuzurav-2-mini-abliterated-mix16g')).error).toContain('requires a Hugging Face token')
+  expect(await download(q8)).toMatchObject({ ok: true, started: true, variantId: q8 })
+  expect(settings.getPrefs().localModelQwen4VariantId).toBe(q8)
+  expect((await download(q4)).error).toBe('A local model download or verification is already in progress.')
+  expect(fetched).toEqual([q8])
+})
+
+test('of all files people see the one that moves, else one that waits', () => {
+  const file = { downloadedBytes: 333, expectedBytes: 1000, verifyPct: 0 }
+  const [here, waiting] = [
+    { ...file, id: 'here', state: 'ready' } as const,
+    { ...file, id: 'waiting', state: 'paused' } as const,
+  ]
+  const coming = { ...file, id: 'coming', state: 'downloading' } as const
+  const progress = {
+    ...file,
+    variantId: 'coming',
+    downloadedBytes: 500,
+    totalBytes: 1000,
+    bytesPerSec: 7,
+    etaSeconds: 71,
+  }
+  const download = (...files: (typeof here | typeof waiting | typeof coming)[]) => downloadView(files, progress, 100)
+  expect(download(waiting, coming)).toMatchObject({ active: true, variantId: 'coming', pct: 50, bytesPerSec: 7 })
+  expect(download(here, waiting)).toMatchObject({ active: false, phase: 'paused', pct: 33, bytesPerSec: 0 })
+  expect(download(here)).toMatchObject({ phase: 'idle', variantId: null, pct: 0, verifyPct: 100 })
+})
+
+test('a companion goes while its server is stopped', async () => {
+  const steps: string[] = []
+  const { invoke, putFile, states } = await startController({
+    transfers: {
+      async deleteCompanion(_, { stopServer }) {
+        steps.push(states()[0]!)
+        await stopServer()
+        steps.push(states()[0]!)
+      },
+    },
+  })
+  putFile(`${qwen4Folder}/anything.gguf`)
+  await invoke('localModelServerStart')
+  await invoke('localModelDeleteCompanion', { companionId: 'qwen4-mtp-q4km' })
+  expect(steps).toEqual(['ready', 'idle'])
+  await expect.poll(() => states()[0], patience).toBe('ready')
+  expect((await invoke('localModelDeleteCompanion', { companionId: 'other' })).error).toContain(
+    'Invalid Qwen4 companion',
+  )
+})
+
+test('a small model answers until the large one is here and nobody is disturbed', async () => {
+  const large = Promise.withResolvers<void>()
+  let download = () => large.promise
+  const { invoke, models, putFile, pushed, states, turn } = await startController({
+    transfers: { download: () => download() },
+  })
+  putFile('models/zuzurav-2-mini/Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768)
+  await invoke('localModelStartBootstrap', { targetVariantId: q8 })
+  const text = () => models.buildSnapshot().bootstrap?.statusText
+  await expect.poll(text, patience).toBe('Ready now (Starter) · Upgrading to Qwen4 35B-A3B…')
+  expect((await invoke('localModelStartBootstrap')).error).toContain('already in progress')
+
+  turn.isActive = true
+  putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q8_0.gguf`)
+  large.resolve()
+  await expect.poll(text, patience).toContain('Waiting for active turn')
+  expect(states()).toEqual(['idle', 'ready'])
+  turn.isActive = false
+  await expect.poll(text, patience).toBe('Qwen4 35B-A3B active')
+  expect(states()).toEqual(['ready', 'idle'])
+  expect(pushed.at(-1)?.qwen4?.activeVariantId).toBe(q8)
+
+  const upgrade = () => invoke('localModelStartBootstrap', { targetVariantId: q4, awaitCompletion: true })
+  download = () => Promise.reject(new Error('Download paused for "x".'))
+  expect(await upgrade()).toMatchObject({ ok: true, snapshot: { bootstrap: { phase: 'idle' } } })
+  download = () => Promise.reject(new Error('Disk full.'))
+  expect(await upgrade()).toMatchObject({
+    ok: false,
+    snapshot: { bootstrap: { phase: 'failed', error: 'Disk full.' } },
+  })
+})
+
+test('progress is told now and then, a change at once, and nothing after the end', () => {
+  vi.useFakeTimers()
+  const push = vi.fn()
+  const pages = new ThrottledPush(push, 250)
+  for (const _ of Array.from({ length: 6 })) {
+    pages.soon()
+    vi.advanceTimersByTime(100)
+  }
+  expect(push).toHaveBeenCalledTimes(3) // at 0, 250 and 500 ms
+  pages.soon()
+  pages.now()
+  vi.advanceTimersByTime(200)
+  expect(push).toHaveBeenCalledTimes(4)
+  pages.soon()
+  pages.dispose()
+  vi.advanceTimersByTime(1000)
+  expect(push).toHaveBeenCalledTimes(4)
+  vi.useRealTimers()
+})

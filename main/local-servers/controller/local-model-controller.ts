@@ -1,0 +1,136 @@
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import type { JsonRecord } from '#shared/json/fields.ts'
+import type { InferenceTelemetry } from '../../inference/telemetry.ts'
+import { modelCatalog } from '../../models/catalogue/catalogue.ts'
+import { readLogTail } from '../../support/log-lines.ts'
+import { choiceInvokes } from './invokes/choice-invokes.ts'
+import { companionInvokes } from './invokes/companion-invokes.ts'
+import { fileInvokes } from './invokes/file-invokes.ts'
+import { serverInvokes } from './invokes/server-invokes.ts'
+import { surgicalLoraInvokes } from './invokes/surgical-lora-invokes.ts'
+import { createModelDesk, type LocalModelOptions, type ModelDesk } from './model-desk.ts'
+
+const families = [serverInvokes, choiceInvokes, fileInvokes, companionInvokes, surgicalLoraInvokes]
+
+/** They change nothing that other pages would have to hear of. */
+const questions = [
+  'localModelGetState',
+  'localModelPreflightHf',
+  'localModelGetSurgicalLora',
+  'localModelRevealDir',
+  'localModelOpenLog',
+]
+
+/** A change of them shows in the snapshot. */
+const shownSettings = [
+  'selectedModel',
+  'localModelVariantId',
+  'localModelContextTokens',
+  'localModelReasoningEffort',
+  'localModelPrewarm',
+  'localModelDuzezeEnabled',
+  'localModelQwen4VariantId',
+  'localModelQwen4ContextTokens',
+  'localModelQwen4MtpEnabled',
+  'localModelQwen4VisionEnabled',
+] as const
+
+/** The models on this computer, for pages, agents and the rest of the program. */
+export class LocalModelController {
+  readonly #desk: ModelDesk
+
+  constructor(options: LocalModelOptions) {
+    this.#desk = createModelDesk(options)
+    const { pages, qwen4, store, zuzurav } = this.#desk
+    qwen4.onStartupStatusChange(() => (qwen4.getStartupStatus() ? pages.soon() : pages.now()))
+    zuzurav.manager.supervisor.on('state', () => pages.now())
+    store.transfers?.on('progress', () => pages.soon())
+    store.transfers?.on('status-change', () => pages.now())
+    store.transfers?.on('companion-change', () => pages.now())
+  }
+
+  /** Null for a method that isn't one of theirs. */
+  async handleInvoke(method: string, params: JsonRecord): Promise<IdeInvokeResult | null> {
+    const { buildSnapshot, pages, swarm } = this.#desk
+    const family = families.find(({ methods }) => methods.includes(method))
+    if (!family) return swarm?.handleInvoke(method, params) ?? null
+    const answer = await family
+      .handle(this.#desk, method, params)
+      .catch((error) => ({ ok: false, error: error instanceof Error ? error.message : String(error) }))
+    if (!questions.includes(method)) pages.now()
+    return { ...answer, snapshot: buildSnapshot() }
+  }
+
+  buildSnapshot(): LocalModelSnapshot {
+    return this.#desk.buildSnapshot()
+  }
+
+  async getSnapshotAsync(): Promise<LocalModelSnapshot> {
+    await this.ensureProbed()
+    return this.buildSnapshot()
+  }
+
+  ensureProbed(): Promise<void> {
+    return this.#desk.ensureProbed()
+  }
+
+  async probeAndPrewarmIfConfigured(): Promise<void> {
+    await this.ensureProbed()
+    await this.#desk.servers.prewarm()
+  }
+
+  handlePrefsChanged(before: Readonly<DesktopPrefs>, after: Readonly<DesktopPrefs>): void {
+    const { inBackground, pages, servers } = this.#desk
+    const differ = (...names: readonly (keyof DesktopPrefs)[]) => names.some((name) => before[name] !== after[name])
+    if (differ(...shownSettings)) pages.now()
+
+    const reason = 'local model setting change'
+    if (differ('localModelContextTokens', 'localModelDuzezeEnabled')) {
+      inBackground(servers.restartIfRunning('zuzurav', reason))
+    }
+    if (
+      differ('localModelQwen4VariantId', 'localModelQwen4MtpEnabled', 'localModelQwen4VisionEnabled') ||
+      chosenQwen4Context(before) !== chosenQwen4Context(after)
+    ) {
+      inBackground(servers.restartIfRunning('qwen4', reason))
+    }
+    const isWarmer = after.localModelPrewarm && !before.localModelPrewarm
+    if (differ('selectedModel') || isWarmer) inBackground(servers.prewarm())
+  }
+
+  /** Keeps the figures of the last answer. */
+  recordTelemetry(request: InferenceTelemetry): void {
+    const { decodeTokPerSec, promptTokens, cachedTokens, cacheHitRate, completionTokens, reasoningTokens } = request
+    const { prefillMs, decodeMs, elapsedMs, duzezeActive, atMs } = request
+    this.#desk.last.telemetry = {
+      ...{ decodeTokPerSec, promptTokens, cachedTokens, cacheHitRate, completionTokens, reasoningTokens },
+      ...{ prefillMs, decodeMs, elapsedMs, duzezeActive, atMs, costUsd: 0 },
+    }
+    this.#desk.pages.now()
+  }
+
+  hasAnyInstalledVariant(): boolean {
+    const { qwen4, store } = this.#desk
+    return qwen4.resolvePaths().installed || modelCatalog.some(({ id }) => store.isInstalled(id))
+  }
+
+  /** For support. */
+  async getDiagnostics() {
+    const snapshot = await this.getSnapshotAsync()
+    return { snapshot, logTail: await readLogTail(snapshot.logPath, 40) }
+  }
+
+  /** What has come of a transfer stays for the next start. */
+  dispose(): void {
+    const { bootstrap, pages, store } = this.#desk
+    pages.dispose()
+    bootstrap.dispose()
+    store.transfers?.pause()
+  }
+}
+
+/** As its server reads the settings. */
+const chosenQwen4Context = (prefs: Readonly<DesktopPrefs>) =>
+  prefs.localModelQwen4ContextTokens || prefs.localModelContextTokens

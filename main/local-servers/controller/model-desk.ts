@@ -1,0 +1,131 @@
+import path from 'node:path'
+import type { LocalModelSnapshot, LocalModelTelemetry } from '#shared/contracts/local-model.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
+import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import type { JsonRecord } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { DesktopLogger } from '../../host/base/logger.ts'
+import { findModelVariant } from '../../models/catalogue/catalogue.ts'
+import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
+import type { StopOtherServers } from '../exclusivity.ts'
+import { ModelProfileStore } from '../qualification/profile-store.ts'
+import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
+import { activeQwen4Variant, servedQwen4VariantId } from './active-variants.ts'
+import { BootstrapUpgrade } from './bootstrap-upgrade.ts'
+import type { KnownHardware } from './known-hardware.ts'
+import { ModelServers, serverOfModel } from './model-servers.ts'
+import { buildLocalModelSnapshot } from './snapshot/snapshot.ts'
+import { ThrottledPush } from './throttled-push.ts'
+import { VerifiedModels } from './verified-models.ts'
+import type { ModelTransfers, WeightStore } from './weight-store.ts'
+import type { ZuzuravServer } from './zuzurav-server.ts'
+
+export interface LocalModelOptions {
+  readonly store: WeightStore
+  readonly hardware: KnownHardware
+  readonly qwen4: Qwen4LocalSupervisor
+  readonly zuzurav: ZuzuravServer
+  readonly stopOthers: StopOtherServers
+  readonly getPrefs: () => Readonly<DesktopPrefs>
+  /** Also tells the pages. What follows from a change for the models is the caller's business. */
+  readonly savePrefs: (patch: Partial<DesktopPrefs>) => Readonly<DesktopPrefs>
+  readonly pushSnapshot: (snapshot: LocalModelSnapshot) => void
+  readonly isTurnActive: () => boolean
+  /** Without it Zuzurav can't run here. */
+  readonly hasZuzuravProgram: () => boolean
+  readonly desktop: DesktopActions
+  readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  readonly swarm?: ModelSwarm
+}
+
+export interface DesktopActions {
+  /** Null when the person chooses none. */
+  pickGgufFile(): Promise<string | null>
+  revealDir(path: string): boolean
+  /** False when there is no such file. */
+  openFile(path: string): Promise<boolean>
+}
+
+/** Shares models with other people. */
+export interface ModelSwarm {
+  getSnapshot(): SwarmSeedingStatus
+  /** Null for a method that isn't one of its own. */
+  handleInvoke(method: string, params: JsonRecord): Promise<IdeInvokeResult | null>
+}
+
+export type ModelDesk = ReturnType<typeof createModelDesk>
+
+/** What all methods of the local models work with. */
+export function createModelDesk(options: LocalModelOptions) {
+  const { store, hardware, qwen4, zuzurav, getPrefs, pushSnapshot, swarm } = options
+  const servers = new ModelServers(options)
+  const profiles = new ModelProfileStore(path.join(store.rootDir, 'profiles.json'))
+  const verified = new VerifiedModels({ ...options, profiles, servers })
+  const pages = new ThrottledPush(() => pushSnapshot(buildSnapshot()))
+  const bootstrap = new BootstrapUpgrade({ ...options, servers, verified, onChange: () => pages.now() })
+  /** Figures of the last answer. */
+  const last: { telemetry: LocalModelTelemetry | null } = { telemetry: null }
+
+  const buildSnapshot = (): LocalModelSnapshot =>
+    buildLocalModelSnapshot({
+      ...{ store, hardware, qwen4, zuzurav, prefs: getPrefs(), findReceipt: verified.findReceipt },
+      telemetry: last.telemetry,
+      bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
+      rollbackNotice: verified.rollbackNotice,
+      swarmSeeding: swarm?.getSnapshot(),
+    })
+
+  /** Looks what this computer has, once, and whether a server runs already. */
+  async function ensureProbed(): Promise<void> {
+    if (hardware.report) return
+    await Promise.all([hardware.ensureProbed(), qwen4.lookForServer()])
+    pages.now()
+  }
+
+  /** For methods that can't do without. */
+  function transfers(): ModelTransfers {
+    if (store.transfers) return store.transfers
+    const folder = qwen4.resolvePaths().modelDir ?? store.rootDir
+    throw new Error(`Vantrel can't fetch or change model files yet. Put a GGUF file into ${folder} yourself.`)
+  }
+
+  /** The server of the model that the person uses. */
+  const chosenServer = () => serverOfModel(getPrefs().selectedModel)
+  const chosenQwen4 = () => activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)
+
+  return {
+    ...options,
+    ...{ servers, verified, bootstrap, pages, last, buildSnapshot, ensureProbed, transfers, chosenServer },
+
+    /** The active variant of a server, of the chosen model's when none is named. */
+    activeVariant: (server = chosenServer()): ModelVariant =>
+      server === 'qwen4' ? chosenQwen4() : zuzurav.activeVariant,
+
+    knownVariant(id: string, kind = 'local model'): ModelVariant {
+      const variant = findModelVariant(id)
+      if (variant) return variant
+      throw new Error(`Unknown ${kind} variant: ${id}`)
+    },
+
+    /** Whoever has put its files there. */
+    isThere: ({ id }: ModelVariant): boolean =>
+      store.isInstalled(id) || servedQwen4VariantId(qwen4.resolvePaths()) === id,
+
+    refuseWhileBusy(): void {
+      if (!transfers().isBusy() && !bootstrap.isRunning) return
+      throw new Error('A local model download or verification is already in progress.')
+    },
+
+    /** Without a look at the hardware nothing speaks against a model. */
+    refuseMisfit(variant: ModelVariant): void {
+      const verdict = hardware.lastVerdict(variant)
+      if (verdict?.supported === false) throw new Error(verdict.reason)
+    },
+
+    /** Nobody waits for it; what has changed at its end is told. */
+    inBackground(work: Promise<unknown>): void {
+      work.catch((error) => logNonFatalError('desktop/local-model', error, 'background')).finally(() => pages.now())
+    },
+  }
+}

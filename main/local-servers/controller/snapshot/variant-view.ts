@@ -1,0 +1,60 @@
+import type { LocalModelVariantView } from '#shared/contracts/local-model.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import { modelFamilyOf } from '../../../models/catalogue/catalogue.ts'
+import type { ModelVariant } from '../../../models/catalogue/model-variant.ts'
+import type { HardwareSupportVerdict } from '../../../models/hardware/hardware-fit.ts'
+import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
+import type { QualificationReceipt } from '../../qualification/receipt.ts'
+import type { FileStatus } from '../weight-store.ts'
+
+export interface VariantFacts {
+  readonly prefs: Readonly<DesktopPrefs>
+  readonly status: FileStatus
+  /** The server of Qwen4 has found the variant's files, whoever has put them there. */
+  readonly isServed: boolean
+  /** Null until somebody has looked at the hardware. */
+  readonly verdict: HardwareSupportVerdict | null
+  /** What else will be loaded with a Qwen4. */
+  readonly companions: { readonly mtpBytes: number; readonly mmprojBytes: number }
+  readonly receipt: QualificationReceipt | null
+}
+
+/** What people see of a variant in the list of models. */
+export function variantView(variant: ModelVariant, facts: VariantFacts): LocalModelVariantView {
+  const { isServed, receipt, status, verdict } = facts
+  const { id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB } = variant
+  const { isCustom, baseVariantId, requiresHFToken, overlayKind, gpuResidentBytes, pleMmapBytes, shards } = variant
+  const { downloadedBytes, error } = status
+  const isFoundThere = isServed && status.state === 'not_installed'
+  return {
+    ...{ id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB },
+    ...{ isCustom, baseVariantId, requiresHFToken, overlayKind, modelFamily: modelFamilyOf(variant) },
+    ...(gpuResidentBytes && { gpuResidentBytes }),
+    ...(pleMmapBytes && { pleMmapBytes }),
+    ...(shards && { shardCount: shards.length }),
+    ...{ state: status.state, installed: status.installed, verifyPct: status.verifyPct },
+    ...(isFoundThere && { state: 'ready', installed: true, verifyPct: 100 }),
+    ...{ downloadedBytes, totalBytes: expectedBytes, error },
+    supportedOnHardware: verdict?.supported ?? false,
+    hardwareReason: verdict?.reason ?? 'Checking local GPU and memory capabilities…',
+    ...memoryOf(variant, facts),
+    ...(receipt && {
+      measuredTokPerSec: receipt.metrics.decodeTokPerSec,
+      verifiedTools: receipt.capabilities.toolsVerified,
+      verifiedVision: receipt.capabilities.visionVerified,
+      qualificationPassed: receipt.mandatoryPassed,
+    }),
+  }
+}
+
+/** With as long conversations as the person wants. */
+function memoryOf(variant: ModelVariant, { prefs, verdict, companions }: VariantFacts) {
+  const isQwen4 = modelFamilyOf(variant) === 'qwen4-35b-a3b'
+  const chosen = isQwen4 ? prefs.localModelQwen4ContextTokens : prefs.localModelContextTokens
+  const { totalDeviceGiB, totalHostGiB } = estimateModelMemoryFootprint(
+    { ...variant, ...(isQwen4 && companions), architecture: isQwen4 ? 'qwen4exp' : 'zuzurav2_loop' },
+    { ctxTokens: chosen || verdict?.recommendedCtx || 32_768 },
+  )
+  const rounded = (gib: number) => Math.round(gib * 100) / 100
+  return { estimatedDeviceGiB: rounded(totalDeviceGiB), estimatedHostGiB: rounded(totalHostGiB) }
+}

@@ -1,0 +1,69 @@
+import type { LocalModelDownloadView, ModelInstallState } from '#shared/contracts/local-model.ts'
+import type { GgufGeometry } from '../fit/file-footprint.ts'
+import type { ModelStore } from '../zuzurav/local-model-manager.ts'
+
+/** The model files of the catalogue on this computer. Ids that the catalogue doesn't have are refused. */
+export interface WeightStore extends ModelStore {
+  readonly rootDir: string
+  getStatus(variantId: string): FileStatus
+  getCompanionStatus(companionId: string): FileStatus
+  /** Absent while people can only put files there themselves. */
+  readonly transfers?: ModelTransfers
+}
+
+/** How far a variant or companion is on this computer. */
+export interface FileStatus {
+  readonly state: ModelInstallState
+  readonly installed: boolean
+  readonly downloadedBytes: number
+  readonly verifyPct: number
+  readonly error: string | null
+  /** Once the files were checked; in lower-case hexadecimal. */
+  readonly sha256?: string
+}
+
+/** How files come and go. One transfer or check runs at a time; a failure's message is for people. */
+export interface ModelTransfers {
+  isBusy(): boolean
+  /** Of what runs now. */
+  readonly progress: TransferProgress | null
+  /** `progress` comes often. */
+  on(event: 'progress' | 'status-change' | 'companion-change', listener: () => void): unknown
+
+  download(variantId: string): Promise<unknown>
+  downloadCompanion(companionId: string): Promise<unknown>
+  /** What has come stays for the next download. */
+  pause(): void
+  cancel(): Promise<void>
+  verifyVariant(variantId: string): Promise<unknown>
+  verifyCompanion(companionId: string): Promise<unknown>
+  /** Copies a file. Without a variant the file decides which one it becomes. */
+  importCustomModel(file: string, customVariantId?: string): Promise<{ readonly model_id: string }>
+  deleteVariant(variantId: string, options: DeleteOptions): Promise<void>
+  deleteCompanion(companionId: string, options: DeleteOptions): Promise<void>
+
+  /** Looks at a file that is still elsewhere. */
+  preflightHuggingFaceUrl(
+    url: string,
+    options: { readonly supportedArchitectures: readonly string[] },
+  ): Promise<PreflightResult>
+  setHFToken(token: string): void
+  clearHFToken(): void
+  /** For models whose publisher wants to know who downloads them. */
+  readonly hasHFToken: boolean
+}
+
+export interface DeleteOptions {
+  readonly isTurnActive: () => boolean
+  /** Called before a file goes. */
+  readonly stopServer: () => Promise<unknown>
+}
+
+export interface TransferProgress extends Omit<LocalModelDownloadView, 'active' | 'pct' | 'variantId' | 'phase'> {
+  /** Or a companion's id. */
+  readonly variantId: string
+}
+
+export type PreflightResult =
+  | { readonly ok: true; readonly totalBytes: number | null; readonly inspection: GgufGeometry }
+  | { readonly ok: false; readonly message: string }

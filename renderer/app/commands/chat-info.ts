@@ -1,0 +1,49 @@
+import { Effect, Layer } from 'effect'
+import { numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { readIdeWorkspaceFile } from '../../chat/chat-info/workspace-file.ts'
+import { cloudRequest } from '../../cloud/http-json.ts'
+import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
+import { AppMsg } from '../model/messages.ts'
+
+/** Files that the panel beside the conversation shows, and forks of the conversation. */
+export const chatInfoCommands = Layer.mergeAll(
+  LoadAppChatInfoFile.layer(({ path }) =>
+    Effect.match(readIdeWorkspaceFile(path), {
+      onSuccess: ({ content, truncated }) =>
+        AppMsg.ChatInfoFilePreviewLoaded({ path, ok: true, content, truncated, error: null }),
+      onFailure: ({ message }) => {
+        const error = message || "Couldn't load file preview."
+        return AppMsg.ChatInfoFilePreviewLoaded({ path, ok: false, content: null, truncated: false, error })
+      },
+    }),
+  ),
+  ForkSessionFromTurn.layer(({ scope, scopeId, sessionId, replySeq, turnId: turn }) => {
+    const turnId = turn.trim()
+    const request = {
+      action: 'vantrel.agent_session.fork',
+      scope,
+      scope_id: scopeId,
+      input: { session_id: sessionId, reply_seq: replySeq, ...(turnId && { turn_id: turnId }) },
+      options: { version: 1 },
+    }
+    return Effect.match(cloudRequest('POST', '/api/v1/invoke', request), {
+      onSuccess: (answer) => AppMsg.SettledForkFromTurn({ sessionId, ...readFork(answer, replySeq) }),
+      onFailure: ({ message }) => AppMsg.SettledForkFromTurn({ sessionId, ...notForked, error: message }),
+    })
+  }),
+)
+
+const notForked = { ok: false, forkedSessionId: '', forkedTitle: '', copiedTurns: 0 }
+
+function readFork(answer: unknown, replySeq: number) {
+  const result = recordOf(recordOf(answer)?.result)
+  const session = recordOf(result?.session)
+  const forkedSessionId = trimmedTextOf(session?.session_id) ?? trimmedTextOf(result?.session_id) ?? ''
+  return {
+    ok: forkedSessionId !== '',
+    forkedSessionId,
+    forkedTitle: trimmedTextOf(session?.title) ?? `Fork @${replySeq}`,
+    copiedTurns: numberOf(result?.copied_turns) ?? 0,
+    error: forkedSessionId ? null : 'Fork response missing session_id.',
+  }
+}

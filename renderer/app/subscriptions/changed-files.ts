@@ -1,0 +1,28 @@
+import { Effect } from 'effect'
+import { subscription } from '#platform/page/index.ts'
+import { fetchIdeGitChanges } from '../../chat/chat-info/git-changes.ts'
+import { isSignedInOrLocal } from '../model/account.ts'
+import type { AppModel } from '../model/app-model.ts'
+import { AppMsg } from '../model/messages.ts'
+
+/** Reads what has changed in the working folder while the list of it is seen, and again when the conversation goes on. */
+export function changedFiles(model: AppModel) {
+  const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming } = model
+  const isSeen = isSignedInOrLocal(authState) && activeView === 'chat' && chatInfoOpen && !focusMode
+  return isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, messageCount: messages.length, streaming })
+}
+
+const readChangedFiles = subscription<
+  AppMsg<'ChatInfoDiffLoaded'>,
+  { cwd: string; messageCount: number; streaming: boolean }
+>('vantrel/AppChatInfoDiff', (emit) =>
+  Effect.match(fetchIdeGitChanges, {
+    onSuccess({ isGitRepo, branch, files }) {
+      const changed = files.map(({ path, additions, deletions, patch }) => {
+        return { path, additions, deletions, patch: patch || null }
+      })
+      emit(AppMsg.ChatInfoDiffLoaded({ branch: (isGitRepo && branch.trim()) || null, files: changed }))
+    },
+    onFailure: () => emit(AppMsg.ChatInfoDiffLoaded({ branch: null, files: [] })),
+  }),
+)

@@ -1,0 +1,29 @@
+import { component, set, tagged } from '#platform/page/index.ts'
+import { FileDiffView } from '../../ui/code/file-diff-view.tsx'
+import type { FileDiff } from './file-diffs.ts'
+
+/** A longer diff scrolls inside. */
+const HEIGHT_PX = 480
+
+interface ScrollingDiffShape {
+  props: { file: FileDiff; testId: string }
+  model: { scrollTop: number }
+  messages: { Scrolled: { top: number } }
+  events: {}
+}
+const Msg = tagged<ScrollingDiffShape['messages']>()
+
+/** The changes of one file, however many there are. */
+export const ScrollingDiff = component<ScrollingDiffShape>('ScrollingDiff', {
+  init: () => ({ scrollTop: 0 }),
+  update: { Scrolled: (model, { top }) => set(model, { scrollTop: top }) },
+  view: ({ model, props: { file, testId }, send }) => (
+    <FileDiffView
+      {...file}
+      testId={testId}
+      scrollTop={model.scrollTop}
+      viewportHeight={HEIGHT_PX}
+      onScrolled={(top) => send(Msg.Scrolled({ top }))}
+    />
+  ),
+})

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { decodeLocalModelSnapshot } from '../../app/model/decode-local-model.ts'
+import { decodeErgoStatus, decodeFireworksStatus, decodeSubqStatus } from '../../app/model/host-status.ts'
+import { local, signedIn } from '../../app/update/tell.fixture.ts'
+import { gpuMemoryHint, localModelNotice } from './local-model-notice.ts'
+import { localModelSetup, needsLocalModel } from './local-model-setup.ts'
+import { providerNotice } from './provider-notice.ts'
+
+const models = { fireworks: 'fireworks/deepseek', ergo: 'quorlix/ergo-1.1t', subq: 'subq/subq-savant-latest' }
+
+test.each<[name: string, Partial<AppModel>, told: string | null | undefined]>([
+  ['a cloud model without an account', { selectedModel: 'google/gemini-4-neon' }, 'Gemini 4 Neon needs login'],
+  ['a model of this machine', {}, undefined],
+  ['no key', { selectedModel: models.fireworks }, 'Fireworks needs key'],
+  ['a key nobody has tried', { selectedModel: models.fireworks, ...fireworks({ checkedAtMs: 0 }) }, null],
+  ['a key that fails', { selectedModel: models.fireworks, ...fireworks({ checkedAtMs: 1 }) }, 'Fireworks key failed'],
+  ['no server', { selectedModel: models.ergo }, 'Ergo needs server'],
+  ['a server that is away', { selectedModel: models.ergo, ...ergo({ error: 'refused' }) }, 'Ergo unreachable'],
+  ['a server that answers', { selectedModel: models.ergo, ...ergo({ reachable: true }) }, null],
+  ['an old error', { selectedModel: models.subq, ...subq({ reachable: true, error: 'Slow' }) }, null],
+  ['a check that fails', { selectedModel: models.subq, ...subq({ error: 'Refused' }) }, 'SubQ check failed'],
+])('%s', (_, change, told) => {
+  const notice = providerNotice({ ...local, ...change }, true)
+  expect(notice ? notice.title : notice).toBe(told)
+})
+
+function fireworks(more: object) {
+  return { fireworksStatus: decodeFireworksStatus({ configured: true, hasApiKey: true, ...more }) }
+}
+function ergo(more: object) {
+  return { ergoStatus: decodeErgoStatus({ configured: true, url: 'http://127.0.0.1:1', ...more }) }
+}
+function subq(more: object) {
+  return { subqStatus: decodeSubqStatus({ configured: true, ...more }) }
+}
+
+const variants = [
+  { id: 'zuzurav', name: 'Zuzurav 2 Mini (Q4)', modelFamily: 'zuzurav-2-mini', expectedBytes: 17e9 },
+  { id: 'q4', name: 'Qwen4 35B-A3B (Q4)', modelFamily: 'qwen4-35b-a3b', expectedBytes: 20.4e9 },
+]
+const snapshot = (more: object = {}, qwen4: object = {}) =>
+  decodeLocalModelSnapshot({
+    hardware: { probed: true, supported: true, backend: 'cuda' },
+    variants,
+    qwen4: { supported: true, activeVariantId: 'q4', server: {}, ...qwen4 },
+    swarmSeeding: {},
+    ...more,
+  })!
+const download = (more: object) => ({ download: { variantId: 'q4', totalBytes: 3e9, downloadedBytes: 1.5e9, ...more } })
+
+test.each<[when: string, snapshot: object, qwen4: object, title?: string, detail?: string]>([
+  ['its file is missing', {}, {}, 'Qwen4 35B-A3B (Q4) · 20.40 GB'],
+  ['a server runs without a file of ours', {}, { server: { state: 'ready' } }],
+  [
+    'it starts',
+    {},
+    { server: { state: 'starting', startupPhase: 'Loading weights…' } },
+    'Loading weights',
+    'Agent Tavik · Quorlix CUDA',
+  ],
+  [
+    'it fails',
+    {},
+    { server: { state: 'failed', error: 'CUDA: Out of memory' } },
+    'Low free GPU memory',
+    'CUDA: Out of memory',
+  ],
+  [
+    'it is on its way',
+    download({ phase: 'downloading', pct: 120, bytesPerSec: 2e6, etaSeconds: 65 }),
+    {},
+    'Qwen4 35B-A3B (Q4) 100%',
+    '2.0 MB/s · 1m 5s left',
+  ],
+  [
+    'its download rests',
+    download({ phase: 'paused', pct: 50 }),
+    {},
+    'Paused 50%',
+    'Qwen4 35B-A3B (Q4) · 1.50 GB of 3.00 GB',
+  ],
+  [
+    'nobody brings files here',
+    { swarmSeeding: undefined, modelsRootDir: '/models' },
+    {},
+    'Qwen4 35B-A3B (Q4) · 20.40 GB',
+    'Put its file into /models',
+  ],
+])('the agent on this machine, when %s', (_, more, qwen4, title, detail) => {
+  const model = { ...local, localModel: snapshot(more, qwen4) }
+  const notice = localModelNotice(model, false)
+  expect([notice?.title, notice?.detail]).toEqual([title, detail])
+  expect(localModelNotice({ ...model, authState: 'signed_in' }, false)).toBeNull()
+})
+
+test('the setup card offers the model that is chosen, and goes when it can answer', () => {
+  const localModel = snapshot()
+  expect(needsLocalModel({ ...local, localModel })).toBe(true)
+  expect(localModelSetup(localModel, local)).toMatchObject({ variant: { id: 'q4' }, variants: [{ id: 'q4' }] })
+  expect(needsLocalModel({ ...signedIn, localModel })).toBe(false)
+  expect(needsLocalModel({ ...local, localModel: snapshot({}, { server: { state: 'ready' } }) })).toBe(false)
+  expect(needsLocalModel({ ...local, localModel: snapshot({ swarmSeeding: undefined }) })).toBe(false)
+
+  const gated = snapshot({ variants: variants.map((variant) => ({ ...variant, requiresHFToken: true })) })
+  expect(localModelSetup(gated, local)).toMatchObject({ needsToken: true, canDownload: false })
+  const companion = snapshot({ duzeze: { state: 'downloading' } })
+  expect(localModelSetup(companion, local)).toMatchObject({ phase: 'ready_to_download', canDownload: false })
+})
+
+test('who holds the memory of the GPU is told only when it is much', () => {
+  const hint = (vramUsedByOthersMB: number) =>
+    gpuMemoryHint(snapshot({ hardware: { devices: [{ name: 'RTX', vramFreeMB: 2048, vramUsedByOthersMB }] } }).hardware)
+  expect([hint(400), hint(600)]).toEqual([
+    'RTX has 2.0 GB free. Close GPU apps and retry.',
+    'RTX has 2.0 GB free (~0.6 GB used by another app). Close GPU apps and retry.',
+  ])
+})

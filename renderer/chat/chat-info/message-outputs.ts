@@ -1,0 +1,40 @@
+import { perItem } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { AppMessage } from '../../app/model/transcript.ts'
+import { describeActivityItem } from '../activity/describe-item.ts'
+import { type ChatInfoOutputItem, fileKindForPath, fileNameOf, uniqueByName } from './output-item.ts'
+
+/** Older messages aren't searched any more once there are so many. */
+const ENOUGH_OUTPUTS = 20
+/** What is longer is no path. */
+const LONGEST_PATH = 260
+
+/** The files that a transcript names, the newest first. The items stay the same while their messages do. */
+export function collectMessageOutputs(messages: readonly AppMessage[]): readonly ChatInfoOutputItem[] {
+  const outputs: ChatInfoOutputItem[] = []
+  for (const message of messages.toReversed()) {
+    const known = outputs.length
+    outputs.push(...outputsOf(message))
+    if (outputs.length > known) outputs.splice(0, outputs.length, ...uniqueByName(outputs))
+    if (outputs.length >= ENOUGH_OUTPUTS) break
+  }
+  return outputs
+}
+
+const outputsOf = perItem(({ attachments = [], activity }: AppMessage): readonly ChatInfoOutputItem[] => [
+  ...attachments.map(({ name }) => outputItem(name, 'image')).filter((item) => item !== null),
+  ...activity.map(outputOfItem).filter((item) => item !== null),
+])
+
+const outputOfItem = perItem((item: ActivityItem): ChatInfoOutputItem | null => {
+  if ((item.kind !== 'command' && item.kind !== 'view') || item.found === false) return null
+  const path = item.path || describeActivityItem(item).path
+  return path.includes('.') ? outputItem(path, fileKindForPath(path)) : null
+})
+
+function outputItem(given: string, kind: ChatInfoOutputItem['kind']): ChatInfoOutputItem | null {
+  const path = given.trim()
+  const name = fileNameOf(path)
+  if (path.length > LONGEST_PATH || !name || name.startsWith('.')) return null
+  return { id: `app-msg-out-${name.toLowerCase()}`, name, path, kind, source: 'message' }
+}

@@ -1,0 +1,45 @@
+export type FileKind = 'image' | 'video' | 'code' | 'doc' | 'file'
+
+/** A file that belongs to a conversation. */
+export interface ChatInfoOutputItem {
+  readonly id: string
+  readonly name: string
+  readonly path: string
+  readonly kind: FileKind
+  /** Changed in the working folder, or named in the transcript. */
+  readonly source: 'diff' | 'message'
+  readonly additions?: number
+  readonly deletions?: number
+  readonly patch?: string | null
+}
+
+const extensions: Readonly<Record<Exclude<FileKind, 'file'>, string>> = {
+  image: 'png jpg jpeg webp gif svg ico bmp avif',
+  video: 'mp4 webm mov m4v mkv',
+  code: 'ts tsx js jsx mjs cjs vesk rs py go java kt swift c cc cpp h hpp css scss html json yaml yml toml sql sh',
+  doc: 'md mdx txt pdf doc docx xls xlsx ppt pptx csv rtf',
+}
+
+const kinds = new Map(
+  Object.entries(extensions).flatMap(([kind, names]) => names.split(' ').map((name) => [name, kind as FileKind])),
+)
+
+export const fileKindForPath = (path: string): FileKind =>
+  kinds.get(/\.([^./\\]+)$/.exec(path.trim().toLowerCase())?.[1] ?? '') ?? 'file'
+
+/** The last part of a path, whichever system wrote it. */
+export const fileNameOf = (path: string): string =>
+  path
+    .trim()
+    .split(/[/\\]/)
+    .findLast((part) => part !== '') ?? ''
+
+/** The first of those that share a name, in whatever case it is written. */
+export function uniqueByName<Item extends { readonly name: string }>(items: readonly Item[]): Item[] {
+  const first = new Map<string, Item>()
+  for (const item of items) {
+    const name = item.name.toLowerCase()
+    if (!first.has(name)) first.set(name, item)
+  }
+  return [...first.values()]
+}

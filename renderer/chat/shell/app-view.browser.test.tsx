@@ -1,0 +1,83 @@
+import { Layer } from 'effect'
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { component } from '#platform/page/index.ts'
+import { show } from '#platform/page/stage.fixture.tsx'
+import '../../ui/kit.css'
+import { appCommands } from '../../app/commands/app-commands.ts'
+import { withoutCloudSync } from '../../app/commands/cloud-sync.ts'
+import { CloudWriter } from '../../app/commands/cloud-writer.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import type { AppShape } from '../../app/model/app-shape.ts'
+import type { ConversationSummary } from '../../app/model/conversations.ts'
+import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
+import { appHandlers } from '../../app/update/app-handlers.ts'
+import { desktop, local } from '../../app/update/tell.fixture.ts'
+import { AppView } from './app-view.tsx'
+
+const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
+
+/** The page's program without a host, as it is after some time of use. */
+function open(model: Partial<AppModel>) {
+  const program = component<AppShape>('Program', {
+    init: () => ({ ...local, ...model }),
+    update: appHandlers,
+    subscriptions: () => [shortcutKeys],
+    view: AppView,
+  })
+  show(program, { page: desktop }, services)
+}
+
+const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
+const click = (testId: string) => userEvent.click(find(testId)!)
+const hasFocus = (testId: string) => vi.waitFor(() => expect(document.activeElement).toBe(find(testId)))
+
+const conversations: ConversationSummary[] = ['Roof', 'Cellar'].map((title, index) => ({
+  ...{ id: title, title, workspace: '', sourceDevice: '' },
+  updatedMs: 9 - index,
+}))
+
+test.each([
+  ['checking', ['app-auth-checking']],
+  ['signed_out', ['app-login-gate', 'login-email-input', 'app-local-only-btn']],
+  ['local_only', ['app-sidebar', 'app-input', 'app-model-trigger']],
+] as const)('somebody who is %s sees what they can do', (authState, shown) => {
+  open({ authState })
+  const all = ['app-auth-checking', 'app-login-gate', 'login-email-input', 'app-local-only-btn', 'app-sidebar']
+  const visible = [...all, 'app-input', 'app-model-trigger'].filter((testId) => find(testId)?.checkVisibility())
+  expect(visible).toEqual(shown)
+})
+
+test('wherever a person was, the keyboard comes back to the composer', async () => {
+  open({ conversations })
+  await click('app-account-menu-trigger')
+  await click('account-menu-item-settings')
+  await hasFocus('app-settings')
+  expect(find('app-input')!.checkVisibility()).toBe(false)
+  await userEvent.keyboard('{Escape}')
+  await hasFocus('app-input')
+
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await hasFocus('app-sidebar-search')
+  await userEvent.keyboard('{Control>}.{/Control}')
+  await hasFocus('app-input')
+  expect(find('app-sidebar')!.checkVisibility()).toBe(false)
+})
+
+test('a conversation is renamed in the list', async () => {
+  open({ conversations })
+  await userEvent.hover(find('app-sidebar-conv-Cellar')!)
+  await click('app-sidebar-row-menu-Cellar')
+  await click('app-sidebar-rename-Cellar')
+  await hasFocus('app-sidebar-rename-input-Cellar')
+  await userEvent.keyboard('Attic{Enter}')
+  await hasFocus('app-sidebar-conv-Cellar-hit')
+  expect(find('app-sidebar-conv-Cellar')!.textContent).toBe('Attic')
+})
+
+test('what another conversation waits for shows in the list alone', () => {
+  const request = { id: 'p', sessionId: 's', conversationId: 'Cellar', action: 'pay', resources: [], message: 'Pay?' }
+  open({ conversations, conversationId: 'Roof', pendingPermissions: [request] })
+  const rings = [...document.querySelectorAll('[data-testid="app-sidebar"] li, .vx-row .vx-ring')]
+  expect([find('app-pending-questions'), rings.map((ring) => ring.ariaLabel)]).toEqual([null, [null, 'Waiting on you']])
+})

@@ -1,0 +1,258 @@
+import { type JsonRecord, listOf, numberOf, recordOf } from '#shared/json/fields.ts'
+import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
+import { truncateUtf8Bytes } from '#shared/text/bytes.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { CloudSync } from '../../app/commands/cloud-sync.ts'
+import { conversationTitleFromText } from '../../session/conversation-title.ts'
+import { encodeAttachmentsToolArgs } from '../../session/images.ts'
+import type { ConvexAccess } from '../convex-browser-client.ts'
+import { ConvexSyncError, callBackend } from './call-backend.ts'
+import { toConversationSummaries } from './conversation-summaries.ts'
+import { readSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
+import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
+import { buildAssistantTurnEvents, minimalAssistantTurnEvents, type SyncEventInput, TEXT_BYTES } from './turn-events.ts'
+import { WriteQueue } from './write-queue.ts'
+
+const ERROR_BYTES = 16_384
+const DELTA_BYTES = 32_768
+const EVENTS_PER_PAGE = 500
+const MOST_PAGES = 50
+const MOST_ENDED_TURNS = 200
+/** Without a network nothing else says that the cloud may be reached again. */
+const TRY_AGAIN_MS = 15_000
+
+export interface StreamDelta {
+  conversationId: string
+  turnId: string
+  kind: 'thinking_delta' | 'text_delta'
+  text: string
+  /** Its place among the deltas of the turn, from 1. */
+  deltaSeq: number
+}
+
+type UserMessage = Parameters<CloudSync['saveUserMessage']>[0]
+type AssistantTurn = Parameters<CloudSync['saveAssistantTurn']>[0]
+
+/**
+ * Conversations in the cloud: writes them turn by turn and reads them back. What is written waits for the cloud as long as
+ * it can't be reached.
+ */
+export class AppConvexSync {
+  readonly #access: ConvexAccess
+  readonly #writes = new WriteQueue()
+  /** The last event that the backend has confirmed of this page's writes, by conversation. */
+  readonly #committedSeqs = new Map<string, number>()
+  /** Turns whose end is written; what still arrives of their text is late. */
+  readonly #endedTurns = new Set<string>()
+  #signedIn = new AbortController()
+
+  constructor(access: ConvexAccess) {
+    this.#access = access
+  }
+
+  // Writing
+
+  saveUserMessage(message: UserMessage): Promise<boolean> {
+    const { conversationId, turnId, attachments = [], isFirstMessage } = message
+    const standIn = attachments.length > 0 ? imageAnalysisPrompt(attachments.length) : ''
+    const text = truncateUtf8Bytes(message.text.trim() ? message.text : standIn, TEXT_BYTES)
+    if (!text) return Promise.resolve(false)
+    const createdMs = Date.now()
+    const images = encodeAttachmentsToolArgs(attachments)
+    const imageCall = { toolId: `att-${turnId}`, toolName: 'attachments', createdMs: createdMs + 1 }
+    const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
+    if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
+    const title = isFirstMessage ? { title: conversationTitleFromText(text) } : {}
+    return this.#write(conversationId, { ...writeOf('app-u', message), userText: text, ...title, events })
+  }
+
+  /** A turn that is too much for the backend is stored with its reply alone. */
+  saveAssistantTurn(turn: AssistantTurn): Promise<boolean> {
+    const { conversationId, turnId, errorText } = turn
+    this.#rememberEnd(keyOf(conversationId, turnId))
+    const ended = { ...turn, text: truncateUtf8Bytes(turn.text, TEXT_BYTES), createdMs: Date.now() }
+    const events = buildAssistantTurnEvents(ended)
+    const write = {
+      ...writeOf('app-a', turn),
+      output: ended.text,
+      stopReason: turn.ending || 'finished',
+      ...(errorText && { error: truncateUtf8Bytes(errorText, ERROR_BYTES) }),
+    }
+    const whole = { ...write, events }
+    const short = { ...write, operation: `${write.operation}:min`, events: minimalAssistantTurnEvents(ended) }
+    return this.#write(conversationId, whole, ...(events.length > 1 ? [short] : []))
+  }
+
+  /** Lets other devices see a reply grow. It is not stored, so a delta that gets lost is no loss. */
+  async appendStreamDelta(delta: StreamDelta): Promise<void> {
+    const text = truncateUtf8Bytes(delta.text, DELTA_BYTES)
+    // First what the reply answers.
+    await this.#writes.whenFree(delta.conversationId)
+    if (this.#endedTurns.has(keyOf(delta.conversationId, delta.turnId))) return
+    await callBackend(
+      this.#access,
+      { kind: 'mutation', path: 'events:appendStreamDelta', args: { ...delta, text } },
+      { retries: 0 },
+    ).catch(report)
+  }
+
+  /** Whether something that was said here isn't in the cloud yet. */
+  hasInFlightWrite(conversationId: string): boolean {
+    return this.#writes.isBusy(conversationId)
+  }
+
+  /** Hears of a conversation when the cloud has all that was said here. Call the result to end it. */
+  onWriteSettled(hear: (conversationId: string) => void): () => void {
+    return this.#writes.onFree(hear)
+  }
+
+  /** What the cloud tells of a conversation is old when it ends before this event. */
+  getMinCommittedSeq(conversationId: string): number {
+    return this.#committedSeqs.get(conversationId) ?? 0
+  }
+
+  /** Somebody signs out: nothing that waits may get into the account of the next one. */
+  forget(): void {
+    this.#signedIn.abort()
+    this.#signedIn = new AbortController()
+  }
+
+  /** Whether the backend has taken the write, or the one after it in its place. */
+  #write(conversationId: string, ...writes: readonly JsonRecord[]): Promise<boolean> {
+    const { signal } = this.#signedIn
+    return this.#writes.run(conversationId, async () => {
+      for (const write of writes) {
+        if (await this.#apply(conversationId, write, signal)) return true
+      }
+      return false
+    })
+  }
+
+  async #apply(conversationId: string, args: JsonRecord, signal: AbortSignal): Promise<boolean> {
+    while (!signal.aborted) {
+      try {
+        const result = await callBackend(this.#access, { kind: 'mutation', path: 'sync:applySync', args })
+        const seq = numberOf(recordOf(result)?.lastEventSeq) ?? 0
+        this.#committedSeqs.set(conversationId, Math.max(seq, this.getMinCommittedSeq(conversationId)))
+        return true
+      } catch (error) {
+        report(error)
+        if (!(error instanceof ConvexSyncError && error.isUnanswered)) return false
+        await networkReturns(signal)
+      }
+    }
+    return false
+  }
+
+  #rememberEnd(turn: string) {
+    this.#endedTurns.add(turn)
+    const [oldest] = this.#endedTurns
+    if (this.#endedTurns.size > MOST_ENDED_TURNS) this.#endedTurns.delete(oldest!)
+  }
+
+  // Reading
+
+  /** Null when the backend can't be read. */
+  query(path: string, args: JsonRecord): Promise<unknown> {
+    return callBackend(this.#access, { kind: 'query', path, args }).catch((error) => {
+      report(error)
+      return null
+    })
+  }
+
+  async loadLatestConversation() {
+    const rows = await this.query('conversations:list', CONVERSATION_LIST)
+    if (!rows) return null
+    const conversations = toConversationSummaries(rows)
+    const newest = conversations[0]?.id ?? ''
+    const snapshot = newest ? await this.loadConversationSnapshot(newest) : null
+    return {
+      conversations,
+      conversationId: newest,
+      lastEventSeq: snapshot?.lastEventSeq ?? 0,
+      messages: snapshot?.messages ?? [],
+    }
+  }
+
+  async loadConversationSnapshot(conversationId: string): Promise<SyncedConversationSnapshot | null> {
+    const told = await this.query('snapshots:getSessionSnapshot', { conversationId })
+    if (told) return this.completeSnapshot(conversationId, told)
+    const events = await this.#loadEvents(conversationId)
+    return events && snapshotToChatMessages({ ...readSessionSnapshot(null), events }, { conversationId })
+  }
+
+  /** Reads a snapshot as the backend tells it, and loads the events that a long conversation has beyond it. */
+  async completeSnapshot(conversationId: string, told: unknown): Promise<SyncedConversationSnapshot> {
+    const snapshot = readSessionSnapshot(told)
+    const { conversation, events } = snapshot
+    const lastSeq = events.at(-1)?.sequence ?? 0
+    const isShort = lastSeq > 0 && lastSeq < conversation.lastEventSeq
+    const missing = isShort ? await this.#loadEvents(conversationId, lastSeq) : null
+    return snapshotToChatMessages({ ...snapshot, events: [...events, ...(missing ?? [])] }, { conversationId })
+  }
+
+  async hasEventsAfter(conversationId: string, afterSeq: number): Promise<boolean> {
+    const rows = await this.query('events:listEvents', { conversationId, afterSeq, limit: 1 })
+    return Array.isArray(rows) && rows.length > 0
+  }
+
+  /** Those after `afterSeq`, in pages. Null when not even the first one can be read. */
+  async #loadEvents(conversationId: string, afterSeq = 0): Promise<readonly TurnEvent[] | null> {
+    const events: TurnEvent[] = []
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const after = events.at(-1)?.sequence ?? afterSeq
+      const rows = await this.query('events:listEvents', {
+        conversationId,
+        limit: EVENTS_PER_PAGE,
+        ...(after > 0 && { afterSeq: after }),
+      })
+      if (!Array.isArray(rows)) return page === 0 ? null : events
+      const read = listOf(rows, readTurnEvent)
+      events.push(...read)
+      const isLast = rows.length < EVENTS_PER_PAGE || (events.at(-1)?.sequence ?? 0) <= after
+      if (isLast) break
+    }
+    return events
+  }
+}
+
+export const CONVERSATION_LIST = { archived: false, limit: 50 }
+
+/** What every write says of its turn. The backend does an operation once, however often it hears of it. */
+const writeOf = (kind: string, { conversationId, turnId, model, cwd }: UserMessage | AssistantTurn) => ({
+  operation: `${kind}:${conversationId}:${turnId}`,
+  conversation: conversationId,
+  turn: turnId,
+  compute: 'local',
+  model: model?.trim() || defaultCloudModelId,
+  costMsat: 0,
+  sourceDevice: sourceDeviceLabel(),
+  workspace: cwd,
+})
+
+const knownSystems = ['macos', 'linux', 'windows', 'ios', 'android']
+
+function sourceDeviceLabel(): string {
+  const system = document.documentElement.dataset.desktopOs ?? ''
+  return knownSystems.includes(system) ? `desktop-${system}` : 'desktop'
+}
+
+const keyOf = (conversationId: string, turnId: string) => `${conversationId}:${turnId}`
+
+const report = (error: unknown) =>
+  logNonFatalError('page/cloud', error, error instanceof ConvexSyncError ? error.path : undefined)
+
+function networkReturns(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const done = new AbortController()
+    const end = () => {
+      done.abort()
+      clearTimeout(timer)
+      resolve()
+    }
+    const timer = setTimeout(end, TRY_AGAIN_MS)
+    addEventListener('online', end, { signal: done.signal })
+    signal.addEventListener('abort', end, { signal: done.signal })
+  })
+}

@@ -1,0 +1,31 @@
+import { listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { ConversationSummary } from '../../app/model/conversations.ts'
+
+/** The backend's conversations as the sidebar lists them, newest first: not archived ones, and none without a word. */
+export function toConversationSummaries(rows: unknown): readonly ConversationSummary[] {
+  const byId = new Map<string, ConversationSummary>()
+  for (const summary of listOf(rows, readSummary)) {
+    const known = byId.get(summary.id)
+    if (!known || summary.updatedMs >= known.updatedMs) byId.set(summary.id, summary)
+  }
+  return [...byId.values()].toSorted((a, b) => b.updatedMs - a.updatedMs)
+}
+
+function readSummary(value: unknown): ConversationSummary | null {
+  const row = recordOf(value)
+  const id = trimmedTextOf(row?.externalId)
+  const isHidden = row?.archived === true || row?.deleting === true || row?.isSideChat === true
+  if (!row || !id || isHidden || lastEventSeqOf(row) <= 0) return null
+  const projectId = trimmedTextOf(row.projectId)
+  return {
+    id,
+    title: trimmedTextOf(row.title) ?? '',
+    workspace: trimmedTextOf(row.workspace) ?? '',
+    sourceDevice: trimmedTextOf(row.sourceDevice) ?? '',
+    updatedMs: [row.updatedMs, row.createdMs].map(numberOf).find((ms) => ms !== undefined && ms > 0) ?? 0,
+    ...(row.pinned === true && { pinned: true }),
+    ...(projectId && { projectId }),
+  }
+}
+
+const lastEventSeqOf = (row: { readonly lastEventSeq?: unknown }) => numberOf(row.lastEventSeq) ?? 0
