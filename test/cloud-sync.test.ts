@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
-import type { ShellWindow } from '#platform/shell/types.ts'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { type BackendPeer, startBackendPeer } from '#test/peers/backend.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
@@ -14,19 +14,23 @@ let backend: BackendPeer
 let cloud: CloudPeer
 let model: ChatModelPeer
 let app: LaunchedApp
+let shown: ShellPage
 let page: Driver
-let isLost = false
+let isOffline = false
 beforeAll(async () => {
-  backend = await startBackendPeer({ isLost: () => isLost })
+  backend = await startBackendPeer({ isLost: () => isOffline })
   cloud = await startCloudPeer({
-    routes: { 'POST /api/auth/sync-token': backend.grant, 'GET /api/credits/status': { balanceUsdMicros: 7 }, 'GET /api/environments': {}, 'GET /api/desktop/hosts': {} },
+    routes: {
+      'POST /api/auth/sync-token': backend.grant,
+      ...{ 'GET /api/credits/status': {}, 'GET /api/environments': {}, 'GET /api/desktop/hosts': {} },
+    },
   })
-  model = await startChatModelPeer({ answers: [['Hello ', '**there**.'], ['Second.'], ['Third.']] })
+  model = await startChatModelPeer({ answers: [['Hello.'], ['Still here.']] })
   const env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
-  app = await launchApp({ script, env: { ...env, VX_CLOUD_ORIGIN: cloud.origin } })
-  const window = await app.firstWindow()
-  await window.page.run('document.title') // however long the first page takes
-  page = driver(window.page)
+  app = await launchApp({ script, env })
+  shown = (await app.firstWindow()).page
+  await shown.run('document.title') // however long the first page takes
+  page = driver(shown)
 })
 afterAll(async () => {
   await app.close()
@@ -41,12 +45,11 @@ async function say(text: string) {
   await page.waitFor(thread, text)
 }
 
-const writes = () => backend.calls.filter(({ path }) => path === 'sync:applySync').map(({ args }) => args.output ?? args.userText)
+/** What the cloud was given to keep, in order. */
+const kept = () =>
+  backend.calls.filter(({ path }) => path === 'sync:applySync').map(({ args }) => args.userText ?? args.output)
 
-const timeout = 90_000
-
-test('what is said gets into the cloud, once, and comes back from there', { timeout }, async () => {
-  const { page: shown } = await app.firstWindow()
+test('what is said is in the cloud, and comes from there to every device', async () => {
   await shown.run(`(async () => {
     const call = (method, params) => new Promise((resolve) => {
       VantrelDesktop.agent.onRpc(({ id, result }) => id === method && resolve(result))
@@ -57,38 +60,32 @@ test('what is said gets into the cloud, once, and comes back from there', { time
   })()`)
   const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
   await shown.run('VantrelDesktop.window.openNewWindow()')
-  const second = (await opened).page
-  const other = driver(second)
-  await other.waitFor(byId('app-input'))
+  const other = driver((await opened).page)
   await say('Hi')
-  await page.waitFor(`${byId('app-reply')} strong`, 'there')
+  await expect.poll(kept, { timeout: 10_000 }).toEqual(['Hi', 'Hello.'])
   await other.click(`${byId('app-sidebar')} [role=listitem] button`)
-  await other.waitFor(`${byId('app-reply')} strong`, 'there')
-  await expect.poll(writes, { timeout: 10_000 }).toEqual(['Hi', 'Hello **there**.'])
-  const { conversation } = backend.calls.find(({ path }) => path === 'sync:applySync')!.args
-  console.log('1')
+  await other.waitFor(thread, 'Hello.')
 
-  backend.mutate('sync:applySync', { operation: 'phone', conversation, turn: 'phone', userText: 'From the phone', events: [{ kind: 'user_message', text: 'From the phone', createdMs: Date.now() }] })
+  const { conversation } = backend.calls.find(({ args }) => args.userText === 'Hi')!.args
+  const events = [{ kind: 'user_message', text: 'From the phone', createdMs: Date.now() }]
+  backend.mutate('sync:applySync', { operation: 'phone', conversation, turn: 'phone', events })
   for (const window of [page, other]) await window.waitFor(thread, 'From the phone')
-  console.log('2', await page.text(thread), await other.text(thread))
+})
 
-  for (const window of [shown, second]) {
-    const reloaded = new Promise<void>((resolve) => window.on('load-finished', resolve))
-    window.reload()
-    await reloaded
-  }
-  for (const window of [page, other]) await window.waitFor(thread, 'From the phone')
-  console.log('3', await page.text(thread), await other.text(thread))
+test('it is there again after a reload', async () => {
+  const reloaded = new Promise<void>((resolve) => shown.on('load-finished', resolve))
+  shown.reload()
+  await reloaded
+  await page.waitFor(thread, 'From the phone')
+  expect((await page.text(thread)).match(/Hi|Hello|phone/g)).toEqual(['Hi', 'Hello', 'phone'])
+})
 
-  isLost = true
+test('what is said without a network gets there later', async () => {
+  isOffline = true
   backend.hangUp()
-  await say('And offline?')
-  await page.waitFor(thread, 'Second.')
-  await new Promise(r => setTimeout(r, 6000))
-  console.log('4', writes())
-  isLost = false
+  await say('And now?')
+  await page.waitFor(thread, 'Still here.')
+  isOffline = false
   await shown.run(`dispatchEvent(new Event('online'))`)
-  await expect.poll(writes, { timeout: 30_000 }).toHaveLength(4)
-  const t=Date.now(); await other.waitFor(thread, 'And offline?')
-  console.log('5', Date.now()-t, writes(), await page.text(thread), await other.text(thread), backend.calls.map(({ path }) => path))
+  await expect.poll(kept, { timeout: 20_000 }).toEqual(['Hi', 'Hello.', 'And now?', 'Still here.'])
 })

@@ -1,7 +1,6 @@
 import type { Deferred, Fiber, Scope, Semaphore } from 'effect'
 import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail, SubagentDetail } from '#shared/contracts/agent-work.ts'
-import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { InferenceTelemetry } from '../inference/telemetry.ts'
@@ -101,6 +100,8 @@ export interface HostSession {
   managed: boolean
   /** Of a root session; ask `sessionConversation` for any other. */
   conversationId: string
+  /** Kept outside the engine, where also a conversation is found that was cut off in its first answer. */
+  mirrored: boolean
   /** Working folder, or "" for the host's; ask `sessionFolder`. */
   cwd: string
   /** As the settings name it, or "" for the selected one. */
@@ -134,8 +135,6 @@ export interface HostTurn {
   autonomous: boolean
   /** It took note and has nothing to say, so far. */
   acknowledged: boolean
-  /** Its prompt is kept outside the engine, so a conversation cut off in its first answer is found again. */
-  mirrored?: true
   perf: TurnPerfRecord
   /** Settles when the turn has ended and everybody was told. */
   readonly done: Promise<void>
@@ -161,9 +160,6 @@ export interface TrackedToolCall {
 
 /** A subagent of the engine. Those of outside agents are kept by their adapters. */
 export interface HostSubagent extends SubagentDetail {
-  activity: ActivityItem[]
-  /** Numbers the items that have no id of their own. */
-  nextActivityNumber: number
   readonly toolCalls: Map<string, TrackedToolCall>
 }
 

@@ -9,6 +9,7 @@ export type EngineHostEvent =
   | PageEvent<
       | 'turn_started'
       | 'turn_status'
+      | 'answer_started'
       | 'thought'
       | 'reply'
       | 'ask'

@@ -13,6 +13,7 @@ export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSessio
     id: sessionId,
     managed: false,
     conversationId: '',
+    mirrored: false,
     cwd: '',
     model: '',
     turn: null,
@@ -97,6 +98,7 @@ export const findConversationSession = Effect.fnUntraced(function* (
   const stored = data[0]
   if (!stored) return null
   const session = sessionOf(ctx, stored.id)
+  session.mirrored = true
   session.cwd = stored.location.directory
   session.model = stored.model ? `${stored.model.providerID}/${stored.model.id}` : ''
   bindConversation(ctx, conversationId, stored.id)

@@ -80,6 +80,11 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     const status = readTurnStatus(told)
     return status.phase ? status : null
   },
+  answer_started: recordReader<EventOf<'answer_started'>>({
+    kind: () => 'answer_started',
+    again: flag(),
+    conversationId,
+  }),
   thought: recordReader<EventOf<'thought'>>({ kind: () => 'thought', text: text(), conversationId }),
   reply: recordReader<EventOf<'reply'>>({ kind: () => 'reply', text: text(), conversationId }),
   ask: recordReader<EventOf<'ask'>>({ kind: () => 'ask', command: text(), ticket: number(), conversationId }),

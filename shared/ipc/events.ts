@@ -91,6 +91,8 @@ export type AgentWorkerEvent =
   /** The agent began by itself. */
   | ({ kind: 'turn_started'; sessionId: string; autonomous: boolean } & OfConversation)
   | ({ kind: 'turn_status'; phase: string; detail?: string; sessionId?: string } & OfConversation)
+  /** The model begins an answer. `again`: its last attempt failed, and what it thought and said then no longer counts. */
+  | ({ kind: 'answer_started'; again: boolean } & OfConversation)
   | ({ kind: 'thought'; text: string } & OfConversation)
   | ({ kind: 'reply'; text: string } & OfConversation)
   /** A tool call begins; `command` or `view` follows when it has ended. */

@@ -159,6 +159,7 @@ function conversationFunctions(): Functions {
   return {
     'conversations:list': () => [...threads.values()].map(({ conversation }) => conversation),
     'snapshots:getSessionSnapshot': ({ conversationId }) => threads.get(conversationId) ?? null,
+    'events:listEvents': ({ conversationId, afterSeq = 0 }) => threadOf(conversationId).events.slice(afterSeq),
     'events:appendStreamDelta': ({ conversationId, ...delta }) =>
       threadOf(conversationId).streamDeltas.push({ ...delta, createdMs: Date.now() }),
     'sync:applySync'({ operation, conversation: id, turn: turnId, title, workspace, userText, events }) {

@@ -34,7 +34,7 @@ test('a turn is told in the order in which it happens', async () => {
   await writeFile(join(host.folder, 'a.txt'), 'A')
   await host.ask('Look', { conversationId: 'one' })
 
-  const turn = events.filter(({ kind }) => !['ready', 'usage'].includes(kind))
+  const turn = events.filter(({ kind }) => !['ready', 'usage', 'answer_started'].includes(kind))
   expect(turn).toMatchObject([
     { kind: 'thought', text: 'Which?' },
     { kind: 'reply', text: 'Let me see.' },

@@ -24,8 +24,6 @@ export function endTurn(ctx: EngineHostContext, session: HostSession, event: End
   session.authLost = false
 
   const acknowledged = event.type === 'session.execution.succeeded' && session.turn?.acknowledged === true
-  if (!acknowledged) runInBackground(ctx, 'mirror-conversation', syncConversationMirror(ctx, id))
-
   if (event.type === 'session.execution.succeeded') {
     endActiveTurn(ctx, id, acknowledged ? 'acknowledged' : 'finished')
   } else if (authLost) {
@@ -39,4 +37,5 @@ export function endTurn(ctx: EngineHostContext, session: HostSession, event: End
   } else {
     endActiveTurn(ctx, id, 'interrupted')
   }
+  if (!acknowledged) runInBackground(ctx, 'mirror-conversation', syncConversationMirror(ctx, id))
 }

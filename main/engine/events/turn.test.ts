@@ -48,6 +48,19 @@ test('an agent that only takes note ends its turn without a word', () => {
   expect(turn(...takesNote, says('But'), succeeded).at(-1)).toMatchObject({ ending: 'finished' })
 })
 
+test('a page hears when what was said no longer counts', () => {
+  const asked = (again: boolean): EngineEvent => ({
+    type: 'session.answer.started',
+    data: { sessionID, messageID: 'msg_1', again },
+  })
+  expect(turn(asked(false), says('Half'), asked(true), says('Whole')).slice(1)).toEqual([
+    { kind: 'answer_started', again: false },
+    { kind: 'reply', text: 'Half' },
+    { kind: 'answer_started', again: true },
+    { kind: 'reply', text: 'Whole' },
+  ])
+})
+
 test('each turn ends once', () => {
   expect(turn(interrupted, says('late'), succeeded).map(({ kind }) => kind)).toEqual(['turn_started', 'ended'])
   // A steer goes on with the turn that it cuts short.

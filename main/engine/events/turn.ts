@@ -19,6 +19,10 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       // A prompt has begun its turn before the engine heard of it.
       if (!session.turn) beginAutonomousTurn(ctx, session.id)
       break
+    case 'session.answer.started':
+      if (session.turn)
+        ctx.emit({ kind: 'answer_started', again: event.data.again, ...ofConversation(ctx, session.id) })
+      break
     case 'session.execution.succeeded':
     case 'session.execution.interrupted':
     case 'session.execution.failed':
@@ -27,8 +31,8 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
     default:
       // After a turn was stopped, a few more words of it may be on their way.
       if (!session.turn) break
-      if (!session.turn.mirrored && !session.turn.autonomous) {
-        session.turn.mirrored = true
+      if (!session.mirrored && !session.turn.autonomous) {
+        session.mirrored = true
         runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, session.id))
       }
       followAnswer(ctx, session, session.turn, event)

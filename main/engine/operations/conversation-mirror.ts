@@ -9,6 +9,9 @@ const longestTitle = 96
 export const syncConversationMirror = Effect.fnUntraced(function* (ctx: EngineHostContext, sessionId: string) {
   const { archive, localTranscriptEncryptionKey } = ctx.options
   if (!archive || !ctx.engine) return
+  // A long transcript takes a while, and people hear of the end of a turn first.
+  yield* Effect.yieldNow
+  if (!ctx.engine) return
   const transcript = yield* readTranscript(ctx.engine, sessionId)
   if (!transcript.some(({ type }) => type === 'user' || type === 'assistant')) return
 

@@ -35,7 +35,6 @@ export function noteSubagent(ctx: EngineHostContext, id: string, task: SubagentT
     reply: '',
     errorText: '',
     activity: [],
-    nextActivityNumber: 0,
     toolCalls: new Map(),
   }
   subagent.title = description || subagent.title || 'Subagent'
@@ -62,6 +61,6 @@ function subagentRecord(subagent: HostSubagent): SubagentRecord {
 }
 
 export function subagentDetail(subagent: HostSubagent): SubagentDetail {
-  const { nextActivityNumber: _, toolCalls: __, ...detail } = subagent
+  const { toolCalls: _, ...detail } = subagent
   return detail
 }

@@ -16,11 +16,21 @@ export interface ActiveServer {
   readonly serving?: Qwen4Serving
 }
 
-/** Looks whether a Qwen4 server is at an address. */
-export async function findServerAt(root: string): Promise<ActiveServer | null> {
-  const health = await probeSidecarHealth(root, parseQwen4Health)
+/** Looks whether a Qwen4 server is at an address. One that the person has named may be of any kind. */
+export async function findServerAt(root: string, isNamed: boolean): Promise<ActiveServer | null> {
+  const told = await probeSidecarHealth(root, parseQwen4Health)
+  const health = told ?? (isNamed && (await answers(root)) ? silent : null)
   if (!health) return null
   // Servers that people run themselves often tell their context's size only here.
   const props = health.ctx === null ? await fetchQwen4ServerProps(root).catch(() => ({})) : {}
   return { root, health, contextTokens: readContextTokens(props, health.ctx), adapter: null }
 }
+
+/** Many servers say nothing of themselves. */
+const silent: Qwen4Health = { engine: null, ctx: null, model: null }
+
+const answers = (root: string): Promise<boolean> =>
+  fetch(`${root}/v1/models`, { signal: AbortSignal.timeout(1500) }).then(
+    () => true,
+    () => false,
+  )

@@ -330,7 +330,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   /** A server that is still the same still has its adapter. */
   async #lookAt(root: string): Promise<ActiveServer | null> {
-    const found = await findServerAt(root)
+    const { url } = this.#env
+    const found = await findServerAt(root, url !== undefined && serverRoot(url) === root)
     const before = this.#state.server
     return found && before?.root === root ? { ...found, adapter: before.adapter } : found
   }

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { ConversationArchive } from '../../engine/operations/host-stores.ts'
 import { readConversationMirror, writeConversationMirror } from './conversation-mirror.ts'
@@ -9,6 +10,8 @@ export const conversationArchive: ConversationArchive = {
   async save(conversation) {
     const { transcriptPath, bodyText } = writeConversationMirror(conversation)
     if (conversation.subagentId !== undefined) return
+    // Indexing takes as long again. Whoever waits for this process meanwhile goes first.
+    await setImmediate()
     using index = new ConversationSearchIndex(conversation.searchDbPath)
     index.upsertConversation({
       id: conversation.conversationId,

@@ -1,6 +1,4 @@
-import { randomUUID } from 'node:crypto'
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { rmSync } from 'node:fs'
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
@@ -8,6 +6,7 @@ import { storeOp } from '../store/database.ts'
 import type { FileChange, FileChangeStore } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
+import { restoreFile } from '../tools/text-file.ts'
 import { fileHash } from './file-journal.ts'
 
 export function stageRevert(store: EngineStore, sessionID: string, revert: StagedRevert): void {
@@ -41,27 +40,19 @@ async function restoreFiles(store: FileChangeStore, changes: readonly FileChange
     const { before, mode } = ofFile[0]!
     const now = await fileHash(path)
     if (now === before) continue
-    const untouched = now === ofFile.at(-1)!.after
-    const restored =
-      untouched &&
-      (await (before === undefined ? rm(path) : replace(path, store.content(before), mode)).then(
-        () => true,
-        () => false,
-      ))
-    if (!restored) skipped.push(path)
+    const isUntouched = now === ofFile.at(-1)!.after
+    const bytes = before === undefined ? undefined : store.content(before)
+    if (!isUntouched || !restore(path, bytes, mode)) skipped.push(path)
   }
   return skipped
 }
 
-async function replace(path: string, data: Uint8Array, mode = 0o644): Promise<void> {
-  const temporary = `${path}.${randomUUID()}`
-  await mkdir(dirname(path), { recursive: true })
+function restore(path: string, bytes: Uint8Array | undefined, mode = 0o644): boolean {
   try {
-    await writeFile(temporary, data)
-    await chmod(temporary, mode)
-    await rename(temporary, path)
-  } catch (error) {
-    await rm(temporary, { force: true })
-    throw error
+    if (bytes) restoreFile(path, bytes, mode)
+    else rmSync(path)
+    return true
+  } catch {
+    return false
   }
 }

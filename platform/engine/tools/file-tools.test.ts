@@ -118,6 +118,9 @@ test('patch changes all files or none', async () => {
   const good = ['*** Add File: new/n.ts', '+n', '*** Update File: a.ts', '@@', ' one', '-two', '+2']
   expect(await patch(...good, '*** Update File: b.ts', '-not there')).toMatch("Error: The patch doesn't fit b.ts")
   expect(await text('a.ts')).toBe('one\ntwo\n')
+  // Only the disk knows that this can't be written.
+  expect(await patch(...good, '*** Add File: c.ts/n.ts', '+n')).toMatch('Error: The patch: ')
+  expect(await text('a.ts')).toBe('one\ntwo\n')
 
   asked = []
   expect(await patch(...good, '*** Update File: b.ts', '*** Move to: d.ts', '-b', '+d', '*** Delete File: c.ts')).toBe(

@@ -6,7 +6,7 @@ import { type FileAccess, openPaths, withFile } from './file-access.ts'
 import { type ChangedFile, diffOf, peekText } from './file-diff.ts'
 import { applyHunks, type FileChange, parsePatch } from './patch-format.ts'
 import { refusal } from './refusal.ts'
-import { readText, replaceFile } from './text-file.ts'
+import { keepFile, readText, replaceFile } from './text-file.ts'
 
 const Input = Schema.Struct({
   patchText: Schema.String.annotate({
@@ -86,9 +86,27 @@ function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => s
   return { drafts, changed }
 }
 
+/** When the disk fails in the middle, the files become what they were. */
 function writeDrafts(drafts: ReadonlyMap<string, Draft>): void {
-  for (const [path, { text, like }] of drafts) if (text !== undefined) replaceFile(path, text, like)
-  for (const [path, { text }] of drafts) if (text === undefined) rmSync(path, { force: true })
+  // What moves takes its mode from the old file, so that goes last.
+  const inOrder = [...drafts].sort(([, a], [, b]) => Number(a.text === undefined) - Number(b.text === undefined))
+  const undo: (() => void)[] = []
+  try {
+    for (const [path, { text, like }] of inOrder) {
+      undo.push(keepFile(path))
+      if (text === undefined) rmSync(path, { force: true })
+      else replaceFile(path, text, like)
+    }
+  } catch (error) {
+    for (const putBack of undo.reverse()) {
+      try {
+        putBack()
+      } catch {
+        // The journal has what it held, for a revert.
+      }
+    }
+    throw error
+  }
 }
 
 const namesIn = (change: FileChange) =>

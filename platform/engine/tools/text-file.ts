@@ -19,16 +19,30 @@ export function readText(path: string): string {
  * Replaces the file or makes a new one, with its folders. Whoever reads it meanwhile sees the old or the new text. The
  * mode is that of `like`.
  */
-export function replaceFile(path: string, text: string, like = path): void {
+export function replaceFile(path: string, content: string | Uint8Array, like = path): void {
   mkdirSync(dirname(path), { recursive: true })
   const mode = statSync(like, { throwIfNoEntry: false })?.mode
   const draft = join(dirname(path), `.${randomUUID()}.tmp`)
   try {
-    writeFileSync(draft, text)
+    writeFileSync(draft, content)
     if (mode !== undefined) chmodSync(draft, mode)
     renameSync(draft, path)
   } catch (error) {
     rmSync(draft, { force: true })
     throw error
   }
+}
+
+/** Gives the way to make the file again what it is now, also if there is none. */
+export function keepFile(path: string): () => void {
+  const stats = statSync(path, { throwIfNoEntry: false })
+  if (!stats) return () => rmSync(path, { force: true })
+  const bytes = readFileSync(path)
+  return () => restoreFile(path, bytes, stats.mode)
+}
+
+/** Writes what a file once held. */
+export function restoreFile(path: string, bytes: Uint8Array, mode: number): void {
+  replaceFile(path, bytes)
+  chmodSync(path, mode)
 }

@@ -79,8 +79,8 @@ const tryAgain = Effect.fnUntraced(function* (
   const event = { sessionID, model, attempt, error, decision: retryDecision(error, attempt) }
   yield* restore(hooks.run('retry', event, model.providerID))
   if (!event.decision.retry) return yield* Effect.fail(error)
-  supersede(store, answer.record)
   yield* restore(Effect.sleep(event.decision.delayMs))
+  supersede(store, answer.record)
 })
 
 /** Readers still see the failed attempt, but the model won't: it would answer its own half sentence. */

@@ -87,7 +87,7 @@ test('while it waits for the next attempt, and when nothing runs', async () => {
   engine = await startTestEngine({ answers: [{ status: 503, headers: { 'retry-after': '30' } }] })
   await engine.prompt('Go')
   await engine.model.request(1)
-  await expect.poll(async () => (await engine.transcript())[1]).toMatchObject({ superseded: true })
+  await expect.poll(async () => (await engine.transcript())[1]).toMatchObject({ finish: 'error' })
   await engine.interrupt()
   await engine.interrupt()
   expect(count('session.execution.interrupted')).toBe(1)

@@ -23,6 +23,7 @@ type Needs = Pick<
  */
 export const askModel = Effect.fnUntraced(function* (needs: Needs, turn: Turn, restore: Restore) {
   const { events, models, store } = needs
+  const again = turn.answer?.record.superseded === true
   turn.answer = undefined
   const session = store.sessions.get(turn.sessionID)!
   const agent = needs.agents.get(session.agent)
@@ -44,6 +45,7 @@ export const askModel = Effect.fnUntraced(function* (needs: Needs, turn: Turn, r
   store.transcript.append(session.id, answer)
   const writer = writeAnswer(needs, session.id, answer)
   turn.answer = { record: answer, writer }
+  events.publish('session.answer.started', { sessionID: session.id, messageID: answer.id, again })
 
   const { system, tools, messages } = context
   const request = { sessionID: session.id, messageID: answer.id, kind: 'primary' as const, to, system, tools, messages }

@@ -46,6 +46,7 @@ test('calls of one answer run side by side and go back in their order', async ()
   expect(results.map((result) => result.content)).toEqual(['slow result', 'quick result'])
   expect(engine.eventTypes().slice(2)).toEqual([
     'session.execution.started',
+    'session.answer.started',
     'session.tool.input.started',
     'session.tool.input.started',
     'session.usage.recorded',
@@ -53,6 +54,7 @@ test('calls of one answer run side by side and go back in their order', async ()
     'session.tool.called',
     'session.tool.success',
     'session.tool.success',
+    'session.answer.started',
     'session.usage.recorded',
     'session.execution.succeeded',
   ])
@@ -249,6 +251,8 @@ test('a broken answer is tried again: none of its calls ran and the model never 
   expect(whole).toMatchObject({ finish: 'stop' })
   expect(engine.model.requests[2]!.body.messages).toEqual(engine.model.requests[0]!.body.messages)
   expect(engine.eventTypes()).not.toContain('session.tool.failed')
+  const starts = engine.events.filter((event) => event.type === 'session.answer.started')
+  expect(starts.map(({ data }) => data.again)).toEqual([false, true, true])
 
   await engine.ask('Again')
   expect(attempts.at(-1)).toEqual([1, 400, false])

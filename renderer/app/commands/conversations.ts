@@ -52,14 +52,14 @@ interface Loaded {
 
 type Latest = Omit<ConvexHydrateResult, 'accountId'>
 
-const latestInCloud = Effect.gen(function* (): Effect.fn.Return<Latest, never, CloudSync> {
+export const latestInCloud = Effect.gen(function* (): Effect.fn.Return<Latest, never, CloudSync> {
   const cloud = yield* CloudSync
   const latest = yield* Effect.promise(() => cloud.loadLatestConversation())
   if (!latest) return { conversationId: '', messages: [] }
   return { ...latest, messages: toAppMessages(latest.messages, latest.conversationId) }
 })
 
-const loadFromCloud = Effect.fnUntraced(function* (
+export const loadFromCloud = Effect.fnUntraced(function* (
   conversationId: string,
 ): Effect.fn.Return<Loaded | null, never, CloudSync> {
   const cloud = yield* CloudSync
@@ -68,7 +68,7 @@ const loadFromCloud = Effect.fnUntraced(function* (
   return { lastEventSeq: snapshot.lastEventSeq, messages: toAppMessages(snapshot.messages, conversationId) }
 })
 
-const latestHere = Effect.gen(function* (): Effect.fn.Return<Latest> {
+export const latestHere = Effect.gen(function* (): Effect.fn.Return<Latest> {
   const reply = yield* askHost('ideListLocalConversations')
   if (!reply.ok) return { conversationId: '', messages: [] }
   const conversations = listOf(reply.conversations, readSummary)
@@ -77,7 +77,7 @@ const latestHere = Effect.gen(function* (): Effect.fn.Return<Latest> {
   return { conversationId: newest?.id ?? '', conversations, messages: loaded?.messages ?? [] }
 })
 
-const loadHere = (id: string) =>
+export const loadHere = (id: string) =>
   Effect.map(askHost('ideLoadLocalConversation', { id }), (reply): Loaded | null => {
     const messages = listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message)))
     return reply.ok ? { messages: localToAppMessages(messages, id) } : null

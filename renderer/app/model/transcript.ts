@@ -25,6 +25,8 @@ export interface AppMessage {
   /** What the turn does while nothing of it can be shown yet. */
   statusPhase?: string
   statusDetail?: string
+  /** Where the running answer begins: the number of items before it, and the text. */
+  answerStart?: { items: number; text: string }
   /** The person stopped the turn. */
   stopped?: boolean
   streaming: boolean

@@ -57,12 +57,14 @@ export class AccountLive implements CloudLive {
   #watch(...feeds: readonly CloudFeed[]): () => void {
     if (!this.#followed) return () => {}
     const { accountId, queries, hear } = this.#followed
-    const ends = feeds.map(({ path, args, read }) =>
-      queries.followValue(path, args, (value) => {
-        const news = read(value, accountId)
-        if (news) hear(news)
-      }),
-    )
+    const ends = feeds.map(({ path, args, read }) => {
+      let newest: unknown
+      return queries.followValue(path, args, async (value) => {
+        newest = value
+        const news = read(await this.#sync.openTitles(value), accountId)
+        if (news && value === newest) hear(news)
+      })
+    })
     return () => {
       for (const end of ends) end()
     }

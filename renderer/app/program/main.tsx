@@ -5,12 +5,14 @@ import { appCommands } from '../commands/app-commands.ts'
 import { CloudWriter } from '../commands/cloud-writer.ts'
 import { cloudServices } from './cloud-services.ts'
 import { dressDocument, findDesktopWindow, readPageFacts } from './desktop-window.ts'
+import { registerServiceWorker } from './register-service-worker.ts'
 import { installScrollRestoration } from './scroll-restoration.ts'
 import { VantrelApp } from './vantrel-app.tsx'
 
 const desktop = findDesktopWindow()
 dressDocument(desktop)
 installScrollRestoration()
+registerServiceWorker()
 mount(
   VantrelApp,
   document.getElementById('app')!,

@@ -3,6 +3,7 @@ import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import type { ChatInfoPreviewState } from '../model/chat-info.ts'
+import { choosePreview, fillPreview, switchPreview } from '../model/chat-info-preview.ts'
 import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
@@ -23,28 +24,14 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   ChatInfoDiffLoaded: (model, { branch, files }) => set(model, { chatInfoGitBranch: branch, chatInfoDiffFiles: files }),
   McpConnectorsReceived: (model, { connectors }) => set(model, { mcpConnectors: connectors }),
 
-  ChatInfoSelectedFile: (model, { path, name, source }) => {
-    if (model.chatInfoPreview?.path === path) return set(model, { chatInfoPreview: null })
-    const { additions, deletions, patch = null } = model.chatInfoDiffFiles.find((file) => file.path === path) ?? {}
-    const preview = { path, name, error: null, additions, deletions, patch, content: null, truncated: false }
-    if (source === 'diff' && patch) {
-      return set(model, { chatInfoPreview: { ...preview, mode: 'diff', loading: false } })
-    }
-    return loadFile(model, { ...preview, mode: 'file', loading: true })
+  ChatInfoSelectedFile: (model, file) => {
+    const changed = model.chatInfoDiffFiles.find(({ path }) => path === file.path)
+    return showPreview(model, choosePreview(model.chatInfoPreview, file, changed))
   },
-  ChatInfoSwitchedPreviewMode: (model, { mode }) => {
-    const preview = model.chatInfoPreview
-    if (!preview) return model
-    if (mode === 'file' && preview.content === null) return loadFile(model, { ...preview, mode, loading: true })
-    return set(model, { chatInfoPreview: { ...preview, mode, loading: false, error: null } })
-  },
+  ChatInfoSwitchedPreviewMode: (model, { mode }) =>
+    model.chatInfoPreview ? showPreview(model, switchPreview(model.chatInfoPreview, mode)) : model,
   ChatInfoClosedPreview: (model) => set(model, { chatInfoPreview: null }),
-  ChatInfoFilePreviewLoaded: (model, { path, ok, content, truncated, error }) => {
-    const preview = model.chatInfoPreview
-    if (preview?.path !== path) return model
-    const loaded = { loading: false, content: ok ? content : null, truncated, error: ok ? null : error }
-    return set(model, { chatInfoPreview: { ...preview, ...loaded } })
-  },
+  ChatInfoFilePreviewLoaded: (model, file) => set(model, { chatInfoPreview: fillPreview(model.chatInfoPreview, file) }),
 
   ToggledApprovalsDrawer: (model) =>
     set(model, {
@@ -75,7 +62,7 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   },
 }
 
-const loadFile = (model: AppModel, chatInfoPreview: ChatInfoPreviewState): AppStep => [
+const showPreview = (model: AppModel, chatInfoPreview: ChatInfoPreviewState | null): AppStep => [
   set(model, { chatInfoPreview }),
-  LoadAppChatInfoFile({ path: chatInfoPreview.path }),
+  chatInfoPreview?.loading && LoadAppChatInfoFile({ path: chatInfoPreview.path }),
 ]

@@ -77,11 +77,10 @@ function contextOf(messages: readonly AppMessage[]): ChatInfoContext | undefined
 
 function previewOf(preview: AppModel['chatInfoPreview'], send: Send): ChatInfoPreviewProps | undefined {
   if (!preview) return
-  const otherMode = preview.mode === 'diff' ? 'file' : 'diff'
   return {
     ...preview,
     onClose: () => send(AppMsg.ChatInfoClosedPreview()),
-    onSwitchMode: preview.patch ? () => send(AppMsg.ChatInfoSwitchedPreviewMode({ mode: otherMode })) : undefined,
+    onSwitchMode: preview.patch ? (mode) => send(AppMsg.ChatInfoSwitchedPreviewMode({ mode })) : undefined,
   }
 }
 

@@ -11,7 +11,7 @@ export interface ChatInfoPreviewProps extends ChatInfoPreviewState {
   readonly switchModeLabel?: string
   readonly onClose: () => void
   /** Absent when there is no other side to show. */
-  readonly onSwitchMode?: () => void
+  readonly onSwitchMode?: (mode: ChatInfoPreviewState['mode']) => void
 }
 
 /** A file, or what has changed in it. */
@@ -41,7 +41,7 @@ export const ChatInfoPreview = memo((props: ChatInfoPreviewProps) => {
                 variant="ghost"
                 size="2xs"
                 testId="chat-info-preview-switch-mode"
-                onClick={onSwitchMode}
+                onClick={() => onSwitchMode(isDiff ? 'file' : 'diff')}
               >
                 {props.switchModeLabel ?? (isDiff ? 'File' : 'Diff')}
               </Button>

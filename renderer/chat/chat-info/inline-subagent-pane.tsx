@@ -25,7 +25,7 @@ export const InlineSubagentPane = ({ subagent, draft, submitting, onMessage }: I
     <div class="vx-info-subagent" data-status={subagent.status} data-testid="app-subagent-pane">
       <Port of={FollowThreadEnd}>
         <div class="vx-info-subagent-scroll" data-testid="app-subagent-scroll">
-          <div>
+          <div class="vx-info-talk">
             <Conversation subagent={subagent} onMessage={onMessage} />
           </div>
         </div>

@@ -4,7 +4,7 @@ import { DiffControls, isAllCollapsed } from './diff-controls.tsx'
 import { DiffFileCard } from './diff-file-card.tsx'
 import { DiffFindBar } from './diff-find-bar.tsx'
 import { DiffSourceBar } from './diff-source-bar.tsx'
-import { diffFindMatches, searchedText } from './patch-lines.ts'
+import { diffFindMatches, type FindMatch, searchedText } from './patch-lines.ts'
 import { commentOf, draftOn } from './review.ts'
 import { type DiffPanelShape, Event, Msg } from './shape.ts'
 import { isTestPath } from './test-path.ts'
@@ -104,22 +104,24 @@ export const DiffPanel = component<DiffPanelShape>('DiffPanel', {
               {emptyText(props)}
             </p>
           ) : (
-            <div class="vx-diff-files">
-              {files.map((file, index) => (
-                <DiffFileCard
-                  key={`${index}-${file.path}`}
-                  file={file}
-                  split={model.layout === 'split'}
-                  collapsed={collapsedPaths.includes(file.path)}
-                  wanted={findOpen ? searchedText(findQuery) : ''}
-                  activeMatch={active?.path === file.path ? active.index : null}
-                  draft={draftComment?.path === file.path ? draftComment : null}
-                  comments={model.savedComments}
-                  commentRef={ref('comment')}
-                  onMessage={send}
-                />
-              ))}
-            </div>
+            <Port of={ShowMatch} args={{ match: active }}>
+              <div class="vx-diff-files">
+                {files.map((file, index) => (
+                  <DiffFileCard
+                    key={`${index}-${file.path}`}
+                    file={file}
+                    split={model.layout === 'split'}
+                    collapsed={collapsedPaths.includes(file.path)}
+                    wanted={findOpen ? searchedText(findQuery) : ''}
+                    activeMatch={active?.path === file.path ? active.index : null}
+                    draft={draftComment?.path === file.path ? draftComment : null}
+                    comments={model.savedComments}
+                    commentRef={ref('comment')}
+                    onMessage={send}
+                  />
+                ))}
+              </div>
+            </Port>
           )}
         </div>
       </Port>
@@ -149,3 +151,8 @@ const ModFShortcut = port<void>('diff-panel/ModFShortcut', (panel, _, emit) => {
   addEventListener('keydown', find)
   return { detach: () => removeEventListener('keydown', find) }
 })
+
+/** Brings the match that the search has led to into sight. */
+const ShowMatch = port<never, { match: FindMatch | undefined }>('diff-panel/ShowMatch', (files) => ({
+  change: () => files.querySelector('[data-active-match]')?.scrollIntoView({ block: 'center' }),
+}))

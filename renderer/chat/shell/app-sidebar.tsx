@@ -5,6 +5,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
+import { isOwnModel } from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
 import { type AccountAction, SidebarAccountMenu } from './account-menu.tsx'
 import { RenameForm } from './rename-form.tsx'
@@ -35,10 +36,16 @@ export const AppSidebar = ({ model, onMessage }: { model: AppModel; onMessage: (
       localOnly={model.authState === 'local_only'}
       accountLabel={model.authLabel.trim() || model.authEmail.trim() || 'Account'}
       accountEmail={model.authEmail.trim()}
-      credits={model.credits.loaded ? formatUsdMicros(model.credits.balanceUsdMicros) : undefined}
+      credits={creditsOf(model)}
       onMessage={onMessage}
     />
   )
+}
+
+/** What is left to spend; models of this machine cost nothing. */
+function creditsOf({ authState, credits, selectedModel }: AppModel): string | undefined {
+  if (authState === 'signed_in' && credits.loaded) return formatUsdMicros(credits.balanceUsdMicros)
+  return authState === 'local_only' || isOwnModel(selectedModel) ? '$0.00' : undefined
 }
 
 interface ThreadsProps extends ThreadNews, ConversationsToSort {
@@ -112,7 +119,7 @@ const Threads = memo((props: ThreadsProps) => {
         <SidebarAccountMenu
           userLabel={localOnly ? 'Local' : props.accountLabel}
           userEmail={localOnly ? '$0.00 · Offline' : props.accountEmail}
-          creditsBadge={localOnly ? '$0.00' : props.credits}
+          creditsBadge={props.credits}
           creditsTestId="app-sidebar-credits-amount"
           appVersion={props.appVersion ?? undefined}
           updateAvailable={hasUpdate}

@@ -9,7 +9,8 @@ import { encodeAttachmentsToolArgs } from '../../session/images.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
 import { toConversationSummaries } from './conversation-summaries.ts'
-import { readSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
+import { isSealed, SealedTexts } from './sealed-texts.ts'
+import { readSessionSnapshot, readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
 import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
 import { buildAssistantTurnEvents, minimalAssistantTurnEvents, type SyncEventInput, TEXT_BYTES } from './turn-events.ts'
 import { WriteQueue } from './write-queue.ts'
@@ -45,6 +46,7 @@ export class AppConvexSync {
   readonly #committedSeqs = new Map<string, number>()
   /** Turns whose end is written; what still arrives of their text is late. */
   readonly #endedTurns = new Set<string>()
+  readonly #sealed = new SealedTexts()
   #signedIn = new AbortController()
 
   constructor(access: ConvexAccess) {
@@ -116,6 +118,7 @@ export class AppConvexSync {
   forget(): void {
     this.#signedIn.abort()
     this.#signedIn = new AbortController()
+    this.#sealed.forget()
   }
 
   /** Whether the backend has taken the write, or the one after it in its place. */
@@ -161,10 +164,15 @@ export class AppConvexSync {
     })
   }
 
+  /** Conversations as the backend tells them, with titles that can be read. */
+  openTitles(told: unknown): Promise<unknown> {
+    return this.#sealed.openTitles(told)
+  }
+
   async loadLatestConversation() {
     const rows = await this.query('conversations:list', CONVERSATION_LIST)
     if (!rows) return null
-    const conversations = toConversationSummaries(rows)
+    const conversations = toConversationSummaries(await this.openTitles(rows))
     const newest = conversations[0]?.id ?? ''
     const snapshot = newest ? await this.loadConversationSnapshot(newest) : null
     return {
@@ -179,17 +187,23 @@ export class AppConvexSync {
     const told = await this.query('snapshots:getSessionSnapshot', { conversationId })
     if (told) return this.completeSnapshot(conversationId, told)
     const events = await this.#loadEvents(conversationId)
-    return events && snapshotToChatMessages({ ...readSessionSnapshot(null), events }, { conversationId })
+    return events && this.#read(conversationId, { ...readSessionSnapshot(null), events })
   }
 
   /** Reads a snapshot as the backend tells it, and loads the events that a long conversation has beyond it. */
-  async completeSnapshot(conversationId: string, told: unknown): Promise<SyncedConversationSnapshot> {
+  async completeSnapshot(conversationId: string, told: unknown): Promise<SyncedConversationSnapshot | null> {
     const snapshot = readSessionSnapshot(told)
     const { conversation, events } = snapshot
     const lastSeq = events.at(-1)?.sequence ?? 0
     const isShort = lastSeq > 0 && lastSeq < conversation.lastEventSeq
     const missing = isShort ? await this.#loadEvents(conversationId, lastSeq) : null
-    return snapshotToChatMessages({ ...snapshot, events: [...events, ...(missing ?? [])] }, { conversationId })
+    return this.#read(conversationId, { ...snapshot, events: [...events, ...(missing ?? [])] })
+  }
+
+  async #read(conversationId: string, snapshot: SessionSnapshot): Promise<SyncedConversationSnapshot | null> {
+    const events = await this.#sealed.openEvents(conversationId, snapshot.events)
+    const streamDeltas = snapshot.streamDeltas.filter(({ text }) => !isSealed(text))
+    return events && snapshotToChatMessages({ ...snapshot, events, streamDeltas }, { conversationId })
   }
 
   async hasEventsAfter(conversationId: string, afterSeq: number): Promise<boolean> {

@@ -9,7 +9,7 @@ import './citations.css'
 interface ToolbarShape {
   props: {}
   model: { selection: AssistantSelection | null }
-  messages: { ChangedSelection: { selection: AssistantSelection | null }; ClickedCite: {} }
+  messages: { SelectionChanged: { selection: AssistantSelection | null }; ClickedCite: {} }
   events: {}
 }
 const Msg = tagged<ToolbarShape['messages']>()
@@ -21,11 +21,11 @@ const Msg = tagged<ToolbarShape['messages']>()
 export const AssistantSelectionToolbar = component<ToolbarShape>('AssistantSelectionToolbar', {
   init: () => ({ selection: null }),
   update: {
-    ChangedSelection: (model, { selection }) => set(model, { selection }),
+    SelectionChanged: (model, { selection }) => set(model, { selection }),
     ClickedCite: (model) => (model.selection ? [set(model, { selection: null }), Cite(model.selection)] : model),
   },
   view: ({ model: { selection }, send }) => (
-    <Port of={WatchAssistantSelection} on={(selection) => send(Msg.ChangedSelection({ selection }))}>
+    <Port of={WatchAssistantSelection} on={(selection) => send(Msg.SelectionChanged({ selection }))}>
       <div data-testid="assistant-selection-toolbar-anchor">
         {selection && (
           <div
@@ -49,8 +49,11 @@ const CiteButton = ({ isTooLong, onClick }: { isTooLong: boolean; onClick: () =>
     size="xs"
     testId="assistant-cite-btn"
     disabled={isTooLong}
-    // A press would take the selection away.
-    attrs={{ onMouseDown: (event) => event.preventDefault() }}
+    attrs={{
+      'aria-label': isTooLong ? 'Shorten selection to cite' : undefined,
+      // A press would take the selection away.
+      onMouseDown: (event) => event.preventDefault(),
+    }}
     onClick={onClick}
   >
     <Icon name="quote" size={14} />

@@ -9,7 +9,7 @@ test('a passage of one reply goes into the prompt, unless it is too long', async
   show(Stage, {
     draw: () => (
       <>
-        <div style={{ position: 'relative', width: 300 }}>
+        <div style={{ position: 'relative', width: '300px' }}>
           {Object.entries(replies).map(([id, text]) => (
             <p key={id} id={id} data-assistant-citation-source={id}>
               {text}

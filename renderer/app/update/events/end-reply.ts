@@ -17,7 +17,7 @@ export const endsWell = (ending: string): boolean => ![...stops, ...failures].in
  */
 export function endReply(reply: AppMessage, event: EndedEvent, at: number, selectedModel: string): AppMessage | null {
   const { ending, stats: told } = event
-  const { rawText, startedAtMs, statusPhase: _, statusDetail: __, ...said } = reply
+  const { rawText, startedAtMs, statusPhase: _, statusDetail: __, answerStart: ___, ...said } = reply
   const hasStopped = stops.includes(ending)
   const hasFailed = failures.includes(ending)
   const reason = hasFailed || (hasStopped && !rawText.trim()) ? event.text.trim() : ''

@@ -11,7 +11,7 @@ import type { AppMessage } from '../../model/transcript.ts'
 /** What an agent thinks, says and does in a turn. */
 export type ReplyEvent = Extract<
   AgentWorkerEvent,
-  { kind: 'turn_status' | 'thought' | 'reply' | 'ask' | 'command' | 'view' | 'subagent_spawned' }
+  { kind: 'turn_status' | 'answer_started' | 'thought' | 'reply' | 'ask' | 'command' | 'view' | 'subagent_spawned' }
 >
 
 /**
@@ -22,6 +22,10 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
   switch (event.kind) {
     case 'turn_status':
       return { ...reply, statusPhase: event.phase, statusDetail: event.detail }
+    case 'answer_started': {
+      const begun = event.again ? dropAnswer(reply) : reply
+      return { ...begun, answerStart: { items: begun.activity.length, text: begun.rawText } }
+    }
     case 'reply': {
       if (!event.text) return reply
       const activity = closeRunningThoughts(reply.activity, at)
@@ -49,6 +53,14 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
     case 'subagent_spawned':
       return showSubagent(reply, event, at)
   }
+}
+
+/** Of a failed attempt nothing stays. It has only added to the end: until an answer is complete, none of its calls run. */
+function dropAnswer(reply: AppMessage): AppMessage {
+  const { activity, answerStart } = reply
+  if (!answerStart) return reply
+  const { items, text } = answerStart
+  return { ...reply, activity: activity.slice(0, items), text, rawText: text }
 }
 
 /** The first word or thought takes the place of the status. */

@@ -78,6 +78,21 @@ test('a reply grows from thoughts, words and deeds, and is kept', () => {
   expect(names.filter((name) => name === 'StreamDelta')).toHaveLength(6)
 })
 
+test('of an attempt that failed nothing stays', () => {
+  const asked = (again = false): AgentWorkerEvent => ({ kind: 'answer_started', again, conversationId: 'c' })
+  const begun = [asked(), reply('Done. '), asked(), thought('Really?'), reply('Let me che'), asked(true)]
+  const { model } = play(atWork(signedIn), ...begun)
+  expect(lastOf(model)).toMatchObject({ text: 'Done. ', rawText: 'Done. ', activity: [] })
+
+  const whole = play(model, thought('Sure?'), reply('It is.'), ended('finished')).model
+  expect(rowsOf(whole)).toEqual([
+    ['said', 'Done.'],
+    ['thought', 'Sure?'],
+  ])
+  expect(lastOf(whole).text).toBe('It is.')
+  expect(lastOf(whole)).not.toHaveProperty('answerStart')
+})
+
 test('text shows once a frame, and what is held back has a timer', () => {
   const { model, argsOf } = play(atWork(local), [2000, reply('One')], [2010, reply(' two')], [2020, reply(' three')])
   expect(lastOf(model)).toMatchObject({ text: 'One', rawText: 'One two three' })

@@ -2,8 +2,8 @@ import type { Node } from 'prosemirror-model'
 import { Plugin, PluginKey } from 'prosemirror-state'
 import { tokenizeCodeLine } from '../../../ui/code/tokenize.ts'
 import { isBashModePrompt } from '../paste/pasted-html.ts'
-import { readShellSpans } from './shell-spans.ts'
-import { decorateBlocks, type TextSpan } from './text-spans.ts'
+import { decorateBlocks, type SyntaxToken } from './decorate-blocks.ts'
+import { tokenizeBashLine } from './tokenize-bash-line.ts'
 
 /** Colours code, commands for the shell, and words that ask for more thought. */
 export const codeAndBashPlugin = new Plugin({
@@ -17,27 +17,29 @@ export const codeAndBashPlugin = new Plugin({
 const isCommand = (doc: Node) => isBashModePrompt(doc.textContent)
 
 const decorateCommand = decorateBlocks((block) =>
-  isCode(block) ? readCode(block) : readShellSpans(block.textBetween(0, block.content.size, '', '\0')),
+  isCode(block) ? tokenizeCodeBlockText(block) : tokenizeBashLine(block.textBetween(0, block.content.size, '', '\0')),
 )
 
-const decorateProse = decorateBlocks((block) => (isCode(block) ? readCode(block) : readThoughtWords(block)))
+const decorateProse = decorateBlocks((block) =>
+  isCode(block) ? tokenizeCodeBlockText(block) : findThoughtWords(block),
+)
 
 const isCode = ({ type }: Node) => type.spec.code === true
 
-function readCode({ textContent, attrs }: Node): readonly TextSpan[] {
-  const spans: TextSpan[] = []
+function tokenizeCodeBlockText({ textContent, attrs }: Node): readonly SyntaxToken[] {
+  const tokens: SyntaxToken[] = []
   let from = 0
   for (const line of textContent.split('\n')) {
     for (const { kind, text } of tokenizeCodeLine(line, attrs.language ?? '')) {
-      if (kind !== 'plain') spans.push({ from, to: from + text.length, class: `vx-syn-${kind}` })
+      if (kind !== 'plain') tokens.push({ from, to: from + text.length, class: `vx-syn-${kind}` })
       from += text.length
     }
     from++
   }
-  return spans
+  return tokens
 }
 
-function readThoughtWords(block: Node): readonly TextSpan[] {
+function findThoughtWords(block: Node): readonly SyntaxToken[] {
   const text = block.textBetween(0, block.content.size, '', '\0')
   return [...text.matchAll(/\bultra(?:code|plan|review|think)\b/gi)].map(({ 0: word, index }) => ({
     from: index,

@@ -13,7 +13,7 @@ const { paragraph, heading, listItem } = ComposerSchema.nodes
 const { bold, italic, code } = ComposerSchema.marks
 
 /** Enter behind a line of three backticks ends a block of code. */
-const endCodeAtFence: Command = ({ selection, tr }, dispatch) => {
+const exitCodeBlockOnClosingFence: Command = ({ selection, tr }, dispatch) => {
   const { $from, empty } = selection
   const isAtEnd = empty && $from.parent.type.spec.code && $from.parentOffset === $from.parent.content.size
   const [fence] = (isAtEnd && /(?:^|\n)```[ \t]*$/.exec($from.parent.textContent)) || []
@@ -52,9 +52,9 @@ const leaveList: Command = (state, dispatch) =>
     dispatch?.(tr)
   })
 
-const breakLine: Command = (state, dispatch, view) =>
+const splitOrNewline: Command = (state, dispatch, view) =>
   chainCommands(
-    endCodeAtFence,
+    exitCodeBlockOnClosingFence,
     newlineInCode,
     leaveHeading,
     splitListItem(listItem),
@@ -73,7 +73,7 @@ const leaveFirstBlockUp: Command = (state, dispatch) => {
 }
 
 /** The same with ArrowDown behind code that ends the text; behind other blocks there is room already. */
-const leaveInlineCodeDown: Command = (state, dispatch) => {
+const leaveInlineCodeAtEdge: Command = (state, dispatch) => {
   const { doc, selection, tr } = state
   if (!selection.empty || selection.to < Selection.atEnd(doc).to || !isInInlineCode(state)) return false
   dispatch?.(goOnBehind(tr, doc.content.size))
@@ -83,7 +83,7 @@ const leaveInlineCodeDown: Command = (state, dispatch) => {
 const isInInlineCode = (state: EditorState) => marksAtCaret(state).some(({ type }) => type === code)
 
 /** At the edge of code or struck text, the first arrow leads out of it, the next one on. */
-const leaveMark =
+const exitMarkAtBoundary =
   (key: 'left' | 'right'): Command =>
   (state, dispatch, view) => {
     const { $from, empty } = state.selection
@@ -100,29 +100,29 @@ const leaveMark =
 const isRightToLeft = (view?: EditorView) => view !== undefined && getComputedStyle(view.dom).direction === 'rtl'
 
 /** Backspace takes an item with one paragraph out of its list. */
-const liftItemAtStart: Command = (state, dispatch) => {
+const liftEmptyListItemStart: Command = (state, dispatch) => {
   const { $from, empty } = state.selection
   const isOnlyChild = $from.depth > 1 && $from.node(-1).type === listItem && $from.node(-1).childCount === 1
   return empty && $from.parentOffset === 0 && isOnlyChild && liftListItem(listItem)(state, dispatch)
 }
 
 /** Keys that change the text, after those that mean something to the composer. */
-export const composerKeymaps = [
+export const composerEditorKeymap = [
   keymap({
     'Mod-z': undo,
     'Mod-y': redo,
     'Shift-Mod-z': redo,
     'Mod-b': toggleMark(bold),
     'Mod-i': toggleMark(italic),
-    Enter: breakLine,
-    'Shift-Enter': breakLine,
-    'Alt-Enter': breakLine,
+    Enter: splitOrNewline,
+    'Shift-Enter': splitOrNewline,
+    'Alt-Enter': splitOrNewline,
     'Mod-Enter': leaveCode,
     ArrowUp: leaveFirstBlockUp,
-    ArrowDown: leaveInlineCodeDown,
-    ArrowLeft: leaveMark('left'),
-    ArrowRight: leaveMark('right'),
-    Backspace: chainCommands(undoInputRule, liftItemAtStart, selectChipBefore),
+    ArrowDown: leaveInlineCodeAtEdge,
+    ArrowLeft: exitMarkAtBoundary('left'),
+    ArrowRight: exitMarkAtBoundary('right'),
+    Backspace: chainCommands(undoInputRule, liftEmptyListItemStart, selectChipBefore),
   }),
   keymap(baseKeymap),
 ]

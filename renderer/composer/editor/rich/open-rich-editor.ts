@@ -7,7 +7,7 @@ import { inlineChipNodeView } from '../document/chip-view.ts'
 import { chipNodes, isInlineChipNode } from '../document/chips.ts'
 import { composerEditorProps } from '../document/editor-props.ts'
 import { removedChips, skillHintPlugin } from '../document/inline-chips.ts'
-import { docFromPlainText, isPlaceholderDoc, sliceFromPlainText } from '../document/plain-text.ts'
+import { docFromPlainText, isPlaceholderDoc } from '../document/plain-text.ts'
 import { ComposerSchema, chipNodeFromSpec } from '../document/schema.ts'
 import { guardScrolling } from '../document/scroll-guard.ts'
 import { positionAt, serializeComposerDoc } from '../document/serialize.ts'
@@ -15,11 +15,12 @@ import { EditorPortEvent, registerEditorHandle } from '../handle.ts'
 import { codeAndBashPlugin } from '../highlight/code-and-bash.ts'
 import { readComposerKey } from '../keys.ts'
 import { watchInlinePaste } from '../paste/inline-paste.ts'
-import { collapseSelectionOnEmptyDoc, forgottenChips, trailingParagraph, undoStops } from './behaviour.ts'
+import { collapseSelectionOnEmptyDoc, forgottenChips, trailingParagraph, undoStops } from './after-changes.ts'
 import { showDictated } from './dictated-text.ts'
 import { markdownInputRules } from './input-rules.ts'
-import { composerKeymaps } from './key-map.ts'
+import { composerEditorKeymap } from './key-map.ts'
 import { cleanPasted, paste } from './paste.ts'
+import { rewrite } from './rewrite.ts'
 import type { RichEditorArgs } from './rich-editor.tsx'
 import { typedEmphasisPlugin } from './typed-emphasis.ts'
 import './rich-editor.css'
@@ -34,7 +35,7 @@ const plugins = [
   skillHintPlugin,
   codeAndBashPlugin,
   typedEmphasisPlugin,
-  ...composerKeymaps,
+  ...composerEditorKeymap,
   markdownInputRules,
 ]
 
@@ -174,14 +175,4 @@ function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement): 
   const doc = docFromPlainText(value)
   const selection = TextSelection.create(doc, positionAt(doc, selectionStart), positionAt(doc, selectionEnd))
   return EditorState.create({ doc, selection, plugins })
-}
-
-/** Puts another prompt in place of the text. What both begin with stays as it is, with its chips. */
-function rewrite({ doc, tr }: EditorState, prompt: string): Transaction {
-  const before = serializeComposerDoc(doc)
-  let same = 0
-  while (same < before.length && before[same] === prompt[same]) same++
-  tr.replace(positionAt(doc, same), positionAt(doc, before.length), sliceFromPlainText(prompt.slice(same)))
-  if (serializeComposerDoc(tr.doc) !== prompt) tr.replaceWith(0, tr.doc.content.size, docFromPlainText(prompt).content)
-  return closeHistory(tr).setSelection(Selection.atEnd(tr.doc)).scrollIntoView()
 }

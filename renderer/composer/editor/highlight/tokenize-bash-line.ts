@@ -1,7 +1,8 @@
+import type { SyntaxToken } from './decorate-blocks.ts'
 import { shellKeywords } from './shell-keywords.ts'
-import type { TextSpan } from './text-spans.ts'
 
-const words = new RegExp(
+/** The pieces of a command; what is none of them separates. */
+const pieces = new RegExp(
   [
     /(?<lineEnd>[\r\n]+)/,
     /(?<comment>(?<![^\s;&|])#[^\n]*)/,
@@ -16,16 +17,16 @@ const words = new RegExp(
 )
 
 /** Colours a prompt that is a command for the shell, which begins with `!`. */
-export function readShellSpans(text: string): readonly TextSpan[] {
-  const spans: TextSpan[] = []
+export function tokenizeBashLine(text: string): readonly SyntaxToken[] {
+  const tokens: SyntaxToken[] = []
   const add = (from: number, length: number, name: string) =>
-    spans.push({ from, to: from + length, class: `vx-${name}` })
+    tokens.push({ from, to: from + length, class: `vx-${name}` })
 
   const [prefix = ''] = /^[ \t]*!/.exec(text) ?? []
   if (prefix) add(prefix.length - 1, 1, 'bash-prefix')
   let expectsCommand = prefix !== ''
-  words.lastIndex = prefix.length
-  for (const { 0: found, index, groups = {} } of text.matchAll(words)) {
+  pieces.lastIndex = prefix.length
+  for (const { 0: found, index, groups = {} } of text.matchAll(pieces)) {
     if (groups.lineEnd) expectsCommand = true
     else if (groups.comment) add(index, found.length, 'syn-comment')
     else if (groups.operator) {
@@ -44,5 +45,5 @@ export function readShellSpans(text: string): readonly TextSpan[] {
       expectsCommand = false
     }
   }
-  return spans
+  return tokens
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readShellSpans } from './shell-spans.ts'
+import { tokenizeBashLine } from './tokenize-bash-line.ts'
 
 test.each([
   ['!ls -la $HOME | grep x', '! bash-prefix, ls bash-cmd, -la bash-flag, $HOME bash-var, | bash-op, grep bash-cmd'],
@@ -9,6 +9,6 @@ test.each([
   ['!a\nb\n"c', 'a bash-cmd, b bash-cmd, "c syn-string'],
   ['ls -a', '-a bash-flag'],
 ])('%j has its colours', (text, expected) => {
-  const shown = readShellSpans(text).map((span) => `${text.slice(span.from, span.to)} ${span.class.slice(3)}`)
+  const shown = tokenizeBashLine(text).map((token) => `${text.slice(token.from, token.to)} ${token.class.slice(3)}`)
   expect(shown.join(', ')).toContain(expected)
 })

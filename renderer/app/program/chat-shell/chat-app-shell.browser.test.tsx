@@ -1,0 +1,74 @@
+import '../../../ui/kit.css'
+import { Effect, Layer } from 'effect'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { mount } from '#platform/page/index.ts'
+import { ChatAppShell } from './chat-app-shell.tsx'
+import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
+
+const message = (id: string, role: ChatTransportMessage['role'], text: string, streaming = false) => ({
+  ...{ id, role, text, streaming, errorText: '', createdMs: 1 },
+})
+
+/** A host with two threads. Its agent answers slowly, and refuses what is rude. */
+function openHost(): ChatTransport {
+  const threads = new Map<string, ChatTransportMessage[]>([
+    ['a', [message('1', 'user', 'What is up?'), message('2', 'assistant', 'The **sky**.')]],
+    ['b', []],
+  ])
+  const conversation = { projectId: null, updatedMs: 1, pinned: false, running: false }
+  return {
+    platform: 'desktop',
+    listSidebar: Effect.succeed({
+      conversations: [
+        { ...conversation, id: 'a', title: 'Above' },
+        { ...conversation, id: 'b', title: 'Below', projectId: 'p' },
+      ],
+      projects: [{ id: 'p', name: 'Depths', archived: false }],
+    }),
+    loadConversation: (conversationId) =>
+      Effect.sync(() => {
+        const messages = threads.get(conversationId) ?? []
+        const last = messages.at(-1)
+        if (last?.streaming) messages.splice(-1, 1, { ...last, text: `${last.text} there.`, streaming: false })
+        return { conversationId, title: 'Thread', messages: [...messages], running: last?.streaming === true }
+      }),
+    createConversation: () => Effect.succeed('new'),
+    sendMessage: ({ conversationId, prompt }) =>
+      Effect.sync(() => {
+        const accepted = !prompt.includes('stupid')
+        if (accepted) {
+          threads.get(conversationId)?.push(message('3', 'user', prompt), message('4', 'assistant', 'Hello', true))
+        }
+        return { accepted, conversationId }
+      }),
+    stopTurn: () => Effect.void,
+    loadRightRailInfo: () => Effect.succeed({ ...emptyExecutionContext('desktop'), branchName: 'main' }),
+  }
+}
+
+let unmount = async () => {}
+afterEach(() => unmount())
+
+const shown = (testId: string) => page.getByTestId(testId)
+async function say(text: string) {
+  await userEvent.click(shown('chat-shell-input'))
+  await userEvent.keyboard(`${text}{Enter}`)
+}
+
+test('a thread is opened, and its agent answers', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const services = Layer.succeed(ChatTransport)(openHost())
+  unmount = mount(ChatAppShell, element, {}, services as Layer.Layer<never>).unmount
+
+  await shown('chat-shell-thread-a-hit').click()
+  await expect.element(shown('chat-shell-assistant-msg')).toHaveTextContent('The sky.')
+  await expect.element(shown('chat-shell-info-sidebar')).toHaveTextContent(/main/)
+
+  await say('Hi')
+  await vi.waitFor(() => expect(shown('chat-shell-assistant-msg').last().element().textContent).toBe('Hello there.'))
+  await say('You are stupid')
+  await expect.element(shown('chat-shell-error')).toHaveTextContent(/This message was not sent./)
+  await page.viewport(1200, 800)
+  await page.screenshot({ path: '/tmp/rec/shell.png' })
+})

@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ConvexAccess } from '../convex-browser-client.ts'
+import { AppConvexSync } from './app-convex-sync.ts'
+
+interface Call {
+  path: string
+  args: Record<string, unknown>
+  token: string
+}
+
+/** The cloud: hands out tokens, answers requests, and does what a test says with each call of the backend. */
+let pages: Record<string, unknown> = {}
+const calls: Call[] = []
+let answer: (call: Call) => unknown | Promise<unknown>
+let tokens = 0
+beforeEach(() => {
+  calls.length = 0
+  tokens = 0
+  answer = () => ({ status: 'success', value: { lastEventSeq: calls.length } })
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (String(url).endsWith('/api/auth/sync-token')) {
+      return Response.json({ token: `token-${++tokens}`, accountId: 'acct_1', expiresAtMs: Date.now() + 3_600_000 })
+    }
+    if (!init?.body) return Response.json(pages[String(url)], { status: String(url) in pages ? 200 : 404 })
+    const call = { ...JSON.parse(String(init?.body)), token: new Headers(init?.headers).get('authorization') }
+    calls.push(call)
+    const given = await answer(call)
+    return given instanceof Response ? given : Response.json(given)
+  })
+})
+
+const turn = { conversationId: 'c', turnId: 't', cwd: '/work', text: 'Hi' }
+const reply = { ...turn, text: 'Hello.', activity: [], errorText: '', ending: 'finished' }
+const open = () => new AppConvexSync(new ConvexAccess())
+const operations = () => calls.map(({ args }) => args.operation)
+
+test('writes of a conversation come in order, and its deltas only while the turn runs', async () => {
+  const sync = open()
+  const settled = vi.fn()
+  sync.onWriteSettled(settled)
+  const asked = sync.saveUserMessage({ ...turn, isFirstMessage: true })
+  const delta = { conversationId: 'c', turnId: 't', kind: 'text_delta', text: 'Hel', deltaSeq: 1 } as const
+  const early = sync.appendStreamDelta(delta)
+  expect(sync.hasInFlightWrite('c')).toBe(true)
+  await Promise.all([asked, early])
+  const answered = sync.saveAssistantTurn(reply)
+  await Promise.all([answered, sync.appendStreamDelta({ ...delta, deltaSeq: 2 })])
+
+  expect(calls.map(({ path }) => path)).toEqual(['sync:applySync', 'events:appendStreamDelta', 'sync:applySync'])
+  expect(calls[0]!.args).toMatchObject({ title: 'Hi', userText: 'Hi', workspace: '/work' })
+  await vi.waitFor(() => expect(settled).toHaveBeenCalledTimes(2))
+  expect(sync.getMinCommittedSeq('c')).toBe(3)
+})
+
+test('a token that is refused is replaced once, and a turn that is refused is stored with its reply alone', async () => {
+  answer = ({ token }) => (token.endsWith('1') ? new Response('', { status: 401 }) : { status: 'error' })
+  const sync = open()
+  const activity = [{ id: 'a', kind: 'command', command: 'ls', output: '' } as const]
+  expect(await sync.saveAssistantTurn({ ...reply, activity })).toBe(false)
+  expect(operations()).toEqual(['app-a:c:t', 'app-a:c:t', 'app-a:c:t:min'])
+  expect(calls.map(({ token }) => token)).toEqual(['Bearer token-1', 'Bearer token-2', 'Bearer token-2'])
+})
+
+test('what is said without a network waits for it, but not for the next person', async () => {
+  let isOnline = false
+  answer = () => {
+    if (!isOnline) throw new TypeError('Failed to fetch')
+    return { status: 'success', value: null }
+  }
+  const sync = open()
+  const first = sync.saveUserMessage({ ...turn, isFirstMessage: true })
+  const second = sync.saveAssistantTurn(reply)
+  await vi.waitFor(() => expect(calls).toHaveLength(3), 5000)
+  isOnline = true
+  await vi.waitFor(() => {
+    dispatchEvent(new Event('online'))
+    expect(calls.length).toBeGreaterThan(3)
+  })
+  expect(await Promise.all([first, second])).toEqual([true, true])
+  expect(operations().slice(3)).toEqual(['app-u:c:t', 'app-a:c:t'])
+
+  isOnline = false
+  const third = sync.saveUserMessage({ ...turn, isFirstMessage: false })
+  sync.forget()
+  expect(await third).toBe(false)
+})
+
+test('events that a snapshot lacks are read in pages', async () => {
+  const event = (sequence: number) => ({ sequence, turnId: `${sequence}`, kind: 'user_message', text: `${sequence}` })
+  answer = ({ path, args }) => {
+    const after = Number(args.afterSeq)
+    const snapshot = { conversation: { externalId: 'c', lastEventSeq: 602 }, events: [event(1)] }
+    const page = Array.from({ length: Math.min(500, 602 - after) }, (_, index) => event(after + 1 + index))
+    return { status: 'success', value: path === 'events:listEvents' ? page : snapshot }
+  }
+  const loaded = await open().loadConversationSnapshot('c')
+  expect(loaded).toMatchObject({ lastEventSeq: 602, remoteStreaming: false })
+  expect(loaded!.messages).toHaveLength(602)
+  expect(calls).toHaveLength(3)
+})
+
+test('texts that the cloud keeps sealed are shown as they read', async () => {
+  const [title, text] = ['vx_v2:title', 'vx_v2:text']
+  answer = ({ path }) => {
+    const conversation = { externalId: 'c', title, lastEventSeq: 1 }
+    const events = [{ sequence: 1, turnId: 't', kind: 'user_message', text }]
+    return { status: 'success', value: path === 'conversations:list' ? [conversation] : { conversation, events } }
+  }
+  const sync = open()
+  expect(await sync.loadLatestConversation()).toMatchObject({
+    conversations: [{ title: 'Encrypted conversation' }],
+    messages: [],
+  })
+  pages = {
+    '/api/v1/conversations?limit=100': { conversations: [{ id: 'c', title: 'Plans' }] },
+    '/api/v1/conversations/c': { events: [{ eventId: 1, text: 'Hi' }] },
+  }
+  const readable = { conversations: [{ title: 'Plans' }], messages: [{ text: 'Hi' }] }
+  expect(await sync.loadLatestConversation()).toMatchObject(readable)
+  pages = {}
+  expect(await sync.loadLatestConversation()).toMatchObject(readable)
+})

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { eventsToChatMessages } from './event-messages.ts'
+import { readTurnEvent } from './session-snapshot.ts'
+import { buildAssistantTurnEvents, eventSizeEstimate, turnEndingEvent } from './turn-events.ts'
+
+const ended = { text: 'Done.', errorText: '', ending: 'finished', createdMs: 1000 }
+
+test('a stored turn reads like it was', () => {
+  const activity: ActivityItem[] = [
+    { id: 't', kind: 'thought', text: 'Let me look.' },
+    { id: 'c', kind: 'command', command: 'ls', output: 'a.txt', exit: 1 },
+    { id: 'v', kind: 'view', path: '/a.txt', found: true },
+    { id: 's', kind: 'subagent', agent: 'scout', description: 'Find it', status: 'completed', output: 'Here.' },
+  ]
+  const events = buildAssistantTurnEvents({ ...ended, activity })
+  const rows = events.map((event, index) => readTurnEvent({ ...event, turnId: 'a', sequence: index + 1 }))
+  expect(eventsToChatMessages(rows.toReversed())).toEqual([
+    {
+      ...{ id: 'convex-a-a', role: 'assistant', text: 'Done.', errorText: '', createdMs: 1001 },
+      activity: activity.with(0, { ...activity[0]!, id: 'cx-thought-1' }),
+    },
+  ])
+})
+
+test.each([
+  [
+    { ending: ' STOPPED ', errorText: 'x' },
+    { kind: 'cancelled', text: 'Done.', stopReason: 'cancelled' },
+  ],
+  [{ errorText: 'No model.' }, { kind: 'failed', text: 'No model.', stopReason: 'failed' }],
+  [
+    { ending: 'usage_limit', text: '' },
+    { kind: 'failed', text: 'Turn failed', stopReason: 'usage_limit' },
+  ],
+  [{ ending: '' }, { kind: 'completed', text: 'Done.', stopReason: 'finished' }],
+])('a turn that ended with %o', (how, event) => {
+  expect(turnEndingEvent({ ...ended, ...how })).toMatchObject(event)
+})
+
+test('a long turn is cut to what one write can hold, and keeps its end', () => {
+  const output = '€'.repeat(40_000)
+  const activity = Array.from({ length: 300 }, (_, n): ActivityItem => {
+    return { id: `${n}`, kind: 'command', command: 'make', output }
+  })
+  const events = buildAssistantTurnEvents({ ...ended, activity })
+  expect(events.reduce((sum, event) => sum + eventSizeEstimate(event), 0)).toBeLessThan(524_288)
+  expect(events[0]).toMatchObject({ toolId: '50', createdMs: 1001 })
+  expect(events.at(-1)).toMatchObject({ kind: 'completed', createdMs: 1251 })
+  const results = events.filter(({ kind }) => kind === 'tool_result')
+  expect(results).toHaveLength(250)
+  expect(new Set(results.map(({ text }) => text!.length)).size).toBe(1)
+})
