@@ -16,9 +16,8 @@ let model: ChatModelPeer
 let app: LaunchedApp
 let shown: ShellPage
 let page: Driver
-let isOffline = false
 beforeAll(async () => {
-  backend = await startBackendPeer({ isLost: () => isOffline })
+  backend = await startBackendPeer()
   cloud = await startCloudPeer({
     routes: {
       'POST /api/auth/sync-token': backend.grant,
@@ -69,7 +68,11 @@ test('what is said is in the cloud, and comes from there to every device', async
   const { conversation } = backend.calls.find(({ args }) => args.userText === 'Hi')!.args
   const events = [{ kind: 'user_message', text: 'From the phone', createdMs: Date.now() }]
   backend.mutate('sync:applySync', { operation: 'phone', conversation, turn: 'phone', events })
-  for (const window of [page, other]) await window.waitFor(thread, 'From the phone')
+  const o = (await opened).page
+  try { for (const window of [page, other]) await window.waitFor(thread, 'From the phone') } catch (error) {
+    for (const w of [shown, o]) console.log('FAILED', await w.run(`document.visibilityState + document.querySelector('[data-testid=app-thread]').outerHTML.slice(0, 6000) + performance.getEntriesByType('resource').filter(e=>/api/.test(e.name)).map(e=>Math.round(e.startTime)+' '+Math.round(e.duration)+' '+e.name).join('\\n') + ' now ' + performance.now()`))
+    throw error
+  }
 })
 
 test('it is there again after a reload', async () => {
@@ -81,11 +84,10 @@ test('it is there again after a reload', async () => {
 })
 
 test('what is said without a network gets there later', async () => {
-  isOffline = true
-  backend.hangUp()
+  backend.setReachable(false)
   await say('And now?')
   await page.waitFor(thread, 'Still here.')
-  isOffline = false
+  backend.setReachable(true)
   await shown.run(`dispatchEvent(new Event('online'))`)
   await expect.poll(kept, { timeout: 20_000 }).toEqual(['Hi', 'Hello.', 'And now?', 'Still here.'])
 })

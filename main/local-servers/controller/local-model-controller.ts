@@ -7,12 +7,13 @@ import { modelCatalog } from '../../models/catalogue/catalogue.ts'
 import { readLogTail } from '../../support/log-lines.ts'
 import { choiceInvokes } from './invokes/choice-invokes.ts'
 import { companionInvokes } from './invokes/companion-invokes.ts'
+import { driftmarkInvokes } from './invokes/driftmark-invokes.ts'
 import { fileInvokes } from './invokes/file-invokes.ts'
 import { serverInvokes } from './invokes/server-invokes.ts'
 import { surgicalLoraInvokes } from './invokes/surgical-lora-invokes.ts'
 import { createModelDesk, type LocalModelOptions, type ModelDesk } from './model-desk.ts'
 
-const families = [serverInvokes, choiceInvokes, fileInvokes, companionInvokes, surgicalLoraInvokes]
+const families = [serverInvokes, choiceInvokes, fileInvokes, companionInvokes, surgicalLoraInvokes, driftmarkInvokes]
 
 /** They change nothing that other pages would have to hear of. */
 const questions = [

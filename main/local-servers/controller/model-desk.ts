@@ -6,6 +6,7 @@ import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
+import type { SecretSlot } from '../../host/base/secret-slot.ts'
 import { findModelVariant } from '../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
@@ -36,7 +37,9 @@ export interface LocalModelOptions {
   readonly hasZuzuravProgram: () => boolean
   readonly desktop: DesktopActions
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  /** Both absent while nobody shares models. */
   readonly swarm?: ModelSwarm
+  readonly driftmarkKey?: SecretSlot
 }
 
 export interface DesktopActions {
@@ -52,6 +55,8 @@ export interface ModelSwarm {
   getSnapshot(): SwarmSeedingStatus
   /** Null for a method that isn't one of its own. */
   handleInvoke(method: string, params: JsonRecord): Promise<IdeInvokeResult | null>
+  /** Another one is stored, or none any more. */
+  useDriftmarkKey(): void
 }
 
 export type ModelDesk = ReturnType<typeof createModelDesk>

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { RollbackNotice } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs, LocalModelEntryConfig, VerifiedLocalSelection } from '#shared/contracts/prefs.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -49,32 +50,40 @@ export class VerifiedModels {
     return this.#rollbackNotice
   }
 
-  /** The newest that was written for a variant or for its files. */
+  /** The newest that was written for a variant's files, else for the variant. */
   findReceipt = (variant: ModelVariant): QualificationReceipt | null => {
-    const { profiles, store } = this.#options
-    const digest = store.getStatus(variant.id).sha256
-    const receipts = profiles.list()
+    const receipts = this.#options.profiles.list()
+    const weights = this.#weightsOf(variant)
+    const ofFiles = receipts.findLast(({ weightsSha256 }) => weightsSha256 === weights)
+    if (ofFiles || variant.isCustom) return ofFiles ?? null
     return (
-      receipts.findLast(({ weightsSha256 }) => weightsSha256 === digest) ??
       receipts.findLast(({ modelId }) => modelId === variant.id) ??
       receipts.findLast(({ modelId }) => modelId.replace('quorlix/', '') === modelFamilyOf(variant)) ??
       null
     )
   }
 
+  /** The digest of a variant's files, or what else tells them from others. People change files of their own. */
+  #weightsOf(variant: ModelVariant): string {
+    const digest = this.#options.store.getStatus(variant.id).sha256 || variant.sha256
+    const ownFile = variant.isCustom && this.#options.qwen4.resolvePaths().modelPath
+    return (digest || (ownFile && `${variant.id}/${path.basename(ownFile)}`) || variant.id).toLowerCase()
+  }
+
   /** Starts the model's server if need be. Fails when the test can't be held. */
   async qualify(variant: ModelVariant): Promise<QualificationReceipt> {
-    const { getPrefs, hardware, profiles, store } = this.#options
+    const { getPrefs, hardware, profiles } = this.#options
     const receipt = await qualifyLocalModel({
       ...(await this.#serve(variant)),
-      weightsSha256: store.getStatus(variant.id).sha256 || variant.sha256 || variant.id,
+      weightsSha256: this.#weightsOf(variant),
       loraSha256: resolveLocalModelConfig(getPrefs(), variant.id).activeLoraId,
       gpuId: hardware.report?.deviceName,
       modelId: variant.id,
       preferSidecarQualifyEndpoint: true,
     })
-    if (receipt.mandatoryPassed) this.remember(variant.id)
-    return profiles.put(receipt)
+    const kept = profiles.put(receipt)
+    if (kept.mandatoryPassed) this.remember(variant.id)
+    return kept
   }
 
   async #serve(variant: ModelVariant): Promise<Pick<QualifyOptions, 'baseUrl' | 'engineBuild' | 'visionReady'>> {

@@ -71,10 +71,6 @@ export class Qwen4TelemetryHub {
     return subscribed ? this.getLatestFrame() : null
   }
 
-  isSubscribed(): boolean {
-    return this.#subscribed
-  }
-
   getLatestFrame(): Qwen4TelemetryFrame | null {
     return this.isQwen4Active() ? this.buildFrame() : null
   }

@@ -1,7 +1,6 @@
 export interface StrippedThinking {
   /** Every block of thinking is closed, and nothing is closed that wasn't open. */
   readonly balanced: boolean
-  readonly sawThinkBlock: boolean
   /** What the model says. */
   readonly visibleContent: string
 }
@@ -12,20 +11,14 @@ const [opening, closing] = ['<think>', '</think>']
 export function stripThinkTags(text: string): StrippedThinking {
   let visible = ''
   let position = 0
-  let sawThinkBlock = false
   for (;;) {
     const start = text.indexOf(opening, position)
-    const strayEnd = text.indexOf(closing, position)
-    if (strayEnd >= 0 && (start < 0 || strayEnd < start)) {
-      return { balanced: false, sawThinkBlock, visibleContent: text }
-    }
-    if (start < 0) return { balanced: true, sawThinkBlock, visibleContent: (visible + text.slice(position)).trim() }
+    const end = text.indexOf(closing, position)
+    if (end >= 0 && (start < 0 || end < start)) return { balanced: false, visibleContent: text }
+    if (start < 0) return { balanced: true, visibleContent: (visible + text.slice(position)).trim() }
     visible += text.slice(position, start)
-    sawThinkBlock = true
     const next = text.indexOf(opening, start + opening.length)
-    if (strayEnd < 0 || (next >= 0 && next < strayEnd)) {
-      return { balanced: false, sawThinkBlock, visibleContent: visible }
-    }
-    position = strayEnd + closing.length
+    if (end < 0 || (next >= 0 && next < end)) return { balanced: false, visibleContent: visible }
+    position = end + closing.length
   }
 }

@@ -18,19 +18,19 @@ export interface ActiveServer {
 
 /** Looks whether a Qwen4 server is at an address. One that the person has named may be of any kind. */
 export async function findServerAt(root: string, isNamed: boolean): Promise<ActiveServer | null> {
-  const told = await probeSidecarHealth(root, parseQwen4Health)
-  const health = told ?? (isNamed && (await answers(root)) ? silent : null)
-  if (!health) return null
+  const health = await probeSidecarHealth(root, parseQwen4Health)
+  if (!health) return isNamed && (await answers(root)) ? { ...silent, root } : null
   // Servers that people run themselves often tell their context's size only here.
   const props = health.ctx === null ? await fetchQwen4ServerProps(root).catch(() => ({})) : {}
   return { root, health, contextTokens: readContextTokens(props, health.ctx), adapter: null }
 }
 
-/** Many servers say nothing of themselves. */
-const silent: Qwen4Health = { engine: null, ctx: null, model: null }
+/** Says nothing of itself. */
+const silent = { health: { engine: null, ctx: null, model: null }, contextTokens: null, adapter: null }
 
+/** Whatever it says. */
 const answers = (root: string): Promise<boolean> =>
-  fetch(`${root}/v1/models`, { signal: AbortSignal.timeout(1500) }).then(
+  fetch(`${root}/health`, { signal: AbortSignal.timeout(1500) }).then(
     () => true,
     () => false,
   )

@@ -40,8 +40,8 @@ export function writeAnswer(
   }
 
   const start = (part: StoredPart) => {
-    flush()
     changed.add(answer.content.push(part) - 1)
+    flush()
   }
 
   const add = (type: 'text' | 'reasoning', delta: string) => {
@@ -49,8 +49,8 @@ export function writeAnswer(
     if (last?.type === type) {
       last.text += delta
       changed.add(answer.content.length - 1)
+      flushLater()
     } else start({ type, text: delta })
-    flushLater()
     events.publish(`session.${type}.delta`, { sessionID, messageID: answer.id, delta })
   }
 
@@ -67,7 +67,6 @@ export function writeAnswer(
       }
       const { id, name } = piece
       start({ type: 'tool', id, name, state: { status: 'streaming', raw: '' }, time: { created: Date.now() } })
-      flush()
       events.publish('session.tool.input.started', { sessionID, messageID: answer.id, id, name })
     },
   }

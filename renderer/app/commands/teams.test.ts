@@ -1,28 +1,14 @@
 import { Effect } from 'effect'
-import { beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Run } from '#platform/page/index.ts'
-import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { FetchAppTeamsProjects, RunAppTeamMutation, SpawnAppProjectThread } from '../model/commands/teams.ts'
+import { openCloud } from './cloud.fixture.ts'
 import { teamCommands } from './teams.ts'
 
-/** The cloud as the desktop's host reaches it: what it answers by path, and what it was asked. */
-let cloud: Readonly<Record<string, object>> = {}
-let asked: { httpMethod: string; path: string; payload?: object }[] = []
+const cloud = openCloud()
 
-beforeAll(() => {
-  hostGlobals.__vxIdeBridge = { platform: 'linux', invokeIde: async () => ({ ok: false, error: '' }) }
-  hostGlobals.__vxDesktopPostMessage = ({ id, httpMethod, path, payload }) => {
-    asked.push({ httpMethod, path, payload } as (typeof asked)[number])
-    const data = cloud[path as string]
-    const reply = data ? { ok: true, data } : { ok: false, status: 503 }
-    queueMicrotask(() => hostGlobals.__vxAppRpc?.(id!, reply))
-  }
-})
-
-const run = <Answer>({ work }: Run<Answer>) => {
-  asked = []
-  return Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, teamCommands))
-}
+const run = <Answer>({ work }: Run<Answer>) =>
+  Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, teamCommands))
 const nobody = { activeTeamId: null, rememberedTeamId: null, loaded: false }
 
 test('the projects are those of the team that the page begins with', async () => {
@@ -31,11 +17,11 @@ test('the projects are those of the team that the page begins with', async () =>
     { id: 'a b', name: 'AB', projectCount: 1 },
   ]
   const projects = '/api/projects?teamId=a%20b&includeArchived=true'
-  cloud = { '/api/teams': { teams }, [projects]: { projects: [{ id: 'p', name: 'P' }, {}] } }
+  cloud.answers = { '/api/teams': { teams }, [projects]: { projects: [{ id: 'p', name: 'P' }, {}] } }
   expect(await run(FetchAppTeamsProjects({ ...nobody, rememberedTeamId: 'old' }))).toMatchObject({
     ...{ activeTeamId: 'a b', projects: [{ id: 'p' }], cachedRepos: null, error: null },
   })
-  cloud = { '/api/environments': { cachedRepos: ['o/r', ' '] } }
+  cloud.answers = { '/api/environments': { cachedRepos: ['o/r', ' '] } }
   expect(await run(FetchAppTeamsProjects({ ...nobody, activeTeamId: 'x' }))).toMatchObject({
     ...{ teams: null, projects: null, cachedRepos: ['o/r'], activeTeamId: 'x', error: 'Request failed (HTTP 503).' },
   })
@@ -44,7 +30,7 @@ test('the projects are those of the team that the page begins with', async () =>
 test('whoever invites someone hears whether the mail went out', async () => {
   const invite = { method: 'POST', path: '/m', body: { email: ' A@b.c ' }, successNotice: 'Invited.' } as const
   const noticeOf = async (answer: object) => {
-    cloud = { '/m': answer }
+    cloud.answers = { '/m': answer }
     return (await run(RunAppTeamMutation(invite))).notice
   }
   const failed = { emailDelivered: false, emailError: 'full' }
@@ -64,8 +50,8 @@ test('whoever invites someone hears whether the mail went out', async () => {
 })
 
 test('a thread without a title is named after its prompt', async () => {
-  cloud = { '/api/projects/p/threads': { thread: { conversationId: ' t ' } } }
+  cloud.answers = { '/api/projects/p/threads': { thread: { conversationId: ' t ' } } }
   const prompt = 'x'.repeat(100)
   expect(await run(SpawnAppProjectThread({ projectId: 'p', title: '', prompt }))).toMatchObject({ conversationId: 't' })
-  expect(asked).toMatchObject([{ httpMethod: 'POST', payload: { title: 'x'.repeat(64), prompt } }])
+  expect(cloud.asked.at(-1)).toMatchObject({ httpMethod: 'POST', payload: { title: 'x'.repeat(64), prompt } })
 })

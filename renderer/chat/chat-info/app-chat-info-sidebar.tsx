@@ -1,12 +1,13 @@
-import { derive } from '#platform/page/index.ts'
+import { derive, memo } from '#platform/page/index.ts'
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import type { AppMessage } from '../../app/model/transcript.ts'
 import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
 import { ChatInfoSidebar, type ChatInfoSidebarProps } from './chat-info-sidebar.tsx'
 import type { ChatInfoContext } from './context-section.tsx'
 import { collectMessageOutputs } from './message-outputs.ts'
+import type { ChatInfoOutputItem } from './output-item.ts'
 import type { ChatInfoScope } from './scope-section.tsx'
 import { workItems } from './work-items.tsx'
 
@@ -16,48 +17,71 @@ export interface AppChatInfoSidebarProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
-/** What belongs to the shown conversation. */
-export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppChatInfoSidebarProps) => {
-  const { chatInfoDiffFiles: changed, chatInfoPreview: preview, cwd, messages } = model
+/** What belongs to the shown conversation. While a reply grows, it has nothing to draw. */
+export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppChatInfoSidebarProps) => (
+  <Panel
+    {...pick(model, shownFields)}
+    local={desktop || model.authState === 'local_only'}
+    running={model.streaming || model.submitting}
+    stats={model.messages.findLast(({ stats }) => stats)?.stats}
+    outputs={outputsOf(model.messages)}
+    onMessage={onMessage}
+  />
+)
+
+const outputsOf = derive(collectMessageOutputs)
+
+const shownFields = [
+  ...(['activeJobId', 'activeSubagentId', 'jobLoadingId', 'jobStoppingId', 'jobs', 'subagents'] as const),
+  ...(['subagentClockMs', 'subagentDraft', 'subagentStoppingId', 'subagentSubmitting'] as const),
+  ...(['chatInfoConnectorsOpen', 'chatInfoDiffFiles', 'chatInfoFilesExpanded', 'chatInfoGitBranch'] as const),
+  ...(['chatInfoPreview', 'cwd', 'env', 'mcpConnectors', 'tp'] as const),
+]
+
+interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
+  /** Agents work on this machine. */
+  readonly local: boolean
+  readonly running: boolean
+  /** How the newest reply went of which that is known. */
+  readonly stats: TurnStats | undefined
+  readonly outputs: readonly ChatInfoOutputItem[]
+  readonly onMessage: (message: AppMsg) => void
+}
+
+const Panel = memo((props: PanelProps) => {
+  const { chatInfoDiffFiles: changed, cwd, outputs, stats, onMessage: send } = props
   return (
     <ChatInfoSidebar
       className="vx-app-chat-info"
       testId="app-chat-info-sidebar"
-      scope={scopeOf(model, desktop, onMessage)}
-      context={contextOf(messages)}
-      activeWork={workItems(model, onMessage)}
-      files={filesOf(changed, outputsOf(messages), cwd).map((file) => ({
+      scope={scopeOf(props)}
+      context={stats && contextOf(stats)}
+      activeWork={workItems(props, send)}
+      files={listedFiles(changed, outputs, cwd).map((file) => ({
         ...file,
         onSelect() {
           const { path, name, source } = file
-          onMessage(AppMsg.ChatInfoSelectedFile({ path, name, source }))
+          send(AppMsg.ChatInfoSelectedFile({ path, name, source }))
         },
       }))}
-      filesExpanded={model.chatInfoFilesExpanded}
+      filesExpanded={props.chatInfoFilesExpanded}
       changes={changed.length > 0 ? sumOfChanges(changed) : undefined}
-      preview={previewOf(preview, onMessage)}
-      {...connectorsOf(model, onMessage)}
-      onToggleFilesExpanded={() => onMessage(AppMsg.ChatInfoToggledFilesExpanded())}
-      onClose={() => onMessage(AppMsg.ClosedChatInfoSidebar())}
+      preview={previewOf(props)}
+      {...connectorsOf(props)}
+      onToggleFilesExpanded={() => send(AppMsg.ChatInfoToggledFilesExpanded())}
+      onClose={() => send(AppMsg.ClosedChatInfoSidebar())}
     />
   )
-}
+})
 
-const outputsOf = derive(collectMessageOutputs)
-const filesOf = derive(listedFiles)
-
-type Send = AppChatInfoSidebarProps['onMessage']
-
-function scopeOf(model: AppModel, desktop: boolean, send: Send): ChatInfoScope {
-  const { tp, env, chatInfoGitBranch, cwd, streaming, submitting } = model
-  const running = streaming || submitting
+function scopeOf({ tp, env, chatInfoGitBranch, cwd, local, running, onMessage: send }: PanelProps): ChatInfoScope {
   const place = {
     projectName: tp.projects.find(({ id }) => id === tp.activeProjectId)?.name,
     folderPath: cwd,
     branchName: chatInfoGitBranch,
     statusLabel: running ? 'Working' : 'Ready',
   }
-  if (desktop || model.authState === 'local_only') {
+  if (local) {
     // An agent at work keeps its folder.
     const onOpenEnvironmentSettings = running ? undefined : () => send(AppMsg.RequestedPickCwd())
     return { ...place, hostLabel: 'Local', executionTarget: 'desktop', onOpenEnvironmentSettings }
@@ -69,13 +93,12 @@ function scopeOf(model: AppModel, desktop: boolean, send: Send): ChatInfoScope {
 /** The tokens that a model can keep in mind. */
 const CONTEXT_TOKENS = 128_000
 
-/** How the newest reply went of which that is known. */
-function contextOf(messages: readonly AppMessage[]): ChatInfoContext | undefined {
-  const stats = messages.findLast((message) => message.stats)?.stats
-  return stats && { contextPct: ((stats.promptTokens ?? 0) / CONTEXT_TOKENS) * 100, outputTokens: stats.outputTokens }
-}
+const contextOf = ({ promptTokens = 0, outputTokens }: TurnStats): ChatInfoContext => ({
+  contextPct: (promptTokens / CONTEXT_TOKENS) * 100,
+  outputTokens,
+})
 
-function previewOf(preview: AppModel['chatInfoPreview'], send: Send): ChatInfoPreviewProps | undefined {
+function previewOf({ chatInfoPreview: preview, onMessage: send }: PanelProps): ChatInfoPreviewProps | undefined {
   if (!preview) return
   return {
     ...preview,
@@ -85,8 +108,9 @@ function previewOf(preview: AppModel['chatInfoPreview'], send: Send): ChatInfoPr
 }
 
 /** Without any that is switched on, there is nothing to tell of connectors. */
-function connectorsOf(model: AppModel, send: Send): Partial<ChatInfoSidebarProps> {
-  const enabled = model.mcpConnectors.filter((connector) => connector.enabled)
+function connectorsOf(props: PanelProps): Partial<ChatInfoSidebarProps> {
+  const { chatInfoConnectorsOpen, mcpConnectors, onMessage: send } = props
+  const enabled = mcpConnectors.filter((connector) => connector.enabled)
   if (enabled.length === 0) return {}
   const openSettings = () => send(AppMsg.RequestedOpenSettings())
   return {
@@ -96,8 +120,11 @@ function connectorsOf(model: AppModel, send: Send): Partial<ChatInfoSidebarProps
       connected: true,
       onSelect: openSettings,
     })),
-    connectorsOpen: model.chatInfoConnectorsOpen,
+    connectorsOpen: chatInfoConnectorsOpen,
     onToggleConnectors: () => send(AppMsg.ChatInfoToggledConnectors()),
     onConnectTools: openSettings,
   }
 }
+
+const pick = <Item extends object, Field extends keyof Item>(item: Item, fields: readonly Field[]) =>
+  Object.fromEntries(fields.map((field) => [field, item[field]])) as Pick<Item, Field>

@@ -7,9 +7,10 @@ import { InlineJobPane } from './inline-job-pane.tsx'
 import { InlineSubagentPane } from './inline-subagent-pane.tsx'
 
 type Send = (message: AppMsg) => void
+type ShownWork = Omit<WorkFields, 'subagentsStripExpanded' | 'jobsStripExpanded' | 'pendingWakeups'>
 
 /** All subagents of a conversation, and the background jobs that run or are open. */
-export function workItems(work: WorkFields, send: Send): readonly ChatInfoWorkItem[] {
+export function workItems(work: ShownWork, send: Send): readonly ChatInfoWorkItem[] {
   const jobs = work.jobs.filter(({ id, status }) => status === 'running' || id === work.activeJobId)
   return [
     ...work.subagents.map((subagent) => subagentItem(subagent, work, send)),
@@ -17,7 +18,7 @@ export function workItems(work: WorkFields, send: Send): readonly ChatInfoWorkIt
   ]
 }
 
-function subagentItem(subagent: SubagentDetail, work: WorkFields, send: Send): ChatInfoWorkItem {
+function subagentItem(subagent: SubagentDetail, work: ShownWork, send: Send): ChatInfoWorkItem {
   const { id, currentAction, description, status, title, waitingPermission } = subagent
   const expanded = id === work.activeSubagentId
   const isAtWork = status === 'running' && !waitingPermission
@@ -42,7 +43,7 @@ function subagentItem(subagent: SubagentDetail, work: WorkFields, send: Send): C
   }
 }
 
-function jobItem(job: BackgroundJobState, work: WorkFields, send: Send): ChatInfoWorkItem {
+function jobItem(job: BackgroundJobState, work: ShownWork, send: Send): ChatInfoWorkItem {
   const { id, command, outputPreview, status, title } = job
   const expanded = id === work.activeJobId
   return {

@@ -46,6 +46,7 @@ export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
             Back
           </Button>
           <AccountSection model={model} onMessage={onMessage} />
+          <ProgramSection version={model.appVersion} update={model.updateState} onMessage={onMessage} />
           {snapshot && <LocalModels {...{ model, snapshot, onMessage }} />}
           {(forms.length > 0 || claudeDelegateStatus) && (
             <section class="vx-settings-section">
@@ -60,7 +61,6 @@ export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
               </RowList>
             </section>
           )}
-          <ProgramSection version={model.appVersion} update={model.updateState} onMessage={onMessage} />
         </div>
       </main>
     </Port>

@@ -2,6 +2,7 @@ import { memo } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { type ConversationSummary, conversationDisplayTitle } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { visibleTeams } from '../../app/model/teams-projects.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
@@ -26,6 +27,8 @@ export const AppSidebar = ({ model, onMessage }: { model: AppModel; onMessage: (
       projects={model.tp.projects}
       activeProjectId={model.tp.activeProjectId}
       expandedProjectIds={model.expandedProjectIds}
+      teams={model.tp.teams}
+      activeTeamId={model.tp.activeTeamId}
       olderRevealed={model.olderConversationsRevealed}
       searchOpen={model.sidebarSearchOpen || model.sidebarSearchQuery !== ''}
       query={model.sidebarSearchQuery}
@@ -51,6 +54,8 @@ function creditsOf({ authState, credits, selectedModel }: AppModel): string | un
 interface ThreadsProps extends ThreadNews, ConversationsToSort {
   readonly chatShown: boolean
   readonly loading: boolean
+  readonly teams: AppModel['tp']['teams']
+  readonly activeTeamId: string | null
   readonly searchOpen: boolean
   readonly renamingId: string | null
   readonly renameDraft: string
@@ -124,8 +129,15 @@ const Threads = memo((props: ThreadsProps) => {
           appVersion={props.appVersion ?? undefined}
           updateAvailable={hasUpdate}
           authAction={localOnly ? 'sign-in' : 'sign-out'}
+          workspaces={localOnly ? [] : visibleTeams(props.teams).map(({ id, name }) => ({ id, label: name }))}
+          activeWorkspaceId={props.activeTeamId}
           testId="app-account-menu-trigger"
-          onPicked={({ action }) => onMessage(accountMessage(action, hasUpdate))}
+          onPicked={({ action }) => {
+            onMessage(accountMessage(action, hasUpdate))
+            // There the person reads what came of the check.
+            if (action === 'version' && !hasUpdate) onMessage(AppMsg.RequestedOpenSettings())
+          }}
+          onPickedWorkspace={({ id }) => onMessage(AppMsg.TpPickedTeamContext({ teamId: id }))}
         />
       }
     />

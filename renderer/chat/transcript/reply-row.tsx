@@ -51,7 +51,7 @@ export const ReplyRow = (props: ReplyRowProps) => {
         />
       )}
       {text && (
-        <div key={`reply-${id}`} data-testid="app-reply">
+        <div key={`reply-${id}`} data-testid="app-reply" data-assistant-citation-source={id}>
           <MarkdownMessage content={text} className="vx-app-reply" streaming={streaming || fadeActive} copyableCode />
         </div>
       )}

@@ -8,6 +8,7 @@ import { requestsIn } from '../../app/model/requests.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
+import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { MessageRow } from './message-row.tsx'
 import { type TurnSurroundings, workingStatus } from './working-status.ts'
@@ -80,6 +81,7 @@ const Messages = memo((props: MessagesProps) => {
           send,
         )
       })}
+      <AssistantSelectionToolbar />
     </div>
   )
 })

@@ -1,8 +1,8 @@
 import '../../../ui/kit.css'
 import { Effect, Layer } from 'effect'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { mount } from '#platform/page/index.ts'
+import { show } from '#platform/page/stage.fixture.tsx'
 import { ChatAppShell } from './chat-app-shell.tsx'
 import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
 
@@ -47,28 +47,23 @@ function openHost(): ChatTransport {
   }
 }
 
-let unmount = async () => {}
-afterEach(() => unmount())
-
 const shown = (testId: string) => page.getByTestId(testId)
+const sees = (testId: string, text: string) =>
+  vi.waitFor(() => expect(shown(testId).last().element().textContent).toContain(text), 5000)
 async function say(text: string) {
   await userEvent.click(shown('chat-shell-input'))
   await userEvent.keyboard(`${text}{Enter}`)
 }
 
 test('a thread is opened, and its agent answers', async () => {
-  const element = document.body.appendChild(document.createElement('div'))
-  const services = Layer.succeed(ChatTransport)(openHost())
-  unmount = mount(ChatAppShell, element, {}, services as Layer.Layer<never>).unmount
+  await page.viewport(1200, 800)
+  show(ChatAppShell, {}, Layer.succeed(ChatTransport)(openHost()) as Layer.Layer<never>)
 
   await shown('chat-shell-thread-a-hit').click()
-  await expect.element(shown('chat-shell-assistant-msg')).toHaveTextContent('The sky.')
-  await expect.element(shown('chat-shell-info-sidebar')).toHaveTextContent(/main/)
-
+  await sees('chat-shell-assistant-msg', 'The sky.')
+  await sees('chat-shell-info-sidebar', 'main')
   await say('Hi')
-  await vi.waitFor(() => expect(shown('chat-shell-assistant-msg').last().element().textContent).toBe('Hello there.'))
+  await sees('chat-shell-assistant-msg', 'Hello there.')
   await say('You are stupid')
-  await expect.element(shown('chat-shell-error')).toHaveTextContent(/This message was not sent./)
-  await page.viewport(1200, 800)
-  await page.screenshot({ path: '/tmp/rec/shell.png' })
+  await sees('chat-shell-error', 'This message was not sent.')
 })

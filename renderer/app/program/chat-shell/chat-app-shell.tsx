@@ -1,4 +1,4 @@
-import { component, once, set, tagged } from '#platform/page/index.ts'
+import { cancel, component, once, set, tagged } from '#platform/page/index.ts'
 import { type ChatAppShellShape, Msg } from './chat-shell-model.ts'
 import { ChatShellView } from './chat-shell-view.tsx'
 import { type ChatThreadSnapshot, emptyExecutionContext } from './chat-transport.ts'
@@ -77,6 +77,8 @@ export const ChatAppShell = component<ChatAppShellShape>('ChatAppShell', {
       } as const
       return [
         set(model, { messages: [...model.messages, message], streaming: true }),
+        // What is being read doesn't have the new message.
+        cancel(LoadConversation),
         SendMessage({ conversationId: model.conversationId, prompt }).as(Msg.MessageSent),
       ]
     },

@@ -16,7 +16,7 @@ import { ChatTransportError, emptyExecutionContext } from './chat-transport.ts'
 
 /** Asks the cloud for a record. */
 const ask = (...request: Parameters<typeof cloudRequest>): Effect.Effect<JsonRecord, ChatTransportError> =>
-  cloudRequest(...request).pipe(
+  Effect.suspend(() => cloudRequest(...request)).pipe(
     Effect.map((answer) => recordOf(answer) ?? {}),
     Effect.mapError(({ message }) => new ChatTransportError({ message })),
   )

@@ -1,0 +1,20 @@
+import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
+import { validateDriftmarkKeyPayload } from '../../../host/ipc/payload-checks.ts'
+import type { ModelDesk } from '../model-desk.ts'
+import { checked } from './checked.ts'
+
+/** The key for a catalogue of models that people share. */
+export const driftmarkInvokes = invokeFamily<ModelDesk>({
+  localModelSetDriftmarkKey({ driftmarkKey, swarm }, params) {
+    const { key } = checked(validateDriftmarkKeyPayload(params))
+    if (!driftmarkKey) throw new Error('No secret storage configured to persist Driftmark key.')
+    driftmarkKey.save(key)
+    swarm?.useDriftmarkKey()
+    return { ok: true }
+  },
+  localModelClearDriftmarkKey({ driftmarkKey, swarm }) {
+    driftmarkKey?.clear()
+    swarm?.useDriftmarkKey()
+    return { ok: true }
+  },
+})

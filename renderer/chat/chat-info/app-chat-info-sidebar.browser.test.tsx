@@ -1,0 +1,87 @@
+import { Effect, Layer } from 'effect'
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { component } from '#platform/page/index.ts'
+import { show } from '#platform/page/stage.fixture.tsx'
+import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import type { AppShape } from '../../app/model/app-shape.ts'
+import { LoadAppChatInfoFile } from '../../app/model/commands/chat-info.ts'
+import { SendAppSubagentMessage } from '../../app/model/commands/work.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { appHandlers } from '../../app/update/app-handlers.ts'
+import { desktop, local, message } from '../../app/update/tell.fixture.ts'
+import '../../ui/kit.css'
+import { AppChatInfoSidebar } from './app-chat-info-sidebar.tsx'
+
+const sent: object[] = []
+const services = Layer.merge(
+  LoadAppChatInfoFile.layer(({ path }) =>
+    Effect.succeed(
+      AppMsg.ChatInfoFilePreviewLoaded({ path, ok: false, content: null, truncated: false, error: 'No text.' }),
+    ),
+  ),
+  SendAppSubagentMessage.layer((told) => {
+    sent.push(told)
+    return Effect.succeed(AppMsg.SubagentMessageSettled({ id: told.subagentId, ok: true }))
+  }),
+)
+
+function open(model: Partial<AppModel>) {
+  const program = component<AppShape>('Program', {
+    init: () => ({ ...local, ...model }),
+    update: appHandlers,
+    view: ({ model, send }) => <AppChatInfoSidebar model={model} desktop onMessage={send} />,
+  })
+  show(program, { page: desktop }, services)
+}
+
+const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
+const click = (testId: string) => userEvent.click(find(testId)!)
+const textOf = (testId: string) => find(testId)?.innerText.replace(/\s+/g, ' ').trim()
+
+test('the panel tells where a conversation runs, what it has changed, and how full the context is', async () => {
+  const patch = ['diff --git a/a.ts b/a.ts', '--- a/a.ts', '+++ b/a.ts', '@@ -1 +1 @@', '-old', '+new', ''].join('\n')
+  const changed = { path: 'src/a.ts', additions: 1, deletions: 1, patch }
+  const more = ['b', 'c', 'd', 'e', 'f'].map((name) => ({
+    path: `${name}.md`,
+    additions: 0,
+    deletions: 0,
+    patch: null,
+  }))
+  const stats = { outputTokens: 1500, promptTokens: 102_400 } as TurnStats
+  open({
+    ...{ cwd: '/work/site/', chatInfoGitBranch: 'main', chatInfoDiffFiles: [changed, ...more] },
+    messages: [message('1', 'assistant', 'Done', { stats }), message('2', 'assistant', '')],
+  })
+  expect(textOf('right-sidebar-environment')).toBe('Scope Local Ready site main')
+  expect(textOf('right-sidebar-context')).toBe('Context 80% context used 1.5k tokens')
+  expect(textOf('right-sidebar-outputs')).toBe('Files & Outputs ± 6 +1 −1 a.ts +1 −1 b.md c.md d.md e.md Show more')
+  expect([find('right-sidebar-connectors'), find('chat-info-close-btn')!.checkVisibility()]).toEqual([null, false])
+
+  await click('right-sidebar-output-a.ts')
+  expect(textOf('chat-info-diff-lines')).toBe('@@ -1 +1 @@ -old +new')
+  await click('right-sidebar-outputs-toggle')
+  await click('right-sidebar-output-f.md')
+  await vi.waitFor(() => expect(textOf('chat-info-preview-error')).toBe('No text.'))
+  await click('right-sidebar-output-f.md')
+  expect(find('chat-info-inline-preview')).toBeNull()
+})
+
+test('a subagent can be told more while it works', async () => {
+  const subagent = {
+    ...{ id: 's', title: 'Search', description: 'Search', prompt: 'Find it', status: 'running', activity: [] },
+    ...{ startedAtMs: 1000, endedAtMs: null, currentAction: 'Grep x', reply: '', errorText: '' },
+  } as unknown as SubagentDetail
+  const waiting = { ...subagent, id: 'w', title: 'Push', description: 'Push', waitingPermission: true }
+  open({ subagents: [subagent, waiting], subagentClockMs: 43_000, activeSubagentId: 's' })
+  expect(textOf('chat-info-work-open-s')).toBe('Search Grep x')
+  expect(textOf('chat-info-work-subchat-w')).toBe('Push Waiting for approval 42s')
+  expect([find('chat-info-work-stop-s') !== null, find('chat-info-work-stop-w')]).toEqual([true, null])
+  expect(textOf('app-subagent-prompt')).toBe('Find it')
+
+  await userEvent.type(find('app-subagent-input')!, 'Only in src{Enter}')
+  await vi.waitFor(() => expect(find('app-subagent-input')).toHaveProperty('value', ''))
+  expect(sent).toEqual([{ subagentId: 's', text: 'Only in src' }])
+})

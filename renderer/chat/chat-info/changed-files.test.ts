@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { message } from '../../app/update/tell.fixture.ts'
+import { listedFiles, sumOfChanges } from './changed-files.ts'
+import { collectMessageOutputs } from './message-outputs.ts'
+
+const change = (path: string, additions = 1) => ({ path, additions, deletions: 0, patch: null })
+const did = (command: string, more: Partial<ActivityItem> = {}): ActivityItem => ({
+  ...{ id: command, kind: 'command', command, exit: 0 },
+  ...more,
+})
+
+test('each file is listed once: the changed ones, then those that were named last', () => {
+  const image = { id: 'i', name: 'Shot.png', mimeType: 'image/png' as const, data: '' }
+  const messages = [
+    message('1', 'user', 'See', { attachments: [image] }),
+    message('2', 'assistant', '', { activity: [did('Write old/plan.md'), did('Read .env'), did('npm test -- a.b')] }),
+    message('3', 'assistant', '', {
+      activity: [
+        did('Edit /work/site/new/plan.md'),
+        did('Edit gone.md', { exit: 1 }),
+        { id: 'v', kind: 'view', path: 'missing.md', found: false },
+        { id: 'w', kind: 'view', path: 'src/A.ts', found: true },
+      ],
+    }),
+  ]
+  const files = listedFiles(
+    [change('src/a.ts'), change('lib/'), change('b/a.TS')],
+    collectMessageOutputs(messages),
+    '/work/site',
+  )
+  expect(files.map(({ path, kind }) => `${path} ${kind}`)).toEqual([
+    'src/a.ts code',
+    'new/plan.md doc',
+    'Shot.png image',
+  ])
+})
+
+test('files that share a name count too', () => {
+  const changed = [change('a/x.md', 2), change('b/X.md', 3), change('lib/', 7)]
+  expect(sumOfChanges(changed)).toEqual({ additions: 5, deletions: 0, changedFileCount: 3 })
+})
