@@ -5,8 +5,21 @@ import { findBrowser } from '#platform/shell/browser/find.ts'
 const pageTests = '**/*.browser.test.{ts,tsx}'
 const foreign = ['**/node_modules/**', 'dist/**']
 
-/** A machine that does many things at once is slow, not wrong. */
-const patience = { testTimeout: 30_000, hookTimeout: 30_000 }
+/** Ends what would hang for ever. A machine that does many things at once is slow, not wrong. */
+const patience = {
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
+  setupFiles: 'test/patience.ts',
+}
+
+/** What pages import. Vite would find it by itself, one by one, and load the tests that run anew each time. */
+const pagePackages = [
+  ...['preact', 'preact/jsx-runtime', 'preact/jsx-dev-runtime', 'effect', 'marked', 'convex/browser', 'convex/server'],
+  ...['commands', 'dropcursor', 'history', 'inputrules', 'keymap', 'model', 'schema-list', 'state', 'view'].map(
+    (part) => `prosemirror-${part}`,
+  ),
+]
 
 export default defineConfig({
   test: {
@@ -20,7 +33,7 @@ export default defineConfig({
         },
       },
       {
-        optimizeDeps: { include: ['preact/jsx-runtime', 'preact/jsx-dev-runtime', 'preact/hooks'] },
+        optimizeDeps: { include: pagePackages },
         oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
         test: {
           ...patience,

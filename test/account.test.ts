@@ -6,7 +6,6 @@ import { type CloudPeer, type CloudReply, startCloudPeer } from '#test/peers/clo
 import { type RunningProgram, startProgram } from './program.ts'
 
 /** Starting takes seconds on a busy machine. */
-const timeout = 90_000
 
 let home: string
 let cloud: CloudPeer
@@ -48,10 +47,9 @@ const call = (method: string, params = {}) =>
 const accountChecks = () => cloud.routes().filter((route) => route === 'GET /api/auth/account').length
 
 /** Waits until the page was told this. */
-const hears = (...expected: string[]) =>
-  expect.poll(() => program.run<string[]>('states'), { timeout: 10_000 }).toEqual(expected)
+const hears = (...expected: string[]) => expect.poll(() => program.run<string[]>('states')).toEqual(expected)
 
-test('an account stays signed in over restarts and outages, until the person signs out', { timeout }, async () => {
+test('an account stays signed in over restarts and outages, until the person signs out', async () => {
   await start()
   expect(await call('creditsStatus')).toEqual({ ok: false, error: 'Not logged in.' })
   await call('authMagicStart', { email: 'ada@example.org' })
@@ -63,7 +61,7 @@ test('an account stays signed in over restarts and outages, until the person sig
   await hears('signed_in')
   outage = { status: 503 }
   await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
-  await expect.poll(accountChecks, { timeout: 10_000 }).toBe(2)
+  await expect.poll(accountChecks).toBe(2)
   outage = undefined
   expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
   await call('authLogout')
@@ -76,9 +74,7 @@ test('an account stays signed in over restarts and outages, until the person sig
   expect(log).not.toMatch(/access-|refresh-/)
 })
 
-test('who has chosen to work locally does so after a restart, and can go back to the account', {
-  timeout,
-}, async () => {
+test('who has chosen to work locally does so after a restart, and can go back to the account', {}, async () => {
   await start()
   await call('authMagicStart', { email: 'ada@example.org' })
   await call('authMagicVerify', { code: '123456' })

@@ -64,7 +64,7 @@ test('a turn goes on while another conversation is shown, and is there again', a
   await say('And here?')
   await page.waitFor(thread, 'Elsewhere.')
   goOn[1]!.resolve()
-  const latest = `${byId('app-sidebar')} li button`
+  const latest = '[data-testid^=app-sidebar-conv-][data-testid$=-hit]'
   await page.waitFor(latest, 'Hi')
   await page.click(latest)
   await page.waitFor(thread, 'A long story.')

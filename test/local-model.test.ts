@@ -49,4 +49,4 @@ test('a model file is all that an answer needs, and its server may die', async (
   const rest = await hear('ended')
   expect(rest.at(-1)).toMatchObject({ ending: 'finished' })
   expect(rest.map(({ kind, text }) => (kind === 'reply' ? text : '')).join('')).toContain(answer)
-}, 90_000)
+})

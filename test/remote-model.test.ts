@@ -55,4 +55,4 @@ test('without a model on this computer the cloud answers, and without the cloud 
   const status = await program.run(`VantrelDesktop.ide.invoke('ergoSetEndpoint', { url: '${own.url}' })`)
   expect(status).toMatchObject({ ok: true, ergoStatus: { reachable: true } })
   expect(await ask('two')).toBe('Routed to Ergo: Hello from your server.')
-}, 90_000)
+})

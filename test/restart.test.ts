@@ -6,7 +6,6 @@ import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.t
 import { type RunningProgram, startProgram } from './program.ts'
 
 /** Starting takes seconds on a busy machine. */
-const timeout = 90_000
 
 let home: string
 let model: ChatModelPeer
@@ -37,7 +36,7 @@ const submit = (text: string, until: string) =>
 const invoke = (method: string, params = {}) =>
   program.run<Record<string, unknown>>(`VantrelDesktop.ide.invoke('${method}', ${JSON.stringify(params)})`)
 
-test('settings and conversations are there again after a restart', { timeout }, async () => {
+test('settings and conversations are there again after a restart', async () => {
   await start()
   expect(await submit('Hi', 'ended')).toMatchObject({ ending: 'finished' })
   await invoke('ideSetPrefs', { fontSize: 15 })
@@ -49,7 +48,7 @@ test('settings and conversations are there again after a restart', { timeout }, 
   expect(conversations).toMatchObject([{ id: 'one', title: 'Hi' }])
 })
 
-test('a conversation goes on after a crash in mid-turn', { timeout }, async () => {
+test('a conversation goes on after a crash in mid-turn', async () => {
   expect(await submit('And now?', 'reply')).toMatchObject({ text: 'Half ' })
   await program.kill()
 

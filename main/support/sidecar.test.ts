@@ -53,8 +53,9 @@ test('a program runs until it is stopped, also by the next run of the app', asyn
 test('a program that ends by itself is missed, and another one that has got its id is left alone', async () => {
   const sidecar = supervise()
   const exit = Promise.withResolvers<unknown>()
-  const script = `${answering('bye')}; setTimeout(() => process.exit(7), 300)`
+  const script = `${answering('bye')}; process.on('SIGTERM', () => process.exit(7))`
   await launch(sidecar, script, { onExit: (code) => exit.resolve(code) })
+  process.kill(sidecar.savedPid!)
   expect(await exit.promise).toBe(7)
   expect([sidecar.isRunning, sidecar.savedPid]).toEqual([false, null])
 
@@ -66,7 +67,7 @@ test('a program that ends by itself is missed, and another one that has got its 
 })
 
 test('a start that fails tells why and leaves nothing behind', async () => {
-  const sidecar = supervise({ bootTimeoutMs: 300, stopTimeoutMs: 100 })
+  const sidecar = supervise()
   await expect(launch(sidecar, `console.error('No\\n\\nmemory'); process.exit(3)`)).rejects.toMatchObject({
     _tag: 'SidecarEarlyExitError',
     message: 'echo-serve failed during startup (exited with code=3, signal=none).\nLast log lines:\nNo\nmemory',
@@ -76,7 +77,7 @@ test('a start that fails tells why and leaves nothing behind', async () => {
     message: 'Failed to spawn echo-serve: spawn /no/such/program ENOENT',
   })
   const stubborn = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)`
-  await expect(launch(sidecar, stubborn)).rejects.toMatchObject({
+  await expect(launch(supervise({ bootTimeoutMs: 300, stopTimeoutMs: 100 }), stubborn)).rejects.toMatchObject({
     _tag: 'SidecarHealthTimeoutError',
     message: 'echo-serve did not become healthy within 300 ms.',
   })
@@ -84,8 +85,8 @@ test('a start that fails tells why and leaves nothing behind', async () => {
 })
 
 test('a start that reports progress may take longer than one that says nothing', async () => {
-  const script = `setInterval(() => console.log('Still loading'), 50); setTimeout(() => ${answering('at last')}, 900)`
-  expect(await launch(supervise({ bootTimeoutMs: 500 }), script)).toBe('at last')
+  const script = `setInterval(() => console.log('Still loading'), 50); setTimeout(() => ${answering('at last')}, 2500)`
+  expect(await launch(supervise({ bootTimeoutMs: 2000 }), script)).toBe('at last')
 })
 
 test('whoever waits for a start that is stopped gets the next one, if there is one', async () => {

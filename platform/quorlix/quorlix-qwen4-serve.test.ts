@@ -11,7 +11,6 @@ import { readCommandLine } from './command-line.ts'
 
 const LAUNCHER = fileURLToPath(new URL('../../resources/quorlix/quorlix-qwen4-serve', import.meta.url))
 const SAID = 'Hello from the test model.'
-const START_MS = 30_000
 
 let folder: string
 let oneSlot: string
@@ -23,7 +22,7 @@ beforeAll(async () => {
   const model = await writeModelFile(folder, { architecture: 'qwen4exp', answer: `<think>A greeting.</think>${SAID}` })
   const urls = await Promise.all(['1', '2'].map((slots) => addressOf(launch(model, '--max-slots', slots))))
   ;[oneSlot = '', twoSlots = ''] = urls
-}, START_MS)
+})
 
 afterAll(async () => {
   for (const end of ends) end()
@@ -109,7 +108,7 @@ test('a prompt that the context cannot hold is refused', async () => {
   expect(error).toEqual({ code: 400, message: expect.stringContaining('it has 9008 tokens') })
 })
 
-test('a start that fails says why in its last line', { timeout: START_MS }, async () => {
+test('a start that fails says why in its last line', async () => {
   const notes = join(folder, 'notes.gguf')
   await writeFile(notes, 'Remember the milk.')
   const lines = (await text(launch(notes))).trim().split('\n')

@@ -24,7 +24,7 @@ beforeAll(async () => {
   window.page.load('vantrel://app/')
   user = driver(window.page)
   await user.click('#field')
-}, 30_000)
+})
 afterEach(async () => {
   await window.page.run(`field.value = 'one two'; keys = []`)
 })
@@ -32,7 +32,7 @@ afterAll(() => app.close())
 
 /** Waits for a dialog that shows the text. */
 async function findDialog(text: string): Promise<ShellWindow> {
-  const dialog = await vi.waitUntil(() => app.windows.all().find((other) => other !== window), 10_000)
+  const dialog = await vi.waitUntil(() => app.windows.all().find((other) => other !== window))
   await driver(dialog.page).waitFor('body', text)
   return dialog
 }
@@ -42,7 +42,7 @@ async function answerDialog(text: string, button: string): Promise<void> {
   const dialog = await findDialog(text)
   const click = driver(dialog.page).click(button)
   await click.catch(() => {})
-  await vi.waitUntil(() => dialog.isDestroyed(), 10_000)
+  await vi.waitUntil(() => dialog.isDestroyed())
 }
 
 test('keys of the menu and registered ones work unless the page uses them itself', async () => {

@@ -9,8 +9,6 @@ import { driver, type LaunchedApp, launchApp } from './testing.ts'
 import type { IpcEvent, ShellWindow, WindowOptions } from './types.ts'
 import type { Page } from './windows/page.ts'
 
-vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
-
 let app: LaunchedApp
 /** The pages of the scheme, by path. */
 const pages: Record<string, string> = {}
@@ -147,7 +145,7 @@ test('the guard decides where a page goes, and new windows are only reported', a
   page.setNewWindowHandler((url) => log.push(`new ${url}`))
   const steps = async (act: () => unknown, expected: string[]) => {
     await act()
-    await vi.waitFor(() => expect(log).toEqual(expected), 5000)
+    await vi.waitFor(() => expect(log).toEqual(expected))
     log.length = 0
   }
 
@@ -248,8 +246,8 @@ test('a killed browser comes back with its windows', async () => {
 
   const [, browser] = readlinkSync(join(app.app.userDataPath, 'browser/SingletonLock')).split('-')
   process.kill(Number(browser), 'SIGKILL')
-  await vi.waitFor(async () => expect(await two.page.run('location.hash')).toBe('#second'), 10_000)
-  await vi.waitFor(async () => expect(await one.page.run('document.body.innerText')).toBe('one'), 10_000)
+  await vi.waitFor(async () => expect(await two.page.run('location.hash')).toBe('#second'))
+  await vi.waitFor(async () => expect(await one.page.run('document.body.innerText')).toBe('one'))
   expect(one.bounds()).toEqual({ x: 20, y: 30, width: 800, height: 600 })
   expect(lost).toEqual([])
 })

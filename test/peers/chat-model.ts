@@ -98,7 +98,10 @@ export async function startChatModelPeer(options: ChatModelOptions) {
 }
 
 /** What only some servers have, so that every client must do without. */
-const specialties = ['GET /health', 'GET /props', 'POST /v1/prefix-prewarm', 'POST /v1/workspace-context']
+const specialties = [
+  ...['GET /health', 'GET /props', 'GET /v1/props', 'GET /v1/models'],
+  ...['POST /v1/prefix-prewarm', 'POST /v1/workspace-context'],
+]
 
 function* chunks(answer: readonly Piece[]): Generator<object | string> {
   const delta = (delta: object, finish_reason?: string) => ({ choices: [{ index: 0, delta, finish_reason }] })

@@ -76,6 +76,8 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     if (path === 'POST /api/auth/logout') return { status: good.delete(token) ? 200 : 401 }
     const given = routes[path]
     if (given !== undefined) return { status: 200, json: typeof given === 'function' ? given(body, query) : given }
+    // Every page with an account asks for it; most tests have no backend that it would be good for.
+    if (path === 'POST /api/auth/sync-token') return refuse(503, 'There is nothing to sync with.')
     faults.push(route)
     return refuse(404, 'Unknown route.')
   }

@@ -11,8 +11,6 @@ import { driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { toBrowserUrl } from '#platform/shell/urls.ts'
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
-
 const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-windows-'))
 const opened = path.join(folder, 'opened')
 const server = createServer((request, response) => {
@@ -89,7 +87,7 @@ test('a page that its server does not have is replaced by the built one', async 
   process.env.VX_RENDERER_URL = `${web}/missing`
   const { createDesktopWindow } = await import('./desktop-window.ts')
   const window = createDesktopWindow({ kind: 'additional', entryHtml: 'index.html?mode=popout' })
-  await vi.waitFor(() => expect(window.page.url).toBe('vantrel://app/index.html?mode=popout'), 10_000)
+  await vi.waitFor(() => expect(window.page.url).toBe('vantrel://app/index.html?mode=popout'))
   delete process.env.VX_RENDERER_URL
   window.close()
 })

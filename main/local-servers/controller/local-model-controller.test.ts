@@ -4,8 +4,6 @@ import { downloadView } from './snapshot/download-view.ts'
 import { ThrottledPush } from './throttled-push.ts'
 
 const qwen4Folder = '.vantrel/models/qwen4-35b-a3b'
-/** Servers take a while to start on a busy machine. */
-const patience = { timeout: 15_000 }
 const q8 = 'qwen4-35b-a3b-q8_0'
 const q4 = 'qwen4-35b-a3b-q4km'
 
@@ -70,7 +68,7 @@ test('a running server follows the settings, and an idle one stays idle', async 
 
   await invoke('localModelServerStart')
   change({ localModelQwen4ContextTokens: 16_384 })
-  await expect.poll(() => qwen4.getServerSnapshot(), patience).toMatchObject({ state: 'ready', ctx: 16_384 })
+  await expect.poll(() => qwen4.getServerSnapshot()).toMatchObject({ state: 'ready', ctx: 16_384 })
   const config = { modelId: 'qwen4-35b-a3b', contextTokens: 4096 }
   expect(await invoke('localModelSetEntryConfig', config)).toMatchObject({
     prefs: { localModelQwen4ContextTokens: 4096, localModelConfigs: { 'qwen4-35b-a3b': { mtpEnabled: true } } },
@@ -144,7 +142,7 @@ test('a companion goes while its server is stopped', async () => {
   await invoke('localModelServerStart')
   await invoke('localModelDeleteCompanion', { companionId: 'qwen4-mtp-q4km' })
   expect(steps).toEqual(['ready', 'idle'])
-  await expect.poll(() => states()[0], patience).toBe('ready')
+  await expect.poll(() => states()[0]).toBe('ready')
   expect((await invoke('localModelDeleteCompanion', { companionId: 'other' })).error).toContain(
     'Invalid Qwen4 companion',
   )
@@ -159,16 +157,16 @@ test('a small model answers until the large one is here and nobody is disturbed'
   putFile('models/zuzurav-2-mini/Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768)
   await invoke('localModelStartBootstrap', { targetVariantId: q8 })
   const text = () => models.buildSnapshot().bootstrap?.statusText
-  await expect.poll(text, patience).toBe('Ready now (Starter) · Upgrading to Qwen4 35B-A3B…')
+  await expect.poll(text).toBe('Ready now (Starter) · Upgrading to Qwen4 35B-A3B…')
   expect((await invoke('localModelStartBootstrap')).error).toContain('already in progress')
 
   turn.isActive = true
   putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q8_0.gguf`)
   large.resolve()
-  await expect.poll(text, patience).toContain('Waiting for active turn')
+  await expect.poll(text).toContain('Waiting for active turn')
   expect(states()).toEqual(['idle', 'ready'])
   turn.isActive = false
-  await expect.poll(text, patience).toBe('Qwen4 35B-A3B active')
+  await expect.poll(text).toBe('Qwen4 35B-A3B active')
   expect(states()).toEqual(['ready', 'idle'])
   expect(pushed.at(-1)?.qwen4?.activeVariantId).toBe(q8)
 

@@ -1,12 +1,9 @@
 import { fileURLToPath } from 'node:url'
 import { Effect } from 'effect'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
 import type { McpServerConfig } from '../contract/records.ts'
 import { startTestEngine } from '../test-engine.ts'
-
-// Starting and ending processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 20_000 })
 
 let engine: Awaited<ReturnType<typeof startTestEngine>>
 afterEach(() => engine.close())
@@ -100,7 +97,7 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
       }),
   })
   await runPromise(engine.engine.mcp.connect({ name: 'leaving' }))
-  await expect.poll(statuses, { timeout: 3000 }).toEqual({
+  await expect.poll(statuses).toEqual({
     hanging: 'connecting',
     broken: { type: 'failed', error: expect.stringContaining('No key was given.') },
     missing: { type: 'failed', error: expect.stringContaining('no-such-program') },

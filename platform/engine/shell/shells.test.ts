@@ -8,9 +8,6 @@ import { openStore } from '../store/store.ts'
 import { startTestEngine } from '../test-engine.ts'
 import { endGroup, startCommand, startOfProcess } from './processes.ts'
 
-// Starting and ending processes takes its time on a busy machine.
-vi.setConfig({ testTimeout: 20_000 })
-
 let engine: Awaited<ReturnType<typeof startTestEngine>>
 let folder: string
 

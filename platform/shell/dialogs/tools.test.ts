@@ -36,25 +36,21 @@ async function answer<T>(dialog: Promise<T>, title: string, ...keys: string[]): 
   return dialog
 }
 
-test.skipIf(!canTry)(
-  'the desktop asks cautiously and gives paths as they are',
-  async () => {
-    const tool = findDialogTool(env)!
-    const question = {
-      kind: 'warning' as const,
-      title: 'Switch Folder',
-      message: 'Switch to <b>this</b> folder?',
-      buttons: ['Cancel', 'Switch'],
-      defaultId: 0,
-      cancelId: 0,
-    }
-    expect(await answer(tool.ask(question)!, 'Switch Folder', 'Return')).toBe(0)
-    expect(await answer(tool.ask(question)!, 'Switch Folder', 'Tab', 'Return')).toBe(1)
+test.skipIf(!canTry)('the desktop asks cautiously and gives paths as they are', async () => {
+  const tool = findDialogTool(env)!
+  const question = {
+    kind: 'warning' as const,
+    title: 'Switch Folder',
+    message: 'Switch to <b>this</b> folder?',
+    buttons: ['Cancel', 'Switch'],
+    defaultId: 0,
+    cancelId: 0,
+  }
+  expect(await answer(tool.ask(question)!, 'Switch Folder', 'Return')).toBe(0)
+  expect(await answer(tool.ask(question)!, 'Switch Folder', 'Tab', 'Return')).toBe(1)
 
-    const file = join(folder, 'two  words | $HOME.json')
-    writeFileSync(file, '')
-    const chosen = tool.chooseFiles({ title: 'Open', defaultPath: file })
-    expect(await answer(chosen, 'Open', 'Return')).toEqual([file])
-  },
-  30_000,
-)
+  const file = join(folder, 'two  words | $HOME.json')
+  writeFileSync(file, '')
+  const chosen = tool.chooseFiles({ title: 'Open', defaultPath: file })
+  expect(await answer(chosen, 'Open', 'Return')).toEqual([file])
+})

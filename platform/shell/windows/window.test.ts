@@ -3,8 +3,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Display, type LaunchedApp, launchApp, startDisplay } from '../testing.ts'
 import type { ShellWindow } from '../types.ts'
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
-
 let display: Display
 let app: LaunchedApp
 beforeAll(async () => {
@@ -41,7 +39,7 @@ test('a window keeps its place through every state', async () => {
         )
         expect({ x, y, shown }).toMatchObject({ shown: [width, height] })
       },
-      { timeout: 8000, interval: 50 },
+      { interval: 50 },
     )
 
   await becomes({ place: { ...place, width: 700, height: 500 } })
@@ -54,7 +52,7 @@ test('a window keeps its place through every state', async () => {
   window.setFullScreen(false)
   await becomes({ place, max: true, full: false })
   window.minimize()
-  await vi.waitFor(async () => expect(await window.page.capture()).toHaveLength(0), 8000)
+  await vi.waitFor(async () => expect(await window.page.capture()).toHaveLength(0))
   window.restore()
   await becomes({ place, max: true })
   window.setBounds({ x: 50, width: 300 })
@@ -68,9 +66,9 @@ test('one window has the focus, and the last one to open gets it', async () => {
   const log: string[] = []
   one.on('focus', () => log.push('one'))
   two.on('focus', () => log.push('two'))
-  await vi.waitFor(() => expect(app.windows.focused()).toBe(two), 8000)
+  await vi.waitFor(() => expect(app.windows.focused()).toBe(two))
   one.focus()
-  await vi.waitFor(() => expect(app.windows.focused()).toBe(one), 8000)
+  await vi.waitFor(() => expect(app.windows.focused()).toBe(one))
   expect(two.isFocused()).toBe(false)
   expect(log.slice(-2)).toEqual(['two', 'one'])
 })

@@ -28,7 +28,11 @@ export const chatInfoCommands = Layer.mergeAll(
     }
     return Effect.match(cloudRequest('POST', '/api/v1/invoke', request), {
       onSuccess: (answer) => AppMsg.SettledForkFromTurn({ sessionId, ...readFork(answer, replySeq) }),
-      onFailure: ({ message }) => AppMsg.SettledForkFromTurn({ sessionId, ...notForked, error: message }),
+      onFailure({ message }) {
+        // Without a reason from the cloud, the text says at least what has failed.
+        const error = message.replace(/^Request failed/, 'Forking session failed')
+        return AppMsg.SettledForkFromTurn({ sessionId, ...notForked, error })
+      },
     })
   }),
 )

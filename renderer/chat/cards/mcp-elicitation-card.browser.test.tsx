@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { show } from '#platform/page/stage.fixture.tsx'
+import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../ui/kit.css'
 import { McpElicitationCard } from './mcp-elicitation-card.tsx'
 
@@ -8,16 +8,20 @@ const find = (testId: string) => document.querySelector<HTMLElement>(`[data-test
 
 test('a sign-in leads only to safe pages, and ends with the address that came back', async () => {
   const accepted: string[] = []
-  const ask = (url: string) =>
-    show(McpElicitationCard, {
-      ...{ requestKey: 'k', mode: 'oauth', message: 'Log in', url },
-      onAccepted: ({ contentJson }) => accepted.push(contentJson),
-    })
-  const { unmount } = ask('http://example.org/login')
+  const { send } = show(Stage, {
+    draw: (host) => (
+      <McpElicitationCard
+        requestKey="k"
+        mode="oauth"
+        message="Log in"
+        url={`http://${host || 'example.org'}/login`}
+        onAccepted={({ contentJson }) => accepted.push(contentJson)}
+      />
+    ),
+  })
   expect([find('mcp-elicit-accept')!.matches(':disabled'), find('mcp-oauth-open-link')]).toEqual([true, null])
-  await unmount()
-
-  ask('http://localhost:3000/login')
+  send(play('localhost:3000'))
+  await drawn()
   expect(find('mcp-oauth-open-link')).toHaveProperty('href', 'http://localhost:3000/login')
   await userEvent.type(find('mcp-oauth-callback-input')!, ' https://a.b/?code=1 {Enter}')
   expect(accepted).toEqual(['{"callbackUrl":"https://a.b/?code=1"}'])

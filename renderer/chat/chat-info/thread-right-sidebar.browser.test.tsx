@@ -21,7 +21,7 @@ const answers: Readonly<Record<string, object>> = {
 }
 
 const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
-const textOf = (testId: string) => find(testId)?.innerText.replace(/\s+/g, ' ').trim()
+const textOf = (testId: string) => find(testId)?.textContent
 
 test('the panel reads what belongs to a session, and again after each message', async () => {
   const asked = vi.spyOn(window, 'fetch').mockImplementation(async (path) => {
@@ -43,9 +43,9 @@ test('the panel reads what belongs to a session, and again after each message', 
       />
     ),
   })
-  await vi.waitFor(() => expect(textOf('right-sidebar-environment')).toBe('Scope Default Ready main'))
-  expect(textOf('right-sidebar-outputs')).toBe('Files & Outputs ± 2 +3 −1 PR #4 a.ts +3')
-  expect(textOf('right-sidebar-connectors')).toBe('Connectors GitHub Tracker')
+  await vi.waitFor(() => expect(textOf('right-sidebar-environment')).toBe('ScopeDefaultReadymain'))
+  expect(textOf('right-sidebar-outputs')).toBe('Files & Outputs± 2+3−1PR #4a.ts+3')
+  expect(textOf('right-sidebar-connectors')).toBe('ConnectorsGitHubTracker')
   await userEvent.click(find('right-sidebar-output-a.ts')!)
   await vi.waitFor(() => expect(textOf('chat-info-file-content')).toBe('const a = 1'))
 

@@ -38,7 +38,7 @@ test('a change is searched and commented on without leaving the keyboard', async
   expect(find('diff-find-bar')).toBeNull()
   find('elsewhere')!.blur()
   await userEvent.keyboard('{Control>}f{/Control}t{Enter}')
-  expect([find('diff-find-count')!.innerText, line(3).matches('[data-active-match]')]).toEqual(['2 / 2', true])
+  expect([find('diff-find-count')!.textContent, line(3).matches('[data-active-match]')]).toEqual(['2 / 2', true])
   await userEvent.keyboard('{Escape}')
   expect(find('diff-find-bar')).toBeNull()
 })

@@ -17,6 +17,7 @@ interface SourceProps {
 /** Which changes are shown. */
 export const DiffSourceBar = ({ props, send }: SourceProps) => {
   const { diffSource = 'uncommitted', sources, repos = [], activeRepoDir = '' } = props
+  const reference = referenceChoice({ props, send })
   const tabs = diffSourceTabs.filter(({ id }) => !sources || sources.includes(id))
   return (
     <>
@@ -50,54 +51,51 @@ export const DiffSourceBar = ({ props, send }: SourceProps) => {
           onPick={(repoDir) => send(Msg.ChangedRepo({ repoDir }))}
         />
       )}
-      <ReferenceChoice props={props} send={send} />
+      {reference && (
+        <div class="vx-diff-subbar">
+          <Choice {...reference} />
+        </div>
+      )}
     </>
   )
 }
 
 /** What the changes are measured against, where a source has several. */
-const ReferenceChoice = ({ props, send }: SourceProps) => {
+function referenceChoice({ props, send }: SourceProps): ChoiceProps | undefined {
   const { diffSource, turns = [], availableBaseRefs: bases = [], commits = [] } = props
   if (diffSource === 'turn' && turns.length > 0) {
-    return (
-      <Choice
-        label="Select turn checkpoint"
-        testId="diff-turn-select"
-        value={props.turnId ?? turns.at(-1)?.turnId}
-        items={turns.map(({ turnId, ordinal, promptPreview }) => ({
-          value: turnId,
-          label: promptPreview ? `Turn #${ordinal} — ${promptPreview.slice(0, 48)}` : `Turn #${ordinal}`,
-        }))}
-        onPick={(turnId) => send(Msg.ChangedTurn({ turnId }))}
-      />
-    )
+    return {
+      label: 'Select turn checkpoint',
+      testId: 'diff-turn-select',
+      value: props.turnId ?? turns.at(-1)?.turnId,
+      items: turns.map(({ turnId, ordinal, promptPreview }) => ({
+        value: turnId,
+        label: promptPreview ? `Turn #${ordinal} — ${promptPreview.slice(0, 48)}` : `Turn #${ordinal}`,
+      })),
+      onPick: (turnId) => send(Msg.ChangedTurn({ turnId })),
+    }
   }
   if (diffSource === 'branch' && bases.length > 0) {
-    return (
-      <Choice
-        label="Select base branch"
-        testId="diff-base-select"
-        value={props.baseRef ?? bases[0]}
-        items={bases.map((base) => ({ value: base, label: base }))}
-        onPick={(baseRef) => send(Msg.ChangedBaseRef({ baseRef }))}
-      />
-    )
+    return {
+      label: 'Select base branch',
+      testId: 'diff-base-select',
+      value: props.baseRef ?? bases[0],
+      items: bases.map((base) => ({ value: base, label: base })),
+      onPick: (baseRef) => send(Msg.ChangedBaseRef({ baseRef })),
+    }
   }
   if (diffSource === 'commit' && commits.length > 0) {
-    return (
-      <Choice
-        label="Select commit"
-        testId="diff-commit-select"
-        value={props.commitSha ?? commits[0]?.sha}
-        items={commits.map(({ sha, shortSha, subject }) => ({
-          value: sha,
-          label: `${shortSha} — ${subject.slice(0, 60)}`,
-        }))}
-        onPick={(commitSha) => send(Msg.ChangedCommit({ commitSha }))}
-      />
-    )
+    return {
+      label: 'Select commit',
+      testId: 'diff-commit-select',
+      value: props.commitSha ?? commits[0]?.sha,
+      items: commits.map(({ sha, shortSha, subject }) => ({
+        value: sha,
+        label: `${shortSha} — ${subject.slice(0, 60)}`,
+      })),
+      onPick: (commitSha) => send(Msg.ChangedCommit({ commitSha })),
+    }
   }
-  return null
 }
 
 interface ChoiceProps {

@@ -87,6 +87,15 @@ test('a reply loads nothing from elsewhere and leads nowhere by itself', () => {
   expect(textOf('app-reply')).toBe('chart code <img src=x onerror="window.bad = 1"> x (javascript:alert)')
 })
 
+test('a passage of a reply can be cited, one of a prompt not', async () => {
+  showTranscript({ only: { messages: [message('user', 'Why?'), message('assistant', 'Because it **is**.')] } })
+  const toolbar = () => byId('assistant-selection-toolbar')
+  getSelection()!.selectAllChildren(byId('app-reply'))
+  await vi.waitFor(() => expect(toolbar()?.offsetParent?.className).toBe('vx-transcript'))
+  getSelection()!.selectAllChildren(byId('app-user-msg'))
+  await vi.waitFor(() => expect(toolbar()).toBeNull())
+})
+
 test('what is looked for is marked, and counted through the whole text', () => {
   const content = 'Use **it**.\n\n`it(1)` [It](https://a.b)\n\n```\nit\n```'
   const { element } = show(Stage, {

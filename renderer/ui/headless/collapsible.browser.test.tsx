@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
 import { drawn, Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../kit.css'
 import { Collapsible } from './collapsible.tsx'
@@ -27,19 +26,24 @@ function showCollapsible(props: { keepMounted?: boolean | 'css' } = {}) {
     ),
   })
   const button = stage.element.querySelector('button')!
-  return { ...stage, log, button, panel: () => stage.element.querySelector<HTMLElement>('#panel') }
+  /** Clicks from within the page: a real click is told of late, when the panel may have stopped moving. */
+  const click = () => {
+    button.click()
+    return drawn()
+  }
+  return { ...stage, log, button, click, panel: () => stage.element.querySelector<HTMLElement>('#panel') }
 }
 
 test('the panel grows to its size, and is gone once it has shrunk', async () => {
-  const { button, panel, log } = showCollapsible()
+  const { button, click, panel, log } = showCollapsible()
   expect([panel(), button.getAttribute('aria-expanded')]).toEqual([null, 'false'])
 
-  await userEvent.click(button)
+  await click()
   expect([panel()!.clientHeight < 80, button.getAttribute('aria-controls')]).toEqual([true, 'panel'])
   await vi.waitFor(() => expect(log).toEqual(['open']))
   expect(panel()!.clientHeight).toBe(80)
 
-  await userEvent.click(button)
+  await click()
   expect([panel()!.inert, button.hasAttribute('aria-controls')]).toEqual([true, false])
   await vi.waitFor(() => expect(log).toEqual(['open', 'closed']))
   await drawn()
@@ -47,12 +51,12 @@ test('the panel grows to its size, and is gone once it has shrunk', async () => 
 })
 
 test('opened again on its way out, it comes back', async () => {
-  const { button, panel, log } = showCollapsible()
-  await userEvent.click(button)
+  const { click, panel, log } = showCollapsible()
+  await click()
   await vi.waitFor(() => expect(log).toEqual(['open']))
-  await userEvent.click(button)
-  await vi.waitFor(() => expect(panel()!.dataset).toHaveProperty('endingStyle'))
-  await userEvent.click(button)
+  await click()
+  while (!('endingStyle' in panel()!.dataset)) await drawn()
+  await click()
   await vi.waitFor(() => expect(log).toEqual(['open', 'open']))
   expect([panel()!.clientHeight, panel()!.inert]).toEqual([80, false])
 })

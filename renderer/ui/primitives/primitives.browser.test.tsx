@@ -46,7 +46,7 @@ test('a copy button says "Copied" for a moment, and only when the text is on the
   write.mockResolvedValue()
   await userEvent.click(button)
   await vi.waitFor(() => expect(button.textContent).toBe('Copied key'))
-  await vi.waitFor(() => expect(button.textContent).toBe('Copy'), { timeout: 3000 })
+  await vi.waitFor(() => expect(button.textContent).toBe('Copy'))
 })
 
 test('a status ring says what it shows', () => {

@@ -130,6 +130,6 @@ class TestPage extends Events<{ 'load-finished': [] }> {
 
   /** Waits for a message with these members. */
   hears(members: object): Promise<void> {
-    return vi.waitFor(() => expect(this.told).toContainEqual(expect.objectContaining(members)), { timeout: 10_000 })
+    return vi.waitFor(() => expect(this.told).toContainEqual(expect.objectContaining(members)))
   }
 }

@@ -1,0 +1,37 @@
+import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { driver, launchApp } from '#platform/shell/testing.ts'
+import { startChatModelPeer } from '#test/peers/chat-model.ts'
+
+const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const byId = (testId: string) => `[data-testid="${testId}"]`
+
+test('what an agent has written is listed beside the conversation, and can be read there', async () => {
+  const model = await startChatModelPeer({
+    answers: [[{ call: 'write', input: { path: 'plan.md', content: '# Roof\n\nTiles first' } }], ['Written.']],
+  })
+  const app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
+  onTestFinished(async () => {
+    await app.close()
+    await model.close()
+  })
+  // The program works in its home until somebody chooses another folder.
+  execFileSync('git', ['init', '--quiet', '--initial-branch=trunk', app.home])
+  writeFileSync(path.join(app.home, '.gitignore'), '.*\n')
+  const { page: shown } = await app.firstWindow()
+  await shown.run('document.title')
+  const page = driver(shown)
+
+  await page.click(byId('app-input'))
+  await page.type('Plan the roof')
+  await page.press('Enter')
+  await page.waitFor(byId('app-reply'), 'Written.')
+  await page.waitFor(byId('right-sidebar-changes-summary'), '+3')
+  await page.click(byId('right-sidebar-output-plan.md'))
+  await page.waitFor(byId('chat-info-diff-lines'), '+Tiles first')
+  await page.click(byId('chat-info-preview-switch-mode'))
+  await page.waitFor(byId('chat-info-file-content'), 'Tiles first')
+  expect(await page.text(byId('chat-info-file-content'))).toBe('# Roof\n\nTiles first')
+})
