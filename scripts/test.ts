@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { buildStaleParts } from './build-parts.ts'
 import { needModelServer } from './model-server.ts'
 import { findProblems } from './problems.ts'
@@ -8,9 +11,14 @@ import { needTestPrograms } from './system.ts'
 needTestPrograms()
 needModelServer()
 await buildStaleParts('main', 'pages', 'bridge')
+
+// A test that fails may leave files behind. They go with this folder.
+const folder = mkdtempSync(path.join(tmpdir(), 'vx-'))
+Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder })
 const [problems, tests] = await Promise.all([
   findProblems(),
   run('node_modules/vitest/vitest.mjs', ['run', ...process.argv.slice(2)], 'show'),
 ])
+rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 if (problems) console.error(problems)
 process.exitCode = problems ? 1 : tests.code

@@ -5,8 +5,6 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type CloudPeer, type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
 import { type RunningProgram, startProgram } from './program.ts'
 
-/** Starting takes seconds on a busy machine. */
-
 let home: string
 let cloud: CloudPeer
 let program: RunningProgram
@@ -74,7 +72,7 @@ test('an account stays signed in over restarts and outages, until the person sig
   expect(log).not.toMatch(/access-|refresh-/)
 })
 
-test('who has chosen to work locally does so after a restart, and can go back to the account', {}, async () => {
+test('who has chosen to work locally does so after a restart, and can go back to the account', async () => {
   await start()
   await call('authMagicStart', { email: 'ada@example.org' })
   await call('authMagicVerify', { code: '123456' })

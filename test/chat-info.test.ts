@@ -1,29 +1,35 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { driver, launchApp } from '#platform/shell/testing.ts'
-import { startChatModelPeer } from '#test/peers/chat-model.ts'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
-test('what an agent has written is listed beside the conversation, and can be read there', async () => {
-  const model = await startChatModelPeer({
+let model: ChatModelPeer
+let app: LaunchedApp
+let page: Driver
+beforeAll(async () => {
+  model = await startChatModelPeer({
     answers: [[{ call: 'write', input: { path: 'plan.md', content: '# Roof\n\nTiles first' } }], ['Written.']],
   })
-  const app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
-  onTestFinished(async () => {
-    await app.close()
-    await model.close()
-  })
+  app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   // The program works in its home until somebody chooses another folder.
   execFileSync('git', ['init', '--quiet', '--initial-branch=trunk', app.home])
   writeFileSync(path.join(app.home, '.gitignore'), '.*\n')
-  const { page: shown } = await app.firstWindow()
-  await shown.run('document.title')
-  const page = driver(shown)
+  const window = await app.firstWindow()
+  // However long the first page takes.
+  await window.page.run('document.title')
+  page = driver(window.page)
+})
+afterAll(async () => {
+  await app.close()
+  await model.close()
+})
 
+test('what an agent has written is listed beside the conversation, and can be read there', async () => {
   await page.click(byId('app-input'))
   await page.type('Plan the roof')
   await page.press('Enter')
@@ -32,6 +38,5 @@ test('what an agent has written is listed beside the conversation, and can be re
   await page.click(byId('right-sidebar-output-plan.md'))
   await page.waitFor(byId('chat-info-diff-lines'), '+Tiles first')
   await page.click(byId('chat-info-preview-switch-mode'))
-  await page.waitFor(byId('chat-info-file-content'), 'Tiles first')
   expect(await page.text(byId('chat-info-file-content'))).toBe('# Roof\n\nTiles first')
 })

@@ -5,8 +5,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type RunningProgram, startProgram } from './program.ts'
 
-/** Starting takes seconds on a busy machine. */
-
 let home: string
 let model: ChatModelPeer
 let program: RunningProgram

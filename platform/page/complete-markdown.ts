@@ -7,14 +7,22 @@ export function completeMarkdown(text: string): string {
   if (endsInFence(text)) return text.replace(/\n[ \t>]*([`~])\1?$/, '')
   const settled = text.replace(startedLine, '')
   const lastLine = settled.lastIndexOf('\n') + 1
-  return settled.slice(0, lastLine) + closeMarks(settled.slice(lastLine).replace(startedLink, '$1'))
+  return settled.slice(0, lastLine) + closeMarks(withoutStartedLink(settled.slice(lastLine)))
 }
 
 /** Drawn at once, `-` would turn the line above into a heading, and `- [` would show the bracket of a task. */
 const startedLine = /\n[ \t>]*[-=+*`~]{1,2}[ \t]*$|(?<=(?:^|\n)[ \t>]*(?:[-+*]|\d+[.)]) )\[[ xX]?\]?$/
 
 /** A link shows its text until its address is whole, an image nothing. */
-const startedLink = /!\[[^\]]*(?:\](?:\([^)]*)?)?$|(?<![\\\w])\[([^\]]*)(?:\](?:\([^)]*)?)?$/
+function withoutStartedLink(line: string): string {
+  const address = line.lastIndexOf('](')
+  const textEnd = address > line.lastIndexOf(')') ? address : line.length - Number(line.endsWith(']'))
+  const start = line.indexOf('[', line.lastIndexOf(']', textEnd - 1) + 1)
+  if (start < 0 || start >= textEnd) return line
+  const before = line.slice(0, start)
+  if (before.endsWith('!')) return before.slice(0, -1)
+  return /[\\\w]/.test(before.slice(-1)) ? line : before + line.slice(start + 1, textEnd)
+}
 
 function endsInFence(text: string): boolean {
   let fence: string | null = null

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { EngineHostContext } from '../context.ts'
 import { answerText, isAnswer, readTranscript } from '../events/transcript.ts'
 import { sessionOf } from '../sessions.ts'
@@ -9,15 +10,13 @@ import { outcomeOf, Refusal } from './outcome.ts'
 const longestTitle = 40
 const request = 'Answer concisely as a quick side-note without modifying files unless explicitly asked:'
 const noAnswer = '(No response returned.)'
-/** Providers that don't need the cloud account. */
-const ownAccount = ['quorlix', 'subq', 'fireworks']
 
 /** Asks the model something beside the conversation. It knows nothing of it, and nobody else hears of the question. */
 export const askSideQuestion = Effect.fnUntraced(function* (ctx: EngineHostContext, text: string) {
   const question = text.trim()
   if (!question) return yield* new Refusal({ message: 'Question is empty.' })
   const model = toEngineModelRef(ctx.selectedModel)
-  if (ctx.requireAuth && !ctx.authHeader && !ownAccount.includes(model.providerID)) {
+  if (ctx.requireAuth && !ctx.authHeader && !shouldBypassCloudAuthForSubmit(ctx.selectedModel)) {
     return yield* new Refusal({ message: 'Log in to Vantrel to ask side questions.' })
   }
   const engine = yield* startEngine(ctx)

@@ -62,7 +62,7 @@ export function driver(page: ShellPage): Driver {
       type: type === 'keyDown' && !text ? 'rawKeyDown' : type,
       key,
       code: codeOf(key),
-      windowsVirtualKeyCode: keyCodes[key] ?? key.toUpperCase().charCodeAt(0),
+      windowsVirtualKeyCode: keyCodeOf(key),
       modifiers,
       text: type === 'keyDown' ? text : undefined,
     }
@@ -99,6 +99,11 @@ export function driver(page: ShellPage): Driver {
       await send('keyUp', key, modifiers)
     },
   }
+}
+
+/** Zero for signs: their character codes are the codes of other keys, such as Delete for the full stop. */
+function keyCodeOf(key: string): number {
+  return keyCodes[key] ?? (/^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0)
 }
 
 function codeOf(key: string): string {

@@ -39,12 +39,13 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
 }
 
 /** Whoever begins to follow an account watches nothing yet, so that comes first. */
-function cloudSubscriptions({ conversationId, streaming, submitting, tp }: AppModel, accountId: string) {
-  // While a turn runs here, the cloud knows less of the conversation than the page.
-  const isBehind = submitting || streaming
+function cloudSubscriptions(model: AppModel, accountId: string) {
+  const { conversationId, loadingConversationId, streaming, submitting, tp } = model
+  // While a turn runs here the page knows more than the cloud, and what is being loaded is read from there anyway.
+  const isSettled = !loadingConversationId && !streaming && !submitting
   return [
     accountLive({ accountId }),
-    conversationId !== '' && !isBehind && conversationLive({ accountId, id: conversationId }),
+    conversationId !== '' && isSettled && conversationLive({ accountId, id: conversationId }),
     projectsLive({ accountId, id: tp.activeTeamId ?? '' }),
     tp.inspectedTeamId !== null && teamDetailsLive({ accountId, id: tp.inspectedTeamId }),
     tp.activeProjectId !== null && workspaceLive({ accountId, id: tp.activeProjectId }),

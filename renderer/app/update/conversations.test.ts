@@ -73,6 +73,9 @@ test('only the answer to the newest load counts', () => {
   expect(namesOf(again)).toEqual(['FocusComposer', 'RefreshCloud', 'LoadAppConversation'])
   const refreshed = load(again.model, 'b', 3).model
   expect(refreshed.messages).toBe(loaded.messages)
+  // The cloud has told of something newer meanwhile.
+  const synced = { ...again.model, lastSyncedSeq: 9 }
+  expect(load(synced, 'b', 3).model).toBe(synced)
 })
 
 test('what the cloud has of the shown conversation joins it without changing what is there', () => {

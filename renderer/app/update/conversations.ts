@@ -75,7 +75,8 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     if (!isOfAccount(model, accountId) || !isExpected || isBusy(model)) return model
     const synced = set(model, { lastSyncedSeq: Math.max(model.lastSyncedSeq, lastEventSeq) })
     if (!model.loadingConversationId) {
-      return ok && !isBehind(messages, model.messages) ? refreshMessages(synced, messages, now) : model
+      const isOld = lastEventSeq < model.lastSyncedSeq || isBehind(messages, model.messages)
+      return ok && !isOld ? refreshMessages(synced, messages, now) : model
     }
     const settled = set(synced, { loadingConversationId: '' })
     if (!ok) return showToast(settled, 'This conversation could not be loaded.')

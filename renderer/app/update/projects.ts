@@ -14,7 +14,7 @@ import { fillProjectForm, followProject } from '../model/project-form.ts'
 import { showChat, showConversation } from '../model/show-conversation.ts'
 import type { TeamsProjectsState } from '../model/teams-projects.ts'
 import { proposePrompt } from './propose-prompt.ts'
-import { setTp } from './set-tp.ts'
+import { noTexts, setTp } from './set-tp.ts'
 import { fetchTeams, loadTeams } from './teams.ts'
 
 const draftFields = {
@@ -28,7 +28,6 @@ const draftFields = {
 
 const visibilities = ['private', 'public', 'team']
 
-const noTexts = { error: null, notice: null }
 const noThreadForm = { threadFormOpen: false, threadDraftTitle: '', threadDraftPrompt: '' }
 
 /** Projects of the active team: their list, the form, and the open one with its coordinator and threads. */

@@ -12,7 +12,7 @@ import {
 import type { TeamMessages } from '../model/messages/teams.ts'
 import { chooseActiveTeam, noTeamForm, type TeamsProjectsState, visibleTeams } from '../model/teams-projects.ts'
 import { proposePrompt } from './propose-prompt.ts'
-import { setTp } from './set-tp.ts'
+import { noTexts, setTp } from './set-tp.ts'
 
 const plans = ['personal', 'free', 'pro', 'enterprise']
 const roles = ['owner', 'admin', 'member', 'viewer']
@@ -143,7 +143,6 @@ export const teamHandlers: AppHandlers<TeamMessages> = {
   },
 }
 
-const noTexts = { error: null, notice: null }
 const closedForm = { teamFormMode: 'none', teamEditingId: null } as const
 
 /** From now on the person works in this team, also after the next start. Its projects are still to come. */

@@ -24,10 +24,12 @@ export const QuestionOptions = ({ field, options, answers, disabled, send, ref }
         role="radiogroup"
         aria-label={groupLabel}
         onKeyDown={(event) => {
-          const option = /^[1-9]$/.test(event.key) ? options[Number(event.key) - 1] : undefined
-          if (!option || disabled || event.defaultPrevented) return
+          const place = /^[1-9]$/.test(event.key) ? Number(event.key) - 1 : options.length
+          if (place >= options.length || disabled || event.defaultPrevented) return
           event.preventDefault()
-          send(Msg.PickedOption({ key, value: option.value }))
+          const choice = event.currentTarget.querySelectorAll('input')[place]
+          choice?.focus() // arrow keys go on from there
+          choice?.click()
         }}
       >
         {options.map(({ value, label, description }, index) => (

@@ -1,4 +1,5 @@
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { describeActivityItem } from '../activity/describe-item.ts'
 import type { WorkingRowProps } from './working-row.tsx'
 
 /** What the rest of the program knows of a running turn. */
@@ -16,8 +17,10 @@ export function workingStatus(
   { activity, statusDetail, statusPhase, text }: AppMessage,
   { modelName, asked, serverStart }: TurnSurroundings,
 ): WorkingRowProps | null {
+  const running = activity.filter((item) => item.running && item.kind !== 'subagent')
+  if (running.some((item) => describeActivityItem(item).category === 'question')) return null // says itself who waits
   if (asked !== null) return { label: 'Waiting', detail: asked || modelName }
-  if (activity.some(({ kind, running }) => running && kind !== 'subagent')) return null
+  if (running.length > 0) return null
   if (text) return { label: 'Responding', detail: modelName }
   if (statusPhase) return { label: statusPhase, detail: statusDetail || modelName }
   if (serverStart) return { ...serverStart, asIs: true }

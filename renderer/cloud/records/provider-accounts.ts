@@ -80,7 +80,7 @@ export const ProviderAccountList = Schema.Struct({
 })
 export interface ProviderAccountList extends Schema.Schema.Type<typeof ProviderAccountList> {}
 
-export const providerLabels: Readonly<Record<ProviderKind, string>> = {
+export const providerLabel: Readonly<Record<ProviderKind, string>> = {
   anthropic: 'Claude',
   openai: 'OpenAI / Codex',
   google: 'Google / Gemini',
@@ -90,7 +90,7 @@ export const providerLabels: Readonly<Record<ProviderKind, string>> = {
 /** The program that runs turns. */
 export type HarnessId = 'vx-worker' | 'claude-code' | 'codex-app-server' | 'gemini-acp' | 'antigravity-acp' | 'acp'
 
-export const providerHarnesses: Readonly<Record<ProviderKind, HarnessId>> = {
+export const providerHarness: Readonly<Record<ProviderKind, HarnessId>> = {
   anthropic: 'claude-code',
   openai: 'codex-app-server',
   google: 'gemini-acp',
@@ -104,7 +104,7 @@ export const makeManagedProviderAccount = (accountId: string, nowMs = Date.now()
   providerAccountId: MANAGED_PROVIDER_ACCOUNT_ID,
   accountId,
   provider: 'vantrel',
-  label: providerLabels.vantrel,
+  label: providerLabel.vantrel,
   authKind: 'managed_credits',
   backend: 'first_party',
   executionScope: 'cloud_and_local',

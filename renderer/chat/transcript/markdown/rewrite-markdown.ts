@@ -60,7 +60,7 @@ const heldSpan = new RegExp(`${HELD}(\\d+)${HELD}`, 'g')
 
 const rewriteInline = (text: string, addresses: Addresses): string =>
   text
-    .replace(/(?<!\\)\[(\^[^\]\s]+)\]/g, '\\[$1\\]')
+    .replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '\\[$1\\]')
     .replace(reference, (whole, image: string, label: string, given?: string) => {
       const address = addresses.get(labelKey(given || label))
       if (address === undefined) return given === undefined ? whole : label
