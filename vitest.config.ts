@@ -1,6 +1,10 @@
+import path from 'node:path'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from '#platform/shell/browser/find.ts'
+
+// Test files and the programs that they start load the same packages again and again.
+process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules/.cache/node')
 
 const pageTests = '**/*.browser.test.{ts,tsx}'
 const foreign = ['**/node_modules/**', 'dist/**']

@@ -106,6 +106,10 @@ test('whoever waits for a start that is stopped gets the next one, if there is o
     expect(reason.message).toBe('echo-serve startup cancelled by dispose().')
   }
   expect(sidecar.isRunning).toBe(false)
+
+  await sidecar.close()
+  void sidecar.stop()
+  await expect(launch(sidecar, answering('too late'))).rejects.toThrow('cancelled')
 })
 
 test('a port that is taken is passed over', async () => {

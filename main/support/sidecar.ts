@@ -71,6 +71,7 @@ export class HttpSidecarSupervisor<Health, Ready> {
   /** Those who are booting at this moment listen to it. */
   #stop = new AbortController()
   #stopping: Promise<void> | undefined
+  #isClosed = false
 
   constructor(options: SidecarOptions<Health>) {
     const { name, dataFolder, runName } = options
@@ -176,12 +177,18 @@ export class HttpSidecarSupervisor<Health, Ready> {
   /** Stops the program, also one that is just being started. */
   stop(): Promise<void> {
     this.#stop.abort(new Error(`${this.name} startup cancelled by dispose().`))
-    this.#stop = new AbortController()
+    if (!this.#isClosed) this.#stop = new AbortController()
     const stopping = Promise.all([this.#stopping, this.stopProcess()]).then(() => {
       if (this.#stopping === stopping) this.#stopping = undefined
     })
     this.#stopping = stopping
     return stopping
+  }
+
+  /** Stops it for good: a start that is asked for from now on is cancelled as well. */
+  close(): Promise<void> {
+    this.#isClosed = true
+    return this.stop()
   }
 
   /** For starts within `runSingleFlight` that need the place of what still runs. */

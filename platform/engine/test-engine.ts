@@ -53,7 +53,15 @@ export async function startTestEngine({ database = ':memory:', config, model, pl
     fs: { filewatcher: false, fff: false },
     plugins: [provider, define({ id: 'test.plugin', effect: (engine) => plugin?.(engine) ?? Effect.void })],
   })
-  const engine = Context.get(await Effect.runPromise(Layer.buildWithScope(layer, scope)), EngineService)
+  const cleanUp = async () => {
+    await peer.close()
+    await rm(folder, { recursive: true })
+  }
+  const services = await Effect.runPromise(Layer.buildWithScope(layer, scope)).catch(async (error) => {
+    await cleanUp()
+    throw error
+  })
+  const engine = Context.get(services, EngineService)
 
   const events: EngineEvent[] = []
   const watchers = new Set<() => void>()
@@ -102,8 +110,7 @@ export async function startTestEngine({ database = ':memory:', config, model, pl
     async close() {
       await Effect.runPromise(Scope.close(scope, Exit.void))
       await Effect.runPromise(Fiber.await(watching))
-      await peer.close()
-      await rm(folder, { recursive: true })
+      await cleanUp()
     },
   }
 }

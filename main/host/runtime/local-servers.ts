@@ -37,6 +37,7 @@ export interface LocalServers {
   /** By which everyone gets their addresses. */
   readonly facade: LocalServerFacade
   readonly logger: DesktopLogger
+  /** Stops them for good: a turn that is just ending starts none again. */
   dispose(): Promise<void>
 }
 
@@ -54,13 +55,16 @@ export function createLocalServers(places: SearchPlaces, prefs: DesktopStore, lo
       hardware.lastVerdict(activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)),
     logger,
   })
-  const stops = { zuzurav: () => zuzurav.stop(), ergo: () => ergo.stop(), qwen4: () => qwen4.stop() }
-  const stopOthers = createStopOtherServers(stops)
+  const stopOthers = createStopOtherServers({
+    zuzurav: () => zuzurav.stop(),
+    ergo: () => ergo.stop(),
+    qwen4: () => qwen4.stop(),
+  })
   return {
     ...{ places, hardware, store, qwen4, zuzurav, stopOthers, logger },
     facade: createLocalSidecarExclusivity({ zuzurav, ergo, qwen4, stopOthers }),
     async dispose() {
-      await Promise.allSettled(Object.values(stops).map((stop) => stop()))
+      await Promise.allSettled([zuzurav.manager.supervisor.close(), ergo.close(), qwen4.close()])
     },
   }
 }

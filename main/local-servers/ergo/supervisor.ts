@@ -61,6 +61,11 @@ export class ErgoLocalSupervisor implements ServerOnDemand {
     await this.#sidecar.stop()
   }
 
+  /** For good: nobody who still works starts it again. */
+  async close(): Promise<void> {
+    await Promise.all([this.#sidecar.close(), this.stop()])
+  }
+
   async #findServer(): Promise<number | null> {
     for (const port of new Set([this.#port, this.#defaultPort])) {
       if (port && (await this.#sidecar.probeHealth(port))) return port

@@ -122,6 +122,11 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     await this.#sidecar.stop()
   }
 
+  /** For good: nobody who still works starts it again. */
+  async close(): Promise<void> {
+    await Promise.all([this.#sidecar.close(), this.stop()])
+  }
+
   // What others see of it
 
   get logFile(): string {

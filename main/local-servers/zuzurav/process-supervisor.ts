@@ -80,6 +80,11 @@ export class QuorlixProcessSupervisor extends TypedEventEmitter<{ state: [Zuzura
     await this.#sidecar.stop()
   }
 
+  /** For good: nobody who still works starts it again. */
+  async close(): Promise<void> {
+    await Promise.all([this.#sidecar.close(), this.stop()])
+  }
+
   async #boot(request: ZuzuravLaunchRequest, signal: AbortSignal): Promise<ZuzuravServerView> {
     const model = {
       modelId: request.variantId,

@@ -4,12 +4,13 @@ import { invokeFamily } from '../../ipc/invoke-family.ts'
 import { validateComputerUseEvaluatePayload } from '../../ipc/payload-checks.ts'
 import { getMcpPanelRegistry } from '../../schemes/mcp-app-panel.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+import type { OpenRequests } from '../pushes/open-requests.ts'
 import { evaluateComputerUseAction } from './computer-use.ts'
 
 /** What a person allows agents and their panels to do, and what they answer them. */
 export const permissionInvokes = invokeFamily<DesktopRuntime>({
   async ideReplyPermission({ engine, openRequests }, { decision, ...params }) {
-    const { id, message, sessionId } = requestOf(params)
+    const { id, message, sessionId } = requestOf(openRequests, params)
     // Nothing but a clear yes is one.
     const reply = decision === 'once' || decision === 'always' ? decision : 'reject'
     const ok = await engine.replyPermission(id, reply, sessionId, message)
@@ -17,7 +18,7 @@ export const permissionInvokes = invokeFamily<DesktopRuntime>({
     return { ok }
   },
   async ideReplyQuestion({ engine, openRequests }, { answer, cancel, ...params }) {
-    const { id, message, sessionId } = requestOf(params)
+    const { id, message, sessionId } = requestOf(openRequests, params)
     const ok = await (cancel === true
       ? engine.cancelQuestion(id, sessionId, message)
       : engine.replyQuestion(id, answersOf(answer), sessionId))
@@ -47,11 +48,11 @@ export const permissionInvokes = invokeFamily<DesktopRuntime>({
   },
 })
 
-const requestOf = ({ id, message, sessionId }: JsonRecord) => ({
-  id: textOf(id) ?? '',
-  message: textOf(message),
-  sessionId: textOf(sessionId),
-})
+/** The agent that has asked need not be the one whose conversation is shown. */
+const requestOf = (openRequests: OpenRequests, { id: givenId, message, sessionId }: JsonRecord) => {
+  const id = textOf(givenId) ?? ''
+  return { id, message: textOf(message), sessionId: textOf(sessionId) ?? openRequests.sessionOf(id) }
+}
 
 function answersOf(answer: unknown): QuestionAnswers {
   const answers: Record<string, QuestionAnswers[string]> = {}

@@ -21,6 +21,11 @@ export class OpenRequests {
     return { permissions: [...this.#permissions.values()], questions: [...this.#questions.values()] }
   }
 
+  /** The session that asks; undefined when nobody does any more. */
+  sessionOf(id: string): string | undefined {
+    return (this.#permissions.get(id) ?? this.#questions.get(id))?.sessionId
+  }
+
   add(asked: OpenRequest): void {
     if (asked.kind === 'permission') {
       this.#permissions.set(asked.request.id, asked.request)

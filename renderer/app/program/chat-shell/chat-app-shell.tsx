@@ -7,6 +7,7 @@ import { CreateConversation, LoadConversation, LoadRightRail, LoadSidebar, SendM
 /** While an agent answers, its reply is read so often. */
 const REFRESH_MS = 1000
 
+type Model = ChatAppShellShape['model']
 const Event = tagged<ChatAppShellShape['events']>()
 
 const newThread = { conversationId: '', title: 'New chat', messages: [], streaming: false, loadingConversation: false }
@@ -49,7 +50,7 @@ export const ChatAppShell = component<ChatAppShellShape>('ChatAppShell', {
     ConversationLoaded: (model, { conversationId, snapshot }) => {
       if (conversationId !== model.conversationId) return model
       const next = set(model, { loadingConversation: false, ...(snapshot && shown(snapshot)) })
-      return [next, next.streaming && loadMessages(conversationId, REFRESH_MS)]
+      return [next, followTurn(model, next)]
     },
     RightRailLoaded: (model, { rightRail }) => set(model, { rightRail }),
     StartedNewConversation: (model, { projectId }) => [
@@ -91,9 +92,8 @@ export const ChatAppShell = component<ChatAppShellShape>('ChatAppShell', {
         )
         return set(model, { streaming: false, messages })
       }
-      const isNew = !model.conversations.some(({ id }) => id === conversationId)
       const next = set(model, { conversationId, ...(snapshot && shown(snapshot)) })
-      return [next, isNew && loadSidebar, next.streaming && loadMessages(conversationId, REFRESH_MS)]
+      return [next, followTurn(model, next)]
     },
     RequestedStopTurn: (model) => [
       set(model, { streaming: false }),
@@ -124,6 +124,11 @@ const loadRightRail = (conversationId: string) =>
   LoadRightRail({ conversationId }).as((rightRail) => Msg.RightRailLoaded({ rightRail }))
 const loadMessages = (conversationId: string, afterMs = 0) =>
   LoadConversation({ conversationId, afterMs }).as(Msg.ConversationLoaded)
+
+/** Reads the reply as it grows. A turn that has ended may have named its thread. */
+function followTurn(before: Model, { conversationId, streaming }: Model) {
+  return streaming ? loadMessages(conversationId, REFRESH_MS) : before.streaming && loadSidebar
+}
 
 const loadThread = (conversationId: string) => [
   conversationId !== '' && loadMessages(conversationId),
