@@ -37,7 +37,13 @@ export default defineConfig({
         },
       },
       {
-        optimizeDeps: { include: pagePackages },
+        optimizeDeps: {
+          include: pagePackages,
+          // Vitest looks through all that it sends to the page, and most of `effect` is documentation.
+          rolldownOptions: {
+            output: { minify: { compress: false, mangle: false, codegen: true }, sourcemapExcludeSources: true },
+          },
+        },
         oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
         test: {
           ...patience,

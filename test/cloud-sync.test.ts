@@ -68,11 +68,7 @@ test('what is said is in the cloud, and comes from there to every device', async
   const { conversation } = backend.calls.find(({ args }) => args.userText === 'Hi')!.args
   const events = [{ kind: 'user_message', text: 'From the phone', createdMs: Date.now() }]
   backend.mutate('sync:applySync', { operation: 'phone', conversation, turn: 'phone', events })
-  const o = (await opened).page
-  try { for (const window of [page, other]) await window.waitFor(thread, 'From the phone') } catch (error) {
-    for (const w of [shown, o]) console.log('FAILED', await w.run(`document.visibilityState + document.querySelector('[data-testid=app-thread]').outerHTML.slice(0, 6000) + performance.getEntriesByType('resource').filter(e=>/api/.test(e.name)).map(e=>Math.round(e.startTime)+' '+Math.round(e.duration)+' '+e.name).join('\\n') + ' now ' + performance.now()`))
-    throw error
-  }
+  for (const window of [page, other]) await window.waitFor(thread, 'From the phone')
 })
 
 test('it is there again after a reload', async () => {

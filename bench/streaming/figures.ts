@@ -1,10 +1,17 @@
-/** How a page copes with a reply that streams into a long transcript. */
+/** How the page copes with a long conversation into which a reply streams. */
 export interface StreamingFigures {
-  readonly mountMs: number
+  /** From the click until the newest message is painted. */
+  readonly openMs: number
+  /** From the click until all messages are there. */
+  readonly wholeMs: number
+  /** The longest time that the page didn't react meanwhile. */
+  readonly longestOpeningFrameMs: number
   /** From one frame to the next, in the median. */
   readonly frameMs: number
   /** Updates, drawing, layout and painting of one frame, in the median. */
   readonly workMs: number
   /** The same for the slowest 5 in 100. */
   readonly slowWorkMs: number
+  /** From a key in the composer until its letter is painted, in the median. */
+  readonly keyMs: number
 }

@@ -12,7 +12,7 @@ const built: InlineConfig = {
   preview: { host: '127.0.0.1' },
 }
 
-/** Streams a reply of 100 deltas a second into 2,000 messages, in a browser of its own. */
+/** Measures the page of the program in a browser of its own, while someone types. */
 export async function measureStreaming(executablePath: string, seconds = 5): Promise<StreamingFigures> {
   await build(built)
   const server = await preview(built)
@@ -21,8 +21,14 @@ export async function measureStreaming(executablePath: string, seconds = 5): Pro
     const page = await browser.newPage()
     await page.goto(server.resolvedUrls?.local[0] ?? '')
     await page.waitForFunction('globalThis.measureStreaming')
-    await page.evaluate('measureStreaming(1)') // warms up
-    return await page.evaluate<StreamingFigures>(`measureStreaming(${seconds})`)
+    const measuring = page.evaluate<StreamingFigures>(`measureStreaming(${seconds})`)
+    let isOver = false
+    const end = () => {
+      isOver = true
+    }
+    measuring.then(end, end)
+    while (!isOver) await page.keyboard.press('a', { delay: 100 })
+    return await measuring
   } finally {
     await browser.close()
     await server.close()

@@ -1,4 +1,4 @@
-import { Lexer, type MarkedOptions, type MarkedToken, type Tokens } from 'marked'
+import { Lexer, type MarkedOptions, type MarkedToken, type Token, type Tokens, type TokensList } from 'marked'
 import { decodeEntities } from './decode-entities.ts'
 import type { Tagged } from './message.ts'
 
@@ -37,7 +37,7 @@ export function parseMarkdown(text: string): MarkdownDocument | null {
   const source = text.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
   if (frontMatter.test(source)) return null
   try {
-    const lexer = new Lexer(directiveLine.test(source) ? withDirectives : { gfm: true })
+    const lexer = new CarefulLexer(directiveLine.test(source) ? withDirectives : { gfm: true })
     const tokens = lexer.lex(source)
     if (Object.keys(lexer.tokens.links).length > 0) return null
     return blocks(tokens as ReadonlyArray<KnownToken>, 0)
@@ -69,6 +69,29 @@ const outsideVocabulary = new Error('The text is outside the vocabulary of docum
 function refuse(): never {
   throw outsideVocabulary
 }
+
+/** A text that is nested thousands of levels deep, or full of marks, would keep the lexer busy for minutes. */
+class CarefulLexer extends Lexer {
+  #depth = 0
+
+  override blockTokens(text: string, tokens?: TokensList, isClipped?: boolean): TokensList {
+    if (++this.#depth > maxDepth) refuse()
+    const blocks = super.blockTokens(text, tokens, isClipped) as TokensList
+    this.#depth--
+    return blocks
+  }
+
+  override inlineTokens(text: string, tokens: Token[] = []): Token[] {
+    if (text.match(marks)?.[MOST_MARKS] === undefined) return super.inlineTokens(text, tokens)
+    tokens.push({ type: 'text', raw: text, text })
+    return tokens
+  }
+}
+
+/** No paragraph that a person would read has so many. */
+const MOST_MARKS = 500
+/** Those inside a word, as in `snake_case`, mark nothing. */
+const marks = /\*+|~+|(?<!\w)_+|_+(?!\w)/g
 
 // Blocks
 
@@ -188,7 +211,7 @@ const titleOf = ({ title }: Tokens.Link | Tokens.Image) => (title ? decodeEntiti
 
 // Directives
 
-const inlineDirective = /(?:^|[\s(]):[\w-]+(?:\[[^\]\n]*\]|\{[^}\n]*\})/
+const inlineDirective = /(?:^|[\s(]):[\w-]+(?:\[[^[\]\n]*\]|\{[^{}\n]*\})/
 
 /** The text as far as it can hold a directive: code, escaped characters and the like are blotted out. */
 const outline = (tokens: ReadonlyArray<Tokens.Generic>): string =>
@@ -209,7 +232,8 @@ const withDirectives: MarkedOptions = {
   extensions: {
     renderers: {},
     childTokens: {},
-    startBlock: [(source) => source.match(directiveLine)?.index],
+    // Asked about what follows the first character of a line.
+    startBlock: [(source) => source.match(/(?<=\n) {0,3}::/)?.index],
     block: [
       (source) => {
         const [raw, colons, name, rest] = source.match(/^ {0,3}(:{2,})([a-z][\w-]*)([^\n]*)(?:\n+|$)/i) ?? []

@@ -67,7 +67,7 @@ test('follow-ups are edited in place of the draft', () => {
 
   const typed = Msg.UpdatedPrompt({ value: '/clear' })
   const saved = tell(editing.model, [typed, Msg.RequestedSubmit({ otherWay: true })], props)
-  expect(saved.events).toMatchObject([{ _tag: 'SavedQueuedEdit', id: 'b', prompt: '/clear', sendNow: true }])
+  expect(saved.events.at(0)).toMatchObject({ _tag: 'SavedQueuedEdit', id: 'b', prompt: '/clear', sendNow: true })
   expect(saved.model).toMatchObject({ prompt: 'Draft', editing: null })
 
   // The follow-up was sent while it was edited.

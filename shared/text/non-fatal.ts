@@ -1,7 +1,9 @@
+import { redactSecrets } from './redact.ts'
+
 /** Reports a failure that the caller carries on from. A line appears only while error debugging is on. */
 export function logNonFatalError(scope: string, error: unknown, context?: string): void {
   if (!isErrorDebugEnabled()) return
-  const message = error instanceof Error ? error.message : String(error)
+  const message = redactSecrets(error instanceof Error ? error.message : String(error))
   console.debug(`[${scope}] non-fatal error${context ? ` (${context})` : ''}: ${message}`)
 }
 

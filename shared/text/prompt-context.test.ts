@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ContextChip, FileAttachment } from '../contracts/composer-payload.ts'
-import { attachedFileBlock, composePromptFromChips } from './prompt-context.ts'
+import { attachedFileBlock, composePromptFromChips, typedPrompt } from './prompt-context.ts'
 
 const chip = (kind: ContextChip['kind'], rest: Partial<ContextChip> = {}): ContextChip => ({
   id: kind,
@@ -102,4 +102,10 @@ test('documents share one budget', () => {
 
 test('a prompt without context stays as it is', () => {
   expect(composePromptFromChips({ prompt: ' Hi ', fileAttachments: [file({ status: 'error' })] })).toBe('Hi')
+})
+
+test('what was typed can be told from its context', () => {
+  const prompt = 'Sum up\n\nin two lines'
+  expect(typedPrompt(composePromptFromChips({ prompt, fileAttachments: [file({ extractedText: 'x' })] }))).toBe(prompt)
+  expect(typedPrompt('Sum up\n\n[Attached file: notes.pdf (application/pdf)]')).toBe('Sum up')
 })

@@ -88,6 +88,10 @@ export function previewEntry({ kind, label, detail, refId, meta = {} }: ContextC
     .join(' | ')
 }
 
+/** What the person has typed of a prompt: documents and references stand below it. */
+export const typedPrompt = (prompt: string): string =>
+  prompt.split(/(?:^|\n\n)(?:\[Attached file: |\[Context: |<attached_context>)/, 1)[0]!.trim()
+
 /** A document's text as the page writes it into the prompt. */
 export function attachedFileBlock(file: Pick<FileAttachment, 'name' | 'mimeType' | 'extractedText'>): string {
   const text = file.extractedText?.trim()

@@ -1,91 +1,93 @@
-import { mount } from '#platform/page/index.ts'
 import type { StreamingFigures } from '../figures.ts'
-import { type Message, Msg, Transcript } from './transcript.tsx'
+import { answer, longConversation } from './conversation.ts'
+import { FrameWork } from './frame-work.ts'
+import { installHost } from './host.ts'
 
 declare global {
-  /** Streams a reply of 100 deltas a second into 2,000 messages. */
+  /** Opens a conversation of 2,000 messages and streams a reply of 100 deltas a second into it. */
   var measureStreaming: (seconds: number) => Promise<StreamingFigures>
 }
 
+const MESSAGES = 2000
 const DELTA_MS = 10
 
-const prompt = 'How do I keep the list in order when a row is renamed?'
-const answer = `Sort it by the key that **doesn't** change:
-
-1. give every row an \`id\`
-2. sort by \`id\`, then by name
-3. keep the [selection](https://example.com) by \`id\`
-
-\`\`\`ts
-rows.toSorted((a, b) => a.id - b.id || a.name.localeCompare(b.name))
-\`\`\`
-
-The order then survives a new name.`
-
-const messages: ReadonlyArray<Message> = Array.from({ length: 2000 }, (_, id) =>
-  id % 2 === 0 ? { id, role: 'user', text: prompt } : { id, role: 'assistant', text: id === 1999 ? '' : answer },
-)
+const push = installHost({ Short: longConversation(2), Long: longConversation(MESSAGES) })
+await import('../../../renderer/app/program/main.tsx')
 
 globalThis.measureStreaming = async (seconds) => {
-  const before = performance.now()
-  const { send, unmount } = mount(Transcript, document.body, { messages })
-  await new Promise(requestAnimationFrame)
-  const mountMs = performance.now() - before
-
-  const work = new FrameWork()
-  const words = `${answer}\n\n`.split(/(?<=\s)/)
-  let sent = 0
+  const row = await find('[data-testid="app-sidebar-conv-Long-hit"]')
+  await untilIdle()
+  const opening = new FrameWork()
   const start = performance.now()
+  opening.count(() => row.click())
+  await find(`[data-message-id="message-${MESSAGES - 1}"]`)
+  await painted()
+  const openMs = performance.now() - start
+  await waitFor(() => document.querySelectorAll('[data-message-id]').length === MESSAGES)
+  await painted()
+  const wholeMs = performance.now() - start
+  const { works: openingWorks } = opening.end()
+
+  await untilIdle()
+  const work = new FrameWork()
+  const delays = keyDelays()
+  const words = `${answer}\n\n`.split(/(?<=\s)/)
+  push({ kind: 'turn_started', sessionId: 'ses_1', autonomous: true, conversationId: 'Long' })
+  let sent = 0
+  const began = performance.now()
   const timer = setInterval(() => {
     // A late timer makes up for what it missed.
-    for (const due = (performance.now() - start) / DELTA_MS; sent < due; sent++) {
-      work.count(() => send(Msg.Delta({ text: words[sent % words.length] ?? '' })))
+    for (const due = (performance.now() - began) / DELTA_MS; sent < due; sent++) {
+      const text = words[sent % words.length] ?? ''
+      work.count(() => push({ kind: 'reply', text, conversationId: 'Long' }))
     }
   }, DELTA_MS)
   await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
   clearInterval(timer)
   const { frames, works } = work.end()
-  await unmount()
-  return { mountMs, frameMs: portion(frames, 0.5), workMs: portion(works, 0.5), slowWorkMs: portion(works, 0.95) }
-}
-
-/** Measures frames, each from its first callback until it is painted, with what was counted since the one before. */
-class FrameWork {
-  readonly #frames: Array<number> = []
-  readonly #works: Array<number> = []
-  readonly #painted = new MessageChannel()
-  #start = 0
-  #countedMs = 0
-  // Asked for within the frame before, so it comes ahead of the page's own callbacks.
-  #next = requestAnimationFrame(() => this.#frame())
-
-  constructor() {
-    this.#painted.port1.onmessage = () => {
-      this.#works.push(performance.now() - this.#start + this.#countedMs)
-      this.#countedMs = 0
-    }
-  }
-
-  count(run: () => void) {
-    const before = performance.now()
-    run()
-    this.#countedMs += performance.now() - before
-  }
-
-  #frame() {
-    const now = performance.now()
-    if (this.#start) this.#frames.push(now - this.#start)
-    this.#start = now
-    this.#next = requestAnimationFrame(() => this.#frame())
-    this.#painted.port2.postMessage(null)
-  }
-
-  end() {
-    cancelAnimationFrame(this.#next)
-    this.#painted.port1.close()
-    return { frames: this.#frames, works: this.#works }
+  return {
+    openMs,
+    wholeMs,
+    longestOpeningFrameMs: Math.max(...openingWorks),
+    frameMs: portion(frames, 0.5),
+    workMs: portion(works, 0.5),
+    slowWorkMs: portion(works, 0.95),
+    keyMs: portion(delays(), 0.5),
   }
 }
 
-const portion = (times: ReadonlyArray<number>, part: number) =>
+/** From each key that is pressed until what it changed is painted. */
+function keyDelays(): () => readonly number[] {
+  const delays: number[] = []
+  const listen = ({ timeStamp }: KeyboardEvent) => {
+    painted().then(() => delays.push(performance.now() - timeStamp))
+  }
+  addEventListener('keydown', listen, { capture: true })
+  return () => {
+    removeEventListener('keydown', listen, { capture: true })
+    return delays
+  }
+}
+
+const painted = () =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => resolve()
+      port2.postMessage(null)
+    })
+  })
+
+const untilIdle = () => new Promise((resolve) => requestIdleCallback(() => setTimeout(resolve, 500)))
+
+async function waitFor(isSo: () => boolean): Promise<void> {
+  while (!isSo()) await new Promise(requestAnimationFrame)
+}
+
+async function find(selector: string): Promise<HTMLElement> {
+  await waitFor(() => document.querySelector(selector) !== null)
+  return document.querySelector<HTMLElement>(selector)!
+}
+
+const portion = (times: readonly number[], part: number) =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * part)] ?? Number.NaN

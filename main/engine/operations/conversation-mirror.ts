@@ -1,4 +1,5 @@
 import { Effect } from 'effect'
+import { typedPrompt } from '#shared/text/prompt-context.ts'
 import type { EngineHostContext } from '../context.ts'
 import { readTranscript } from '../events/transcript.ts'
 import { sessionConversation, sessionFolder } from '../sessions.ts'
@@ -16,15 +17,13 @@ export const syncConversationMirror = Effect.fnUntraced(function* (ctx: EngineHo
   if (!transcript.some(({ type }) => type === 'user' || type === 'assistant')) return
 
   const conversationId = sessionConversation(ctx, sessionId) || sessionId
-  const firstPrompt = transcript
-    .find((message) => message.type === 'user')
-    ?.text.slice(0, longestTitle)
-    .trim()
+  const firstPrompt = transcript.find((message) => message.type === 'user')?.text.trim() ?? ''
+  const title = (typedPrompt(firstPrompt) || firstPrompt).slice(0, longestTitle).trim()
   yield* Effect.promise(() =>
     archive.save({
       conversationId,
       ...(ctx.subagents.has(sessionId) && { subagentId: sessionId }),
-      title: firstPrompt || conversationId,
+      title: title || conversationId,
       workspaceRoot: sessionFolder(ctx, sessionId),
       transcript,
       projectsRoot: ctx.paths.projects,

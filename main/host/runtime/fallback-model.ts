@@ -29,9 +29,9 @@ export async function findFallbackModel(
 
 const longestReason = 140
 
-/** The first sentence. */
+/** The first sentence or line. */
 function summarizeLocalFailure(error: string): string {
-  const [sentence = ''] = error.trim().split(/(?<=[.!?])\s/)
+  const [sentence = ''] = error.trim().split(/\n|(?<=[.!?])\s/)
   if (!sentence) return 'Local Agent Tavik unavailable'
   return sentence.length > longestReason ? `${sentence.slice(0, longestReason - 3)}…` : sentence
 }

@@ -51,6 +51,12 @@ test.each(Object.keys(services) as (keyof typeof services)[])('without a key %s 
   expect(model.requests).toEqual([])
 })
 
+test('a refusal that repeats the key is told without it', async () => {
+  const { ask, event } = await start('subq/subq-savant-1.4', [{ status: 400, error: 'No such model for key mine.' }])
+  await ask('Hi')
+  expect((await event('session.execution.failed')).error.message).toBe('No such model for key [REDACTED].')
+})
+
 test.each([
   [{ temperature: 0.2, logprobs: false, store: true }, { logprobs: false }],
   [

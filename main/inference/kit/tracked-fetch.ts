@@ -1,3 +1,4 @@
+import { filterText } from '../../local-servers/protocol/response-body.ts'
 import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
 import type { RequestFacts } from './build-telemetry.ts'
 import { captureStreamTelemetry } from './stream-telemetry.ts'
@@ -32,8 +33,9 @@ export function createTrackedFetch<Meta extends RequestFacts>() {
     /** Undefined for a request that was built by somebody else. */
     metaOf: (request: Request): Meta | undefined => sent.get(request)?.meta,
 
-    /** Measures the answer. */
+    /** Measures the answer. A refusal loses the key that some services repeat in it. */
     wrapResponse(request: Request, response: Response, options: MeasureOptions): Response {
+      if (!response.ok) return withoutKey(response, request.headers.get('authorization'))
       const { meta, startPerfMs = performance.now() } = sent.get(request) ?? {}
       if (!options.onTelemetry && !options.onStreamProgress) return response
       const { modelId, sessionId, requestRawBytes, requestWireBytes, requestEncoding, compressMs } = meta ?? {}
@@ -45,4 +47,17 @@ export function createTrackedFetch<Meta extends RequestFacts>() {
       })
     },
   }
+}
+
+function withoutKey(response: Response, authorization: string | null): Response {
+  const key = authorization?.replace(/^Bearer\s+/i, '')
+  if (!key) return response
+  let refusal = ''
+  return filterText(response, {
+    take(text) {
+      refusal += text
+      return ''
+    },
+    end: () => refusal.replaceAll(key, '[REDACTED]'),
+  })
 }

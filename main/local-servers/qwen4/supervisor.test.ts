@@ -55,7 +55,7 @@ const answer = 'Hello from the test model.'
 
 test('a model file in its folder is all that an answer needs', async () => {
   const supervisor = await supervise()
-  await expect(supervisor.ensureServerBaseUrl()).rejects.toThrow(`Put a GGUF model file into ${modelDir()}`)
+  await expect(supervisor.ensureServerBaseUrl()).rejects.toThrow(`into ${modelDir()}`)
 
   await writeModelFile(modelDir(), { contextLength: 8192 })
   const phases = new Set<string | undefined>()
@@ -86,7 +86,7 @@ test('a server that reads ahead has less to read, and makes way for a prompt', a
   expect(await supervisor.ensureServerBaseUrl()).toBe(baseUrl)
   expect(await prewarm).toBe(false)
 
-  expect(await supervisor.prewarmPrefixSnapshot()).toBe(true)
+  expect(await supervisor.prewarmPrefixSnapshot(60_000)).toBe(true)
   expect((await ask(baseUrl, system)).cached).toBeGreaterThan(system.length)
   isTurnActive = true
   expect(await supervisor.prewarmPrefixSnapshot()).toBe(false)

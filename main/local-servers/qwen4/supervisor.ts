@@ -422,13 +422,18 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 }
 
-/** Says what to do when only the model is missing, and makes its place. */
+/**
+ * When only the model is missing, makes its place and says what to do. That comes first and is short: a failed turn shows
+ * no more than that at once.
+ */
 async function notInstalled({ modelDir, modelPath }: IncompleteQwen4): Promise<Error> {
   const expected = '~/.vantrel/models/qwen4-35b-a3b and quorlix-qwen4-serve'
   const message = `Local Qwen4 35B-A3B runtime or GGUF checkpoint not found (expected ${expected}).`
   if (!modelDir || modelPath) return new Error(message)
   await mkdir(modelDir, { recursive: true }).catch((error) => logNonFatalError('qwen4-local', error, modelDir))
-  return new Error(`${message} Put a GGUF model file into ${modelDir} and send your prompt again.`)
+  const advice = `No local model: put a GGUF file into ${modelDir}`
+  const others = 'Then send your prompt again. A provider key in the settings or a cloud account will do as well.'
+  return new Error([advice, others, message].join('\n'))
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -62,13 +62,13 @@ test('a window keeps its place through every state', async () => {
 
 test('one window has the focus, and the last one to open gets it', async () => {
   const one = open({ x: 50, y: 50 })
-  const two = open({ x: 300, y: 200 })
-  const log: string[] = []
-  one.on('focus', () => log.push('one'))
-  two.on('focus', () => log.push('two'))
-  await vi.waitFor(() => expect(app.windows.focused()).toBe(two))
+  // Each window hears of its own part: for a moment both or none may have the focus.
+  const has = (...focused: boolean[]) =>
+    vi.waitFor(() => expect(app.windows.all().map((window) => window.isFocused())).toEqual(focused))
+  await has(true)
+  open({ x: 300, y: 200 })
+  await has(false, true)
   one.focus()
-  await vi.waitFor(() => expect(app.windows.focused()).toBe(one))
-  expect(two.isFocused()).toBe(false)
-  expect(log.slice(-2)).toEqual(['two', 'one'])
+  await has(true, false)
+  expect(app.windows.focused()).toBe(one)
 })

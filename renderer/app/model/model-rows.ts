@@ -265,10 +265,11 @@ const isOfQwen4 = ({ variantId }: LocalModelDownloadView) => variantId?.startsWi
 const hardwareSummary = (localModel: LocalModelSnapshot | null) =>
   localModel?.hardware.probed && { hardwareSummary: hardwareSummaryText(localModel.hardware) }
 
-/** What was found out about Qwen4 on this machine. */
+/** What was found out about Qwen4 on this machine. A server that answers needs nothing of its hardware. */
 function measured(localModel: LocalModelSnapshot | null) {
+  const isServed = localModel?.qwen4?.server.state === 'ready' && !localModel.hardware.supported
   const { measuredTokPerSec, verifiedTools, verifiedVision } = (localModel && activeQwen4Variant(localModel)) ?? {}
-  return { ...hardwareSummary(localModel), measuredTokPerSec, verifiedTools, verifiedVision }
+  return { ...(!isServed && hardwareSummary(localModel)), measuredTokPerSec, verifiedTools, verifiedVision }
 }
 
 function warnings(localModel: LocalModelSnapshot | null) {

@@ -12,7 +12,7 @@ import type { KnownAtStart } from '../model/app-model.ts'
 import { readEnvironmentPrefs } from '../model/environment-prefs.ts'
 import { initialEnvironments } from '../model/environments.ts'
 import { FAVORITE_MODELS_KEY, RECENT_MODELS_KEY } from '../model/model-choice.ts'
-import type { PageFacts } from '../model/page-facts.ts'
+import { NARROW_BELOW_PX, type PageFacts } from '../model/page-facts.ts'
 import { noTeamsProjects } from '../model/teams-projects.ts'
 
 /** The part of the desktop's bridge that tells of the window. */
@@ -68,8 +68,6 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
     appVersion: state.appVersionLabel.trim() || formatVersionLabel(state),
   }
 }
-
-const NARROW_BELOW_PX = 768
 
 export const readPageFacts = (desktop: DesktopWindow | null): PageFacts => ({
   desktop: desktop !== null,

@@ -10,6 +10,7 @@ import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
 import { shortcutKeys } from './shortcuts.ts'
+import { windowWidth } from './window-width.ts'
 import { workspaceEvents } from './workspace-events.ts'
 
 const CLOCK_MS = 1000
@@ -29,6 +30,7 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     prewarmOnFocus(),
     shortcutKeys,
     imageEvents(),
+    windowWidth(),
     isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
     watchedJob &&
       every(`vantrel/AppJobPoll:${watchedJob.id}`, JOB_POLL_MS, () => AppMsg.JobPollTick({ jobId: watchedJob.id })),

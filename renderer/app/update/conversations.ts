@@ -96,6 +96,9 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
   ToggledSidebar: (model) =>
     isSignedInOrLocal(model.authState) ? set(model, { sidebarOpen: !model.sidebarOpen }) : model,
   ClosedSidebar: (model) => set(model, { sidebarOpen: false }),
+  // What stands beside the conversation would cover or squeeze it.
+  ChangedColumns: (model, { columns }) =>
+    model.focusMode ? model : set(model, { sidebarOpen: columns > 1, chatInfoOpen: columns > 2 }),
   ToggledSidebarSearch: (model) =>
     model.sidebarSearchOpen || model.sidebarSearchQuery
       ? set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '' })

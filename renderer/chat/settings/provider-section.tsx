@@ -1,3 +1,4 @@
+import { Port, port } from '#platform/page/index.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Input } from '../../ui/controls/input.tsx'
@@ -16,45 +17,53 @@ export const ProviderSection = ({ form, openIds, onMessage }: ProviderSectionPro
   const { id, testId, name, state, busy, error, fields, save, others } = form
   return (
     <SettingsFold {...{ id, openIds, name, testId, onMessage }} ring={state.ring} state={state.text}>
-      <form
-        noValidate // the server's answer tells what is wrong
-        onSubmit={(event) => {
-          event.preventDefault()
-          if (!busy && !save.disabled) onMessage(save.message)
-        }}
-      >
-        {fields.map(({ label, type, value, placeholder, change }) => (
-          <SettingsField key={label} label={label}>
-            <Input
-              type={type}
-              value={value}
-              placeholder={placeholder}
-              ariaLabel={`${name}, ${label}`}
-              attrs={{ autocomplete: 'off', spellcheck: false }}
-              testId={`${testId}-${type}`}
-              onInput={(typed) => onMessage(change(typed))}
-            />
-          </SettingsField>
-        ))}
-        {error && <Alert color="danger" description={error} />}
-        <div class="vx-settings-actions">
-          {others.map(({ label, message, disabled }) => (
-            <Button
-              key={label}
-              color="secondary"
-              variant="ghost"
-              size="sm"
-              disabled={busy || disabled}
-              onClick={() => onMessage(message)}
-            >
-              {label}
-            </Button>
+      <Port of={StartTyping}>
+        <form
+          noValidate // the server's answer tells what is wrong
+          onSubmit={(event) => {
+            event.preventDefault()
+            if (!busy && !save.disabled) onMessage(save.message)
+          }}
+        >
+          {fields.map(({ label, type, value, placeholder, change }) => (
+            <SettingsField key={label} label={label}>
+              <Input
+                type={type}
+                value={value}
+                placeholder={placeholder}
+                ariaLabel={`${name}, ${label}`}
+                attrs={{ autocomplete: 'off', spellcheck: false }}
+                testId={`${testId}-${type}`}
+                onInput={(typed) => onMessage(change(typed))}
+              />
+            </SettingsField>
           ))}
-          <Button type="submit" size="sm" loading={busy} disabled={save.disabled} testId={`${testId}-save`}>
-            {save.label}
-          </Button>
-        </div>
-      </form>
+          {error && <Alert color="danger" description={error} />}
+          <div class="vx-settings-actions">
+            {others.map(({ label, message, disabled }) => (
+              <Button
+                key={label}
+                color="secondary"
+                variant="ghost"
+                size="sm"
+                disabled={busy || disabled}
+                onClick={() => onMessage(message)}
+              >
+                {label}
+              </Button>
+            ))}
+            <Button type="submit" size="sm" loading={busy} disabled={save.disabled} testId={`${testId}-save`}>
+              {save.label}
+            </Button>
+          </div>
+        </form>
+      </Port>
     </SettingsFold>
   )
 }
+
+/** The form opens below its row, maybe out of sight. */
+const StartTyping = port('chat/StartTyping', (form) => {
+  form.scrollIntoView({ block: 'nearest' })
+  form.querySelector('input')?.focus({ preventScroll: true })
+})

@@ -67,5 +67,7 @@ export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
   )
 }
 
-/** The keyboard goes on where the person looks. */
-const TakeFocus = port('chat/TakeFocus', (element) => element.focus({ preventScroll: true }))
+/** The keyboard goes on where the person looks, unless a form has opened that wants to be filled in. */
+const TakeFocus = port('chat/TakeFocus', (element) => {
+  if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
+})

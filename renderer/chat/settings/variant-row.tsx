@@ -85,8 +85,9 @@ function nextStep({ id: variantId, installed, isCustom }: LocalModelVariantView,
 }
 
 function factsOf(variant: LocalModelVariantView): string {
-  const { error, hardwareReason, installed, measuredTokPerSec, supportedOnHardware } = variant
-  if (error || (!supportedOnHardware && hardwareReason)) return error ?? hardwareReason
+  const { error, hardwareReason, installed, measuredTokPerSec, name, supportedOnHardware } = variant
+  if (error) return error
+  if (!supportedOnHardware && hardwareReason) return hardwareReason.replace(`${name} requires`, 'Requires')
   const speed = measuredTokPerSec ? `${Math.round(measuredTokPerSec)} tok/s` : ''
   return [variantSize(variant), installed && 'On this machine', speed].filter(Boolean).join(' · ')
 }

@@ -3,15 +3,14 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
-import { AppMsg } from '../../app/model/messages.ts'
 import { requestsIn } from '../../app/model/requests.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
-import { MessageRow } from './message-row.tsx'
-import { type TurnSurroundings, workingStatus } from './working-status.ts'
+import { Passage, type ProgramOfRows } from './passage.tsx'
+import type { TurnSurroundings } from './working-status.ts'
 import './transcript.css'
 
 type Program = Pick<Here<AppShape>, 'model' | 'send'>
@@ -19,11 +18,11 @@ type Program = Pick<Here<AppShape>, 'model' | 'send'>
 /** The messages of the shown conversation. */
 export const Transcript = ({ model, send }: Program) => (
   <Messages
+    key={model.conversationId}
     messages={model.messages}
-    conversationId={model.conversationId}
+    forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
-    hasAccount={model.authState === 'signed_in'}
     surroundings={surroundingsOf(model.selectedModel, askedNow(model), model.localModel)}
     send={send}
   />
@@ -53,74 +52,39 @@ const surroundingsOf = derive(
   },
 )
 
-interface MessagesProps {
+interface MessagesProps extends Omit<ProgramOfRows, 'firstPrompt'> {
   readonly messages: readonly AppMessage[]
-  readonly conversationId: string
-  readonly streaming: boolean
-  readonly busy: boolean
-  readonly hasAccount: boolean
   readonly surroundings: TurnSurroundings
-  readonly send: Program['send']
 }
 
 /** Told from the model: typing, or a toast, doesn't draw the transcript again. */
-const Messages = memo((props: MessagesProps) => {
-  const { messages, conversationId, streaming, busy, hasAccount, surroundings, send } = props
+const Messages = memo(({ messages, surroundings, ...program }: MessagesProps) => {
   const firstPrompt = messages.findIndex(({ role }) => role === 'user')
+  const passages = Array.from({ length: Math.ceil(messages.length / PASSAGE_LENGTH) }, (_, index) => {
+    const start = index * PASSAGE_LENGTH
+    return { start, messages: passageFrom(messages[start]!)(...messages.slice(start, start + PASSAGE_LENGTH)) }
+  })
   return (
-    <div class="vx-transcript" data-busy={presentAttr(streaming)}>
-      {messages.map((message, index) => {
-        const before = messages[index - 1]
-        return rowOf(message)(
-          index,
-          index < messages.length - 1,
-          message.errorText !== '' && !busy && firstPrompt >= 0 && firstPrompt < index,
-          hasAccount ? conversationId : '',
-          message.stats?.fastPath && !streaming && before?.role === 'user' ? before.rawText : null,
-          message.streaming ? surroundings : null,
-          send,
-        )
-      })}
+    <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
+      {passages.map((passage, index) => (
+        <Passage
+          key={index}
+          {...program}
+          {...passage}
+          firstPrompt={firstPrompt}
+          before={messages[passage.start - 1]}
+          surroundings={index === passages.length - 1 ? surroundings : null}
+          drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
+        />
+      ))}
       <AssistantSelectionToolbar />
     </div>
   )
 })
 
-/** The row of a message. While a reply grows, all others are the same elements as before, and nothing looks at them. */
-const rowOf = perItem((message: AppMessage) =>
-  derive(
-    (
-      index: number,
-      past: boolean,
-      canRetry: boolean,
-      forkFrom: string,
-      answeredByRule: string | null,
-      surroundings: TurnSurroundings | null,
-      send: Program['send'],
-    ) => (
-      <MessageRow
-        key={message.id}
-        message={message}
-        past={past}
-        canRetry={canRetry}
-        canFork={forkFrom !== ''}
-        canEscalate={answeredByRule !== null}
-        working={surroundings && workingStatus(message, surroundings)}
-        onRetry={() => send(AppMsg.RetriedReply({ messageId: message.id }))}
-        onFork={() =>
-          send(AppMsg.RequestedForkFromTurn({ sessionId: forkFrom, replySeq: index + 1, turnId: message.id }))
-        }
-        onEscalate={() =>
-          send(
-            AppMsg.FastPathEscalateRequested({
-              prompt: answeredByRule ?? '',
-              ruleId: message.stats?.fastPath?.ruleId ?? '',
-            }),
-          )
-        }
-        onOpenSubagent={(id) => send(AppMsg.OpenedSubagent({ id }))}
-        onStopSubagent={(id) => send(AppMsg.RequestedStopSubagent({ id }))}
-      />
-    ),
-  ),
-)
+const PASSAGE_LENGTH = 10
+/** The last passage may hold a single word. */
+const PASSAGES_IN_SIGHT = 2
+
+/** The same list as before, while all its messages are the same. */
+const passageFrom = perItem((_: AppMessage) => derive((...messages: readonly AppMessage[]) => messages))

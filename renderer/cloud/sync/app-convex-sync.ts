@@ -196,8 +196,8 @@ export class AppConvexSync {
     const { conversation, events } = snapshot
     const lastSeq = events.at(-1)?.sequence ?? 0
     const isShort = lastSeq > 0 && lastSeq < conversation.lastEventSeq
-    const missing = isShort ? await this.#loadEvents(conversationId, lastSeq) : null
-    return this.#read(conversationId, { ...snapshot, events: [...events, ...(missing ?? [])] })
+    const missing = isShort ? await this.#loadEvents(conversationId, lastSeq) : []
+    return missing && this.#read(conversationId, { ...snapshot, events: [...events, ...missing] })
   }
 
   async #read(conversationId: string, snapshot: SessionSnapshot): Promise<SyncedConversationSnapshot | null> {
@@ -211,7 +211,7 @@ export class AppConvexSync {
     return Array.isArray(rows) && rows.length > 0
   }
 
-  /** Those after `afterSeq`, in pages. Null when not even the first one can be read. */
+  /** Those after `afterSeq`, in pages. Null when one can't be read: half a conversation would pass for a whole one. */
   async #loadEvents(conversationId: string, afterSeq = 0): Promise<readonly TurnEvent[] | null> {
     const events: TurnEvent[] = []
     for (let page = 0; page < MOST_PAGES; page++) {
@@ -221,9 +221,8 @@ export class AppConvexSync {
         limit: EVENTS_PER_PAGE,
         ...(after > 0 && { afterSeq: after }),
       })
-      if (!Array.isArray(rows)) return page === 0 ? null : events
-      const read = listOf(rows, readTurnEvent)
-      events.push(...read)
+      if (!Array.isArray(rows)) return null
+      events.push(...listOf(rows, readTurnEvent))
       const isLast = rows.length < EVENTS_PER_PAGE || (events.at(-1)?.sequence ?? 0) <= after
       if (isLast) break
     }

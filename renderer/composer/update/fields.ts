@@ -4,7 +4,7 @@ import { type ComposerHandlers, Event, editorTestId, type FieldMessages } from '
 import { detectComposerTrigger } from '../suggest/trigger.ts'
 import { ghostSuggestion } from './ghost-suggestion.ts'
 import { openPopover } from './popover.ts'
-import { endEditing } from './submit.ts'
+import { endEditing, writeOn } from './submit.ts'
 
 /** Things that only set or clear a field, or that the view around the composer has to do. */
 export const fieldHandlers: ComposerHandlers<FieldMessages> = {
@@ -22,10 +22,14 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
     }),
     Event.ChangedDraft({ prompt: value }),
   ],
-  RemovedAttachment: (model, { id }) =>
+  RemovedAttachment: (model, { id }, props) => [
     set(model, { attachments: model.attachments.filter((image) => image.id !== id), attachmentError: null }),
-  RemovedFileAttachment: (model, { id }) =>
+    writeOn(props),
+  ],
+  RemovedFileAttachment: (model, { id }, props) => [
     set(model, { fileAttachments: model.fileAttachments.filter((file) => file.id !== id), attachmentError: null }),
+    writeOn(props),
+  ],
   RemovedChip: (model, { id }, props) => {
     const chip = model.chips.find((chip) => chip.id === id)
     if (!chip) return model

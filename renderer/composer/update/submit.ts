@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
+import { FocusEditor } from '../editor/focus-editor.ts'
 import {
   type ComposerDraft,
   type ComposerHandlers,
@@ -7,6 +8,7 @@ import {
   type ComposerNext,
   type ComposerProps,
   Event,
+  editorTestId,
   emptyDraft,
   type SubmitMessages,
 } from '../model.ts'
@@ -28,15 +30,17 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
   },
 
   StartedEditingLatestQueued: (model, _, { queuedTurns }) => startEditing(model, queuedTurns?.at(-1)),
-  StartedEditingQueued: (model, { id }, { queuedTurns }) =>
-    startEditing(
-      model,
-      queuedTurns?.find((queued) => queued.id === id),
-    ),
-  CancelledEditingQueued: (model) => endEditing(model),
+  StartedEditingQueued: (model, { id }, props) => {
+    const queued = props.queuedTurns?.find((queued) => queued.id === id)
+    return [startEditing(model, queued), writeOn(props)]
+  },
+  CancelledEditingQueued: (model, _, props) => [endEditing(model), writeOn(props)],
   ClickedSendQueuedNow: (model, { id }) => [model, Event.RequestedSendQueuedNow({ id })],
-  ClickedRemoveQueued: (model, { id }) => [model, Event.RequestedRemoveQueued({ id })],
+  ClickedRemoveQueued: (model, { id }, props) => [model, Event.RequestedRemoveQueued({ id }), writeOn(props)],
 }
+
+/** After a click on a button, which may be gone by then. */
+export const writeOn = (props: ComposerProps) => FocusEditor({ editor: editorTestId(props) })
 
 export const isReadingFiles = ({ imagesInWork, documentsInWork }: ComposerModel): boolean =>
   imagesInWork + documentsInWork > 0
@@ -94,7 +98,7 @@ function saveEdit(model: ComposerModel, sendNow: boolean, props: ComposerProps):
   const { prompt, chips, attachments, fileAttachments } = model
   if (props.queuedTurns?.some((queued) => queued.id === id)) {
     const edit = { id, prompt: prompt.trim(), chips, attachments, fileAttachments, sendNow }
-    return [endEditing(model), Event.SavedQueuedEdit(edit)]
+    return [endEditing(model), Event.SavedQueuedEdit(edit), writeOn(props)]
   }
   // It was sent meanwhile, as it was before the edit.
   if (isEmptyDraft(model)) return endEditing(model)

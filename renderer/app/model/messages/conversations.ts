@@ -13,6 +13,8 @@ export interface ConversationMessages {
 
   ToggledSidebar: {}
   ClosedSidebar: {}
+  /** So many have room side by side, from one to three. */
+  ChangedColumns: { columns: number }
   ToggledSidebarSearch: {}
   FocusedSidebarSearch: {}
   UpdatedSidebarSearch: { value: string }

@@ -76,7 +76,7 @@ const rewriteInline = (text: string, addresses: Addresses): string =>
       /(?<!\\)<(?!br\s*\/?>)(?=[a-z/!?])([a-z][\w.+-]*:[^\s<>]*>|[^\s<>@]+@[^\s<>]+>)?/gi,
       (tag, link?: string) => (link && isSafeMarkdownUrl(link) ? tag : `&lt;${tag.slice(1)}`),
     )
-    .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^\]]*\]|\{[^}]*\}))/g, '\\:')
+    .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^[\]]*\]|\{[^{}]*\}))/g, '\\:')
 
 /** `[text][label]`, `[label][]` and `[label]`, but no link that has its address with it. */
 const reference = /(!?)(?<!\\)\[([^[\]]*)\](?:\[([^[\]]*)\])?(?![(:])/g

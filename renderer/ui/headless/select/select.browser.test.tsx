@@ -61,6 +61,7 @@ test('it opens with the selected option in view and holds the choice for its for
   expect([focused().textContent, focused().matches(':focus-visible')]).toEqual(['Option 59', false])
   const list = document.querySelector('[role=listbox]')!
   expect([list.getAttribute('aria-labelledby'), list.scrollTop > 0]).toEqual([form.querySelector('div')!.id, true])
+  expect(form.querySelector('[role=combobox]')!.getAttribute('aria-labelledby')).toBe(form.querySelector('div')!.id)
 })
 
 test('it closes when the focus leaves it', async () => {

@@ -36,7 +36,7 @@ export const Select = component<SelectShape>('Select', {
         return amend(element, () => ({ id: labelId, onClick: () => send(Msg.ClickedLabel()) }))
       },
       trigger: (button) => {
-        trigger = amend(button, () => ({
+        const amended = amend(button, () => ({
           id: triggerId,
           type: 'button',
           role: 'combobox',
@@ -65,11 +65,11 @@ export const Select = component<SelectShape>('Select', {
             send(Msg.PressedTriggerKey({ key: event.key }))
           },
         }))
-        const marked = cloneElement(trigger, { ref: ref('trigger') })
-        if (!props.name && !required && !props.autoComplete) return marked
+        trigger = cloneElement(amended, { ref: ref('trigger') })
+        if (!props.name && !required && !props.autoComplete) return trigger
         return (
           <span key={button.key} style="display:contents">
-            {marked}
+            {trigger}
             <FormField {...props} send={send} />
           </span>
         )

@@ -1,0 +1,82 @@
+import { component, type Here, Port, set, tagged } from '#platform/page/index.ts'
+import type { AppShape } from '../../app/model/app-shape.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import type { AppMessage } from '../../app/model/transcript.ts'
+import { AwaitIdleTurn } from './idle-turns.ts'
+import { MessageRow } from './message-row.tsx'
+import { type TurnSurroundings, workingStatus } from './working-status.ts'
+
+/** What rows need to know of the program around them. */
+export interface ProgramOfRows {
+  /** The place of the first prompt; -1 without one. */
+  readonly firstPrompt: number
+  /** Empty without an account. */
+  readonly forkFrom: string
+  readonly streaming: boolean
+  readonly busy: boolean
+  readonly send: Here<AppShape>['send']
+}
+
+interface PassageShape {
+  props: ProgramOfRows & {
+    messages: readonly AppMessage[]
+    /** How many messages stand before it, and the last one of them. */
+    start: number
+    before: AppMessage | undefined
+    /** Of the running turn, which is in the last passage; null for all others. */
+    surroundings: TurnSurroundings | null
+    /** It is in sight from the beginning. */
+    drawnAtOnce: boolean
+  }
+  model: { isDrawn: boolean }
+  messages: { HasTurn: {} }
+  events: {}
+}
+const Msg = tagged<PassageShape['messages']>()
+
+/**
+ * Some messages in a row. The browser skips them while they are out of sight, and the page draws them when it has time:
+ * so a long conversation opens with its end, and stays as quick as a short one.
+ */
+export const Passage = component<PassageShape>('Passage', {
+  init: ({ drawnAtOnce }) => ({ isDrawn: drawnAtOnce }),
+  update: { HasTurn: (model) => set(model, { isDrawn: true }) },
+  view: ({ model, props, send }) =>
+    model.isDrawn ? (
+      <div class="vx-passage">{props.messages.map((_, place) => drawRow(props, place))}</div>
+    ) : (
+      <Port of={AwaitIdleTurn} on={() => send(Msg.HasTurn())}>
+        <div class="vx-passage" data-waiting="" />
+      </Port>
+    ),
+})
+
+function drawRow({ messages, start, before, surroundings, ...program }: PassageShape['props'], place: number) {
+  const { busy, firstPrompt, forkFrom, send, streaming } = program
+  const message = messages[place]!
+  const { errorText, id, stats } = message
+  const earlier = messages[place - 1] ?? before
+  const answeredByRule = stats?.fastPath && !streaming && earlier?.role === 'user'
+  return (
+    <MessageRow
+      key={id}
+      message={message}
+      past={surroundings === null || place < messages.length - 1}
+      canRetry={errorText !== '' && !busy && firstPrompt >= 0 && firstPrompt < start + place}
+      canFork={forkFrom !== ''}
+      canEscalate={answeredByRule === true}
+      working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
+      onRetry={() => send(AppMsg.RetriedReply({ messageId: id }))}
+      onFork={() =>
+        send(AppMsg.RequestedForkFromTurn({ sessionId: forkFrom, replySeq: start + place + 1, turnId: id }))
+      }
+      onEscalate={() =>
+        send(
+          AppMsg.FastPathEscalateRequested({ prompt: earlier?.rawText ?? '', ruleId: stats?.fastPath?.ruleId ?? '' }),
+        )
+      }
+      onOpenSubagent={(subagentId) => send(AppMsg.OpenedSubagent({ id: subagentId }))}
+      onStopSubagent={(subagentId) => send(AppMsg.RequestedStopSubagent({ id: subagentId }))}
+    />
+  )
+}

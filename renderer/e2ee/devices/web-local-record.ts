@@ -1,0 +1,46 @@
+import { base64UrlDecode, base64UrlEncode } from '#shared/text/base64.ts'
+import { utf8Bytes } from '#shared/text/bytes.ts'
+
+/**
+ * Texts that this browser stores sealed: `vx_web1:<iv>:<ciphertext>`, both base64url. One opens only under the namespace
+ * and the key of the record that it was sealed for.
+ */
+
+const TAG = 'vx_web1'
+const IV_BYTES = 12
+/** An empty text has at least its authentication tag. */
+const LEAST_BYTES = 16
+
+export const isWebLocalEnvelope = (value: string): boolean => value.startsWith(`${TAG}:`)
+
+export async function sealWebLocalRecord(
+  key: CryptoKey,
+  namespace: string,
+  recordKey: string,
+  text: string,
+): Promise<string> {
+  const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES))
+  const sealed = await crypto.subtle.encrypt(cipher(iv, namespace, recordKey), key, utf8Bytes(text))
+  return [TAG, base64UrlEncode(iv), base64UrlEncode(new Uint8Array(sealed))].join(':')
+}
+
+/** A text that isn't sealed is given back as it is. Fails when a sealed one doesn't open. */
+export async function openWebLocalRecord(
+  key: CryptoKey,
+  namespace: string,
+  recordKey: string,
+  value: string,
+): Promise<string> {
+  if (!isWebLocalEnvelope(value)) return value
+  const [, iv, sealed, ...rest] = value.split(':').map((part) => base64UrlDecode(part))
+  if (iv?.length !== IV_BYTES || !sealed || sealed.length < LEAST_BYTES || rest.length > 0) {
+    throw new Error(`Malformed ${TAG} envelope.`)
+  }
+  return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(iv, namespace, recordKey), key, sealed))
+}
+
+const cipher = (iv: Uint8Array<ArrayBuffer>, namespace: string, recordKey: string): AesGcmParams => ({
+  name: 'AES-GCM',
+  iv,
+  additionalData: utf8Bytes(`${namespace}\0${recordKey}`),
+})
