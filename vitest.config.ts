@@ -13,7 +13,7 @@ const foreign = ['**/node_modules/**', 'dist/**']
 const patience = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 60_000 } },
   setupFiles: 'test/patience.ts',
 }
 

@@ -9,7 +9,8 @@ const roomForFiles = 200_000_000
 
 /** Builds those parts whose sources have changed since the last time. Ends this process when one can't be built. */
 export async function buildStaleParts(...names: PartName[]) {
-  const stale = names.filter((name) => readIfThere(stampOf(name)) !== stateOf(name))
+  const known = new Map<string, string>() // parts have sources in common
+  const stale = names.filter((name) => readIfThere(stampOf(name)) !== stateOf(name, known))
   if (stale.length === 0) return
   console.error(`Building ${stale.join(', ')} …`)
   try {
@@ -60,15 +61,24 @@ const stampOf = (name: PartName) => path.join(dist, `${name}.built-from`)
 const readIfThere = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '')
 
 /** Names, sizes and times of a part's sources. */
-function stateOf(name: PartName): string {
+function stateOf(name: PartName, known = new Map<string, string>()): string {
   return [...parts[name].sources, 'scripts/parts.ts', 'package-lock.json']
-    .map((source) => path.join(root, source))
-    .filter(existsSync)
-    .flatMap((place) => (path.extname(place) ? [place] : filesIn(place)))
+    .map((source) => {
+      const state = known.get(source) ?? stateOfSource(source)
+      known.set(source, state)
+      return state
+    })
+    .join('\n')
+}
+
+function stateOfSource(source: string): string {
+  const place = path.join(root, source)
+  if (!existsSync(place)) return ''
+  return (path.extname(place) ? [place] : filesIn(place))
     .filter((file) => !/\.test\.tsx?$/.test(file))
     .map((file) => {
       const { size, mtimeMs } = statSync(file)
-      return `${path.relative(root, file)} ${size} ${mtimeMs}`
+      return `${file.slice(root.length + 1)} ${size} ${mtimeMs}`
     })
     .join('\n')
 }
@@ -77,7 +87,7 @@ function stateOf(name: PartName): string {
 function filesIn(folder: string): string[] {
   return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
     if (entry.name === 'node_modules') return []
-    const place = path.join(folder, entry.name)
+    const place = folder + path.sep + entry.name
     return entry.isDirectory() ? filesIn(place) : [place]
   })
 }

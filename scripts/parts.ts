@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
 import { limitFirstLoad } from './first-load.ts'
+import { orderFirstRequests } from './first-requests.ts'
 import { writePagePolicy } from './page-policy.ts'
 import { root } from './project.ts'
 
@@ -30,7 +31,7 @@ export const parts: Record<PartName, Part> = {
       root: pageFolder,
       cacheDir: path.join(root, 'node_modules/.vite/pages'),
       oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
-      plugins: [limitFirstLoad, writePagePolicy],
+      plugins: [limitFirstLoad, orderFirstRequests, writePagePolicy],
       build: {
         outDir: path.join(dist, 'renderer'),
         // The pages' policy refuses the inline script of the polyfill, and fonts and pictures as data.

@@ -32,6 +32,7 @@ afterAll(async () => {
 test('what an agent has written is listed beside the conversation, and can be read there', async () => {
   await page.click(byId('app-input'))
   await page.type('Plan the roof')
+  await page.waitFor(`${byId('app-submit')}:enabled`)
   await page.press('Enter')
   await page.waitFor(byId('app-reply'), 'Written.')
   await page.waitFor(byId('right-sidebar-changes-summary'), '+3')

@@ -23,10 +23,12 @@ afterAll(async () => {
 test('a refused prompt stays, and a follow-up can be edited until its turn has come', async () => {
   await page.click(byId('app-input'))
   await page.type('/claude do it')
+  await page.waitFor(`${byId('app-submit')}:enabled`)
   await page.press('Enter')
   await page.waitFor(byId('app-attachment-error'), 'Only Agent Tavik is enabled.')
   for (const _ of '/claude do it') await page.press('Backspace')
   await page.type('Count')
+  await page.waitFor(`${byId('app-submit')}:enabled`)
   await page.press('Enter')
   await page.waitFor(byId('app-thread'), 'One,')
 

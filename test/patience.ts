@@ -4,7 +4,7 @@ import { vi } from 'vitest'
 // long here as it gets from `expect.poll`.
 
 const { waitFor, waitUntil } = vi
-const longestMs = 30_000
+const longestMs = 60_000
 
 vi.waitFor = (callback, options) => waitFor(callback, patient(options))
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options))

@@ -1,11 +1,15 @@
-/** How the page copes with a long conversation into which a reply streams. */
-export interface StreamingFigures {
+/** How the page opens a long conversation. */
+export interface OpeningFigures {
   /** From the click until the newest message is painted. */
   readonly openMs: number
   /** From the click until all messages are there. */
   readonly wholeMs: number
   /** The longest time that the page didn't react meanwhile. */
-  readonly longestOpeningFrameMs: number
+  readonly longestTaskMs: number
+}
+
+/** How it copes with a reply that streams into it. */
+export interface StreamingFigures {
   /** From one frame to the next, in the median. */
   readonly frameMs: number
   /** Updates, drawing, layout and painting of one frame, in the median. */

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { chromium } from 'playwright-core'
 import { build, type InlineConfig, preview } from 'vite'
-import type { StreamingFigures } from './figures.ts'
+import type { OpeningFigures, StreamingFigures } from './figures.ts'
 
 const built: InlineConfig = {
   configFile: false,
@@ -12,8 +12,11 @@ const built: InlineConfig = {
   preview: { host: '127.0.0.1' },
 }
 
-/** Measures the page of the program in a browser of its own, while someone types. */
-export async function measureStreaming(executablePath: string, seconds = 5): Promise<StreamingFigures> {
+/** Measures the page of the program in a browser of its own. While the reply streams, someone types. */
+export async function measureStreaming(
+  executablePath: string,
+  seconds = 5,
+): Promise<OpeningFigures & StreamingFigures> {
   await build(built)
   const server = await preview(built)
   const browser = await chromium.launch({ executablePath })
@@ -21,14 +24,10 @@ export async function measureStreaming(executablePath: string, seconds = 5): Pro
     const page = await browser.newPage()
     await page.goto(server.resolvedUrls?.local[0] ?? '')
     await page.waitForFunction('globalThis.measureStreaming')
-    const measuring = page.evaluate<StreamingFigures>(`measureStreaming(${seconds})`)
-    let isOver = false
-    const end = () => {
-      isOver = true
-    }
-    measuring.then(end, end)
-    while (!isOver) await page.keyboard.press('a', { delay: 100 })
-    return await measuring
+    const opening = await page.evaluate<OpeningFigures>('measureOpening()')
+    const streaming = page.evaluate<StreamingFigures>(`measureStreaming(${seconds})`)
+    for (let key = 0; key < seconds * 8; key++) await page.keyboard.press('a', { delay: 100 })
+    return { ...opening, ...(await streaming) }
   } finally {
     await browser.close()
     await server.close()

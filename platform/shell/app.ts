@@ -36,13 +36,13 @@ const goodbyeLimit = 1000
 export class App extends Events<AppEvents> implements ShellApp {
   name: string
   userDataPath: string
-  readonly locale = systemLocale()
   readonly version: string
   readonly isPackaged: boolean
   readonly appPath: string
   readonly resourcesPath: string
   readonly commandLine: ShellApp['commandLine']
   readonly #options: AppOptions
+  #locale: string | undefined
   #claim: InstanceClaim | null = null
   #isQuitting = false
   #lastCrash = Number.NEGATIVE_INFINITY
@@ -65,6 +65,11 @@ export class App extends Events<AppEvents> implements ShellApp {
     browser.on('ended', (how) => (how === 'quit' ? windows.closeAll() : this.#recover()))
   }
 
+  get locale(): string {
+    this.#locale ??= systemLocale()
+    return this.#locale
+  }
+
   get versions(): ShellApp['versions'] {
     return { shell: this.version, runtime: process.versions.node, engine: this.#options.browser.version }
   }
@@ -78,7 +83,9 @@ export class App extends Events<AppEvents> implements ShellApp {
   async start(firstWindow?: FirstWindowPlace): Promise<void> {
     this.#quitOnSignals()
     try {
-      await this.#options.windows.start(firstWindow)
+      const started = this.#options.windows.start(firstWindow)
+      void this.locale // takes a while the first time; the browser takes longer
+      await started
     } catch (error) {
       this.#options.complain(error instanceof Error ? error.message : String(error))
       throw error

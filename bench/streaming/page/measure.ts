@@ -1,10 +1,12 @@
-import type { StreamingFigures } from '../figures.ts'
+import type { OpeningFigures, StreamingFigures } from '../figures.ts'
 import { answer, longConversation } from './conversation.ts'
 import { FrameWork } from './frame-work.ts'
 import { installHost } from './host.ts'
 
 declare global {
-  /** Opens a conversation of 2,000 messages and streams a reply of 100 deltas a second into it. */
+  /** Opens a conversation of 2,000 messages. */
+  var measureOpening: () => Promise<OpeningFigures>
+  /** Streams a reply of 100 deltas a second into it. */
   var measureStreaming: (seconds: number) => Promise<StreamingFigures>
 }
 
@@ -14,45 +16,57 @@ const DELTA_MS = 10
 const push = installHost({ Short: longConversation(2), Long: longConversation(MESSAGES) })
 await import('../../../renderer/app/program/main.tsx')
 
-globalThis.measureStreaming = async (seconds) => {
+globalThis.measureOpening = async () => {
   const row = await find('[data-testid="app-sidebar-conv-Long-hit"]')
-  await untilIdle()
-  const opening = new FrameWork()
+  const long = longTasks()
   const start = performance.now()
-  opening.count(() => row.click())
+  row.click()
   await find(`[data-message-id="message-${MESSAGES - 1}"]`)
   await painted()
   const openMs = performance.now() - start
-  await waitFor(() => document.querySelectorAll('[data-message-id]').length === MESSAGES)
-  await painted()
+  while (document.querySelectorAll('[data-message-id]').length < MESSAGES) {
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
   const wholeMs = performance.now() - start
-  const { works: openingWorks } = opening.end()
+  return { openMs, wholeMs, longestTaskMs: Math.max(...long()) }
+}
 
-  await untilIdle()
+globalThis.measureStreaming = async (seconds) => {
   const work = new FrameWork()
   const delays = keyDelays()
   const words = `${answer}\n\n`.split(/(?<=\s)/)
   push({ kind: 'turn_started', sessionId: 'ses_1', autonomous: true, conversationId: 'Long' })
   let sent = 0
-  const began = performance.now()
+  const start = performance.now()
   const timer = setInterval(() => {
     // A late timer makes up for what it missed.
-    for (const due = (performance.now() - began) / DELTA_MS; sent < due; sent++) {
+    for (const due = (performance.now() - start) / DELTA_MS; sent < due; sent++) {
       const text = words[sent % words.length] ?? ''
       work.count(() => push({ kind: 'reply', text, conversationId: 'Long' }))
     }
   }, DELTA_MS)
   await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
   clearInterval(timer)
+  push({ kind: 'ended', ending: 'finished', text: '', conversationId: 'Long' })
   const { frames, works } = work.end()
   return {
-    openMs,
-    wholeMs,
-    longestOpeningFrameMs: Math.max(...openingWorks),
     frameMs: portion(frames, 0.5),
     workMs: portion(works, 0.5),
     slowWorkMs: portion(works, 0.95),
     keyMs: portion(delays(), 0.5),
+  }
+}
+
+/** How long the page was busy at a stretch. */
+function longTasks(): () => readonly number[] {
+  const durations = [0]
+  const observer = new PerformanceObserver((list) => {
+    durations.push(...list.getEntries().map(({ duration }) => duration))
+  })
+  observer.observe({ type: 'longtask' })
+  return () => {
+    observer.disconnect()
+    return durations
   }
 }
 
@@ -78,15 +92,12 @@ const painted = () =>
     })
   })
 
-const untilIdle = () => new Promise((resolve) => requestIdleCallback(() => setTimeout(resolve, 500)))
-
-async function waitFor(isSo: () => boolean): Promise<void> {
-  while (!isSo()) await new Promise(requestAnimationFrame)
-}
-
 async function find(selector: string): Promise<HTMLElement> {
-  await waitFor(() => document.querySelector(selector) !== null)
-  return document.querySelector<HTMLElement>(selector)!
+  for (;;) {
+    const element = document.querySelector<HTMLElement>(selector)
+    if (element) return element
+    await new Promise(requestAnimationFrame)
+  }
 }
 
 const portion = (times: readonly number[], part: number) =>

@@ -47,11 +47,12 @@ export async function openProgram(): Promise<void> {
 
 async function openFirstWindow(): Promise<ShellWindow> {
   registerSchemes()
-  registerEarlyIpcHandlers()
   const place = savedPlacement()
   const { x, y } = place ?? {}
   const bounds = place && x !== undefined && y !== undefined ? { ...place, x, y } : undefined
-  await app.start({ bounds, maximized: place?.isMaximized })
+  const started = app.start({ bounds, maximized: place?.isMaximized })
+  registerEarlyIpcHandlers() // while the browser starts
+  await started
   return createPrimaryWindow()
 }
 

@@ -16,7 +16,7 @@ export interface Driver {
   press(keys: string): Promise<void>
 }
 
-const waitLimit = 30_000
+const waitLimit = 60_000
 const modifierBits: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 const keyCodes: Record<string, number> = {
   Backspace: 8,

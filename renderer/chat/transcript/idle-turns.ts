@@ -20,7 +20,7 @@ export const AwaitIdleTurn = port<void>('chat/AwaitIdleTurn', (element, _, emit)
     if ('skipped' in event && !event.skipped) take()
   }
   waiting.push(take)
-  if (waiting.length === 1) requestIdleCallback(giveTurn)
+  if (waiting.length === 1) giveTurns()
   element.addEventListener('contentvisibilityautostatechange', comesNear)
   return {
     detach() {
@@ -30,7 +30,6 @@ export const AwaitIdleTurn = port<void>('chat/AwaitIdleTurn', (element, _, emit)
   }
 })
 
-function giveTurn() {
-  waiting.at(-1)?.()
-  if (waiting.length > 0) requestIdleCallback(giveTurn)
+async function giveTurns() {
+  while (waiting.length > 0) await scheduler.postTask(() => waiting.at(-1)?.(), { priority: 'background' })
 }

@@ -40,8 +40,12 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
   )
 }
 
+/** What the system calls it when nobody answers at an address. */
+const unreachable = /\b(ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT)\b/
+
 /** An error in a few words. */
 export function errorHeadline(error: string): string {
+  if (unreachable.test(error)) return "The model can't be reached."
   const lines = (extractErrorText(error) || error).split('\n').map((line) => line.trim())
   const line = lines.find(Boolean) ?? ''
   const words = line.split(/\s+/)

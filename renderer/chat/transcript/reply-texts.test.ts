@@ -26,6 +26,7 @@ test('what a short label leaves out is still told', () => {
 })
 
 const reply = { activity: [], text: '' } as unknown as AppMessage
+const asking = { id: 'a', kind: 'command', command: 'question', running: true } as const
 const alone = { modelName: 'Neon', asked: null, serverStart: null }
 
 test.each<[string, Partial<AppMessage>, Partial<typeof alone> | { asked: string }, string | undefined]>([
@@ -36,6 +37,7 @@ test.each<[string, Partial<AppMessage>, Partial<typeof alone> | { asked: string 
     { asked: '' },
     'Waiting',
   ],
+  ['the question itself says who waits', { activity: [asking] }, { asked: 'Which?' }, undefined],
   ['text comes', { text: 'Hi', statusPhase: 'Sending' }, {}, 'Responding'],
   ['the engine tells', { statusPhase: 'Sending' }, {}, 'Sending'],
   ['a tool has ended', { activity: [{ id: 'a', kind: 'command' }] }, {}, 'Working'],
@@ -78,6 +80,7 @@ test('an error is cut to a headline', () => {
     'one two three four five six seven eight nine…',
   )
   expect(errorHeadline('\n \n Out of memory \nat line 3')).toBe('Out of memory')
+  expect(errorHeadline('fetch failed: connect ECONNREFUSED 127.0.0.1:1')).toBe("The model can't be reached.")
 })
 
 test('what the program has added to a prompt is told apart from what was typed', () => {

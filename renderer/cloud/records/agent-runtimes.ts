@@ -23,6 +23,12 @@ export const AgentRuntimeStatus = Schema.Literals([
 ])
 export type AgentRuntimeStatus = typeof AgentRuntimeStatus.Type
 
+export const RuntimeDistributionKind = Schema.Literals(['binary', 'npx', 'uvx'])
+export type RuntimeDistributionKind = typeof RuntimeDistributionKind.Type
+
+export const RuntimeReleaseChannel = Schema.Literals(['stable', 'preview'])
+export type RuntimeReleaseChannel = typeof RuntimeReleaseChannel.Type
+
 /** How a program is started. `envSecretKeys` names the variables whose values are secrets. */
 const start = { cwd: maybeText, env: maybeTextMap, envSecretKeys: maybeTexts }
 /** `authSecretRef` says where the secret is kept; it is no secret. */
@@ -42,8 +48,8 @@ export const RuntimeTransportConfig = Schema.Union([
     kind: Schema.Literal('acp_registry'),
     registryAgentId: text,
     version: maybeText,
-    channel: Schema.optional(Schema.Literals(['stable', 'preview'])),
-    distributionKind: Schema.optional(Schema.Literals(['binary', 'npx', 'uvx'])),
+    channel: Schema.optional(RuntimeReleaseChannel),
+    distributionKind: Schema.optional(RuntimeDistributionKind),
     args: maybeTexts,
     ...start,
     profile: maybeText,
@@ -83,6 +89,31 @@ export const AgentRuntimeRecord = Schema.Struct({
 })
 export interface AgentRuntimeRecord extends Schema.Schema.Type<typeof AgentRuntimeRecord> {}
 
+/** Connects an agent, or changes the one that has the id. The rest of its record is the cloud's to say. */
+export type AgentRuntimeInput = Pick<AgentRuntimeRecord, 'displayName' | 'kind' | 'transportConfig'> &
+  Partial<
+    Pick<
+      AgentRuntimeRecord,
+      | 'runtimeId'
+      | 'teamId'
+      | 'registryAgentId'
+      | 'hostScope'
+      | 'desktopHostId'
+      | 'capabilities'
+      | 'status'
+      | 'version'
+      | 'providerAccountId'
+    >
+  >
+
+/** A null removes the last error. */
+export type AgentRuntimePatch = { readonly lastError?: string | null } & Partial<
+  Pick<
+    AgentRuntimeRecord,
+    'displayName' | 'transportConfig' | 'hostScope' | 'desktopHostId' | 'capabilities' | 'status' | 'version'
+  >
+>
+
 export const AgentRuntimeRegistrySnapshot = Schema.Struct({
   runtimes: Schema.Array(AgentRuntimeRecord),
   policy: Schema.Struct({
@@ -115,3 +146,11 @@ export const RuntimeHealthCheck = Schema.Struct({
   recommendedAction: maybeText,
 })
 export interface RuntimeHealthCheck extends Schema.Schema.Type<typeof RuntimeHealthCheck> {}
+
+/** The cloud's answer when it is asked to check a runtime, with the record as it is after that. */
+export const RuntimeHealthCheckAnswer = Schema.Struct({
+  ok: Schema.Boolean,
+  result: RuntimeHealthCheck,
+  runtime: Schema.optional(AgentRuntimeRecord),
+})
+export interface RuntimeHealthCheckAnswer extends Schema.Schema.Type<typeof RuntimeHealthCheckAnswer> {}

@@ -5,6 +5,9 @@ import { Schema } from 'effect'
 export const ConnectorProvider = Schema.Literals(['google_workspace', 'slack', 'notion'])
 export type ConnectorProvider = typeof ConnectorProvider.Type
 
+export const ConnectorConnectionStatus = Schema.Literals(['connected', 'pending', 'revoked', 'error'])
+export type ConnectorConnectionStatus = typeof ConnectorConnectionStatus.Type
+
 const texts = Schema.Array(Schema.String)
 
 export const ConnectorProviderInfo = Schema.Struct({
@@ -27,7 +30,7 @@ export const ConnectorConnection = Schema.Struct({
   displayName: Schema.String,
   accountLabel: Schema.String,
   grantedScopes: texts,
-  status: Schema.Literals(['connected', 'pending', 'revoked', 'error']),
+  status: ConnectorConnectionStatus,
   connectedAtMs: Schema.Number,
   expiresAtMs: Schema.NullOr(Schema.Number),
 })
@@ -41,9 +44,26 @@ export const ConnectorsSnapshot = Schema.Struct({
 })
 export interface ConnectorsSnapshot extends Schema.Schema.Type<typeof ConnectorsSnapshot> {}
 
+/** How a sign-in with a provider begins, and what it comes back with. */
+export interface ConnectorOAuthStart {
+  /** Instead of the provider's default ones. */
+  readonly scopes?: readonly string[]
+  readonly redirectUri?: string
+  readonly publicOrigin?: string
+  /** The account that the provider offers first. */
+  readonly accountHint?: string
+  /** Where the person is led afterwards. */
+  readonly returnTo?: string
+}
+
+export interface ConnectorOAuthCallback {
+  readonly state: string
+  readonly code: string
+}
+
 const googleScopes = ['gmail.readonly', 'gmail.compose', 'calendar.readonly', 'calendar.events', 'drive.readonly']
 
-export const connectorProviders: readonly ConnectorProviderInfo[] = [
+export const CONNECTOR_PROVIDERS: readonly ConnectorProviderInfo[] = [
   {
     provider: 'google_workspace',
     displayName: 'Google Workspace (Gmail · Calendar · Drive)',
@@ -79,4 +99,9 @@ export const connectorProviders: readonly ConnectorProviderInfo[] = [
   },
 ]
 
-export const noConnectors: ConnectorsSnapshot = { connections: [], providers: connectorProviders, checkedAtMs: 0 }
+/** What is known before the cloud has answered. Each caller gets lists of its own. */
+export const defaultConnectors = (): ConnectorsSnapshot => ({
+  connections: [],
+  providers: structuredClone(CONNECTOR_PROVIDERS),
+  checkedAtMs: 0,
+})

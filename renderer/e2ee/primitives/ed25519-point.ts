@@ -44,3 +44,13 @@ export function decodeEd25519Point(bytes: Uint8Array): Ed25519Point | null {
   const signed = (x & 1n) === isOdd ? x : p - x
   return { x: signed, y, z: 1n, t: mod(signed * y) }
 }
+
+/** What signatures are computed from. Its encoding is one byte 0x58 and 31 times 0x66. */
+export const ed25519BasePoint = decodeBasePoint()
+
+/** Where even this point can't be read, no signature may be trusted, so loading fails. */
+function decodeBasePoint(): Ed25519Point {
+  const point = decodeEd25519Point(new Uint8Array(32).fill(0x66).fill(0x58, 0, 1))
+  if (!point) throw new Error('Failed to decode Ed25519 canonical base point')
+  return point
+}

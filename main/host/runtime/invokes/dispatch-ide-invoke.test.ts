@@ -16,8 +16,8 @@ test('an agent goes on only after a clear yes', async () => {
   for (const decision of ['yes', 'once']) {
     await page.hears({ kind: 'permission_asked' })
     const { pendingPermissions } = await invoke('ideGetState')
-    const [{ id, sessionId }] = pendingPermissions as [{ id: string; sessionId: string }]
-    expect(await invoke('ideReplyPermission', { id, sessionId, decision })).toEqual({ ok: true })
+    const [{ id }] = pendingPermissions as [{ id: string }]
+    expect(await invoke('ideReplyPermission', { id, decision })).toEqual({ ok: true })
     page.told.length = 0
   }
   await page.hears({ kind: 'ended', ending: 'finished' })

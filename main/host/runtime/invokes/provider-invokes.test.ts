@@ -35,6 +35,18 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   expect(await findFallback(null)).toBeNull()
 })
 
+test('another server does not get the key of the last one', async () => {
+  const { runtime } = await startTestRuntime()
+  const key = runtime.secret(ERGO_API_KEY_SECRET_NAME)
+  const setEndpoint = (params: object) =>
+    dispatchIdeInvoke(runtime, { method: 'ergoSetEndpoint', params: { ...params } })
+  await setEndpoint({ url: 'http://127.0.0.1:1', apiKey: 'mine' })
+  await setEndpoint({ url: 'http://127.0.0.1:2/v1' })
+  expect(key.load()).toBe('mine')
+  await setEndpoint({ url: 'http://localhost:2' })
+  expect(key.load()).toBeNull()
+})
+
 test('without a key nobody is asked', async () => {
   vi.stubEnv('FIREWORKS_API_KEY', '')
   const { runtime } = await startTestRuntime()

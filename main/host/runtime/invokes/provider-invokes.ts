@@ -3,6 +3,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import {
   ERGO_API_KEY_SECRET_NAME,
   FIREWORKS_API_KEY_SECRET_NAME,
+  resolveEffectiveErgoEndpointUrl,
   SUBQ_API_KEY_SECRET_NAME,
 } from '../../../inference/provider-keys.ts'
 import { buildDesktopModelsList } from '../../../inference/status/models-list.ts'
@@ -25,8 +26,12 @@ const noDictation = () => ({ ok: false, error: 'Local dictation controller unava
 export const providerInvokes = invokeFamily<DesktopRuntime>({
   ergoGetStatus: refreshErgo,
   async ergoSetEndpoint(runtime, { url, apiKey }) {
-    if (textOf(apiKey) !== undefined) saveKey(runtime, ERGO_API_KEY_SECRET_NAME, apiKey)
-    const prefs = runtime.applyPrefs({ ergoEndpointUrl: textOf(url)?.trim() ?? runtime.prefs.ergoEndpointUrl })
+    const { ergoEndpointUrl: before } = runtime.prefs
+    const ergoEndpointUrl = textOf(url)?.trim() ?? before
+    // The key of one server is never shown to another one.
+    const isElsewhere = ergoHost(ergoEndpointUrl) !== ergoHost(before)
+    if (textOf(apiKey) !== undefined || isElsewhere) saveKey(runtime, ERGO_API_KEY_SECRET_NAME, apiKey)
+    const prefs = runtime.applyPrefs({ ergoEndpointUrl })
     return { ...(await refreshErgo(runtime)), prefs }
   },
 
@@ -48,6 +53,8 @@ export const providerInvokes = invokeFamily<DesktopRuntime>({
 
   ...Object.fromEntries(dictationMethods.map((method) => [method, noDictation])),
 })
+
+const ergoHost = (ergoEndpointUrl: string) => URL.parse(resolveEffectiveErgoEndpointUrl({ ergoEndpointUrl }))?.hostname
 
 /** Nothing typed means that the key is to go. */
 function saveKey({ secret }: DesktopRuntime, name: string, typed: unknown): void {

@@ -43,6 +43,7 @@ test('markdown is shown as what it means while it is typed', async () => {
 test('a chip in the text and the one above it go together', async () => {
   await open({ models: [{ id: 'm', label: 'One', provider: 'P' }] })
   const chips = () => page.getByTestId('composer-context-chip').elements().length
+  const shows = (shown: string, count: number) => expect.poll(() => [text(), chips()]).toEqual([shown, count])
   const mention = async () => {
     await userEvent.keyboard('@one')
     await expect.element(page.getByTestId('composer-mention-popover')).toBeVisible()
@@ -52,19 +53,21 @@ test('a chip in the text and the one above it go together', async () => {
   await mention()
   // The first stroke takes the space, the second selects the chip.
   await userEvent.keyboard('{Backspace}{Backspace}')
-  expect([text(), chips(), page.getByRole('listbox').query()]).toEqual(['@One', 1, null])
+  await shows('@One', 1)
+  expect(page.getByRole('listbox').query()).toBeNull()
   await userEvent.keyboard('{Backspace}')
-  expect([text(), chips()]).toEqual(['', 0])
+  await shows('', 0)
   // What the composer has forgotten comes back as text.
   await userEvent.keyboard('{Control>}z{/Control}')
-  expect([text(), chips(), surface().element().querySelector('.vx-inline-chip')]).toEqual(['@One ', 0, null])
+  await shows('@One ', 0)
+  expect(surface().element().querySelector('.vx-inline-chip')).toBeNull()
 
   fill('')
   await mention()
   prefillComposer('now', true)
   await expect.poll(text).toBe('@One now')
   await userEvent.click(page.getByTestId('composer-context-chip').getByRole('button'))
-  expect([text(), chips()]).toEqual([' now', 0])
+  await shows(' now', 0)
 })
 
 test('keys that mean nothing in the text are left to the page', async () => {
