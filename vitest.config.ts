@@ -40,9 +40,7 @@ export default defineConfig({
         optimizeDeps: {
           include: pagePackages,
           // Vitest looks through all that it sends to the page, and most of `effect` is documentation.
-          rolldownOptions: {
-            output: { minify: { compress: false, mangle: false, codegen: true }, sourcemapExcludeSources: true },
-          },
+          rolldownOptions: { output: { minify: { compress: false, mangle: false, codegen: true } } },
         },
         oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
         test: {

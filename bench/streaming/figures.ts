@@ -10,9 +10,7 @@ export interface OpeningFigures {
 
 /** How it copes with a reply that streams into it. */
 export interface StreamingFigures {
-  /** From one frame to the next, in the median. */
-  readonly frameMs: number
-  /** Updates, drawing, layout and painting of one frame, in the median. */
+  /** Updates, drawing, layout and painting of a frame that shows more of the reply, in the median. */
   readonly workMs: number
   /** The same for the slowest 5 in 100. */
   readonly slowWorkMs: number

@@ -92,7 +92,7 @@ test('a growing reply never shows a half-written line as something else', () => 
 test('islands and replaced views', () => {
   const views = markdownViews({ Job: ({ id }) => <b>{id}</b> })
   const text = 'a\n::Job{id="7"}\n::Other{}\n\n`::Job{id="8"}`'
-  expect(drawn(text, { ...views, InlineCode: ({ value }) => value.length })).toBe('<p>a</p><b>7</b><p>14</p>')
+  expect(drawn(text, { ...views, InlineCode: ({ value }) => value.length })).toBe('<p>a</p><b>7</b><p>13</p>')
 })
 
 test('named characters are those of the browser', () => {

@@ -1,3 +1,4 @@
+import { derive } from '#platform/page/index.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import { recordOf } from '#shared/json/fields.ts'
 import { decodeTurnStats } from './decode-turn-stats.ts'
@@ -36,8 +37,11 @@ function messageStatsKey(conversationId: string, text: string): string | null {
 /** Whatever else is stored counts as nothing, and the next write replaces it. */
 function readStore(): Readonly<Record<string, unknown>> {
   try {
-    return recordOf(JSON.parse(localStorage.getItem(STORE_KEY) ?? '{}')) ?? {}
+    return parseStore(localStorage.getItem(STORE_KEY) ?? '{}')
   } catch {
     return {}
   }
 }
+
+/** A transcript that is opened asks for each of its replies. */
+const parseStore = derive((stored: string) => recordOf(JSON.parse(stored)) ?? {})

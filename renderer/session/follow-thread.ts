@@ -2,6 +2,8 @@ import { port } from '#platform/page/index.ts'
 
 /** So near to its end, a person still reads along. */
 const NEAR_END_PX = 48
+/** What grows so soon after a click was opened by it, and stays where it is. */
+const OPENED_WITHIN_MS = 100
 
 /** The transcripts on the page go to their end when called. */
 const threads = new Set<() => void>()
@@ -18,28 +20,39 @@ export function followThread(): void {
 export const FollowThreadEnd = port('session/FollowThreadEnd', (element) => {
   let isFollowing = true
   let lastTop = 0
+  let clickedAt = Number.NEGATIVE_INFINITY
+  const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
   const follow = () => {
     if (isFollowing) element.scrollTop = element.scrollHeight
+  }
+  const followGrowth = () => {
+    if (performance.now() - clickedAt < OPENED_WITHIN_MS) isFollowing &&= isNearEnd()
+    else follow()
+  }
+  const noteClick = () => {
+    clickedAt = performance.now()
   }
   const toEnd = () => {
     isFollowing = true
     follow()
   }
   const readPosition = () => {
-    const { clientHeight, scrollHeight, scrollTop } = element
-    if (scrollHeight - scrollTop - clientHeight < NEAR_END_PX) isFollowing = true
+    const { scrollTop } = element
+    if (isNearEnd()) isFollowing = true
     else if (scrollTop < lastTop - 1) isFollowing = false
     lastTop = scrollTop
   }
-  const growth = new ResizeObserver(follow)
+  const growth = new ResizeObserver(followGrowth)
   growth.observe(element)
   if (element.firstElementChild) growth.observe(element.firstElementChild)
   element.addEventListener('scroll', readPosition, { passive: true })
+  element.addEventListener('click', noteClick)
   threads.add(toEnd)
   return {
     detach() {
       growth.disconnect()
       element.removeEventListener('scroll', readPosition)
+      element.removeEventListener('click', noteClick)
       threads.delete(toEnd)
     },
   }

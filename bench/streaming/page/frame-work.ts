@@ -1,16 +1,25 @@
-/** Measures frames, each from its first callback until it is painted, with what was counted since the one before. */
+/**
+ * Measures the frames in which an element changes, each from its first callback until it is painted, with what was
+ * counted since the one before.
+ */
 export class FrameWork {
-  readonly #frames: number[] = []
   readonly #works: number[] = []
   readonly #painted = new MessageChannel()
+  readonly #changes: MutationObserver
+  #hasChanged = false
   #start = 0
   #countedMs = 0
   // Asked for within the frame before, so it comes ahead of the page's own callbacks.
   #next = requestAnimationFrame(() => this.#frame())
 
-  constructor() {
+  constructor(element: Element) {
+    this.#changes = new MutationObserver(() => {
+      this.#hasChanged = true
+    })
+    this.#changes.observe(element, { subtree: true, childList: true, characterData: true })
     this.#painted.port1.onmessage = () => {
-      this.#works.push(performance.now() - this.#start + this.#countedMs)
+      if (this.#hasChanged) this.#works.push(performance.now() - this.#start + this.#countedMs)
+      this.#hasChanged = false
       this.#countedMs = 0
     }
   }
@@ -22,16 +31,16 @@ export class FrameWork {
   }
 
   #frame() {
-    const now = performance.now()
-    if (this.#start) this.#frames.push(now - this.#start)
-    this.#start = now
+    this.#start = performance.now()
     this.#next = requestAnimationFrame(() => this.#frame())
     this.#painted.port2.postMessage(null)
   }
 
-  end(): { readonly frames: readonly number[]; readonly works: readonly number[] } {
+  /** Milliseconds, a number for each frame. */
+  end(): readonly number[] {
     cancelAnimationFrame(this.#next)
+    this.#changes.disconnect()
     this.#painted.port1.close()
-    return { frames: this.#frames, works: this.#works }
+    return this.#works
   }
 }

@@ -32,7 +32,7 @@ globalThis.measureOpening = async () => {
 }
 
 globalThis.measureStreaming = async (seconds) => {
-  const work = new FrameWork()
+  const work = new FrameWork(await find('[data-testid="app-thread"]'))
   const delays = keyDelays()
   const words = `${answer}\n\n`.split(/(?<=\s)/)
   push({ kind: 'turn_started', sessionId: 'ses_1', autonomous: true, conversationId: 'Long' })
@@ -48,9 +48,8 @@ globalThis.measureStreaming = async (seconds) => {
   await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
   clearInterval(timer)
   push({ kind: 'ended', ending: 'finished', text: '', conversationId: 'Long' })
-  const { frames, works } = work.end()
+  const works = work.end()
   return {
-    frameMs: portion(frames, 0.5),
     workMs: portion(works, 0.5),
     slowWorkMs: portion(works, 0.95),
     keyMs: portion(delays(), 0.5),

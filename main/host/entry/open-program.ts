@@ -51,10 +51,14 @@ async function openFirstWindow(): Promise<ShellWindow> {
   const { x, y } = place ?? {}
   const bounds = place && x !== undefined && y !== undefined ? { ...place, x, y } : undefined
   const started = app.start({ bounds, maximized: place?.isMaximized })
-  registerEarlyIpcHandlers() // while the browser starts
+  // The browser needs a second to start, in which this process would be idle.
+  registerEarlyIpcHandlers()
+  loadRuntime().catch(() => {}) // whoever needs it finds and reports the fault
   await started
   return createPrimaryWindow()
 }
+
+const loadRuntime = () => import('../runtime/boot.ts')
 
 /** Starts everything else. The page comes first: it gets the processor until it can be seen. */
 async function bootBehind(page: ShellPage, reception: Reception) {
@@ -66,7 +70,7 @@ async function bootBehind(page: ShellPage, reception: Reception) {
   void resolveLoginShellEnv()
   await keyring // account, keys and sealed stores are opened at once
   if (!getPrimaryWindow()) return // closed meanwhile, and the program with it
-  const { bootstrapDesktop } = await import('../runtime/boot.ts')
+  const { bootstrapDesktop } = await loadRuntime()
   reception.handTo(bootstrapDesktop())
   isBooted = true
   if (!app.commandLine.has('headless')) app.registerLinks('vantrel')

@@ -33,7 +33,7 @@ beforeAll(async () => {
     env: { PATH: `${folder}:${process.env.PATH}` },
   })
   page = (await app.firstWindow()).page
-  await driver(page).waitFor('h1')
+  await driver(page).waitFor('#app')
 })
 afterAll(async () => {
   await app.close()
@@ -95,7 +95,7 @@ test('a page that its server does not have is replaced by the built one', async 
 test('whatever else a window shows gets no bridge', async () => {
   const { createDesktopWindow } = await import('./desktop-window.ts')
   const window = createDesktopWindow({ kind: 'additional' })
-  await driver(window.page).waitFor('h1', 'Vantrel')
+  await driver(window.page).waitFor('#app')
   window.page.load(web)
   await driver(window.page).waitFor('h1', 'Elsewhere')
   expect(await window.page.run(hasBridge)).toBe('undefined,undefined,undefined')

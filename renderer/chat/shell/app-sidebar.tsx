@@ -73,6 +73,7 @@ const Threads = memo((props: ThreadsProps) => {
   const { pinned, folders, recent, remainingOlder } = sortConversations(props)
   const item = (conversation: ConversationSummary) => threadItem(conversation, props)
   const hasUpdate = update?.status === 'available'
+  const [firstFound] = props.query.trim() ? [...pinned, ...folders.flatMap(({ threads }) => threads), ...recent] : []
   return (
     <Sidebar
       label="Threads"
@@ -86,7 +87,11 @@ const Threads = memo((props: ThreadsProps) => {
       }}
       top={
         searchOpen && (
-          <SearchField query={props.query} onInput={(value) => onMessage(AppMsg.UpdatedSidebarSearch({ value }))} />
+          <SearchField
+            query={props.query}
+            onInput={(value) => onMessage(AppMsg.UpdatedSidebarSearch({ value }))}
+            onEnter={() => firstFound && onMessage(AppMsg.SelectedConversation({ id: firstFound.id }))}
+          />
         )
       }
       loading={loading && pinned.length + folders.length + recent.length === 0}
@@ -144,7 +149,13 @@ const Threads = memo((props: ThreadsProps) => {
   )
 })
 
-const SearchField = ({ query, onInput }: { query: string; onInput: (value: string) => void }) => (
+interface SearchFieldProps {
+  readonly query: string
+  readonly onInput: (value: string) => void
+  readonly onEnter: () => void
+}
+
+const SearchField = ({ query, onInput, onEnter }: SearchFieldProps) => (
   <Input
     type="search"
     size="sm"
@@ -155,6 +166,11 @@ const SearchField = ({ query, onInput }: { query: string; onInput: (value: strin
     startAdornment={<Icon name="search" size={14} />}
     testId="app-sidebar-search"
     onInput={onInput}
+    onKeyDown={({ key, composing }) => {
+      if (key !== 'Enter' || composing) return false
+      onEnter()
+      return true
+    }}
     onClear={() => onInput('')}
   />
 )

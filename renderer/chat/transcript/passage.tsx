@@ -2,6 +2,7 @@ import { component, type Here, Port, set, tagged } from '#platform/page/index.ts
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { presentAttr } from '../../ui/headless/parts.ts'
 import { AwaitIdleTurn } from './idle-turns.ts'
 import { MessageRow } from './message-row.tsx'
 import { type TurnSurroundings, workingStatus } from './working-status.ts'
@@ -41,14 +42,13 @@ const Msg = tagged<PassageShape['messages']>()
 export const Passage = component<PassageShape>('Passage', {
   init: ({ drawnAtOnce }) => ({ isDrawn: drawnAtOnce }),
   update: { HasTurn: (model) => set(model, { isDrawn: true }) },
-  view: ({ model, props, send }) =>
-    model.isDrawn ? (
-      <div class="vx-passage">{props.messages.map((_, place) => drawRow(props, place))}</div>
-    ) : (
-      <Port of={AwaitIdleTurn} on={() => send(Msg.HasTurn())}>
-        <div class="vx-passage" data-waiting="" />
-      </Port>
-    ),
+  view: ({ model: { isDrawn }, props, send }) => (
+    <Port of={AwaitIdleTurn} args={{ isWaiting: !isDrawn }} on={() => send(Msg.HasTurn())}>
+      <div class="vx-passage" data-waiting={presentAttr(!isDrawn)}>
+        {isDrawn && props.messages.map((_, place) => drawRow(props, place))}
+      </div>
+    </Port>
+  ),
 })
 
 function drawRow({ messages, start, before, surroundings, ...program }: PassageShape['props'], place: number) {

@@ -14,7 +14,8 @@ export function readMarkdown(text: string, isGrowing: boolean): readonly Markdow
   })
 }
 
-const BLOCKS_REMEMBERED = 256
+/** More than a reply has: those that don't fit would be read anew with every word. */
+const BLOCKS_REMEMBERED = 2000
 /** Blocks of growing texts. Any other text is read only once. */
 const finishedBlocks = new Map<string, MarkdownPart>()
 

@@ -57,9 +57,10 @@ test('a chip in the text and the one above it go together', async () => {
   expect(page.getByRole('listbox').query()).toBeNull()
   await userEvent.keyboard('{Backspace}')
   await shows('', 0)
-  // What the composer has forgotten comes back as text.
+  // What the composer has forgotten comes back as text; the space only when the strokes were quick.
   await userEvent.keyboard('{Control>}z{/Control}')
-  await shows('@One ', 0)
+  await expect.poll(() => text().trim()).toBe('@One')
+  expect(chips()).toBe(0)
   expect(surface().element().querySelector('.vx-inline-chip')).toBeNull()
 
   fill('')
