@@ -72,7 +72,7 @@ test('a conversation is renamed in the list', async () => {
   await hasFocus('app-sidebar-rename-input-Cellar')
   await userEvent.keyboard('Attic{Enter}')
   await hasFocus('app-sidebar-conv-Cellar-hit')
-  expect(find('app-sidebar-conv-Cellar')!.textContent).toBe('Attic')
+  await expect.poll(() => find('app-sidebar-conv-Cellar')!.textContent).toBe('Attic') // the menu may still be closing
 })
 
 test('what another conversation waits for shows in the list alone', () => {
