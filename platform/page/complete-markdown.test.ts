@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { completeMarkdown } from './complete-markdown.ts'
+import { parseMarkdown } from './parse-markdown.ts'
 
 test.each<[growing: string, shown: string]>([
   ['A **bold wo', 'A **bold wo**'],
@@ -26,4 +27,10 @@ test.each<[growing: string, shown: string]>([
   ['```\nx\n```\n\nThen **no', '```\nx\n```\n\nThen **no**'],
 ])('%j shows as %j', (growing, shown) => {
   expect(completeMarkdown(growing)).toBe(shown)
+})
+
+test.each([' *a', '_a ', '[a](b', '![', '`a ', '[^a] *a', '\n::'])('20,000 times %j is no trouble', (text) => {
+  const start = performance.now()
+  parseMarkdown(completeMarkdown(text.repeat(20_000)))
+  expect(performance.now() - start).toBeLessThan(5000)
 })

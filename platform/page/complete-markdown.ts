@@ -50,5 +50,8 @@ function closeMarks(line: string): string {
   return closeAll(line, open)
 }
 
+/** So many marks that are open at once stand for themselves. */
+const TOO_MANY_OPEN = 10
+
 const closeAll = (line: string, open: ReadonlyArray<string>) =>
-  open.length > 0 ? line.trimEnd() + open.toReversed().join('') : line
+  open.length > 0 && open.length < TOO_MANY_OPEN ? line.trimEnd() + open.toReversed().join('') : line

@@ -40,9 +40,9 @@ export function parseMarkdown(text: string): MarkdownDocument | null {
     const lexer = new CarefulLexer(directiveLine.test(source) ? withDirectives : { gfm: true })
     const tokens = lexer.lex(source)
     if (Object.keys(lexer.tokens.links).length > 0) return null
-    return blocks(tokens as ReadonlyArray<KnownToken>, 0)
+    return blocks(tokens as ReadonlyArray<KnownToken>)
   } catch (error) {
-    // The lexer, too, runs out of stack when a text nests thousands of levels.
+    // The lexer runs out of stack when a text has millions of characters.
     if (error === outsideVocabulary || error instanceof RangeError) return null
     throw error
   }
@@ -61,34 +61,39 @@ export function isSafeMarkdownUrl(url: string): boolean {
 
 const frontMatter = /^---[ \t]*\n(?:.*\n)*?(?:---|\.\.\.)[ \t]*(?:\n|$)/
 
-/** Deeper nesting than any reader could follow would overflow the stack while drawing. */
-const maxDepth = 100
-
 const outsideVocabulary = new Error('The text is outside the vocabulary of documents.')
 
 function refuse(): never {
   throw outsideVocabulary
 }
 
-/** A text that is nested thousands of levels deep, or full of marks, would keep the lexer busy for minutes. */
+/**
+ * Leaves alone what no person could follow: the lexer would need minutes for it, and drawing it more stack than there
+ * is.
+ */
 class CarefulLexer extends Lexer {
   #depth = 0
 
   override blockTokens(text: string, tokens?: TokensList, isClipped?: boolean): TokensList {
-    if (++this.#depth > maxDepth) refuse()
-    const blocks = super.blockTokens(text, tokens, isClipped) as TokensList
-    this.#depth--
-    return blocks
+    return this.#deeper(() => super.blockTokens(text, tokens, isClipped) as TokensList)
   }
 
   override inlineTokens(text: string, tokens: Token[] = []): Token[] {
-    if (text.match(marks)?.[MOST_MARKS] === undefined) return super.inlineTokens(text, tokens)
+    if (text.match(marks)?.[MOST_MARKS] === undefined) return this.#deeper(() => super.inlineTokens(text, tokens))
     tokens.push({ type: 'text', raw: text, text })
+    return tokens
+  }
+
+  #deeper<Tokens>(lex: () => Tokens): Tokens {
+    if (++this.#depth > MOST_LEVELS) refuse()
+    const tokens = lex()
+    this.#depth--
     return tokens
   }
 }
 
-/** No paragraph that a person would read has so many. */
+const MOST_LEVELS = 50
+/** In one paragraph. */
 const MOST_MARKS = 500
 /** Those inside a word, as in `snake_case`, mark nothing. */
 const marks = /\*+|~+|(?<!\w)_+|_+(?!\w)/g
@@ -97,12 +102,9 @@ const marks = /\*+|~+|(?<!\w)_+|_+(?!\w)/g
 
 type KnownToken = MarkedToken | IslandToken
 
-function blocks(tokens: ReadonlyArray<KnownToken>, depth: number): MarkdownDocument {
-  if (depth > maxDepth) refuse()
-  return tokens.flatMap((token) => block(token, depth))
-}
+const blocks = (tokens: ReadonlyArray<KnownToken>): MarkdownDocument => tokens.flatMap(block)
 
-function block(token: KnownToken, depth: number): MarkdownNode | MarkdownDocument {
+function block(token: KnownToken): MarkdownNode | MarkdownDocument {
   switch (token.type) {
     case 'heading':
       return { _tag: 'Heading', level: token.depth, children: inlines(token.tokens) }
@@ -121,11 +123,11 @@ function block(token: KnownToken, depth: number): MarkdownNode | MarkdownDocumen
         children: token.items.map((item) => ({
           _tag: 'ListItem',
           checked: item.task ? item.checked === true : null,
-          children: blocks(item.tokens as ReadonlyArray<KnownToken>, depth + 1),
+          children: blocks(item.tokens as ReadonlyArray<KnownToken>),
         })),
       }
     case 'blockquote':
-      return { _tag: 'Blockquote', children: blocks(token.tokens as ReadonlyArray<KnownToken>, depth + 1) }
+      return { _tag: 'Blockquote', children: blocks(token.tokens as ReadonlyArray<KnownToken>) }
     case 'hr':
       return { _tag: 'ThematicBreak' }
     case 'table':
@@ -153,11 +155,10 @@ const tableCell = ({ header, align, tokens }: Tokens.TableCell): MarkdownNode<'T
 
 // Inlines
 
-function inlines(tokens: ReadonlyArray<Tokens.Generic>, depth = 0): MarkdownDocument {
-  if (depth > maxDepth) refuse()
-  if (depth === 0 && inlineDirective.test(outline(tokens))) refuse()
+function inlines(tokens: ReadonlyArray<Tokens.Generic>, isNested = false): MarkdownDocument {
+  if (!isNested && inlineDirective.test(outline(tokens))) refuse()
   const nodes: Array<MarkdownNode> = []
-  for (const node of (tokens as ReadonlyArray<MarkedToken>).flatMap((token) => inline(token, depth))) {
+  for (const node of (tokens as ReadonlyArray<MarkedToken>).flatMap(inline)) {
     const before = nodes.at(-1)
     if (node._tag === 'Text' && before?._tag === 'Text') {
       nodes[nodes.length - 1] = { _tag: 'Text', value: before.value + node.value }
@@ -166,7 +167,7 @@ function inlines(tokens: ReadonlyArray<Tokens.Generic>, depth = 0): MarkdownDocu
   return nodes
 }
 
-function inline(token: MarkedToken, depth: number): MarkdownNode | MarkdownDocument {
+function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
   switch (token.type) {
     case 'text':
       return { _tag: 'Text', value: decodeEntities(token.text) }
@@ -177,11 +178,11 @@ function inline(token: MarkedToken, depth: number): MarkdownNode | MarkdownDocum
     case 'br':
       return { _tag: 'HardBreak' }
     case 'em':
-      return { _tag: 'Emphasis', children: inlines(token.tokens, depth + 1) }
+      return { _tag: 'Emphasis', children: inlines(token.tokens, true) }
     case 'strong':
-      return { _tag: 'Strong', children: inlines(token.tokens, depth + 1) }
+      return { _tag: 'Strong', children: inlines(token.tokens, true) }
     case 'del': {
-      const children = inlines(token.tokens, depth + 1)
+      const children = inlines(token.tokens, true)
       // Single tildes stand for "about" and for home folders more often than for struck text.
       return token.raw.startsWith('~~') ? { _tag: 'Strikethrough', children } : [tilde, ...children, tilde]
     }
@@ -189,7 +190,7 @@ function inline(token: MarkedToken, depth: number): MarkdownNode | MarkdownDocum
       const url = decodeEntities(token.href)
       const isBareAddress = token.raw === token.text
       if (!isSafeMarkdownUrl(url)) return isBareAddress ? { _tag: 'Text', value: token.raw } : refuse()
-      return { _tag: 'Link', url, title: titleOf(token), children: inlines(token.tokens, depth + 1) }
+      return { _tag: 'Link', url, title: titleOf(token), children: inlines(token.tokens, true) }
     }
     case 'image': {
       const url = decodeEntities(token.href)
@@ -226,25 +227,40 @@ interface IslandToken {
 
 const directiveLine = /^ {0,3}::/m
 
+/** A container, a leaf with its label, or an island with its attributes. */
+const directive = /^ {0,3}(?:(:{3,})[a-z]|::([a-z][\w-]*)(?:(\[)|\{((?:[ \t]*[\w-]+="[^"]*")*)[ \t]*\}[ \t]*$))/i
+
 /** Reads lines that start with two or more colons; used only for texts that have one, as it slows the lexer down. */
 const withDirectives: MarkedOptions = {
   gfm: true,
   extensions: {
     renderers: {},
     childTokens: {},
-    // Asked about what follows the first character of a line.
-    startBlock: [(source) => source.match(/(?<=\n) {0,3}::/)?.index],
+    startBlock: [placeOfDirective],
     block: [
       (source) => {
-        const [raw, colons, name, rest] = source.match(/^ {0,3}(:{2,})([a-z][\w-]*)([^\n]*)(?:\n+|$)/i) ?? []
-        if (raw === undefined || name === undefined || rest === undefined) return undefined
-        if (colons !== '::' || rest.startsWith('[')) return refuse()
-        if (!/^\{(?:\s*[\w-]+="[^"]*")*\s*\}\s*$/.test(rest)) return undefined
+        const [raw = ''] = /^[^\n]*\n*/.exec(source) ?? []
+        const [found, container, name, label, facts] = directive.exec(raw.trimEnd()) ?? []
+        if (found === undefined) return undefined
+        if (container || label || name === undefined || facts === undefined) return refuse()
         const attributes = Object.fromEntries(
-          Array.from(rest.matchAll(/([\w-]+)="([^"]*)"/g), ([, key, value]) => [key, value]),
+          Array.from(facts.matchAll(/([\w-]+)="([^"]*)"/g), ([, key, value]) => [key, value]),
         )
         return { type: 'island', raw, name, attributes }
       },
     ],
   },
+}
+
+/** Where a directive ends the paragraph that a text begins with. */
+function placeOfDirective(text: string): number | undefined {
+  let lineEnd = text.indexOf('\n')
+  while (lineEnd >= 0) {
+    const start = lineEnd + 1
+    lineEnd = text.indexOf('\n', start)
+    const line = text.slice(start, lineEnd < 0 ? undefined : lineEnd)
+    if (directive.test(line)) return start
+    if (line.trim() === '') return undefined
+  }
+  return undefined
 }

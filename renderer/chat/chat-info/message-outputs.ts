@@ -2,7 +2,7 @@ import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
-import { type ChatInfoOutputItem, fileKindForPath, fileNameOf, uniqueByName } from './output-item.ts'
+import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from './output-item.ts'
 
 /** Older messages aren't searched any more once there are so many. */
 const ENOUGH_OUTPUTS = 20
@@ -11,14 +11,11 @@ const LONGEST_PATH = 260
 
 /** The files that a transcript names, the newest first. The items stay the same while their messages do. */
 export function collectMessageOutputs(messages: readonly AppMessage[]): readonly ChatInfoOutputItem[] {
-  const outputs: ChatInfoOutputItem[] = []
-  for (const message of messages.toReversed()) {
-    const known = outputs.length
-    outputs.push(...outputsOf(message))
-    if (outputs.length > known) outputs.splice(0, outputs.length, ...uniqueByName(outputs))
-    if (outputs.length >= ENOUGH_OUTPUTS) break
+  const outputs = new Map<string, ChatInfoOutputItem>()
+  for (let index = messages.length - 1; index >= 0 && outputs.size < ENOUGH_OUTPUTS; index--) {
+    for (const output of outputsOf(messages[index]!)) if (!outputs.has(output.id)) outputs.set(output.id, output)
   }
-  return outputs
+  return [...outputs.values()]
 }
 
 const outputsOf = perItem(({ attachments = [], activity }: AppMessage): readonly ChatInfoOutputItem[] => [

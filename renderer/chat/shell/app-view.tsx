@@ -2,6 +2,7 @@ import type { Here } from '#platform/page/index.ts'
 import { isSignedInOrLocal } from '../../app/model/account.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { LogoMark } from '../../ui/icons/logo-mark.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
 import { SettingsView } from '../settings/settings-view.tsx'
@@ -18,6 +19,7 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   if (model.authState === 'checking') {
     return (
       <main class="vx-app-checking" data-testid="app-auth-checking">
+        <LogoMark variant="glyph" size={56} />
         <LoadingRing size={18} />
       </main>
     )

@@ -66,9 +66,9 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
 
 const historyEntry = perItem(({ id, text }: AppMessage) => ({ id, prompt: text.trim(), chips: [] }))
 
-const promptHistory = derive((messages: readonly AppMessage[]) =>
-  messages.filter(({ role, text }) => role === 'user' && text.trim()).map(historyEntry),
-)
+const isPrompt = perItem(({ role, text }: AppMessage) => role === 'user' && text.trim() !== '')
+
+const promptHistory = derive((messages: readonly AppMessage[]) => messages.filter(isPrompt).map(historyEntry))
 
 const queuedTurn = perItem(
   ({ id, text, attachments, fileAttachments, chips, createdAtMs }: QueuedFollowUp): QueuedTurn => ({

@@ -65,6 +65,16 @@ test('what was read and opened stays in its place while a reply grows, ends and 
   expect(kept.filter(({ isConnected }) => !isConnected)).toEqual([])
 })
 
+test('a long conversation begins with its end, and is whole soon', async () => {
+  const texts = Array.from({ length: 200 }, (_, index) => `Line ${index}`)
+  const messages = texts.map((text, index) => message(index % 2 ? 'assistant' : 'user', text, { id: text }))
+  showTranscript({ long: { messages } })
+  const shown = () =>
+    [...document.querySelectorAll<HTMLElement>('[data-message-id]')].map((row) => row.dataset.messageId)
+  expect([shown().length < 50, shown().at(-1)]).toEqual([true, 'Line 199'])
+  await vi.waitFor(() => expect(shown()).toEqual(texts))
+})
+
 test('the steps of a past turn are one line', async () => {
   const activity = ['a', 'b', 'c', 'd'].map((id): ActivityItem => ({ id, kind: 'thought', text: id }))
   const reply = message('assistant', 'Done', { activity, durationMs: 65_000 })
