@@ -1,25 +1,7 @@
+import type { LocalModelTelemetry } from '#shared/contracts/local-model.ts'
+
 /** How one model request went, as its provider measured it. Optional members are present only when they are known. */
-export interface InferenceTelemetry {
-  /** Tokens a second, with one decimal. */
-  decodeTokPerSec: number
-  promptTokens: number
-  /** Prompt tokens that the server still had; never more than `promptTokens` when that is known. */
-  cachedTokens: number
-  /** 0 to 1, with four decimals. */
-  cacheHitRate: number
-  completionTokens: number
-  reasoningTokens: number
-  /** Time to the first token. */
-  prefillMs: number
-  /** From the first token to the last, at least 1. */
-  decodeMs: number
-  /** The whole request, at least 1. */
-  elapsedMs: number
-  /** Speculative decoding was at work. */
-  duzezeActive: boolean
-  costUsd: number
-  /** When the record was made, in epoch milliseconds. */
-  atMs: number
+export interface InferenceTelemetry extends LocalModelTelemetry {
   modelId?: string
   sessionId?: string
   avgAccept?: number

@@ -174,19 +174,27 @@ export interface ZuzuravServerView {
   error: string | null
 }
 
+/** How one model request went. */
 export interface LocalModelTelemetry {
+  /** Tokens a second, with one decimal. */
   decodeTokPerSec: number
   promptTokens: number
+  /** Prompt tokens that the server still had; never more than `promptTokens` when that is known. */
   cachedTokens: number
-  /** From 0 to 1. */
+  /** 0 to 1, with four decimals. */
   cacheHitRate: number
   completionTokens: number
   reasoningTokens: number
+  /** Time to the first token. */
   prefillMs: number
+  /** From the first token to the last, at least 1. */
   decodeMs: number
+  /** The whole request, at least 1. */
   elapsedMs: number
+  /** Speculative decoding was at work. */
   duzezeActive: boolean
   costUsd: number
+  /** When the record was made, in epoch milliseconds. */
   atMs: number
 }
 

@@ -3,6 +3,7 @@ import { cloudProviderId } from '#shared/models/cloud-models.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { resolveCloudInferenceUrl } from '../../inference/cloud/inference-url.ts'
+import { prewarmPrefix } from '../../local-servers/qwen4/prefix-prewarm.ts'
 import { refreshAuthHeader } from '../auth.ts'
 import type { EngineHostContext } from '../context.ts'
 import { type ActiveProviderContext, resolveActiveProviderAndContext } from '../models.ts'
@@ -84,16 +85,6 @@ async function prewarmCloud(ctx: EngineHostContext, options: PrewarmOptions): Pr
 
 /** What a Qwen4 server calls its model. */
 const qwen4Model = 'qwen4-35b-a3b'
-/** Makes a server without a prewarm of its own read the prompt, and next to nothing else. */
-const oneToken = {
-  max_tokens: 1,
-  temperature: 0,
-  repeat_penalty: 1,
-  presence_penalty: 0,
-  frequency_penalty: 0,
-  reasoning_effort: 'off',
-  stream: true,
-}
 
 async function prewarmLocalPrefix(
   ctx: EngineHostContext,
@@ -117,26 +108,11 @@ async function prewarmLocalPrefix(
     ctx,
     `${server}/v1/prefix/prewarm`,
     options,
-    async (endpoint) => {
+    async () => {
       ctx.prewarms.local = stop
       const signal = AbortSignal.any([stop.signal, ctx.closing.signal, timeLimit(options.timeoutMs ?? 8000)])
-      const post = (url: string, body: object) =>
-        send(url, {
-          method: 'POST',
-          headers: { ...headers, 'content-type': 'application/json' },
-          body: JSON.stringify({ model: qwen4Model, ...body }),
-          signal,
-        })
       const model = { providerID, id: providerID === 'agent-tavik' ? providerID : qwen4Model }
-      const { system, reasoningEffort } = promptPrefix({ cwd: ctx.cwd, model, contextTokens })
-      const messages = [{ role: 'system', content: system }]
-
-      const answer = await post(endpoint, { reasoning_effort: reasoningEffort, messages })
-      if (![404, 405, 501].includes(answer.status)) return answer
-      return post(`${server}/v1/chat/completions`, {
-        ...oneToken,
-        messages: [...messages, { role: 'user', content: 'Ready.' }],
-      })
+      return prewarmPrefix(server, promptPrefix({ cwd: ctx.cwd, model, contextTokens }), signal)
     },
     stop.signal,
   )
@@ -154,7 +130,7 @@ async function warm(
   ctx: EngineHostContext,
   endpoint: string,
   { force }: PrewarmOptions,
-  request: (endpoint: string) => Promise<Pick<Response, 'ok' | 'status'>>,
+  request: () => Promise<Pick<Response, 'ok' | 'status'>>,
   preempted?: AbortSignal,
 ): Promise<PrewarmResult> {
   const { lastAt, running } = ctx.prewarms
@@ -164,7 +140,7 @@ async function warm(
   if (!force && age < (ctx.options.prewarmCooldownMs ?? usualCooldownMs)) return skipped('cooldown')
 
   const startedAt = performance.now()
-  const result = request(endpoint).then(
+  const result = request().then(
     ({ ok, status }): PrewarmResult => {
       if (!ok) return { ...skipped('offline', startedAt), status }
       lastAt.set(endpoint, Date.now())

@@ -1,3 +1,5 @@
+import { engineNames, modelFetch } from '#platform/engine/index.ts'
+
 /** How the prompts of the next turn will begin. A server that reads something else does it for nothing. */
 export interface PromptPrefix {
   readonly system: string
@@ -5,7 +7,11 @@ export interface PromptPrefix {
   readonly tools?: readonly unknown[]
 }
 
-const headers = { 'content-type': 'application/json', 'x-vantrel-prewarm': '1' }
+const headers = {
+  'content-type': 'application/json',
+  'x-vantrel-client': engineNames.clientID,
+  'x-vantrel-prewarm': '1',
+}
 const model = 'qwen4-35b-a3b'
 /** Makes a server without a prewarm of its own read the prompt, and next to nothing else. */
 const oneToken = {
@@ -18,22 +24,18 @@ const oneToken = {
   stream: true,
 }
 
-/** Lets a server read a beginning ahead of time. False when it hasn't, for whatever reason. */
-export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<boolean> {
+/** Lets a server read a beginning ahead of time, and gives its answer. */
+export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<Response> {
   const { system, reasoningEffort, tools } = prefix
   const post = async (path: string, body: object) => {
-    const response = await fetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })
+    const response = await modelFetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })
     // The connection stays open for the turn when the answer was read.
     await response.arrayBuffer()
     return response
   }
   const messages = [{ role: 'system', content: system }]
-  try {
-    const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: reasoningEffort, messages, tools })
-    if (![404, 405, 501].includes(answer.status)) return answer.ok
-    const question = [...messages, { role: 'user', content: 'Ready.' }]
-    return (await post('/v1/chat/completions', { model, messages: question, tools, ...oneToken })).ok
-  } catch {
-    return false
-  }
+  const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: reasoningEffort, messages, tools })
+  if (![404, 405, 501].includes(answer.status)) return answer
+  const question = [...messages, { role: 'user', content: 'Ready.' }]
+  return post('/v1/chat/completions', { model, messages: question, tools, ...oneToken })
 }

@@ -228,7 +228,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     const prewarm = new AbortController()
     this.#prewarm = prewarm
     const signal = AbortSignal.any([prewarm.signal, AbortSignal.timeout(timeoutMs)])
-    const isRead = await prewarmPrefix(server.root, getPromptPrefix(this.getEffectiveContextTokens()), signal)
+    const isRead = await prewarmPrefix(server.root, getPromptPrefix(this.getEffectiveContextTokens()), signal).then(
+      ({ ok }) => ok,
+      () => false,
+    )
     if (this.#prewarm === prewarm) this.#prewarm = null
     return isRead
   }
