@@ -7,11 +7,11 @@ import type { StoredMessage } from '#platform/engine/parts.ts'
 import { openStore } from '#platform/engine/store/store.ts'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import { type Figure, median } from './figure.ts'
-import { processorTime, readToEnd, startSteadyModel } from './steady-model.ts'
+import { processorTime, readAnswer, startSteadyModel } from './steady-model.ts'
 
 const steps = 500 // of four messages each
 const prompts = 40
-const answers = 5
+const answers = 15
 
 /** What the agent engine adds to the time of a model. */
 export async function measureEngine(): Promise<Figure[]> {
@@ -84,11 +84,11 @@ async function measureAnswer(database: string): Promise<Figure> {
   })
   const [told, bare]: [number[], number[]] = [[], []]
   for (let answer = 0; answer < answers; answer++) {
-    bare.push(await processorTime(async () => readToEnd(await modelFetch(`${model.url}/chat/completions`))))
+    bare.push(await processorTime(async () => readAnswer(await modelFetch(`${model.url}/chat/completions`))))
     told.push(await processorTime(() => engine.ask('Go on')))
   }
   await engine.close()
   model.end()
   const reference = { what: 'a bare reader', value: median(bare) }
-  return { what: '3,000 deltas through the engine', value: median(told), reference }
+  return { what: '1,000 deltas through the engine', value: median(told), reference }
 }

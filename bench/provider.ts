@@ -1,24 +1,38 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
 import { TavikRequests } from '#main/inference/tavik/tavik-requests.ts'
 import { modelFetch } from '#platform/engine/index.ts'
 import { type Figure, median } from './figure.ts'
-import { processorTime, readToEnd, startSteadyModel } from './steady-model.ts'
+import { processorTime, readAnswer, startSteadyModel } from './steady-model.ts'
 
-const rounds = 5
+const processes = 3 // of each reader
+const answers = 25
+/** Answers until the code of a process is compiled. */
+const warmUp = 10
+
+/** All read at the same time, so that whatever else the machine does slows down both kinds. */
+const readers = {
+  provider: askThroughProvider,
+  bare: (url: string) => modelFetch(`${url}/chat/completions`),
+}
 
 /** The processor time of an answer of 1,000 deltas a second on its way through a provider. */
 export async function measureProvider(): Promise<Figure[]> {
   const { url, end } = await startSteadyModel()
-  const [provider, bare]: [number[], number[]] = [[], []]
-  for (let round = 0; round < rounds; round++) {
-    bare.push(await timeOfReading(await modelFetch(`${url}/chat/completions`)))
-    provider.push(await timeOfReading(await askThroughProvider(url)))
-  }
+  const [value, bare] = await Promise.all([timeOf('provider', url), timeOf('bare', url)])
   end()
-  const reference = { what: 'a bare reader', value: median(bare) }
-  return [{ what: '3,000 deltas through a provider', value: median(provider), reference }]
+  return [{ what: '1,000 deltas through a provider', value, reference: { what: 'a bare reader', value: bare } }]
 }
 
-const timeOfReading = (answer: Response) => processorTime(() => readToEnd(answer))
+async function timeOf(reader: keyof typeof readers, url: string): Promise<number> {
+  const runs = Array.from({ length: processes }, async () => {
+    const child = fork(import.meta.filename, [reader, url])
+    const [times] = (await once(child, 'message')) as [number[]]
+    child.kill()
+    return times.slice(warmUp)
+  })
+  return median((await Promise.all(runs)).flat())
+}
 
 async function askThroughProvider(url: string): Promise<Response> {
   const files = { servedBy() {}, clearSession() {} }
@@ -33,4 +47,14 @@ async function askThroughProvider(url: string): Promise<Response> {
   const answer = { ...asked, request: outgoing.request, response: await modelFetch(outgoing.request) }
   requests.receive(answer)
   return answer.response
+}
+
+const [, , reader, url] = process.argv
+if (url && (reader === 'provider' || reader === 'bare')) {
+  const times: number[] = []
+  while (times.length < answers) {
+    const answer = await readers[reader](url)
+    times.push(await processorTime(() => readAnswer(answer)))
+  }
+  process.send?.(times)
 }

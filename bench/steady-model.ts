@@ -2,12 +2,13 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { readResponse } from '#platform/engine/model/read-response.ts'
 
-const deltas = 3000
+const deltas = 1000
 
 /**
- * A model that answers with 3,000 deltas in three seconds, whatever it is asked. It has a process of its own, so that the
- * work of writing the answer isn't counted.
+ * A model that answers with 1,000 deltas in a second, whatever it is asked. It has a process of its own, so that the work
+ * of writing the answer isn't counted.
  */
 export async function startSteadyModel(): Promise<{ url: string; end: () => void }> {
   const model = fork(import.meta.filename, ['model'])
@@ -23,9 +24,9 @@ export async function processorTime(work: () => Promise<unknown>): Promise<numbe
   return (user + system) / 1000
 }
 
-export async function readToEnd({ body }: Response): Promise<void> {
-  const reader = body!.getReader()
-  while (!(await reader.read()).done);
+/** Does nothing but what every client of a model has to: cuts the stream into its events and parses them. */
+export function readAnswer(answer: Response): Promise<void> {
+  return readResponse(answer, () => {}, new AbortController().signal)
 }
 
 if (process.argv[2] === 'model') {

@@ -63,7 +63,7 @@ test('an account stays signed in over restarts and outages, until the person sig
   outage = undefined
   expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
   await call('authLogout')
-  await hears('signed_in', 'local_only')
+  await hears('signed_in', 'signed_out', 'local_only')
   await program.quit()
   expect(cloud.routes()).toContain('POST /api/auth/logout')
 

@@ -11,7 +11,7 @@ const thread = byId('app-thread')
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
-const goOn = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
+const goOn = Array.from({ length: 4 }, () => Promise.withResolvers<void>())
 beforeAll(async () => {
   model = await startChatModelPeer({
     answers: [
@@ -19,8 +19,9 @@ beforeAll(async () => {
       ['One, ', { until: goOn[0]!.promise }, 'two.'],
       ['Three.'],
       ['A long ', { until: goOn[1]!.promise }, 'story.'],
-      ['Elsewhere.'],
-      ['Half, ', { until: goOn[2]!.promise }, 'whole.'],
+      ['Else', { until: goOn[2]!.promise }, 'where.'],
+      ['Half, ', { until: goOn[3]!.promise }, 'whole.'],
+      ['That is all.'],
     ],
   })
   app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
@@ -56,39 +57,52 @@ test('a prompt goes into the running turn', async () => {
   expect((await model.request(3)).body.messages.at(-1).content).toBe('Go on')
 })
 
-test('a turn goes on while another conversation is shown, and is there again', async () => {
+test('two conversations go on side by side, whichever is shown', async () => {
+  const other = '[data-testid^=app-sidebar-conv-][data-testid$=-hit]:not([aria-current])'
   await say('Tell me something')
   await page.waitFor(thread, 'A long')
   await page.click(byId('app-new-chat'))
   await page.waitFor('h1', 'New chat')
   await say('And here?')
-  await page.waitFor(thread, 'Elsewhere.')
+  await page.waitFor(thread, 'Else')
+  await page.click(other)
+  await page.waitFor(thread, 'A long')
+  goOn[2]!.resolve()
   goOn[1]!.resolve()
-  const latest = '[data-testid^=app-sidebar-conv-][data-testid$=-hit]'
-  await page.waitFor(latest, 'Hi')
-  await page.click(latest)
   await page.waitFor(thread, 'A long story.')
   const text = await page.text(thread)
   expect(text.match(/Hi|Hello there|Count|Go on|Three|Tell me something|A long story/g)).toHaveLength(7)
-  expect(text).not.toContain('Elsewhere')
+  expect(text).not.toContain('Else')
+
+  await page.click(other)
+  await page.waitFor(thread, 'Elsewhere.')
+  expect((await page.text(thread)).match(/And here|Elsewhere|story/g)).toEqual(['And here', 'Elsewhere'])
+  await page.click(other)
+  await page.waitFor(thread, 'A long story.')
 })
 
-test('a turn outlives a reload, and shows in every window', async () => {
+test('a turn outlives a reload with all that was typed, and shows in every window', async () => {
   await say('Finish it')
   await page.waitFor(thread, 'Half,')
+  await page.type('And then?')
+  await page.press('Control+Enter')
+  await page.waitFor(byId('queued-run-item'), 'And then?')
+  await page.type('Half a thought')
   const { page: shown } = await app.firstWindow()
   const reloaded = new Promise<void>((resolve) => shown.on('load-finished', resolve))
   shown.reload()
   await reloaded
   await page.waitFor(thread, 'Half,')
+  await page.waitFor(byId('app-input'), 'Half a thought')
 
   const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
   await shown.run('VantrelDesktop.window.openNewWindow()')
   const other = driver((await opened).page)
   await other.waitFor(thread, 'Half,')
-  goOn[2]!.resolve()
+  goOn[3]!.resolve()
   for (const window of [page, other]) {
     await window.waitFor(thread, 'Half, whole.')
     expect((await window.text(thread)).match(/Finish it|Half/g)).toEqual(['Finish it', 'Half'])
   }
+  await page.waitFor(thread, 'That is all.')
 })

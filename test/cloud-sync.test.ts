@@ -16,15 +16,20 @@ let model: ChatModelPeer
 let app: LaunchedApp
 let shown: ShellPage
 let page: Driver
+let other: Driver
+const goOn = Promise.withResolvers<void>()
 beforeAll(async () => {
   backend = await startBackendPeer()
   cloud = await startCloudPeer({
     routes: {
       'POST /api/auth/sync-token': backend.grant,
       ...{ 'GET /api/credits/status': {}, 'GET /api/environments': {}, 'GET /api/desktop/hosts': {} },
+      ...{ 'GET /api/teams': {}, 'GET /api/projects': {} },
     },
   })
-  model = await startChatModelPeer({ answers: [['Hello.'], ['Still here.']] })
+  model = await startChatModelPeer({
+    answers: [['Hello.'], ['Half, ', { until: goOn.promise }, 'whole.'], ['Still here.'], ['Here.']],
+  })
   const env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
   app = await launchApp({ script, env })
   shown = (await app.firstWindow()).page
@@ -44,22 +49,27 @@ async function say(text: string) {
   await page.waitFor(thread, text)
 }
 
+/** Asks the agent side of the host, as the page does. */
+const call = (method: string, params = {}) =>
+  shown.run(`new Promise((resolve) => {
+    VantrelDesktop.agent.onRpc(({ id, result }) => id === 'test-${method}' && resolve(result))
+    VantrelDesktop.agent.postMessage({ method: '${method}', id: 'test-${method}', ...${JSON.stringify(params)} })
+  })`)
+
+async function signIn() {
+  await call('authMagicStart', { email: 'ada@example.org' })
+  await call('authMagicVerify', { code: '123456' })
+}
+
 /** What the cloud was given to keep, in order. */
 const kept = () =>
   backend.calls.filter(({ path }) => path === 'sync:applySync').map(({ args }) => args.userText ?? args.output)
 
 test('what is said is in the cloud, and comes from there to every device', async () => {
-  await shown.run(`(async () => {
-    const call = (method, params) => new Promise((resolve) => {
-      VantrelDesktop.agent.onRpc(({ id, result }) => id === method && resolve(result))
-      VantrelDesktop.agent.postMessage({ method, id: method, ...params })
-    })
-    await call('authMagicStart', { email: 'ada@example.org' })
-    await call('authMagicVerify', { code: '123456' })
-  })()`)
+  await signIn()
   const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
   await shown.run('VantrelDesktop.window.openNewWindow()')
-  const other = driver((await opened).page)
+  other = driver((await opened).page)
   await say('Hi')
   await expect.poll(kept, { timeout: 10_000 }).toEqual(['Hi', 'Hello.'])
   await other.click(`${byId('app-sidebar')} [role=listitem] button`)
@@ -71,12 +81,18 @@ test('what is said is in the cloud, and comes from there to every device', async
   for (const window of [page, other]) await window.waitFor(thread, 'From the phone')
 })
 
-test('it is there again after a reload', async () => {
+test('it is there again after a reload, and a turn that ran meanwhile is kept whole', async () => {
+  await say('Go on')
+  await page.waitFor(thread, 'Half,')
   const reloaded = new Promise<void>((resolve) => shown.on('load-finished', resolve))
   shown.reload()
   await reloaded
   await page.waitFor(thread, 'From the phone')
-  expect((await page.text(thread)).match(/Hi|Hello|phone/g)).toEqual(['Hi', 'Hello', 'phone'])
+  await page.waitFor(thread, 'Half,')
+  goOn.resolve()
+  await page.waitFor(thread, 'Half, whole.')
+  expect((await page.text(thread)).match(/Hi|Hello|phone|Half/g)).toEqual(['Hi', 'Hello', 'phone', 'Half'])
+  await expect.poll(kept).toEqual(['Hi', 'Hello.', 'Go on', 'Half, whole.'])
 })
 
 test('what is said without a network gets there later', async () => {
@@ -85,5 +101,24 @@ test('what is said without a network gets there later', async () => {
   await page.waitFor(thread, 'Still here.')
   backend.setReachable(true)
   await shown.run(`dispatchEvent(new Event('online'))`)
-  await expect.poll(kept, { timeout: 20_000 }).toEqual(['Hi', 'Hello.', 'And now?', 'Still here.'])
+  await expect.poll(() => kept().slice(4), { timeout: 20_000 }).toEqual(['And now?', 'Still here.'])
+})
+
+test('who signs out leaves nothing to the next person', async () => {
+  await page.click(byId('app-input'))
+  await page.type('Half a thought. ')
+  await call('authLogout')
+  for (const window of [page, other]) {
+    await window.waitFor(byId('app-sidebar'), 'Local')
+    await window.waitFor(byId('app-sidebar-empty'))
+    await window.waitFor('h1', 'New chat')
+  }
+  await say('Just for me')
+  await page.waitFor(thread, 'Here.')
+  expect(await page.text(thread)).not.toContain('Half')
+
+  await signIn()
+  await other.waitFor(thread, 'From the phone')
+  expect(await other.text(thread)).not.toContain('Just for me')
+  expect(kept()).not.toContain('Just for me')
 })

@@ -11,7 +11,6 @@ test('without a model on this computer the cloud answers, and without the cloud 
   const message = { role: 'assistant', content: 'Hello from the cloud.' }
   const cloud = await startCloudPeer({
     routes: {
-      'GET /api/credits/status': {},
       'POST /api/v1/inference': { choices: [{ message, finish_reason: 'stop' }] },
     },
   })

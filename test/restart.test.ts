@@ -44,6 +44,8 @@ test('settings and conversations are there again after a restart', async () => {
   expect(await invoke('ideGetState')).toMatchObject({ prefs: { fontSize: 15 } })
   const { conversations } = await invoke('ideListLocalConversations')
   expect(conversations).toMatchObject([{ id: 'one', title: 'Hi' }])
+  const shown = () => program.run(`document.querySelector('[data-testid="app-thread"]')?.textContent`)
+  await expect.poll(shown).toMatch(/Hi.*Hello\./)
 })
 
 test('a conversation goes on after a crash in mid-turn', async () => {

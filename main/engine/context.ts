@@ -131,6 +131,10 @@ export interface HostSession {
 }
 
 export interface HostTurn {
+  /** The agent knows the prompt that began the turn. Any further one was said into it. */
+  prompted: boolean
+  /** What the page calls the turns of prompts that the agent has yet to read, by the prompt's id. */
+  readonly unread: Map<string, string>
   /** The agent began by itself. */
   autonomous: boolean
   /** It took note and has nothing to say, so far. */
@@ -160,6 +164,8 @@ export interface TrackedToolCall {
 
 /** A subagent of the engine. Those of outside agents are kept by their adapters. */
 export interface HostSubagent extends SubagentDetail {
+  /** How far it was when the running answer began. */
+  answerStart: Pick<SubagentDetail, 'activity' | 'reply'>
   readonly toolCalls: Map<string, TrackedToolCall>
 }
 

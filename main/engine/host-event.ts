@@ -9,6 +9,7 @@ export type EngineHostEvent =
   | PageEvent<
       | 'turn_started'
       | 'turn_status'
+      | 'steered'
       | 'answer_started'
       | 'thought'
       | 'reply'

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -36,12 +36,11 @@ test('what keeps the engine from starting is named', async () => {
   const db = new DatabaseSync(newer)
   db.exec('CREATE TABLE engine_schema (version INTEGER); INSERT INTO engine_schema VALUES (99)')
   db.close()
-  await writeFile(join(folder, 'text.db'), 'This is no database, but a text of some length.')
 
   const broken = { plugin: () => Effect.fail(new Error('No key.')) }
   await expect(startTestEngine(broken)).rejects.toThrow('Plugin test.plugin failed to start: No key.')
   await expect(startTestEngine({ database: newer })).rejects.toThrow('written by a newer version')
-  await expect(startTestEngine({ database: join(folder, 'text.db') })).rejects.toThrow('not a database')
+  await expect(startTestEngine({ database: join(folder, 'none', 'engine.db') })).rejects.toThrow('no such file')
   await rm(folder, { recursive: true })
 })
 

@@ -241,8 +241,6 @@ export interface Answer {
 
 export interface FailedRequest extends RequestFailure {
   readonly _tag: 'FailedRequest'
-  /** The answer's `retry-after`, in milliseconds. */
-  readonly retryAfterMs?: number
   /** An `http.request` hook refused: the turn ends without asking the `retry` hooks. */
   readonly refused?: true
   /** No answer arrived, or it broke off: refused connections, resets, `incomplete-stream`. */

@@ -24,6 +24,7 @@ export {
   type Next,
   type Request,
 } from './component.tsx'
+export { decodeEntities } from './decode-entities.ts'
 export { derive, perItem } from './derive.ts'
 export { HoldValue } from './field.ts'
 export { mergeHandlers } from './handlers.ts'

@@ -109,8 +109,10 @@ export class LocalModel {
     const text = this.template.render(conversation)
     const tokens = this.#tokenize(text)
     if (tokens.length < this.contextSize) return { text, tokens }
-    const sizes = `${tokens.length} tokens, but the context holds only ${this.contextSize}`
-    throw new RequestError(400, `The conversation is too long: it has ${sizes}.`)
+    const [taken, room] = [tokens.length, this.contextSize].map((count) => count.toLocaleString('en'))
+    const problem = `Too long for this model: it holds ${room} tokens.`
+    const details = `With instructions and tools this takes ${taken}. Use a model with a larger context, or begin a new chat.`
+    throw new RequestError(400, `${problem}\n${details}`)
   }
 
   async *answer({ text, tokens }: Prompt, request: ChatRequest, signal: AbortSignal): AsyncGenerator<AnswerEvent> {

@@ -105,7 +105,7 @@ test('conversations keep their slots, and prewarming disturbs none', async () =>
 
 test('a prompt that the context cannot hold is refused', async () => {
   const { error } = await ask(oneSlot, [user('x'.repeat(9000))])
-  expect(error).toEqual({ code: 400, message: expect.stringContaining('it has 9008 tokens') })
+  expect(error).toEqual({ code: 400, message: expect.stringContaining('this takes 9,008') })
 })
 
 test('a start that fails says why in its last line', async () => {

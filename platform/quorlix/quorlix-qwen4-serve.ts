@@ -10,18 +10,32 @@ import type { LocalModel } from './local-model.ts'
 try {
   const options = readCommandLine(process.argv.slice(2))
   if (options === 'probe-hardware') {
-    const { describeHardware } = await import('./hardware.ts')
-    console.log(JSON.stringify(await describeHardware()))
+    console.log(JSON.stringify(await hardware()))
     process.exit()
   }
   await serve(options)
 } catch (error) {
-  const { code, message } = error as NodeJS.ErrnoException
-  const isIncomplete = code === 'ERR_MODULE_NOT_FOUND'
-  const reason = isIncomplete ? 'missing packages. Install them with: npm install --prefix platform/quorlix' : message
+  const reason = isIncomplete(error)
+    ? 'missing packages. Install them with: npm install --prefix platform/quorlix'
+    : (error as Error).message
   // Whoever started this program looks for these words and shows the rest of the line to the user.
   console.error(`quorlix-qwen4-serve: failed to open session: ${reason}`)
   process.exit(1)
+}
+
+function isIncomplete(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ERR_MODULE_NOT_FOUND'
+}
+
+/** Without its packages the server sees none; whoever asks can still ask the system. */
+async function hardware(): Promise<object> {
+  try {
+    const { describeHardware } = await import('./hardware.ts')
+    return await describeHardware()
+  } catch (error) {
+    if (isIncomplete(error)) return { schema_version: 2, ok: false, backend: 'none' }
+    throw error
+  }
 }
 
 async function serve(options: ServerOptions): Promise<void> {

@@ -16,8 +16,7 @@ interface AppOptions {
   browser: Browser
   windows: Windows
   dock(): Dock
-  /** Tells the user of a problem that leaves no window to show it in. */
-  complain(problem: string): void
+  complain: ShellApp['complain']
 }
 
 type AppEvents = {
@@ -74,22 +73,19 @@ export class App extends Events<AppEvents> implements ShellApp {
     return { shell: this.version, runtime: process.versions.node, engine: this.#options.browser.version }
   }
 
-  requestSingleInstance(): boolean {
+  async requestSingleInstance(): Promise<boolean> {
     const own = { argv: process.argv, cwd: process.cwd() }
-    this.#claim ??= claimInstance(this.userDataPath, own, ({ argv, cwd }) => this.emit('second-instance', argv, cwd))
-    return this.#claim.first
+    this.#claim = await claimInstance(this.userDataPath, own, ({ argv, cwd }) =>
+      this.emit('second-instance', argv, cwd),
+    )
+    return this.#claim !== null
   }
 
   async start(firstWindow?: FirstWindowPlace): Promise<void> {
     this.#quitOnSignals()
-    try {
-      const started = this.#options.windows.start(firstWindow)
-      void this.locale // takes a while the first time; the browser takes longer
-      await started
-    } catch (error) {
-      this.#options.complain(error instanceof Error ? error.message : String(error))
-      throw error
-    }
+    const started = this.#options.windows.start(firstWindow)
+    void this.locale // takes a while the first time; the browser takes longer
+    await started
   }
 
   registerLinks(scheme: string, launch = { program: process.execPath, args: [this.#options.entry] }): void {
@@ -108,8 +104,13 @@ export class App extends Events<AppEvents> implements ShellApp {
     return this.#options.dock().userDefault(name)
   }
 
+  complain(problem: string): void {
+    this.#options.complain(problem)
+  }
+
   quit(): void {
     if (this.#isQuitting) return
+    this.#claim?.stopListening()
     let isHeld = false
     const preventDefault = () => {
       isHeld = true
@@ -119,9 +120,7 @@ export class App extends Events<AppEvents> implements ShellApp {
   }
 
   exit(code: number): void {
-    const claim = this.#claim
-    if (!claim || claim.first) ownProcess.exit(code)
-    else void claim.handedOver.then((taken) => ownProcess.exit(taken ? code : 1))
+    ownProcess.exit(code)
   }
 
   async #leave(): Promise<void> {
@@ -130,7 +129,7 @@ export class App extends Events<AppEvents> implements ShellApp {
     await windows.sayGoodbye(goodbyeLimit)
     this.emit('will-quit')
     await browser.close()
-    if (this.#claim?.first) this.#claim.release()
+    this.#claim?.release()
     this.exit(0)
   }
 
@@ -140,7 +139,9 @@ export class App extends Events<AppEvents> implements ShellApp {
     const isLoop = Date.now() - this.#lastCrash < crashLoop
     this.#lastCrash = Date.now()
     if (!isLoop) return void this.#options.windows.reopen()
-    this.#options.complain(`The browser that shows the windows of ${this.name} has crashed twice.`)
+    const problem = `The browser that shows the windows of ${this.name} has crashed twice. Start ${this.name} again; if that doesn't help, update the browser or name another one in VX_BROWSER_PATH.`
+    console.error(problem)
+    this.complain(problem)
     this.quit()
   }
 

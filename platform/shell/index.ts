@@ -30,7 +30,6 @@ export function createShell(options: { name: string; entry: string; env?: NodeJS
   // Displays come and go while the program runs.
   windows.on('created', (window) => window.on('focus', () => screens.read(browser.root).catch(() => {})))
   const complain = (message: string) => {
-    console.error(message)
     if (browser.isHeadless) return
     void findDialogTool(env)?.ask({
       kind: 'warning',

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { claimInstance, type InstanceClaim, type StartArguments } from './instance.ts'
 
@@ -12,7 +13,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'vantrel-instance-'))
 })
 afterEach(() => {
-  if (first?.first) first.release()
+  first?.release()
   first = null
   rmSync(folder, { recursive: true })
 })
@@ -25,11 +26,27 @@ test.each([
 ])('a second start hands over its arguments %s', async (_, name) => {
   const received: StartArguments[] = []
   const place = join(folder, name)
-  first = claimInstance(place, { argv: [], cwd: '/' }, (other) => received.push(other))
-  const late = claimInstance(place, second, () => {})
-  expect(first.first).toBe(true)
-  expect(late.first || (await late.handedOver)).toBe(true)
+  first = await claimInstance(place, { argv: [], cwd: '/' }, (other) => received.push(other))
+  expect(await claimInstance(place, second, () => {})).toBe(null)
   expect(received).toEqual([second])
+})
+
+test('a start while the program is about to end waits, and is the next one', async () => {
+  const received: StartArguments[] = []
+  const leaving = await claimInstance(folder, { argv: [], cwd: '/' }, (other) => received.push(other))
+  leaving!.stopListening()
+  const next = claimInstance(folder, second, () => {})
+  await sleep(100)
+  leaving!.release()
+  first = await next
+  expect(first).not.toBe(null)
+  expect(received).toEqual([])
+})
+
+test('a folder that can not be written is named, with what helps', async () => {
+  const file = join(folder, 'file')
+  writeFileSync(file, '')
+  await expect(claimInstance(file, second, () => {})).rejects.toThrow(/can't keep its data in .*file .*may write there/)
 })
 
 test('a killed process and a damaged file leave the lock free', async () => {
@@ -37,19 +54,18 @@ test('a killed process and a damaged file leave the lock free', async () => {
   const module = new URL('./instance.ts', import.meta.url).href
   const script = `
     const { claimInstance } = await import('${module}')
-    const { first } = claimInstance(process.argv[1], { argv: [], cwd: '' }, () => {})
+    const claim = await claimInstance(process.argv[1], { argv: [], cwd: '' }, () => {})
     gc()
-    console.log(first)
+    console.log(claim !== null)
     setInterval(() => {}, 1000)`
   const other = spawn(process.execPath, ['--expose-gc', '--input-type=module', '-e', script, folder])
   const [answer] = await once(other.stdout, 'data')
   expect(String(answer)).toBe('true\n')
 
-  const late = claimInstance(folder, second, () => {})
-  expect(late.first || (await late.handedOver)).toBe(true)
+  expect(await claimInstance(folder, second, () => {})).toBe(null)
 
   other.kill('SIGKILL')
   await once(other, 'exit')
-  first = claimInstance(folder, second, () => {})
-  expect(first.first).toBe(true)
+  first = await claimInstance(folder, second, () => {})
+  expect(first).not.toBe(null)
 })

@@ -4,18 +4,24 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { CannotStart, cannotKeepDataIn } from './cannot-start.ts'
 
-export type InstanceClaim =
-  | { first: true; release(): void }
-  /** `handedOver` tells whether the first process took this one's arguments. Wait for it before leaving. */
-  | { first: false; handedOver: Promise<boolean> }
+/** The right to be the only process of a user-data folder. */
+export interface InstanceClaim {
+  /** The process is on its way out: whoever starts the program from now on waits for that, and takes its place. */
+  stopListening(): void
+  /** Includes that. */
+  release(): void
+}
 
 export interface StartArguments {
   argv: string[]
   cwd: string
 }
 
-const handOverLimit = 2000
+const answerLimit = 2000
+const leavingLimit = 30_000 // a process may have servers to stop
+const retryDelay = 50
 const longestMessage = 64 * 1024
 const longestSocketPath = 100 // bytes; the OS cuts longer ones off
 
@@ -25,26 +31,45 @@ const locks = new Set<DatabaseSync>()
 const sqliteBusy = 5
 const sqliteNotADatabase = 26
 
-/** Makes this process the only one of its user-data folder, or hands its arguments to the one that already is. */
-export function claimInstance(
+/** Makes this process the only one of its user-data folder. Null when another one is, and has taken its arguments. */
+export async function claimInstance(
   folder: string,
   own: StartArguments,
   onSecondStart: (other: StartArguments) => void,
-): InstanceClaim {
-  mkdirSync(folder, { recursive: true })
-  chmodSync(folder, 0o700)
+): Promise<InstanceClaim | null> {
   const addressFile = join(folder, 'instance.address')
-  const lock = takeLock(join(folder, 'instance.lock'))
-  if (!lock) return { first: false, handedOver: handOver(addressFile, own) }
+  for (const start = Date.now(); ; await sleep(retryDelay)) {
+    const lock = openFolder(folder)
+    if (lock) return hold(lock, listen(folder, addressFile, onSecondStart))
 
-  const stopListening = listen(folder, addressFile, onSecondStart)
+    // Without an address the other process is still starting, or about to end.
+    const address = readAddress(addressFile)
+    if (address && (await send(address, own, answerLimit))) return null
+    if (Date.now() - start >= (address ? answerLimit : leavingLimit)) {
+      throw new CannotStart('The program runs already, but does not answer. End its process, then start it again.')
+    }
+  }
+}
+
+function hold(lock: DatabaseSync, stopListening: () => void): InstanceClaim {
   return {
-    first: true,
+    stopListening,
     release() {
       stopListening()
       lock.close()
       locks.delete(lock)
     },
+  }
+}
+
+/** The lock on the folder, or null when another process has it. */
+function openFolder(folder: string): DatabaseSync | null {
+  try {
+    mkdirSync(folder, { recursive: true })
+    chmodSync(folder, 0o700)
+    return takeLock(join(folder, 'instance.lock'))
+  } catch (error) {
+    throw cannotKeepDataIn(folder, error)
   }
 }
 
@@ -72,6 +97,7 @@ function listen(folder: string, addressFile: string, onSecondStart: (other: Star
   server.listen(address, () => writeFileSync(addressFile, address, { mode: 0o600 }))
   server.unref()
   return () => {
+    if (!server.listening) return
     server.close()
     rmSync(addressFile, { force: true })
     if (dirname(address) !== folder && process.platform !== 'win32') rmSync(dirname(address), { recursive: true })
@@ -88,7 +114,7 @@ function socketAddress(folder: string): string {
 /** One JSON line with the arguments in, "ok" out. */
 function receive(socket: Socket, onSecondStart: (other: StartArguments) => void): void {
   let text = ''
-  socket.setEncoding('utf8').setTimeout(handOverLimit, () => socket.destroy())
+  socket.setEncoding('utf8').setTimeout(answerLimit, () => socket.destroy())
   socket.on('error', () => socket.destroy())
   socket.on('data', (chunk: string) => {
     text += chunk
@@ -111,24 +137,17 @@ function readStartArguments(line: string): StartArguments | null {
   }
 }
 
-/** The first process may still be starting, so its address is asked for until it answers. */
-async function handOver(addressFile: string, own: StartArguments): Promise<boolean> {
-  const deadline = Date.now() + handOverLimit
-  while (Date.now() < deadline) {
-    if (await send(addressFile, own, deadline - Date.now())) return true
-    await sleep(50)
+function readAddress(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return null
   }
-  return false
 }
 
-function send(addressFile: string, own: StartArguments, limit: number): Promise<boolean> {
+/** Whether a process at the address has taken the arguments. */
+function send(address: string, own: StartArguments, limit: number): Promise<boolean> {
   return new Promise((resolve) => {
-    let address: string
-    try {
-      address = readFileSync(addressFile, 'utf8')
-    } catch {
-      return resolve(false)
-    }
     const socket = connect(address)
     let answer = ''
     socket.setEncoding('utf8').setTimeout(limit, () => socket.destroy())

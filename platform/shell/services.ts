@@ -52,7 +52,10 @@ export function createServices(options: ServiceOptions): Services {
   const worlds = applicationPages(options.worlds)
 
   const own = createOwnDialogs({ windows, schemes, worlds: options.worlds })
-  const dialogs = createDialogs({ own, findTool: () => (options.isHeadless() ? null : findDialogTool(env)) })
+  const quitting = new AbortController()
+  app.on('will-quit', () => quitting.abort())
+  const findTool = () => (options.isHeadless() ? null : findDialogTool(env, quitting.signal))
+  const dialogs = createDialogs({ own, findTool })
   const shortcuts = createShortcuts({ worlds, isMac })
   const power = createPower(env)
   const dock = createDock({ windows, env, setDockTile: options.setDockTile })

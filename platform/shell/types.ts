@@ -71,8 +71,11 @@ export interface ShellApp
   readonly versions: { shell: string; runtime: string; engine: string }
   /** The program's own switches, and those that its browser gets. `append` counts until `start`. */
   readonly commandLine: { has(name: string): boolean; append(name: string, value?: string): void }
-  /** False when another process holds the lock; that one then gets this process's arguments. */
-  requestSingleInstance(): boolean
+  /**
+   * False when another process is the program already, and has taken this one's arguments. One that is about to end is
+   * waited for. Fails with a message for people when there is no way to start.
+   */
+  requestSingleInstance(): Promise<boolean>
   /**
    * Finds and starts the browser. With `firstWindow` a window opens at once, in that place, and becomes the first one that
    * is created: a third of a second sooner than one that is asked for later.
@@ -85,7 +88,9 @@ export interface ShellApp
   requestAttention(): void
   /** A macOS user default as text; "" elsewhere. */
   userDefault(name: string): string
-  /** Asks `before-quit`, closes the windows and ends the process. */
+  /** Tells the user of a problem that leaves no window to show it in, where the desktop has a tool for it. */
+  complain(problem: string): void
+  /** Asks `before-quit`, closes the windows and ends the process. Whoever holds it back calls it again later. */
   quit(): void
   /** Ends the process without asking. */
   exit(code: number): void

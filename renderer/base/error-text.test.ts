@@ -7,6 +7,7 @@ test.each([
   [' {no json ', '{no json'],
   ['{"code":1}', '{"code":1}'],
   ['  ', ''],
+  ['<html><head><title>502 Bad Gateway</title></head><body>nginx</body></html>', '502 Bad Gateway'],
 ])('a person reads of %j: %j', (text, sentence) => {
   expect(extractErrorText(text)).toBe(sentence)
 })

@@ -20,8 +20,12 @@ export const encodeHttpErrorString = (error: HttpErrorRecord): string =>
 export function extractErrorText(text: string): string {
   const trimmed = text.trim()
   const told = trimmed.startsWith(HTTP_ERROR_PREFIX) ? trimmed.slice(HTTP_ERROR_PREFIX.length) : trimmed
-  return sentenceIn(told) ?? told
+  return sentenceIn(told) ?? titleOfPage(told) ?? told
 }
+
+/** Servers in between answer with a page of their own. */
+const titleOfPage = (html: string) =>
+  /^<(?:!doctype|html)\b/i.test(html) ? /<title>\s*([^<]+?)\s*<\/title>/i.exec(html)?.[1] : undefined
 
 const sentenceFields = ['error', 'message', 'detail', 'reason']
 

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { prefillComposer, returnSubmittedDraft } from '../session/composer-bridge.ts'
 import { VXComposer } from './composer.tsx'
+import { commit, compose, pressForMethod } from './input-method.fixture.ts'
 
 const field = () => page.getByTestId('vx-composer-textarea')
 const text = () => (field().query() as HTMLTextAreaElement | null)?.value ?? null
@@ -37,17 +38,23 @@ describe.each(['textarea', 'rich'] as const)('in the %s editor', (editorEngine) 
     await expect.poll(text).toBe('One\nTwo Three')
   })
 
-  test('keys of an input method are its own', async () => {
+  test('an input method has its keys for itself, and its text arrives once', async () => {
     const onSubmitted = vi.fn()
-    await open({ onSubmitted })
-    await userEvent.keyboard('に')
-    const enter = { key: 'Enter', bubbles: true, cancelable: true }
-    for (const own of [{ isComposing: true }, { keyCode: 229 }]) {
-      field()
-        .element()
-        .dispatchEvent(new KeyboardEvent('keydown', { ...enter, ...own }))
-    }
-    expect(onSubmitted).not.toHaveBeenCalled()
+    await open({ onSubmitted, models: [{ id: 'm', label: '日本', provider: 'P' }] })
+    await userEvent.keyboard('Go now{ArrowLeft>4/}')
+    await compose('に', 'にほん', '日本')
+    await pressForMethod('Enter')
+    await commit('日本')
+    expect(text()).toBe('Go日本 now')
+
+    await userEvent.keyboard('{End} @')
+    await expect.element(page.getByTestId('composer-mention-popover')).toBeVisible()
+    await compose('日')
+    for (const key of ['ArrowDown', 'Tab', 'Enter']) await pressForMethod(key)
+    await commit('日')
+    expect([text(), onSubmitted.mock.calls]).toEqual(['Go日本 now @日', []])
+    await userEvent.keyboard('{Escape}{Enter}')
+    expect(onSubmitted).toHaveBeenCalledExactlyOnceWith({ prompt: 'Go日本 now @日', attachments: [] })
   })
 
   test('pastes are cleaned, can be undone, and become files when they are long', async () => {
@@ -97,4 +104,12 @@ test('what is written is there again after the settings, for the same person', a
     send(play(scene ?? ''))
     await expect.poll(text).toBe(expected)
   }
+})
+
+test('what was typed while the page was loading is in the prompt', async () => {
+  const early = document.body.appendChild(document.createElement('textarea'))
+  Object.assign(early, { className: 'vx-early-text', value: 'Hel' })
+  show(VXComposer, { autoFocus: true })
+  await userEvent.keyboard('lo')
+  expect([text(), early.isConnected]).toEqual(['Hello', false])
 })

@@ -70,6 +70,11 @@ test('follow-ups are edited in place of the draft', () => {
   expect(saved.events.at(0)).toMatchObject({ _tag: 'SavedQueuedEdit', id: 'b', prompt: '/clear', sendNow: true })
   expect(saved.model).toMatchObject({ prompt: 'Draft', editing: null })
 
+  // From another conversation, it can only be saved.
+  const elsewhere = tell(editing.model, [typed, Msg.RequestedSubmit({ otherWay: true })], { sessionId: 'other' })
+  expect(elsewhere.events.at(0)).toMatchObject({ _tag: 'SavedQueuedEdit', id: 'b', sendNow: false })
+  expect(tell(elsewhere.model, [Msg.ReturnedDraft()]).model.prompt).toBe('/clear\n\nDraft')
+
   // The follow-up was sent while it was edited.
   const late = tell(editing.model, [typed, submit])
   expect(late.events).toMatchObject([{ _tag: 'Submitted', prompt: '/clear', attachments: [image] }])
@@ -95,7 +100,9 @@ test.each<[string, object, string]>([
 })
 
 test('a command that needs more words waits for them', () => {
-  expect(tell(written('/plan'), [submit])).toMatchObject({ model: { prompt: '/plan ' }, events: [] })
+  for (const command of ['/plan', '/btw']) {
+    expect(tell(written(command), [submit])).toMatchObject({ model: { prompt: `${command} ` }, events: [] })
+  }
   const picked = tell(written('fix it /plan'), [Msg.PickedMentionIndex()])
   expect(picked.model).toMatchObject({ prompt: '/plan fix it', mentionDismissedForPrompt: '/plan fix it' })
   expect(tell(written('/compa'), [Msg.PickedMentionIndex()]).events).toMatchObject([{ command: 'compact' }])

@@ -1,6 +1,7 @@
 import { component, mergeHandlers, set, subscription } from '#platform/page/index.ts'
 import { registerComposerBridge } from '../session/composer-bridge.ts'
 import { citations } from './citations/citation-channel.ts'
+import { takeEarlyText } from './early-text.ts'
 import { type ComposerMsg, type ComposerShape, initialComposer, Msg } from './model.ts'
 import { fieldHandlers } from './update/fields.ts'
 import { intakeHandlers } from './update/intake.ts'
@@ -22,11 +23,15 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
 })
 
 /** What other parts of the page put into the composer. */
-const handedOver = subscription<ComposerMsg>('vx-composer/HandedOver', (emit) =>
-  registerComposerBridge({
+const handedOver = subscription<ComposerMsg>('vx-composer/HandedOver', (emit) => {
+  const unregister = registerComposerBridge({
     onPrefill: (text, append) => emit(Msg.AppliedExternalPrefill({ text, append })),
     onAttachments: (attachments, replace) => emit(Msg.ReceivedExternalAttachments({ attachments, replace })),
     onFiles: (files) => emit(Msg.ChoseFiles({ files })),
     onReturnedDraft: () => emit(Msg.ReturnedDraft()),
-  }),
-)
+  })
+  // After a text that has waited for the composer.
+  const early = takeEarlyText()
+  if (early) emit(Msg.AppliedExternalPrefill({ text: early, append: true }))
+  return unregister
+})

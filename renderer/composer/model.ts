@@ -32,10 +32,10 @@ export interface ComposerProps extends SuggestionSources {
   readonly dispatchMode?: FollowUpDelivery
   /** Follow-ups that wait, oldest first. */
   readonly queuedTurns?: readonly QueuedTurn[]
-  /** A prompt is on its way: nothing can be changed until it is taken. */
+  /** A prompt is on its way. The next one can be written, but not sent. */
   readonly submitting?: boolean
   readonly sendDisabled?: boolean
-  /** Why nothing can be attached. */
+  /** Why no images can be attached. Documents can. */
   readonly attachDisabledReason?: string
   /** Pages that the prompt names can be read into it; that takes an account. */
   readonly canReadPages?: boolean
@@ -94,7 +94,7 @@ export interface ComposerModel extends ComposerDraft {
   /** The last prompt that was sent, in case it is refused. */
   readonly submitted: ComposerDraft | null
   /** The follow-up that is edited in place of the draft, which comes back afterwards. */
-  readonly editing: { readonly id: string; readonly before: ComposerDraft } | null
+  readonly editing: { readonly id: string; readonly sessionId?: string; readonly before: ComposerDraft } | null
   /** Where a walk through the history stands. */
   readonly historyPosition: HistoryPosition | null
 

@@ -124,6 +124,8 @@ export function decodeSubagentActivityDelta(value: unknown): SubagentActivityDel
     case 'thought':
     case 'reply':
       return { kind, text: field('text') }
+    case 'retried':
+      return { kind, activity: readActivity(told, 'retried'), reply: field('reply') }
     case 'ask':
       return { kind, id: field('id'), command: field('command'), filePath: field('filePath') }
     case 'command': {

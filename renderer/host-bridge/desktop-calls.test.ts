@@ -34,6 +34,15 @@ test('a failed call says why', async () => {
   expect(await failure('app.x', 1)).toBe('DesktopBridge timeout calling app.x')
 })
 
+test('calls go by the names that the desktop has for them', async () => {
+  const invokeIde = async (method: string) => ({ ok: method === 'idePickDirectory', cwd: '/work', branch: 'main' })
+  hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde }
+  expect(await Effect.runPromise(callDesktopBridge('workspace.pickFolder'))).toEqual({
+    folder: '/work',
+    branch: 'main',
+  })
+})
+
 test('a token that has run out is asked for again', async () => {
   const asked: unknown[] = []
   const grants = [

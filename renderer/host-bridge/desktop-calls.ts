@@ -57,6 +57,8 @@ const calls: Readonly<Record<string, Call>> = {
       done,
     )
   },
+  'workspace.pickFolder': () =>
+    Effect.map(invokeDesktopIde('idePickDirectory'), ({ cwd, branch }) => ({ folder: cwd, branch })),
   'account.getSyncToken': ({ forceRefresh }) =>
     Effect.promise(() => callDesktopRpc('authSyncToken', { forceRefresh: forceRefresh === true }, TOKEN_WITHIN_MS)),
 }

@@ -35,6 +35,10 @@ test.each([
   ],
   [{ kind: 'error', message: ' No. ' }, { message: 'No.' }],
   [
+    { kind: 'subagent_activity', subagentId: 's', delta: { kind: 'retried', activity: [{ kind: 'said' }, {}] } },
+    { subagentId: 's', delta: { kind: 'retried', activity: [{ id: 'retried-act-1', kind: 'said' }], reply: '' } },
+  ],
+  [
     { kind: 'programmatic_prompt', conversationId: 'c', text: ` ${'a'.repeat(70)} ` },
     {
       ...{ conversationId: 'c', text: 'a'.repeat(70), title: 'a'.repeat(60) },

@@ -80,6 +80,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     const status = readTurnStatus(told)
     return status.phase ? status : null
   },
+  steered: recordReader<EventOf<'steered'>>({ kind: () => 'steered', turnId: trimmedTextOf, conversationId }),
   answer_started: recordReader<EventOf<'answer_started'>>({
     kind: () => 'answer_started',
     again: flag(),

@@ -1,5 +1,5 @@
 import { type ImageAttachment, ImageMimeType } from '#shared/contracts/composer-payload.ts'
-import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, numberOf, parseRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** Images that go with prompts: which ones are fit to be stored and shown, and how the cloud keeps them. */
 
@@ -11,7 +11,7 @@ const LONGEST_ID = 64
 /** Of the JSON text that holds a prompt's images in the cloud. */
 const CLOUD_BUDGET_CHARS = 100_000
 /** The cloud keeps them as the call of a tool with this name. */
-const TOOL_NAME = 'attachments'
+export const IMAGES_TOOL = 'attachments'
 
 const imageTypes: readonly string[] = ImageMimeType.literals
 
@@ -89,10 +89,5 @@ export function encodeAttachmentsToolArgs(images: readonly ImageAttachment[]): s
 
 /** Empty for the call of any other tool. */
 export function decodeAttachmentsToolArgs(tool: string, args: string): readonly ImageAttachment[] {
-  if (tool !== TOOL_NAME) return []
-  try {
-    return normalizeImageAttachments(recordOf(JSON.parse(args))?.attachments)
-  } catch {
-    return []
-  }
+  return tool === IMAGES_TOOL ? normalizeImageAttachments(parseRecord(args)?.attachments) : []
 }

@@ -39,6 +39,8 @@ export interface SubagentDetail extends SubagentRecord {
 export type SubagentActivityDelta =
   | { kind: 'thought'; text: string }
   | { kind: 'reply'; text: string }
+  /** The model is asked once more: of its last attempt nothing stays, and this is how far the work was before. */
+  | { kind: 'retried'; activity: readonly ActivityItem[]; reply: string }
   | { kind: 'ask'; id: string; command: string; filePath: string }
   | { kind: 'command'; id: string; command: string; exit: number; timed_out: boolean; output: string }
   | { kind: 'view'; id: string; path: string; found: boolean }

@@ -155,6 +155,8 @@ export const ChatMessage = Schema.Struct({
   stats: Schema.optional(ChatTurnStats),
   verification: Schema.optional(GoalVerificationReceipt),
   ending: Schema.NullOr(text),
+  /** Why the reply ended too soon. */
+  errorText: optionalText,
   streaming: flag,
 })
 export interface ChatMessage extends Schema.Schema.Type<typeof ChatMessage> {}

@@ -35,6 +35,8 @@ export interface AgentPrompt extends AgentMessage {
   conversationId?: string
   text: string
   delivery?: FollowUpDelivery
+  /** The turn that begins with it, for its window. */
+  turnId?: string
   /** For this prompt alone. */
   model?: string
   attachments?: readonly Pick<ImageAttachment, 'id' | 'name' | 'mimeType' | 'data'>[]
@@ -91,6 +93,8 @@ export type AgentWorkerEvent =
   /** The agent began by itself. */
   | ({ kind: 'turn_started'; sessionId: string; autonomous: boolean } & OfConversation)
   | ({ kind: 'turn_status'; phase: string; detail?: string; sessionId?: string } & OfConversation)
+  /** The agent has read a prompt that was said into its turn. What it says and does from now on answers that. */
+  | ({ kind: 'steered'; turnId?: string } & OfConversation)
   /** The model begins an answer. `again`: its last attempt failed, and what it thought and said then no longer counts. */
   | ({ kind: 'answer_started'; again: boolean } & OfConversation)
   | ({ kind: 'thought'; text: string } & OfConversation)

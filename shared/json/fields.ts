@@ -6,6 +6,15 @@ export function recordOf(value: unknown): JsonRecord | undefined {
   return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : undefined
 }
 
+/** The record that a JSON text holds; undefined when it holds none. */
+export function parseRecord(json: string): JsonRecord | undefined {
+  try {
+    return recordOf(JSON.parse(json))
+  } catch {
+    return undefined
+  }
+}
+
 export function textOf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }

@@ -27,6 +27,12 @@ export interface CloudRequest {
 export type CloudReply =
   'lost' | { readonly status: number; readonly json?: unknown; readonly headers?: Record<string, string> }
 
+/** What every page with an account asks for; most tests have nothing there. */
+const usual: Readonly<Record<string, unknown>> = {
+  ...{ 'GET /api/credits/status': {}, 'GET /api/teams': {}, 'GET /api/projects': {} },
+  ...{ 'GET /api/environments': {}, 'GET /api/desktop/hosts': {} },
+}
+
 const code = '123456'
 const person = { account: 'acc_ada', email: 'ada@example.org', label: 'Ada', workos_user_id: 'user_ada' }
 const digest = (text: string) => createHash('sha256').update(text).digest('base64url')
@@ -74,9 +80,9 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     if (!token || !good.has(token)) return refuse(401, 'Log in first.')
     if (path === 'GET /api/auth/account') return { status: 200, json: { logged_in: true, ...person } }
     if (path === 'POST /api/auth/logout') return { status: good.delete(token) ? 200 : 401 }
-    const given = routes[path]
+    const given = routes[path] ?? usual[path]
     if (given !== undefined) return { status: 200, json: typeof given === 'function' ? given(body, query) : given }
-    // Every page with an account asks for it; most tests have no backend that it would be good for.
+    // This, too; most tests have no backend that it would be good for.
     if (path === 'POST /api/auth/sync-token') return refuse(503, 'There is nothing to sync with.')
     faults.push(route)
     return refuse(404, 'Unknown route.')

@@ -23,6 +23,8 @@ const tools = [
   { name: 'echo', description: 'Says it again.', annotations: { readOnlyHint: true }, inputSchema },
   { name: 'draw.dot', inputSchema },
   { name: 'fail', inputSchema },
+  { name: 'mumble', description: 'Gives an answer that is none.', inputSchema },
+  { name: 'explain_to_everybody_who_asks_why_some_names_are_too_long_for_some', inputSchema },
   { name: 'leave', description: 'Ends the server.', inputSchema },
 ]
 
@@ -59,6 +61,7 @@ function answer({ id, method, params }: Message, version: string): object | unde
     case 'tools/call':
       if (params.name === 'echo') return result(text(params.arguments.text))
       if (params.name === 'fail') return result({ ...text('It does not work.'), isError: true })
+      if (params.name === 'mumble') return { jsonrpc: '2.0', id }
       if (params.name === 'leave') process.exit(3)
       if (params.name === 'draw.dot') {
         return result({
@@ -116,7 +119,8 @@ export async function startMcpPeer({ version = latestVersion, token }: McpPeerOp
 
 if (import.meta.main) {
   const version = process.argv[2] ?? latestVersion
-  console.log('Welcome to the peer!') // no message, but many servers do it
+  console.log('Welcome to the peer!', { version }) // no messages, but many servers do it
+  console.log({ version })
   for await (const line of createInterface({ input: process.stdin })) {
     const reply = answer(JSON.parse(line), version)
     if (reply) process.stdout.write(`${JSON.stringify(reply)}\n`)

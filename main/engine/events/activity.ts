@@ -43,7 +43,8 @@ export function timelineOf(id: string, transcript: readonly EngineSessionMessage
     },
     { id, activity: [], reply: '' },
   )
-  return { ...whole, reply: whole.reply.trim() }
+  // The blanks at its end stay: it may still go on.
+  return { ...whole, reply: whole.reply.trimStart() }
 }
 
 function addPart(timeline: Timeline, part: AssistantPart): Timeline {

@@ -7,6 +7,7 @@ import { sessionModel } from '../models.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { endActiveTurn } from '../turns/active-turn.ts'
 import { ofConversation } from './of-conversation.ts'
+import { isPreemption } from './transcript.ts'
 
 type EndEvent = Extract<
   EngineEvent,
@@ -14,12 +15,11 @@ type EndEvent = Extract<
 >
 
 const sessionExpired = 'Your session expired. Log in again.'
-/** The failure of a request that was cut off for a steer. It may come after the steer has gone on. */
-const preemption = 'steer_preempted_idle_sample'
 
 export function endTurn(ctx: EngineHostContext, session: HostSession, event: EndEvent): void {
   const failure = event.type === 'session.execution.failed' ? event.data.error : undefined
-  if (session.preempted || failure?.message.includes(preemption)) return
+  // The failure of what was cut off for a steer may come after the steer has gone on.
+  if (session.preempted || isPreemption(failure?.message)) return
   const { authLost, id } = session
   session.authLost = false
 

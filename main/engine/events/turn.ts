@@ -19,6 +19,9 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       // A prompt has begun its turn before the engine heard of it.
       if (!session.turn) beginAutonomousTurn(ctx, session.id)
       break
+    case 'session.prompt.taken':
+      notePromptRead(ctx, session, event.data.messageID)
+      break
     case 'session.answer.started':
       if (session.turn)
         ctx.emit({ kind: 'answer_started', again: event.data.again, ...ofConversation(ctx, session.id) })
@@ -37,6 +40,15 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       }
       followAnswer(ctx, session, session.turn, event)
   }
+}
+
+/** The prompt that began the turn needs no word. */
+function notePromptRead(ctx: EngineHostContext, { id, turn }: HostSession, promptId: string): void {
+  if (!turn) return
+  const turnId = turn.unread.get(promptId)
+  if (turn.prompted) ctx.emit({ kind: 'steered', ...(turnId && { turnId }), ...ofConversation(ctx, id) })
+  turn.prompted = true
+  turn.unread.delete(promptId)
 }
 
 function beginAutonomousTurn(ctx: EngineHostContext, sessionId: string): void {

@@ -20,6 +20,8 @@ export interface ArchivedConversation {
   readonly title: string
   readonly workspaceRoot: string
   readonly transcript: readonly EngineSessionMessage[]
+  /** The account that it begins in. */
+  readonly accountId?: string
   /** Folder and database; without them the usual ones. */
   readonly projectsRoot?: string
   readonly searchDbPath?: string

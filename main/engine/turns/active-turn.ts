@@ -14,10 +14,15 @@ import { newTurnPerfRecord, recordTurnDelta, turnStats } from './turn-stats.ts'
 export function beginActiveTurn(ctx: EngineHostContext, sessionId: string, autonomous = false): void {
   const session = sessionOf(ctx, sessionId)
   session.managed = true
-  session.turn ??= newTurn()
+  session.turn ??= newTurn(autonomous)
   session.turn.autonomous = autonomous
   session.turn.acknowledged = false
   session.turn.perf = newTurnPerfRecord(performance.now())
+}
+
+/** Remembers what the page calls the turn of a prompt, until the agent reads that. */
+export function notePrompt(ctx: EngineHostContext, sessionId: string, promptId: string, turnId?: string): void {
+  if (turnId) sessionOf(ctx, sessionId).turn?.unread.set(promptId, turnId)
 }
 
 /**
@@ -100,10 +105,18 @@ export function recordHttpTurnTelemetry(ctx: EngineHostContext, request: Inferen
 
 const localProviders = ['agent-tavik', 'quorlix']
 
-function newTurn(): HostTurn {
+function newTurn(autonomous: boolean): HostTurn {
   const { promise, resolve } = Promise.withResolvers<void>()
   const perf = newTurnPerfRecord(performance.now())
-  return { autonomous: false, acknowledged: false, perf, done: promise, resolveDone: resolve }
+  return {
+    prompted: autonomous,
+    unread: new Map(),
+    autonomous,
+    acknowledged: false,
+    perf,
+    done: promise,
+    resolveDone: resolve,
+  }
 }
 
 function forgetTurn(session: HostSession): void {

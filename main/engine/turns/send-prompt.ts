@@ -8,7 +8,7 @@ import type { TurnEnding } from '../host-event.ts'
 import { chosenModel } from '../models.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
-import { beginActiveTurn, endActiveTurn } from './active-turn.ts'
+import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
 import { type PromptAttachment, promptFiles } from './attachments.ts'
 import { ensureSession, type RecallEntry } from './ensure-session.ts'
 import { ensureTavikInferenceRoute } from './inference-route.ts'
@@ -24,6 +24,8 @@ export interface SendPromptOptions {
   readonly agent?: string
   readonly attachments?: readonly PromptAttachment[]
   readonly recall?: readonly RecallEntry[]
+  /** Comes back with `steered` when the agent reads the prompt in mid-turn. */
+  readonly turnId?: string
   /** A model has to answer, no rule. */
   readonly bypassFastPath?: boolean
   /** The `ended` of this turn waits for `consumeHeldEndedEvent`. */
@@ -82,7 +84,9 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length
   const text = [...notes, promptForLlm].join('\n\n')
-  yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files: promptFiles(turn.attachments) })
+  const files = promptFiles(turn.attachments)
+  const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files })
+  notePrompt(ctx, sessionID, prompt.id, turn.turnId)
   notes.splice(0, told)
 })
 

@@ -4,7 +4,7 @@ import { reportFailure } from '../background.ts'
 import type { EngineHostContext, HostSession } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
 import { sessionOf } from '../sessions.ts'
-import { beginActiveTurn, endActiveTurn } from './active-turn.ts'
+import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
 import { unlessStopped } from './interrupt.ts'
 import { type SendPromptOptions, sendPrompt } from './send-prompt.ts'
@@ -26,7 +26,9 @@ export const steer = Effect.fnUntraced(function* (
   const send = Effect.gen(function* () {
     yield* preempt(ctx, engine, session)
     beginActiveTurn(ctx, sessionID)
-    yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files: promptFiles(options.attachments) })
+    const files = promptFiles(options.attachments)
+    const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files })
+    notePrompt(ctx, sessionID, prompt.id, options.turnId)
   })
   const steering = Effect.catch(send, ({ message }) => giveUp(ctx, engine, sessionID, message))
   yield* unlessStopped(ctx, session.conversationId, steering, () => endActiveTurn(ctx, sessionID, 'interrupted'))

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
+import { getSessionContext } from '../operations/session-context.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
 import { heard, startTestHost } from '../test-host.ts'
 import { interrupt } from './interrupt.ts'
@@ -54,17 +55,30 @@ test('history from the cloud, notes and attachments reach the model', async () =
 
 test('a steer cuts the answer short and stays in the same turn', async () => {
   host = await startTestHost({ answers: [['I will ', { until: new Promise(() => {}) }], ['As you like.']] })
-  const endings: string[] = []
-  host.ctx.listeners.add((event) => event.kind === 'ended' && endings.push(event.ending))
-  const ended = heard(host.ctx, 'ended')
+  const told: string[] = []
+  host.ctx.listeners.add((event) => {
+    if (event.kind === 'reply') told.push(event.text)
+    if (event.kind === 'steered') told.push(`steered by ${event.turnId}`)
+    if (event.kind === 'ended') told.push(event.kind)
+  })
+  const [begun, ended] = [heard(host.ctx, 'reply'), heard(host.ctx, 'ended')]
   await Effect.runPromise(sendPrompt(host.ctx, 'Do it', { conversationId: 'one' }))
-  await host.model.request(1)
+  await begun
   await Effect.runPromise(
-    steer(host.ctx, 'No, wait', { conversationId: 'one', attachments: [{ data: 'aGk=', mimeType: 'image/png' }] }),
+    steer(host.ctx, 'No, wait', {
+      conversationId: 'one',
+      turnId: 'turn',
+      attachments: [{ data: 'aGk=', mimeType: 'image/png' }],
+    }),
   )
   await ended
-  expect(endings).toEqual(['finished'])
+  expect(told).toEqual(['I will ', 'steered by turn', 'As you like.', 'ended'])
   expect(said(await host.model.request(2)).at(-1)).toMatchObject([{ text: 'No, wait' }, { type: 'image_url' }])
+
+  const [session] = host.ctx.sessions.values()
+  const transcript = await Effect.runPromise(getSessionContext(host.ctx, session!.id))
+  expect(transcript.slice(0, 4).map(({ type }) => type)).toEqual(['user', 'assistant', 'user', 'assistant'])
+  expect(JSON.stringify(transcript)).not.toContain('steer_preempted')
 })
 
 test('a steer never lands in another conversation', async () => {

@@ -62,6 +62,12 @@ function changeBy(ctx: EngineHostContext, subagent: HostSubagent, event: EngineE
     case 'permission.replied':
       return { fields: { waitingPermission: false, currentAction: 'Working…' } }
 
+    case 'session.answer.started': {
+      const { activity, answerStart, reply } = subagent
+      if (event.data.again) return { fields: answerStart, step: { kind: 'retried', ...answerStart } }
+      subagent.answerStart = { activity, reply }
+      return
+    }
     case 'session.reasoning.delta': {
       const text = event.data.delta
       if (isSignature(text)) return

@@ -15,13 +15,17 @@ const shell = (command: string) => ({ call: 'shell', input: { command, backgroun
 
 test('a shell in the background is followed to its end, and remembered', async () => {
   const print = `printf '\\033[32m'; head -c 70000 /dev/zero | tr '\\0' x; echo; echo ready; echo`
-  const command = `until [ -e go ]; do sleep 0.1; done; ${print}; exit 2`
+  const wait = (file: string) => `until [ -e ${file} ]; do sleep 0.1; done`
+  const command = `${wait('go')}; echo up; ${wait('end')}; ${print}; exit 2`
   host = await startTestHost({ answers: [[shell(command)], ['It runs.'], ['It failed.']] })
   const begun = heard(host.ctx, 'job_update')
   const wokenUp = heard(host.ctx, 'ended', 2)
   await host.ask('Serve', { conversationId: 'one' })
   expect((await begun).job).toMatchObject({ status: 'running', title: command, cwd: host.folder, exitCode: null })
+  const told = heard(host.ctx, 'job_update')
   await writeFile(join(host.folder, 'go'), '')
+  expect((await told).job).toMatchObject({ status: 'running', outputPreview: 'up' })
+  await writeFile(join(host.folder, 'end'), '')
   await wokenUp
 
   const { id } = (await begun).job
@@ -31,7 +35,7 @@ test('a shell in the background is followed to its end, and remembered', async (
   setConversation(host.ctx, 'one')
   expect(await runPromise(hydrateJobsForConversation(host.ctx))).toMatchObject([ended])
   const detail = (await runPromise(getJobDetail(host.ctx, id)))!
-  expect(detail).toMatchObject({ outputTruncated: true, outputBytes: 70_013 })
+  expect(detail).toMatchObject({ outputTruncated: true, outputBytes: 70_016 })
   expect(detail.output).toMatch(/^x{60000,}\nready\n\n$/)
 })
 

@@ -10,17 +10,40 @@ import { isShown } from './subagents.ts'
 /** In bytes. */
 const keptOutput = 65_536
 const longestPreview = 160
+/** How long a running job's last line may be an old one. */
+const listeningPause = '1 second'
 
-/** Tells of a job that has begun or ended, and of the last thing it said as soon as that is read. */
+/** Tells of a job that has begun or ended, and of the last thing it said. */
 export function followJob(ctx: EngineHostContext, info: JobInfo): void {
+  const hasBegun = !ctx.jobs.has(info.id)
   const job = noteJob(ctx, info)
   if (!job) return
   emitJobUpdate(ctx, job)
-  const news = Effect.map(readJobOutput(ctx, job.id), (read) => {
-    if (read && read.outputPreview !== job.outputPreview) emitJobUpdate(ctx, read)
-  })
-  runInBackground(ctx, 'read-job-output', news)
+  runInBackground(ctx, 'read-job-output', tellLastLine(ctx, job.id))
+  if (hasBegun) Effect.runFork(listenToJob(ctx, job.id), { signal: ctx.closing.signal })
 }
+
+const listenToJob = Effect.fnUntraced(function* (ctx: EngineHostContext, id: string) {
+  const news = Effect.flatMap(hasPrinted(ctx, id), (printed) => (printed ? tellLastLine(ctx, id) : Effect.void))
+  while (ctx.jobs.get(id)?.status === 'running') {
+    yield* Effect.sleep(listeningPause)
+    yield* reportFailure('read-job-output')(news)
+  }
+})
+
+/** Whether a job has printed something since it was read. */
+const hasPrinted = Effect.fnUntraced(function* (ctx: EngineHostContext, id: string) {
+  const { outputBytes, shellId = '' } = ctx.jobs.get(id) ?? {}
+  if (!ctx.engine || !shellId) return false
+  const { size } = yield* ctx.engine.shell.output({ id: shellId, limit: 0 })
+  return size !== outputBytes
+})
+
+const tellLastLine = Effect.fnUntraced(function* (ctx: EngineHostContext, id: string) {
+  const told = ctx.jobs.get(id)?.outputPreview
+  const read = yield* readJobOutput(ctx, id)
+  if (read && read.outputPreview !== told) emitJobUpdate(ctx, read)
+})
 
 const statuses = { running: 'running', completed: 'completed', cancelled: 'stopped', error: 'failed' } as const
 const unnamed = {

@@ -92,6 +92,24 @@ test('a subagent can be stopped and goes on when it is spoken to', async () => {
   expect(told('subagent_update').map(({ subagent }) => subagent.status)).toContain('stopped')
 })
 
+test('of an answer that a subagent has to begin anew nothing stays', async () => {
+  const told = await start(
+    [[spawn], ['I wait.'], ['There are 3.']],
+    [
+      ['I look.', { call: 'shell', input: { command: 'ls' } }],
+      [{ think: 'Hm' }, '3 fi', { end: 'lost' }],
+      ['3 files.'],
+    ],
+  )
+  const wokenUp = heard(host.ctx, 'turn_started')
+  await host.ask('How many files?', { conversationId: 'one' })
+  await wokenUp
+  const activity = [{ kind: 'said', text: 'I look.' }, { kind: 'command' }]
+  const retried = told('subagent_activity').find(({ delta }) => delta.kind === 'retried')
+  expect(retried?.delta).toMatchObject({ activity, reply: '' })
+  expect(host.ctx.subagents.get(childId())).toMatchObject({ reply: '3 files.', activity })
+})
+
 test('a session that is no subagent never becomes one by a wrong word', async () => {
   const answers: Answer[] = []
   await start(answers, [])

@@ -35,6 +35,7 @@ export function noteSubagent(ctx: EngineHostContext, id: string, task: SubagentT
     reply: '',
     errorText: '',
     activity: [],
+    answerStart: { activity: [], reply: '' },
     toolCalls: new Map(),
   }
   subagent.title = description || subagent.title || 'Subagent'
@@ -61,6 +62,6 @@ function subagentRecord(subagent: HostSubagent): SubagentRecord {
 }
 
 export function subagentDetail(subagent: HostSubagent): SubagentDetail {
-  const { toolCalls: _, ...detail } = subagent
+  const { answerStart: _, toolCalls: __, ...detail } = subagent
   return detail
 }

@@ -1,7 +1,7 @@
 import { Effect, Semaphore } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runGit } from '../../support/git.ts'
-import { readSmallText } from './workspace-file.ts'
+import { linesOf, readSmallText } from './workspace-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 
 export interface GitFileDiff {
@@ -59,13 +59,13 @@ async function patchOfNewFile(folder: string, file: string): Promise<string> {
     const found = await resolveWorkspacePath(folder, file)
     const text = found && (await readSmallText(found.absPath))
     if (text === undefined) return ''
-    const lines = text.split('\n')
+    const lines = linesOf(text)
     return [
       `diff --git a/${file} b/${file}`,
       'new file mode 100644',
       '--- /dev/null',
       `+++ b/${file}`,
-      `@@ -0,0 +1,${lines.length} @@`,
+      ...(lines.length > 0 ? [`@@ -0,0 +1,${lines.length} @@`] : []),
       ...lines.map((line) => `+${line}`),
     ].join('\n')
   } catch (error) {

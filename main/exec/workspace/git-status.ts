@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { GitFileChange, GitFileStatus, GitStatusSnapshot } from '#shared/contracts/git.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runGit } from '../../support/git.ts'
-import { countLines, readSmallText } from './workspace-file.ts'
+import { linesOf, readSmallText } from './workspace-file.ts'
 
 const listedFiles = 250
 /** Git doesn't count the lines of files that it doesn't know. */
@@ -131,7 +131,7 @@ function countUntrackedLines(cwd: string, files: readonly GitFileChange[]): Prom
       const text = await readSmallText(path.join(cwd, file.path)).catch((error) => {
         logNonFatalError('desktop/git', error, 'read-untracked-file')
       })
-      return { ...file, additions: countLines(text ?? '') }
+      return { ...file, additions: linesOf(text ?? '').length }
     }),
   )
 }

@@ -50,7 +50,7 @@ test('lists what has changed, as it is called from the working folder', async ()
   write('app/größe.ts', 'one\nthree\n')
   await git('add', 'app')
   write('app/größe.ts', 'one\nthree\nfour\n')
-  write('app/notes.md', 'a\nb')
+  write('app/notes.md', 'a\nb\n')
   write('drafts/a.md', 'a')
   write('app/image.png', 'a\0b')
 
@@ -79,7 +79,7 @@ test('shows how a file has changed', async () => {
   expect(await patchOf('same.ts', 'staged')).toContain('\n-two\n+2\n')
   expect(await patchOf('old.ts')).toBe('')
 
-  write('new.ts', 'one\ntwo')
+  write('new.ts', 'one\ntwo\n')
   const newFile = ['new file mode 100644', '--- /dev/null', '+++ b/new.ts', '@@ -0,0 +1,2 @@', '+one', '+two']
   expect(await patchOf('new.ts')).toBe(['diff --git a/new.ts b/new.ts', ...newFile].join('\n'))
   write('../secret.txt', 'secret')

@@ -56,4 +56,7 @@ export async function readSmallText(file: string): Promise<string | undefined> {
 }
 
 /** As editors count: what follows the last line feed is a line too. */
-export const countLines = (text: string): number => (text ? text.split('\n').length : 0)
+const countLines = (text: string): number => (text ? text.split('\n').length : 0)
+
+/** The lines of a text as a diff has them: nothing follows the last line feed. */
+export const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : [])

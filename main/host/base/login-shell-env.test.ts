@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
@@ -29,6 +30,18 @@ describe('asking the login shell', () => {
     ['one that hangs', 'exec sleep 30'],
   ])('%s tells nothing', async ([, script = '']) => {
     expect(await probeLoginShellEnv(shellOf(script), 200)).toBeNull()
+  })
+
+  test('one that still works when the program quits ends with it', async () => {
+    const file = path.join(folder, 'pid')
+    const module = new URL('./login-shell-env.ts', import.meta.url).href
+    const program = `import { probeLoginShellEnv } from '${module}'
+      import { existsSync } from 'node:fs'
+      void probeLoginShellEnv('${shellOf(`echo $$ > ${file}.new; mv ${file}.new ${file}; exec sleep 30`)}')
+      setInterval(() => existsSync('${file}') && process.exit(), 10)`
+    execFileSync(process.execPath, ['--input-type=module', '-e', program])
+    const shell = Number(readFileSync(file, 'utf8'))
+    await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow())
   })
 
   test('a missing one tells nothing', async () => {

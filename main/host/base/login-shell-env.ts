@@ -81,7 +81,10 @@ function runShell(shell: string, args: string[], limitMs: number): Promise<strin
   child.stdout.setEncoding('utf8').on('data', (text: string) => {
     output += text
   })
+  const endWithUs = () => killGroup(child.pid)
+  process.once('exit', endWithUs) // whoever quits right after the start doesn't wait for an answer
   const settle = () => {
+    process.off('exit', endWithUs)
     clearTimeout(limit)
     resolve(child.exitCode === 0 ? output : '')
   }
@@ -93,6 +96,14 @@ function runShell(shell: string, args: string[], limitMs: number): Promise<strin
   child.on('error', settle)
   child.on('close', settle)
   return promise
+}
+
+function killGroup(leader: number | undefined) {
+  try {
+    if (leader) process.kill(-leader, 'SIGKILL')
+  } catch {
+    // It has ended by itself.
+  }
 }
 
 /** Reads `env -0`. Start scripts may have printed something before the first name. */

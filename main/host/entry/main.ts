@@ -4,12 +4,17 @@ import { desktopShell } from '../base/shell.ts'
 import { isSmokeExit } from '../base/smoke-env.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'
 import { openProgram } from './open-program.ts'
+import { reportFailedStart } from './report-failed-start.ts'
 
 const { app } = desktopShell
 
 prepareShell()
-if (app.requestSingleInstance()) await openProgram()
-else app.exit(0) // the program runs already, and has our arguments
+try {
+  if (await app.requestSingleInstance()) await openProgram()
+  else app.exit(0) // the program runs already, and has our arguments
+} catch (error) {
+  reportFailedStart(error)
+}
 
 function prepareShell() {
   app.userDataPath = process.env.VX_USER_DATA_DIR?.trim() || app.userDataPath

@@ -1,19 +1,18 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
-import { redactSecrets } from '#shared/text/redact.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { resolveLoginShellEnv } from '../base/login-shell-env.ts'
 import { pageLoadGate } from '../base/quiet-gate.ts'
 import { resolveDevRendererOrigin } from '../base/renderer-address.ts'
 import { desktopShell } from '../base/shell.ts'
-import { isSmokeExit } from '../base/smoke-env.ts'
 import { registerSchemes } from '../schemes/schemes.ts'
 import { createPrimaryWindow, getPrimaryWindow } from '../windows/desktop-window.ts'
 import { registerEarlyIpcHandlers } from '../windows/early-handlers.ts'
 import { savedPlacement } from '../windows/window-placement.ts'
 import { Reception } from './reception.ts'
+import { describeFault } from './report-failed-start.ts'
 
-const { app, strings, windows } = desktopShell
+const { app, strings } = desktopShell
 /** A page that takes longer has its own trouble. */
 const longestLoad = 5000
 let isBooted = false
@@ -38,8 +37,6 @@ export async function openProgram(): Promise<void> {
   try {
     const { page } = await openFirstWindow()
     await bootBehind(page, reception)
-  } catch (error) {
-    fail(error)
   } finally {
     reception.close()
   }
@@ -78,15 +75,5 @@ async function bootBehind(page: ShellPage, reception: Reception) {
 
 /** One part's fault must not end what agents do in all others. */
 function reportFault(error: unknown) {
-  getDesktopLogger().error('process', describe(error))
+  getDesktopLogger().error('process', describeFault(error))
 }
-
-function fail(error: unknown) {
-  const message = `Vantrel Desktop failed to boot: ${describe(error)}`
-  getDesktopLogger().error('boot', message)
-  process.stderr.write(`${redactSecrets(message)}\n`)
-  // Without a window nobody could end it.
-  if (isSmokeExit() || windows.all().length === 0) app.exit(1)
-}
-
-const describe = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error))

@@ -18,6 +18,7 @@ import type { CloudAccount } from './auth/cloud-account.ts'
 import type { LocalServers } from './local-servers.ts'
 import type { PromptIntake } from './prompts/prompt-intake.ts'
 import type { OpenRequests } from './pushes/open-requests.ts'
+import type { ReplyPreviews } from './pushes/reply-previews.ts'
 import type { Updater } from './updates/updater.ts'
 import type { FolderSwitch } from './working-folder.ts'
 
@@ -71,7 +72,7 @@ export interface DesktopRuntime {
   pickWorkingDirectory(): Promise<boolean>
 
   /** The beginning of each running answer, by conversation, for the notification at its end. */
-  readonly replyPreviews: Map<string, string>
+  readonly replyPreviews: ReplyPreviews
 }
 
 /** Everything that the main process says to its pages by itself. */
@@ -106,6 +107,8 @@ export interface LocalModels {
   handlePrefsChanged(before: Readonly<DesktopPrefs>, after: Readonly<DesktopPrefs>): void
   /** Looks once what is there and what this computer can run. */
   ensureProbed(): Promise<void>
+  /** Tells the pages what is there now, whoever has put or started it. */
+  lookAgain(): Promise<void>
   hasAnyInstalledVariant(): boolean
   /** Starts the chosen model's server when the person wants it warm. */
   probeAndPrewarmIfConfigured(): Promise<void>

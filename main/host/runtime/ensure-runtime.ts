@@ -18,6 +18,7 @@ import { applyPrefs, selectModel } from './prefs.ts'
 import { PromptIntake } from './prompts/prompt-intake.ts'
 import { createEngineEventBridge } from './pushes/engine-event-bridge.ts'
 import { OpenRequests } from './pushes/open-requests.ts'
+import { ReplyPreviews } from './pushes/reply-previews.ts'
 import { createWindowBus } from './pushes/window-bus.ts'
 import { createUpdater } from './updates/create-updater.ts'
 import { WorkingFolder } from './working-folder.ts'
@@ -48,15 +49,22 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
   const localServers = createLocalServers(searchPlaces(), store, logger)
   const providers = watchProviders({ getPrefs: () => store.getPrefs(), secret })
   const { apiOrigin } = authManager
-  const getCloudAuthHeader = async (options?: { readonly force: boolean }) =>
-    current().localOnlyMode ? null : authManager.getFreshAuthHeader(options)
+  const getCloudAuthHeader = async (options?: { readonly force: boolean }) => {
+    const header = current().localOnlyMode ? null : await authManager.getFreshAuthHeader(options)
+    return current().localOnlyMode ? null : header // chosen while the cloud took its time
+  }
   const engine = new VantrelEngine({
     cwd: folder.active,
     apiOrigin,
     refreshAuthHeader: getCloudAuthHeader,
     enforceAgentTavikOnly: true,
     ...modelOptions({ localServers, store, secret, providers, apiOrigin, getCloudAuthHeader, current }),
-    archive: conversationArchive,
+    archive: {
+      save(conversation) {
+        const account = current().localOnlyMode ? null : authManager.currentSession
+        return conversationArchive.save({ ...conversation, accountId: account?.accountId })
+      },
+    },
     terminals: terminalMirrors,
     localTranscriptEncryptionKey: transcriptKey,
     onEvent: createEngineEventBridge(current),
@@ -100,7 +108,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     requestWorkingDirectory: (path) => folder.request(path),
     pickWorkingDirectory: () => folder.pick(),
 
-    replyPreviews: new Map(),
+    replyPreviews: new ReplyPreviews(),
   }
 }
 

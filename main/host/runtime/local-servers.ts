@@ -53,6 +53,7 @@ export function createLocalServers(places: SearchPlaces, prefs: DesktopStore, lo
     variants: qwen4Variants,
     getHardwareVerdict: () =>
       hardware.lastVerdict(activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)),
+    ensureHardwareProbed: () => hardware.ensureProbed(),
     logger,
   })
   const stopOthers = createStopOtherServers({

@@ -56,7 +56,7 @@ export function createDesktopWindow(options: DesktopWindowOptions): ShellWindow 
 
   const window = desktopShell.windows.create({
     title,
-    ...shift(place, isPrimary ? 0 : offsetPx),
+    ...(isPrimary ? positionOf(place) : positionBeside(place, offsetPx)),
     width: options.width ?? place.width,
     height: options.height ?? place.height,
     minWidth: 680,
@@ -77,8 +77,17 @@ export function createDesktopWindow(options: DesktopWindowOptions): ShellWindow 
 }
 
 /** Without a position the window opens in the middle. */
-function shift({ x, y }: WindowPlacement, offset: number) {
-  return x === undefined || y === undefined ? {} : { x: x + offset, y: y + offset }
+function positionOf({ x, y }: WindowPlacement): { x: number; y: number } | undefined {
+  return x === undefined || y === undefined ? undefined : { x, y }
+}
+
+/** Where the window hides no other one: it would look as if that had lost its content. */
+function positionBeside(place: WindowPlacement, offset: number): { x: number; y: number } | undefined {
+  const first = positionOf(place)
+  if (!first) return
+  const next = { x: first.x + offset, y: first.y + offset }
+  const isTaken = [...openWindows].some((window) => window.bounds().x === next.x && window.bounds().y === next.y)
+  return isTaken ? positionBeside({ ...place, ...next }, offset) : next
 }
 
 function becomePrimary(window: ShellWindow, isMaximized: boolean): void {

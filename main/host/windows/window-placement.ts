@@ -25,11 +25,17 @@ function readLegacyWindowState(): WindowPlacement | null {
   }
 }
 
-/** Keeps a window's place, once after each move and again when it closes. */
+/** Keeps a window's place: where it opens, soon after each move, and again when it closes. */
 export function trackWindowState(window: ShellWindow, save: (placement: WindowPlacement) => void): void {
   let settled: NodeJS.Timeout | undefined
-  const saveNow = () => save({ ...window.normalBounds(), isMaximized: window.isMaximized() })
+  let isMaximized = false
+  const look = () => {
+    // A minimised window, and one in full screen, goes back to what it was before.
+    if (!window.isMinimized() && !window.isFullScreen()) isMaximized = window.isMaximized()
+  }
+  const saveNow = () => save({ ...window.normalBounds(), isMaximized })
   const saveSoon = () => {
+    look()
     clearTimeout(settled)
     settled = setTimeout(saveNow, settling)
   }
@@ -37,6 +43,8 @@ export function trackWindowState(window: ShellWindow, save: (placement: WindowPl
   window.on('resized', saveSoon)
   window.on('closed', () => {
     clearTimeout(settled)
+    look()
     saveNow()
   })
+  saveSoon()
 }

@@ -5,7 +5,7 @@ import { registerEarlyIpcHandlers } from './early-handlers.ts'
 
 /** A program that has windows and nothing behind them. */
 const { app } = desktopShell
-app.requestSingleInstance()
+await app.requestSingleInstance()
 registerSchemes()
 registerEarlyIpcHandlers()
 app.on('all-windows-closed', () => app.quit())

@@ -23,10 +23,11 @@ async function start(
   answers: ChatModelOptions['answers'],
   apiKey: string | null = 'mine',
 ) {
-  const onTelemetry = vi.fn()
-  const provider = services[model]({ getApiKey: () => apiKey, getBaseUrl: () => run!.model.url, onTelemetry })
+  const [onTelemetry, onTurnStatus] = [vi.fn(), vi.fn()]
+  const getBaseUrl = () => run!.model.url
+  const provider = services[model]({ getApiKey: () => apiKey, getBaseUrl, onTelemetry, onTurnStatus })
   run = await startTestEngine({ answers, apiKey: 'mine', config: { model }, plugin: provider.effect })
-  return { ...run, onTelemetry }
+  return { ...run, onTelemetry, onTurnStatus }
 }
 
 test.each([
@@ -42,6 +43,28 @@ test.each([
   expect(model.requests).toHaveLength(3)
   expect(model.requests[2]!.body).toMatchObject({ ...body, stream_options: { include_usage: true } })
   expect(onTelemetry).toHaveBeenLastCalledWith(expect.objectContaining({ modelId: id, promptTokens: 20 }))
+})
+
+test('a busy service is asked again when it says so, unless that is much later', async () => {
+  const busy = (seconds: number) =>
+    ({ status: 429, error: 'Try later.', headers: { 'retry-after': `${seconds}` } }) as const
+  const answers = [busy(1), ['Hello.'], busy(3600)]
+  const { ask, event, model, onTurnStatus, sessionID } = await start(
+    'fireworks/deepseek-v4p1-flash-1017-ultrafast',
+    answers,
+  )
+  const asked = performance.now()
+  await ask('Hi')
+  expect(performance.now() - asked).toBeGreaterThan(1000)
+  expect(onTurnStatus).toHaveBeenCalledExactlyOnceWith({
+    phase: 'The provider is busy…',
+    detail: 'Next try in 1 s',
+    sessionId: sessionID,
+  })
+  await ask('Hi')
+  const { message } = (await event('session.execution.failed')).error
+  expect(message).toBe('Try later. (The provider can be asked again in 60 minutes.)')
+  expect(model.requests).toHaveLength(3)
 })
 
 test.each(Object.keys(services) as (keyof typeof services)[])('without a key %s gets no request', async (id) => {

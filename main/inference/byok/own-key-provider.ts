@@ -6,8 +6,9 @@ import { waiting } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { buildUpstreamHeaders, readRequestBody, type UpstreamHeaders } from '../kit/request-body.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+import { retryLater } from '../retry-later.ts'
 
-export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry'> {
+export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus'> {
   /** Asked for every request. */
   readonly getApiKey: () => string | null
   /** When the service isn't at its usual address. */
@@ -55,8 +56,10 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
   const decideRetry = (failure: SessionHooks['retry']) => {
     const { attempt, error } = failure
     const { status = 0 } = error
-    const retry = attempt <= mostRetries && passingStatuses.includes(status)
-    failure.decision = { retry, delayMs: retry ? service.retryDelayMs(attempt, status) : 0 }
+    const isPassing = attempt <= mostRetries && passingStatuses.includes(status)
+    failure.decision = isPassing
+      ? retryLater(failure, service.retryDelayMs(attempt, status), options)
+      : { retry: false, delayMs: 0 }
   }
 
   return define({

@@ -2,12 +2,14 @@ import { Effect } from 'effect'
 import { defaultModel, define, type EnginePlugin, type SessionHooks } from '#platform/engine/index.ts'
 import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { isTransientProviderFailure } from '../../guards/transient-failure.ts'
+import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { waiting } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
+import { retryLater } from '../retry-later.ts'
 import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
 
-export interface CloudProviderOptions extends CloudRequestOptions {
+export interface CloudProviderOptions extends CloudRequestOptions, Pick<ProviderCallbacks, 'onTurnStatus'> {
   /** What the person wants every conversation to know. */
   readonly getPinnedContext?: () => string
   /** False when somebody else tells the model where it is. */
@@ -43,7 +45,7 @@ export function createNeonCloudProvider(options: CloudProviderOptions): EnginePl
         waiting((event) => requests.receive(event)),
         own,
       )
-      engine.session.hook('retry', decideRetry, own)
+      engine.session.hook('retry', (failure) => decideRetry(failure, options), own)
     }),
   })
 }
@@ -72,11 +74,11 @@ const mostAttempts = 3
 const accountStatuses: readonly (number | undefined)[] = [401, 402, 403]
 
 /** What isn't decided here is left to the engine. */
-function decideRetry(failure: SessionHooks['retry']): void {
+function decideRetry(failure: SessionHooks['retry'], options: CloudProviderOptions): void {
   const { attempt, error } = failure
   if (accountStatuses.includes(error.status) || attempt > mostAttempts) {
     failure.decision = { retry: false, delayMs: 0 }
   } else if (isTransientProviderFailure(error.status, `${error.message}\n${error.response?.body ?? ''}`)) {
-    failure.decision = { retry: true, delayMs: 500 * 2 ** (attempt - 1) }
+    failure.decision = retryLater(failure, 500 * 2 ** (attempt - 1), options)
   }
 }

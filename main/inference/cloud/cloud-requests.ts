@@ -5,6 +5,7 @@ import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildUpstreamHeaders, readRequestBody } from '../kit/request-body.ts'
 import { captureStreamTelemetry } from '../kit/stream-telemetry.ts'
+import { withoutKey } from '../kit/tracked-fetch.ts'
 import { type CompressedBody, compressRequestBody, isCompressionRejected, plainBody } from './compress-body.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
 import { isMalformedMediaRejection } from './media/sanitize-media.ts'
@@ -88,7 +89,8 @@ export class CloudRequests {
         apiKey,
         clientHeader: engineNames.clientID,
       }),
-      ...{ text, sent },
+      text,
+      sent,
     }
     event.request = new Request(url, wireRequest(outgoing))
     this.#requests.set(event.request, outgoing)
@@ -102,7 +104,7 @@ export class CloudRequests {
     const answer = await this.#repair(request, event.response)
     if (!answer.ok) {
       running?.end()
-      event.response = answer
+      event.response = withoutKey(answer, request.headers.get('authorization'))
       return
     }
     const marked = markThoughtSignatures(running ? preemptibleStream(answer, running) : answer, writer)

@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import type { TurnStatus } from './callbacks.ts'
+import { type TurnStatus, tell } from './callbacks.ts'
 
 /** A hook that takes its time. When it fails, so does what it was asked for. */
 export const waiting =
@@ -21,13 +21,14 @@ export async function reportStartup<Result>(wait: Promise<Result>, report: Start
   const { getStatus, onStatus, signal } = report
   let told = ''
   const look = () => {
-    const status = signal?.aborted ? null : getStatus?.()
+    if (signal?.aborted) return clearInterval(poll)
+    const status = getStatus?.()
     const news = JSON.stringify(status ?? null)
-    if (status && news !== told) onStatus(status)
+    if (status && news !== told) tell(() => onStatus(status))
     told = news
   }
-  look()
   const poll = setInterval(look, startupPollMs)
+  look()
   try {
     return await wait
   } finally {

@@ -1,4 +1,4 @@
-import { watchText } from '../../local-servers/protocol/response-body.ts'
+import { filterText } from '../../local-servers/protocol/response-body.ts'
 import type { ProviderCallbacks } from './callbacks.ts'
 
 /** Why a request has ended that a person's next message has cut short. Nobody sends it again. */
@@ -36,5 +36,5 @@ export function createPreemption(register: ProviderCallbacks['registerActiveStre
 /** The answer of such a request. */
 export function preemptibleStream(response: Response, request: PreemptibleRequest): Response {
   if (!response.body) request.end()
-  return watchText(response, { end: request.end })
+  return filterText(response, { stop: request.end })
 }

@@ -14,11 +14,22 @@ test.each([
   ['DB_PASSWORD=hunter2;x', 'DB_PASSWORD=[REDACTED];x', 1],
   ['AWS_SECRET_KEY: "abcdef123"', 'AWS_SECRET_KEY: "[REDACTED]"', 1],
   ['{"apiKey":"a\\"b","name":"x"}', '{"apiKey":"[REDACTED]","name":"x"}', 1],
+  ['id-eyJhbGciOi.eyJzdWIi.c2ln-x y', 'id-[REDACTED] y', 1],
+  ['hf_with-a-1 and re_a-long-B-name', '[REDACTED] and [REDACTED]', 2],
   ['http://tracker:6970/a1b2c3d4/announce', 'http://tracker:6970/[REDACTED_PASSKEY]/announce', 1],
   ['hf_config and re_exported_names', 'hf_config and re_exported_names', 0],
 ])('%j', (text, redacted, redactedCount) => {
   expect(redactSecretsInText(text)).toEqual({ value: redacted, redactedCount })
 })
+
+test.each(['eyJa-', 'hf_a-', 're_a-', 'redis://a:', '-----BEGIN A PRIVATE KEY-----'])(
+  'a long text of nothing but %s holds nobody up',
+  (beginning) => {
+    const start = performance.now()
+    redactSecretsInText(`${beginning.repeat(500_000 / beginning.length)}!`)
+    expect(performance.now() - start).toBeLessThan(2000)
+  },
+)
 
 test('messages lose only what was said', () => {
   const messages = [

@@ -25,11 +25,20 @@ const keyForms = [
 
 const secretNames = 'token|secret|api_?key|password|cookie|authorization|accessToken|refreshToken'
 
-/** The order counts: whatever has a name before it goes as a whole. */
+/** At the beginning of a token: it is none without a digit or a capital letter. */
+const looksRandom = String.raw`(?=[\w-]{0,200}[A-Z0-9])`
+
+/**
+ * The order counts: whatever has a name before it goes as a whole. No pattern may look through the same long text again
+ * and again, since files from anywhere pass here.
+ */
 const replacements: readonly (readonly [RegExp, string])[] = [
-  [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?-----END [A-Z0-9 ]*PRIVATE KEY-----/gi, '[REDACTED_PEM_KEY]'],
+  [
+    /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[^-]*(?:-{1,4}[^-]+)*-----END [A-Z0-9 ]*PRIVATE KEY-----/gi,
+    '[REDACTED_PEM_KEY]',
+  ],
   [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----(?:\\[rn]|[A-Za-z0-9+/=\s:-])*/gi, '[REDACTED_PEM_KEY]'],
-  [/\b((?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|rediss?):\/\/)[^\s/:@]*:[^\s@]+@/gi, `$1${REDACTED}@`],
+  [/\b((?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|rediss?):\/\/)[^\s/:@]{0,1000}:[^\s@]{1,1000}@/gi, `$1${REDACTED}@`],
   [/(authorization\s*:\s*)[^\r\n",}]+/gi, `$1${REDACTED}`],
   [/((?:set-)?cookie\s*:\s*)[^\r\n",}]+/gi, `$1${REDACTED}`],
   [new RegExp(String.raw`(\bbearer\s+)${token}{4,}`, 'gi'), `$1${REDACTED}`],
@@ -38,9 +47,9 @@ const replacements: readonly (readonly [RegExp, string])[] = [
   [new RegExp(`vx-sec-ref:(?:${token}|:){4,}`, 'g'), REDACTED],
   [/AIza[\w-]{35}(?![\w-])/g, REDACTED],
   [/\bprod:[\w-]+\|[\w+/=-]{4,}/g, REDACTED],
-  [/(?<!\w)hf_(?:[A-Za-z0-9]{10,}|(?=[\w-]*[A-Z0-9])[\w-]{8,})/g, REDACTED],
-  [/(?<!\w)re_(?=[\w-]*[A-Z0-9])[\w-]{10,}/g, REDACTED],
-  [/(?<!\w)eyJ[\w-]+\.[\w-]{4,}\.[\w-]{4,}/g, REDACTED],
+  [new RegExp(String.raw`(?<!\w)hf_(?:[A-Za-z0-9]{10,}|${looksRandom}[\w-]{8,})`, 'g'), REDACTED],
+  [new RegExp(String.raw`(?<!\w)re_${looksRandom}[\w-]{10,}`, 'g'), REDACTED],
+  [/(?<![\w-])(?=[\w-]+\.[\w-]{4,}\.[\w-]{4})((?:[\w-]*?-)??)eyJ[\w-]+\.[\w-]+\.[\w-]+/g, `$1${REDACTED}`],
   [/((?:token|api_?key|secret|password|cookie)\s*=\s*)[^\s&"';]+/gi, `$1${REDACTED}`],
   [new RegExp(String.raw`("(?:${secretNames})"\s*:\s*")(?:[^"\\]|\\.)*`, 'gi'), `$1${REDACTED}`],
 ]

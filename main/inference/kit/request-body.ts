@@ -1,5 +1,4 @@
-import type { JsonRecord } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
+import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
 
 export interface RequestBody {
   readonly bodyText?: string
@@ -11,7 +10,7 @@ export interface RequestBody {
 export async function readRequestBody(request: Request): Promise<RequestBody> {
   if (!request.body) return { parsedBody: null }
   const bodyText = await request.clone().text()
-  return { bodyText, parsedBody: parseJsonRecord(bodyText) ?? null }
+  return { bodyText, parsedBody: parseRecord(bodyText) ?? null }
 }
 
 export interface UpstreamHeaders {

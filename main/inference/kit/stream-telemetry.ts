@@ -1,6 +1,5 @@
-import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
-import { isEventStream, type TextWatcher, watchText } from '../../local-servers/protocol/response-body.ts'
+import { type JsonRecord, listOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { filterText, isEventStream, type TextFilter } from '../../local-servers/protocol/response-body.ts'
 import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
 import { buildInferenceTelemetry, type RequestFacts, rounded } from './build-telemetry.ts'
 import { tell } from './callbacks.ts'
@@ -23,38 +22,40 @@ const MAX_JSON_TELEMETRY_BUFFER = 4_194_304
 export function captureStreamTelemetry(response: Response, options: StreamTelemetryOptions): Response {
   if (!response.ok) return response
   const meter = new AnswerMeter(options)
-  return watchText(response, isEventStream(response) ? streamWatcher(meter) : completionWatcher(meter))
+  return filterText(response, isEventStream(response) ? streamWatcher(meter) : completionWatcher(meter))
 }
 
-function streamWatcher(meter: AnswerMeter): TextWatcher {
+function streamWatcher(meter: AnswerMeter): TextFilter {
   let begun = ''
   const takeLine = (line: string) => {
     if (!line.startsWith('data:')) return
     const data = line.slice(5).trim()
     if (data === '[DONE]') meter.end()
-    else meter.take(parseJsonRecord(data) ?? {})
+    else meter.take(parseRecord(data) ?? {})
   }
   return {
     take(text) {
       const lines = (begun + text).split('\n')
       begun = lines.pop()!
       for (const line of lines) takeLine(line.trim())
+      return text
     },
-    end() {
+    stop() {
       takeLine(begun.trim())
       meter.end()
     },
   }
 }
 
-function completionWatcher(meter: AnswerMeter): TextWatcher {
+function completionWatcher(meter: AnswerMeter): TextFilter {
   let body: string | null = ''
   return {
     take(text) {
       if (body !== null) body = body.length + text.length > MAX_JSON_TELEMETRY_BUFFER ? null : body + text
+      return text
     },
-    end() {
-      meter.take(parseJsonRecord(body ?? '') ?? {})
+    stop() {
+      meter.take(parseRecord(body ?? '') ?? {})
       meter.end()
     },
   }

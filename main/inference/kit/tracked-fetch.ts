@@ -33,7 +33,7 @@ export function createTrackedFetch<Meta extends RequestFacts>() {
     /** Undefined for a request that was built by somebody else. */
     metaOf: (request: Request): Meta | undefined => sent.get(request)?.meta,
 
-    /** Measures the answer. A refusal loses the key that some services repeat in it. */
+    /** Measures the answer. */
     wrapResponse(request: Request, response: Response, options: MeasureOptions): Response {
       if (!response.ok) return withoutKey(response, request.headers.get('authorization'))
       const { meta, startPerfMs = performance.now() } = sent.get(request) ?? {}
@@ -49,7 +49,8 @@ export function createTrackedFetch<Meta extends RequestFacts>() {
   }
 }
 
-function withoutKey(response: Response, authorization: string | null): Response {
+/** Some services repeat the key in a refusal, which is kept and shown. */
+export function withoutKey(response: Response, authorization: string | null): Response {
   const key = authorization?.replace(/^Bearer\s+/i, '')
   if (!key) return response
   let refusal = ''

@@ -1,4 +1,4 @@
-import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { recordOf, textOf } from '#shared/json/fields.ts'
 
 /** Messages in which every attachment that the model can't take is replaced by a notice. */
 export function stripUnsupportedMedia(
@@ -34,9 +34,11 @@ export function replaceImageReadErrors(messages: readonly unknown[], notice: str
     if (message?.role !== 'user') return entry
     const { content } = message
     if (typeof content === 'string') return { ...message, content: replace(content) }
-    const parts = listOf(content, recordOf).map((part) =>
-      part.type === 'text' ? { ...part, text: replace(textOf(part.text) ?? '') } : part,
-    )
+    if (!Array.isArray(content)) return entry
+    const parts = content.map((part) => {
+      const { type, text } = recordOf(part) ?? {}
+      return type === 'text' && typeof text === 'string' ? { ...part, text: replace(text) } : part
+    })
     return { ...message, content: parts }
   })
 }

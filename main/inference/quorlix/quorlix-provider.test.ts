@@ -1,3 +1,4 @@
+import { Effect } from 'effect'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
@@ -45,14 +46,29 @@ test.each([
 
 test('only servers of this program are started again', async () => {
   const restartQwen4Server = vi.fn(async () => {})
-  const local = await start('qwen4-35b-a3b', [[{ end: 'lost' }], ['Hello.']], { restartQwen4Server })
+  const local = await start('qwen4-35b-a3b', [[{ end: 'lost' }], ['Hello.'], [{ end: 'lost' }]], { restartQwen4Server })
   await local.ask('Hi')
   expect(restartQwen4Server).toHaveBeenCalledOnce()
+  restartQwen4Server.mockRejectedValue(new Error('The GPU is full.'))
+  await local.ask('And now?')
+  expect((await local.event('session.execution.failed')).error.message).toBe('The GPU is full.')
   await local.close()
 
   const remote = await start('ergo-1.1t', [{ status: 503 }, [{ end: 'lost' }]])
   await remote.ask('Hi')
   expect(remote.model.requests).toHaveLength(2)
+})
+
+test('only the answer of a turn tells how it comes along', async () => {
+  const [onStreamProgress, onTelemetry] = [vi.fn(), vi.fn()]
+  const answers = [['Hello.'], ['They greeted each other.']]
+  const { ask, engine, sessionID, wait } = await start('qwen4-35b-a3b', answers, { onStreamProgress, onTelemetry })
+  await ask('Hi')
+  expect(onStreamProgress).toHaveBeenCalledOnce()
+  await Effect.runPromise(engine.sessions.compact({ sessionID }))
+  await wait()
+  expect(onTelemetry).toHaveBeenCalledTimes(2)
+  expect(onStreamProgress).toHaveBeenCalledOnce()
 })
 
 test('without an Ergo server nothing is sent', async () => {

@@ -1,7 +1,6 @@
 import { Effect } from 'effect'
 import { define, type EnginePlugin, engineNames, type SessionHooks } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
@@ -138,7 +137,8 @@ class QuorlixRequests {
       : answer
     event.response = this.#tracked.wrapResponse(event.request, understood, {
       onTelemetry,
-      onStreamProgress: isQwen4 ? onStreamProgress : undefined,
+      // Whoever follows a turn would take a summary for its next answer.
+      onStreamProgress: isQwen4 && running ? onStreamProgress : undefined,
       isDuzezeActive: isDrafting(),
       emitFallbackWithoutUsage: isCounted,
     })
@@ -157,7 +157,8 @@ class QuorlixRequests {
       }
       failure.decision = { retry: true, delayMs: retryDelayMs }
     } catch (error) {
-      logNonFatalError('inference', error, 'restart')
+      // It says why the server is gone for good, which tells more than the connection that it left.
+      failure.decision.reason = error instanceof Error ? error.message : String(error)
     }
   }
 
@@ -165,7 +166,7 @@ class QuorlixRequests {
     tell(() => this.#options.onTurnStatus?.({ ...status, sessionId }))
   }
 
-  /** What is asked beside a turn goes to the server that answers the turn, whatever model it names. */
+  /** What is asked beside a turn without naming a server goes to the one that answers the turn. */
   #choose(modelId: string, sessionId = ''): BackendName {
     return backendOfModel(modelId) ?? this.#lastBackends.get(sessionId) ?? 'zuzurav'
   }

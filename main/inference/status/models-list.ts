@@ -61,7 +61,7 @@ function qwen4Entry(localModel: LocalModelSnapshot | null, places: SearchPlaces)
   const isBootstrapping = bootstrap && bootstrap.phase !== 'idle' && bootstrap.phase !== 'ready'
   return [
     {
-      ...pickerEntry(pickerModels.qwen4, credible(qwen4.effectiveContextTokens)),
+      ...pickerEntry(pickerModels.qwen4, qwen4.effectiveContextTokens || undefined),
       ready: qwen4.installed && qwen4.supported,
       measuredTokPerSec: active?.measuredTokPerSec,
       verifiedTools: active?.verifiedTools,

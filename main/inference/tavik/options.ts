@@ -21,7 +21,7 @@ export interface TavikProviderOptions extends ProviderCallbacks {
   /** Instead of the effort that goes with the budget. */
   readonly getReasoningEffort?: () => string | undefined
   /** False lets the model think as long as it likes. */
-  readonly thinkingCap?: Partial<ThinkingCap> | false
+  readonly thinkingCap?: Partial<Pick<ThinkingCap, 'stepBudgets' | 'effortLevels'>> | false
   readonly onThinkingCapHit?: (hit: ThinkingBudgetHit) => void
 
   /** Runs the small programs that the model may write into its answers. */

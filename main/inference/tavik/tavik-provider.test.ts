@@ -63,16 +63,20 @@ test('a server that has failed is started again, and the person sees it', async 
   const onTurnStatus = vi.fn()
   const getQwen4StartupStatus = () => ({ phase: 'Starting…' })
   const failures = [{ status: 503 }, [{ end: 'lost' }]] as const
-  await start([...failures, ['Here.']], { restartQwen4Server, onTurnStatus, getQwen4StartupStatus })
+  await start([...failures, ['Here.'], [{ end: 'lost' }]], { restartQwen4Server, onTurnStatus, getQwen4StartupStatus })
   await run.ask('Are you there?')
   expect(await lastText()).toBe('Here.')
   expect(restartQwen4Server.mock.calls).toEqual([[run.sessionID], [run.sessionID]])
   expect(onTurnStatus).toHaveBeenCalledWith({ phase: 'Starting…', sessionId: run.sessionID })
+
+  restartQwen4Server.mockRejectedValue(new Error('The GPU is full.'))
+  await run.ask('And now?')
+  expect((await run.event('session.execution.failed')).error.message).toBe('The GPU is full.')
 })
 
 test('a model that thinks for too long has to act', async () => {
   const long = { think: 'x'.repeat(2000) }
-  await start([[long, { until: new Promise(() => {}) }], ['Done.'], ['Again.']])
+  await start([[long, { until: new Promise(() => {}) }], ['Done.'], ['Again.']], {}, { packetSize: 99 })
   await run.ask('Think hard.')
   expect(await lastText()).toBe('reasoningDone.')
   await run.ask('And now?')
@@ -80,6 +84,24 @@ test('a model that thinks for too long has to act', async () => {
   expect(recovery).toMatchObject({ reasoning_effort: 'off', enable_thinking: false })
   expect(recovery!.messages.at(-1).content).toContain('<thinking_cap_carry_forward>')
   expect(next!.messages.map(({ content }: { content: string }) => content).join()).not.toContain('carry_forward')
+})
+
+test('whoever steers also cuts short the answer that has taken the place of long thoughts', async () => {
+  const cancellers: ((() => void) | null)[] = []
+  const forever = { until: new Promise(() => {}) }
+  await start(
+    [
+      [{ think: 'x'.repeat(2000) }, forever],
+      ['Half ', forever],
+    ],
+    {
+      registerActiveStreamCanceller: (_, cancel) => cancellers.push(cancel),
+    },
+  )
+  await run.prompt('Think hard.')
+  await run.event('session.text.delta')
+  cancellers.at(-1)?.()
+  expect((await run.event('session.execution.failed')).error.message).toContain('steer_preempted_idle_sample')
 })
 
 test('another computer gets signed requests without secrets, and is told to stop', async () => {

@@ -97,9 +97,11 @@ export class TavikRequests {
     if (!meta) return
     const { onTelemetry, onStreamProgress, isMtpActive, wrapExecCalls = (response) => response } = this.#options
     const { turn } = meta
+    const rewritten = this.#withCalls(event.response, meta)
+    // Steering has to reach the answer, too, that takes the place of thoughts that were cut off.
     const answer = turn
-      ? this.#capThoughts(this.#withCalls(preemptibleStream(event.response, turn.running), meta), meta.sessionId, turn)
-      : this.#withCalls(event.response, meta)
+      ? preemptibleStream(this.#capThoughts(rewritten, meta.sessionId, turn), turn.running)
+      : rewritten
     event.response = this.#tracked.wrapResponse(event.request, wrapExecCalls(answer), {
       onTelemetry,
       onStreamProgress,
@@ -115,15 +117,21 @@ export class TavikRequests {
     if (route) {
       const mayRetry = isPassing && attempt <= 1 && route.failoverPolicy !== 'fail_closed'
       if (mayRetry) failure.decision = { retry: true, delayMs: 500 }
-    } else if (isPassing && attempt <= 2 && (await this.#restart(sessionId))) {
-      failure.decision = { retry: true, delayMs: 250 }
+    } else if (isPassing && attempt <= 2) {
+      failure.decision = await this.#restart(sessionId)
     }
   }
 
-  async #restart(sessionId: string): Promise<boolean> {
+  /** A server that can't be started again says why, which tells more than the connection that it left. */
+  #restart(sessionId: string): Promise<SessionHooks['retry']['decision']> {
     const { restartQwen4Server } = this.#options
-    if (!restartQwen4Server) return true
-    return this.#reportStartup(sessionId, restartQwen4Server(sessionId)).then(Boolean, () => false)
+    const restart = restartQwen4Server
+      ? this.#reportStartup(sessionId, restartQwen4Server(sessionId))
+      : Promise.resolve()
+    return restart.then(
+      () => ({ retry: true, delayMs: 250 }),
+      (error) => ({ retry: false, delayMs: 0, reason: error instanceof Error ? error.message : String(error) }),
+    )
   }
 
   /** Subagents work where their conversation does. */

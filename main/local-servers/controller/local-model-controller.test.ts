@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { startController } from './controller.fixture.ts'
 import { downloadView } from './snapshot/download-view.ts'
 import { ThrottledPush } from './throttled-push.ts'
@@ -8,12 +9,15 @@ const q8 = 'qwen4-35b-a3b-q8_0'
 const q4 = 'qwen4-35b-a3b-q4km'
 
 test('a model is there once its file is, and one server runs at a time', async () => {
-  const { models, invoke, putFile, settings, states } = await startController()
+  const { models, invoke, putFile, pushed, settings, states } = await startController()
   expect(models.buildSnapshot()).toMatchObject({
     hardware: { probed: false, verdict: 'LM_HW_NO_GPU', recommendedCtx: 32_768 },
     qwen4: { installed: false },
   })
+  await models.ensureProbed()
   putFile(`${qwen4Folder}/anything.gguf`)
+  await models.lookAgain()
+  expect(pushed.at(-1)).toMatchObject({ qwen4: { installed: true, server: { state: 'idle' } } })
   putFile('models/zuzurav-2-mini/Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768)
   const { snapshot } = await invoke('localModelServerStart')
   expect(snapshot).toMatchObject({
@@ -60,13 +64,15 @@ test('a variant that fails its test makes way for the last one that passed', asy
 })
 
 test('a running server follows the settings, and an idle one stays idle', async () => {
-  const { models, invoke, putFile, pushed, qwen4, settings, states } = await startController()
+  const { models, invoke, putFile, pushed, qwen4, settings, states } = await startController({ vramGB: 4 })
   putFile(`${qwen4Folder}/anything.gguf`)
   const change = (patch: object) => models.handlePrefsChanged(settings.getPrefs(), settings.savePrefs(patch))
   change({ localModelQwen4ContextTokens: 8192 })
   expect([pushed.length, states()[0]]).toEqual([1, 'idle'])
 
-  await invoke('localModelServerStart')
+  const { snapshot } = await invoke('localModelServerStart')
+  const supported = (snapshot as LocalModelSnapshot).variants.filter(({ supportedOnHardware }) => supportedOnHardware)
+  expect(supported.map(({ id }) => id)).toEqual(['qwen4-35b-a3b-custom'])
   change({ localModelQwen4ContextTokens: 16_384 })
   await expect.poll(() => qwen4.getServerSnapshot()).toMatchObject({ state: 'ready', ctx: 16_384 })
   const config = { modelId: 'qwen4-35b-a3b', contextTokens: 4096 }

@@ -77,6 +77,15 @@ export class LocalModelController {
     return this.#desk.ensureProbed()
   }
 
+  /** People put model files there and start servers themselves. After the first look it's worth a second one. */
+  async lookAgain(): Promise<void> {
+    const { hardware, pages, qwen4 } = this.#desk
+    if (!hardware.report) return
+    // One that answers a prompt may be too busy to say that it's there.
+    if (qwen4.getServerSnapshot().state !== 'ready') await qwen4.lookForServer()
+    pages.now()
+  }
+
   async probeAndPrewarmIfConfigured(): Promise<void> {
     await this.ensureProbed()
     await this.#desk.servers.prewarm()

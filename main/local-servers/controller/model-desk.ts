@@ -81,11 +81,15 @@ export function createModelDesk(options: LocalModelOptions) {
       swarmSeeding: swarm?.getSnapshot(),
     })
 
+  let firstLook: Promise<unknown> | null = null
   /** Looks what this computer has, once, and whether a server runs already. */
   async function ensureProbed(): Promise<void> {
     if (hardware.report) return
-    await Promise.all([hardware.ensureProbed(), qwen4.lookForServer()])
-    pages.now()
+    firstLook ??= Promise.all([hardware.ensureProbed(), qwen4.lookForServer()]).finally(() => {
+      firstLook = null
+      pages.now()
+    })
+    await firstLook
   }
 
   /** For methods that can't do without. */

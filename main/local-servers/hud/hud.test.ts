@@ -66,6 +66,15 @@ test.each([qwen4, 'agent-tavik/agent-tavik'])('a turn of %s can be watched', (mo
   hub.recordEngineEvent({ kind: 'ended', ending: 'finished', text: '', conversationId: 'one' })
   expect(state.left).toBe(1)
   expect(hub.getLatestFrame()).toBeNull()
+
+  // Nor does a turn that has failed go on.
+  state.selected = modelId
+  hub.recordEngineEvent({ kind: 'reply', text: 'Half', conversationId: 'one' })
+  hub.recordEngineEvent({ kind: 'ended', ending: 'error', text: 'Oops', conversationId: 'one' })
+  expect(frames.at(-1)).toMatchObject({ phase: 'error' })
+  state.selected = 'vantrel/cloud'
+  hub.notifySelectedModelChanged(state.selected)
+  expect(state.left).toBe(2)
   vi.useRealTimers()
 })
 

@@ -59,10 +59,11 @@ export class Qwen4TelemetryHub {
 
   /** Qwen4 is chosen, or answers just now. */
   isQwen4Active(): boolean {
-    return (
-      runsOnQwen4(this.#options.getSelectedModel()) ||
-      (this.#activity.phase !== 'idle' && runsOnQwen4(this.#turn.modelId))
-    )
+    return runsOnQwen4(this.#options.getSelectedModel()) || (this.#isTurnRunning && runsOnQwen4(this.#turn.modelId))
+  }
+
+  get #isTurnRunning(): boolean {
+    return this.#activity.phase !== 'idle' && this.#activity.phase !== 'error'
   }
 
   /** For all pages together. Gives the first frame when there is something to see. */
@@ -224,7 +225,7 @@ export class Qwen4TelemetryHub {
   /** Most turns begin without a word: then the first thing that happens in one tells of it. */
   #enterTurn({ conversationId, sessionId }: { readonly conversationId?: string; readonly sessionId?: string }) {
     const ids = known({ conversationId: conversationId || undefined, turnId: sessionId || undefined })
-    if (!['idle', 'error'].includes(this.#activity.phase)) {
+    if (this.#isTurnRunning) {
       this.#turn = { ...this.#turn, ...ids }
       return
     }

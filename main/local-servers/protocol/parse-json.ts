@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
+export { parseRecord as parseJsonRecord } from '#shared/json/fields.ts'
 
 /** Undefined for a text that is no JSON. */
 export function parseJson(text: string): unknown {
@@ -8,6 +8,3 @@ export function parseJson(text: string): unknown {
     return undefined
   }
 }
-
-/** Undefined for every JSON but a record, too. */
-export const parseJsonRecord = (text: string): JsonRecord | undefined => recordOf(parseJson(text))

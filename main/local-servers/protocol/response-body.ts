@@ -1,98 +1,104 @@
 /** What a response's text goes through on its way. Characters are never cut. */
 export interface TextFilter {
-  /** Gives what is passed on in its place. */
-  take(text: string): string
-  /** Gives what is left at the end. */
-  end(): string
-}
-
-const lineFeed = 10
-
-/** The same response with another text. */
-export function filterText(response: Response, filter: TextFilter): Response {
-  const decoder = new TextDecoder()
-  const encoder = new TextEncoder()
-  /** No character has begun whose rest is still to come. */
-  let isWhole = true
-  return passThrough(response, {
-    take(bytes) {
-      const text = decoder.decode(bytes, { stream: true })
-      const passed = filter.take(text)
-      const wasWhole = isWhole
-      isWhole = bytes.at(-1) === lineFeed
-      return isWhole && wasWhole && passed === text ? bytes : encoder.encode(passed)
-    },
-    end: () => encoder.encode(filter.take(decoder.decode()) + filter.end()),
-  })
-}
-
-/** What looks at a response's text as it passes. */
-export interface TextWatcher {
-  take?(text: string): void
-  /** The body has ended, or nobody wants to read on, or it has broken off. Comes once. */
-  end(): void
-}
-
-/** The same response, byte for byte. */
-export function watchText(response: Response, watcher: TextWatcher): Response {
-  const decoder = new TextDecoder()
-  return passThrough(response, {
-    take(bytes) {
-      watcher.take?.(decoder.decode(bytes, { stream: true }))
-      return bytes
-    },
-    stop: () => watcher.end(),
-  })
-}
-
-interface Passage {
-  take(bytes: Uint8Array): Uint8Array
+  /** Gives what is passed on in the text's place. */
+  take?(text: string): string
   /** Gives what is left when the body has ended. */
-  end?(): Uint8Array
-  /** Nothing more comes, for whatever reason. */
+  end?(): string
+  /** Nothing more comes: the body has ended or broken off, or nobody wants to read on. Comes once. */
   stop?(): void
 }
 
-/** A plain stream instead of a `TransformStream`, which would cost as much as reading the answer itself. */
-function passThrough(response: Response, { take, end, stop }: Passage): Response {
+/** The same response with another text. The given one can't be read any more. */
+export function filterText(response: Response, filter: TextFilter): Response {
   if (!response.body) return response
-  const reader = response.body.getReader()
-  const read = async () => {
-    for (;;) {
-      const { done, value } = await reader.read()
-      const bytes = done ? end?.() : take(value)
-      if (done || bytes?.length) return { done, bytes }
-    }
-  }
-  const body = new ReadableStream<Uint8Array>(
-    {
-      async pull(out) {
-        try {
-          const { done, bytes } = await read()
-          if (bytes?.length) out.enqueue(bytes)
-          if (!done) return
-          out.close()
-          stop?.()
-        } catch (error) {
-          stop?.()
-          throw error
-        }
-      },
-      cancel(reason) {
-        stop?.()
-        return reader.cancel(reason)
-      },
-    },
-    { highWaterMark: 0 },
-  )
-  return withBody(response, body)
+  const { source, filters } =
+    response instanceof FilteredResponse ? response : { source: response.body.getReader(), filters: [] }
+  return new FilteredResponse(response, source, [...filters, filter])
 }
 
-/** Status and headers stay, but for the length. */
-export function withBody({ status, statusText, headers }: Response, body: ReadableStream | string | null): Response {
+type Source = ReadableStreamDefaultReader<Uint8Array>
+
+/** All filters of a response share one stream: one around the other would cost more than reading the answer itself. */
+class FilteredResponse extends Response {
+  readonly source: Source
+  readonly filters: readonly TextFilter[]
+
+  constructor(response: Response, source: Source, filters: readonly TextFilter[]) {
+    super(new ReadableStream(new FilteredBody(source, filters), { highWaterMark: 0 }), headOf(response))
+    this.source = source
+    this.filters = filters
+  }
+}
+
+class FilteredBody {
+  readonly #encoder = new TextEncoder()
+  readonly #decoder = new TextDecoder()
+  readonly #source: Source
+  readonly #filters: readonly TextFilter[]
+  /** No character has begun whose rest is still to come. */
+  #isWhole = true
+  #isOver = false
+
+  constructor(source: Source, filters: readonly TextFilter[]) {
+    this.#source = source
+    this.#filters = filters
+  }
+
+  async pull(out: ReadableStreamDefaultController<Uint8Array>): Promise<void> {
+    try {
+      for (;;) {
+        const { done, value } = await this.#source.read()
+        if (this.#isOver) return
+        const bytes = done ? this.#encoder.encode(this.#end()) : this.#pass(value)
+        if (bytes.length > 0) out.enqueue(bytes)
+        if (done) {
+          out.close()
+          this.#stop()
+        }
+        if (done || bytes.length > 0) return
+      }
+    } catch (error) {
+      this.#stop()
+      throw error
+    }
+  }
+
+  cancel(reason: unknown): Promise<void> {
+    this.#stop()
+    return this.#source.cancel(reason)
+  }
+
+  /** What nobody has changed goes on as it came. */
+  #pass(bytes: Uint8Array): Uint8Array {
+    const text = this.#decoder.decode(bytes, { stream: true })
+    const passed = this.#filters.reduce((left, filter) => filter.take?.(left) ?? left, text)
+    const wasWhole = this.#isWhole
+    this.#isWhole = bytes.at(-1)! < 0x80
+    return this.#isWhole && wasWhole && passed === text ? bytes : this.#encoder.encode(passed)
+  }
+
+  #end(): string {
+    return this.#filters.reduce(
+      (left, filter) => (filter.take?.(left) ?? left) + (filter.end?.() ?? ''),
+      this.#decoder.decode(),
+    )
+  }
+
+  #stop() {
+    if (this.#isOver) return
+    this.#isOver = true
+    for (const filter of this.#filters) filter.stop?.()
+  }
+}
+
+/** The same response with another body. */
+export const withBody = (response: Response, body: ReadableStream | null) => new Response(body, headOf(response))
+
+/** Status and headers, but for the length. */
+function headOf({ status, statusText, headers }: Response): ResponseInit {
   const kept = new Headers(headers)
   kept.delete('content-length')
-  return new Response(body, { status, statusText, headers: kept })
+  return { status, statusText, headers: kept }
 }
 
 export const isEventStream = (response: Response) => contentType(response).includes('text/event-stream')

@@ -1,5 +1,4 @@
-import { type JsonRecord, numberOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from './parse-json.ts'
+import { type JsonRecord, numberOf, parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** What a local server is busy with before it answers. */
 export interface ServerStatus {
@@ -17,7 +16,7 @@ export interface ServerStatus {
 export const statusPrefix = ': vx-status '
 
 export function parseStatusComment(line: string): ServerStatus | null {
-  const status = line.startsWith(statusPrefix) ? parseJsonRecord(line.slice(statusPrefix.length)) : undefined
+  const status = line.startsWith(statusPrefix) ? parseRecord(line.slice(statusPrefix.length)) : undefined
   const phase = trimmedTextOf(status?.phase)
   if (!status || !phase) return null
   const detail = trimmedTextOf(status.detail)

@@ -28,6 +28,7 @@ test.each([
   ['true', 'on', true],
   ['  42', 'note', '  42'],
   ['[1, 2', 'list', '[1, 2'],
+  ['null', 'list', null],
   ['007', 'unknown', '007'],
   ['12345678901234567890', 'unknown', '12345678901234567890'],
   ['[1, 2]', 'unknown', [1, 2]],
@@ -50,11 +51,11 @@ interface Delta {
   tool_calls?: { index: number; id: string; function: { name: string; arguments: string } }[]
 }
 
-/** Streams the deltas, each text as one, and gives what arrives: the text, the calls, the finish reasons and the rest. */
+/** Streams deltas, texts (each as one) and lines as they are, and gives what arrives: the text, the calls and the rest. */
 async function stream(deltas: (string | object)[], { finish = 'stop', packet = 7, done = true } = {}) {
   const statuses: object[] = []
   const chunks = deltas.map((delta) =>
-    typeof delta === 'string' && delta.startsWith(': ')
+    typeof delta === 'string' && /^(data)?: /.test(delta)
       ? delta
       : `data: ${JSON.stringify({ choices: [{ delta: typeof delta === 'string' ? { content: delta } : delta }] })}`,
   )
@@ -80,13 +81,15 @@ async function stream(deltas: (string | object)[], { finish = 'stop', packet = 7
 
 test('calls in a stream leave the text, however it is cut', async () => {
   const calls = `<tool_call>\n${call('read', { path: 'ä.md' })}</tool_call>\n<tool_call>${call('ls', {})}</tool_call>`
-  const answer = await stream(['I look ', 'at a < b.\n', ...(calls.match(/[\s\S]{1,5}/g) ?? [])])
+  const figures = 'data: {"choices":[{"delta":{}}],"quorlix_metrics":{"ttft_ms":9}}'
+  const answer = await stream(['I look ', 'at a < b.\n', ...(calls.match(/[\s\S]{1,5}/g) ?? []), figures])
   expect(answer.content.join('')).toBe('I look at a < b.\n')
   expect(answer.calls).toMatchObject([
     { index: 0, id: 'call_qwen4_1', function: { name: 'read', arguments: '{"path":"ä.md"}' } },
     { index: 1, id: 'call_qwen4_2', function: { name: 'ls', arguments: '{}' } },
   ])
   expect(answer.finish).toEqual(['tool_calls'])
+  expect(answer.text).toContain('"quorlix_metrics":{"ttft_ms":9}')
 })
 
 test('text that only looks like a call is shown, at the latest at the end', async () => {

@@ -1,6 +1,5 @@
-import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { parseJsonRecord } from './parse-json.ts'
 import { EventSplitter, eventData, filterText, isEventStream, isJson, type TextFilter } from './response-body.ts'
 import { parseStatusComment, type ServerStatus, statusPrefix } from './server-status.ts'
 import { type ExtractedToolCall, extractQwen4ToolCalls, ToolCallScanner } from './tool-call-text.ts'
@@ -59,7 +58,7 @@ class ToolCallStream implements TextFilter {
     if (!answer) return ''
     const data = eventData(answer)
     if (data === '[DONE]') return `${this.#heldText()}${answer}\n\n`
-    const chunk = data && this.#isOfInterest(data) ? parseJsonRecord(data) : undefined
+    const chunk = data && this.#isOfInterest(data) ? parseRecord(data) : undefined
     const [choice, ...others] = chunk ? choicesOf(chunk) : []
     if (!chunk || !choice) return `${answer}\n\n`
 
@@ -79,7 +78,7 @@ class ToolCallStream implements TextFilter {
         tool_calls: calls.map((call, index) => ({ index: before + index, ...wireCall(call) })),
       }),
     }
-    const saysNothing = Object.keys(rewritten).length === 0 && !finish && !chunk.usage
+    const saysNothing = Object.keys(rewritten).length === 0 && !finish && Object.keys(chunk).every(isHead)
     const finish_reason = this.#scanner.found > 0 ? finishWithCalls(finish) : finish
     return saysNothing
       ? ''
@@ -118,6 +117,9 @@ class ToolCallStream implements TextFilter {
 
 const ownChunk = { id: 'chatcmpl-qwen4', object: 'chat.completion.chunk', created: 1, model: 'qwen4-35b-a3b' }
 
+/** Figures stand beside the choices. */
+const isHead = (name: string) => name === 'choices' || Object.hasOwn(ownChunk, name)
+
 const eventOf = (chunk: object) => `data: ${JSON.stringify(chunk)}\n\n`
 
 function wholeCompletion(types?: ToolParameterTypes): TextFilter {
@@ -128,7 +130,7 @@ function wholeCompletion(types?: ToolParameterTypes): TextFilter {
       return ''
     },
     end() {
-      const completion = parseJsonRecord(text)
+      const completion = parseRecord(text)
       const { payload, mutated } = rewriteToolCallsInCompletion(completion ?? {}, types)
       return mutated ? JSON.stringify(payload) : text
     },

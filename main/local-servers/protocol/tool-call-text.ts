@@ -1,5 +1,4 @@
-import { recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from './parse-json.ts'
+import { parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { coerceToolParameter, type ToolParameterTypes } from './tool-parameters.ts'
 
 /** A call that the model wrote into its text. */
@@ -115,9 +114,9 @@ export function parseToolCallBlock(inner: string, id: string, types?: ToolParame
 
 /** Some models write calls as `{"name": …, "arguments": …}`. */
 function readJsonCall(text: string, id: string): ExtractedToolCall | null {
-  const call = text.endsWith('}') ? parseJsonRecord(text) : undefined
+  const call = parseRecord(text)
   const name = trimmedTextOf(call?.name)
   if (!call || !name) return null
   const input = call.arguments ?? call.parameters ?? {}
-  return { id, name, argumentsJson: textOf(input) ?? JSON.stringify(recordOf(input) ?? input) }
+  return { id, name, argumentsJson: textOf(input) ?? JSON.stringify(input) }
 }

@@ -45,7 +45,7 @@ export function coerceToolParameter(raw: string, type?: ParameterType): unknown 
       return truncated(decimal(word)) ?? text
     case 'object':
     case 'array':
-      return parseJson(word) ?? text
+      return word === 'null' ? null : (parseJson(word) ?? text)
     default:
       return guessed(word) ?? (word === 'null' ? null : text)
   }

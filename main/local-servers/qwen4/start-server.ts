@@ -13,10 +13,15 @@ export interface StartOptions {
   readonly sidecar: HttpSidecarSupervisor<Qwen4Health, string>
   readonly places: SearchPlaces
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  /** Otherwise the processor does the work. */
+  readonly usesGpu: boolean
   readonly onStatus: (status: Qwen4StartupStatus) => void
   readonly onExit: () => void
   readonly signal: AbortSignal
 }
+
+export const startPhase = 'Starting Qwen4 35B-A3B…'
+const serverNames = { cuda: 'CUDA server', metal: 'Metal 4 server', none: 'server' }
 
 /** Fails with a message for people. */
 export async function startServer(
@@ -24,11 +29,11 @@ export async function startServer(
   choices: Qwen4Choices,
   options: StartOptions,
 ): Promise<ActiveServer> {
-  const { sidecar, places, logger, onStatus, onExit, signal } = options
+  const { sidecar, places, logger, usesGpu, onStatus, onExit, signal } = options
   const serving = planServing(paths, choices, logger)
-  const where = paths.backend === 'metal' ? 'Metal 4' : 'CUDA'
+  const server = serverNames[usesGpu ? paths.backend : 'none']
   const size = serving.contextTokens.toLocaleString('en')
-  onStatus({ phase: 'Starting Qwen4 35B-A3B…', detail: `Launching ${where} server (${size} ctx)` })
+  onStatus({ phase: startPhase, detail: `Launching ${server} (${size} ctx)` })
   const onLogLine = (line: string) => {
     const status = parseRepackProgress(line)
     if (status) onStatus(status)

@@ -31,8 +31,16 @@ test.for([
     'Local Agent Tavik server could not bind port (Error: listen EADDRINUSE 127.0.0.1:8093).',
   ],
   [
-    ended('[quorlix-qwen4-status] {"phase":"error"}', 'quorlix-qwen4-serve: failed to open session: missing packages.'),
-    'Agent Tavik local runtime failed to start: missing packages.',
+    ended('quorlix-qwen4-serve: failed to open session: missing packages. Install them with: npm install --prefix x'),
+    'Install the model server first: npm install --prefix x',
+  ],
+  [
+    ended('[quorlix-qwen4-status] {"phase":"error"}', 'quorlix-qwen4-serve: failed to open session: missing key.'),
+    'Agent Tavik local runtime failed to start: missing key.',
+  ],
+  [
+    ended('[quorlix-qwen4-status] {"phase":"Loading model","detail":"35%"}').replace('none', 'SIGKILL'),
+    'Too little memory for this model: ',
   ],
   [' quorlix-qwen4-serve did not become healthy. ', 'quorlix-qwen4-serve did not become healthy.'],
   ['', 'Agent Tavik local runtime failed to start.'],

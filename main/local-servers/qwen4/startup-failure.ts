@@ -26,6 +26,18 @@ interface Rule {
 
 const rules: readonly Rule[] = [
   {
+    of: 'cause',
+    signs: /npm install/,
+    say: (cause) => `Install the model server first: ${cause.slice(cause.indexOf('npm install'))}`,
+  },
+  {
+    // Nobody else kills a server that is loading: a start that is cancelled doesn't come here.
+    of: 'text',
+    signs: /signal=SIGKILL/,
+    say: () =>
+      'Too little memory for this model: the system has ended its server. Close other programs and retry, or use a smaller model.',
+  },
+  {
     of: 'text',
     signs: /CUDA_ERROR_OUT_OF_MEMORY|out of memory|cuMemAlloc.*failed|MTLBuffer.*failed/i,
     say: (cause) => `GPU ran out of memory while loading Agent Tavik weights${cause && ` (${cause})`}. ${freeMemory}`,

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { findFreeLocalPort } from '../../support/free-port.ts'
+import type { HardwareVerdict } from './context.ts'
 import { Qwen4LocalSupervisor, type Qwen4SupervisorOptions } from './supervisor.ts'
 
 /** These tests run the real server, with a tiny model. */
@@ -72,7 +73,10 @@ test('a model file in its folder is all that an answer needs', async () => {
   // The next run of the program, after a crash.
   const next = await supervise()
   expect(await next.ensureServerBaseUrl()).toBe(baseUrl)
-  await next.stop()
+  // And one for which the person has chosen another model.
+  const file = await writeModelFile(homeDir, { answer: 'Good day.', fileName: 'other.gguf' })
+  const other = await supervise({}, { VX_QUORLIX_QWEN4_MODEL_PATH: file })
+  expect((await ask(await other.ensureServerBaseUrl())).said).toBe('Good day.')
   await expect.poll(() => supervisor.getServerSnapshot().state).toBe('idle')
 })
 
@@ -80,8 +84,17 @@ test('a server that reads ahead has less to read, and makes way for a prompt', a
   await writeModelFile(modelDir())
   const system = 'Be brief. '.repeat(2000)
   let isTurnActive = false
-  const supervisor = await supervise({ getPromptPrefix: () => ({ system }), isTurnActive: () => isTurnActive })
+  let verdict: HardwareVerdict | null = null
+  const supervisor = await supervise({
+    getPromptPrefix: () => ({ system }),
+    isTurnActive: () => isTurnActive,
+    getHardwareVerdict: () => verdict,
+    ensureHardwareProbed: async () => {
+      verdict = { supported: true, recommendedCtx: 24_576 }
+    },
+  })
   const baseUrl = (await supervisor.prewarm())!
+  expect(supervisor.getServerSnapshot().ctx).toBe(24_576)
   const prewarm = supervisor.prewarmPrefixSnapshot()
   expect(await supervisor.ensureServerBaseUrl()).toBe(baseUrl)
   expect(await prewarm).toBe(false)
@@ -93,6 +106,9 @@ test('a server that reads ahead has less to read, and makes way for a prompt', a
 })
 
 test('a start that fails says what to do, and waiting sessions share the one that follows', async () => {
+  const elsewhere = await supervise({ places: { platform: 'win32', arch: 'x64', env: {}, homeDir } })
+  await expect(elsewhere.ensureServerBaseUrl()).rejects.toThrow('No model server for this computer')
+
   await writeModelFile(modelDir(), { fileName: 'a-model.gguf' })
   const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_MODEL_PATH: path.join(homeDir, 'notes.gguf') })
   writeFileSync(path.join(homeDir, 'notes.gguf'), 'Remember the milk.')
@@ -121,11 +137,11 @@ async function runOwnServer(answers: Record<string, unknown>) {
   const port = await findFreeLocalPort()
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
   ends.push(() => server.close())
-  return { port, received }
+  return { port, received, close: () => server.close() }
 }
 
 test.for(['found at its port', 'named by its address'])("a server of the person's own is used: %s", async (how) => {
-  const { port } = await runOwnServer({
+  const { port, close } = await runOwnServer({
     'GET /health': { status: 'ok' },
     'GET /v1/props': { default_generation_settings: { n_ctx: 2048 } },
   })
@@ -138,6 +154,9 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
   // Or a conversation would outgrow it.
   expect(supervisor.getEffectiveContextTokens()).toBe(2048)
   expect(await supervisor.restartServerBaseUrl()).toBe(`${address}/v1`)
+  if (isNamed) return
+  close()
+  await expect(supervisor.restartServerBaseUrl()).rejects.toThrow(`${address} has gone: start it again`)
 })
 
 test('adapters are changed in the way that the server knows', async () => {

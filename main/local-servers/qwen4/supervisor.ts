@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
@@ -22,12 +21,13 @@ import {
 } from './adapters.ts'
 import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
-import { type IncompleteQwen4, type ModelFiles, type Qwen4LocalPaths, resolveQwen4LocalPaths } from './paths.ts'
+import { missingParts } from './missing-parts.ts'
+import { type ModelFiles, type Qwen4LocalPaths, resolveQwen4LocalPaths } from './paths.ts'
 import { type PromptPrefix, prewarmPrefix } from './prefix-prewarm.ts'
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
-import { startServer } from './start-server.ts'
+import { startPhase, startServer } from './start-server.ts'
 import type { Qwen4StartupStatus } from './startup-status.ts'
 
 export interface Qwen4SupervisorOptions {
@@ -37,6 +37,8 @@ export interface Qwen4SupervisorOptions {
   readonly variants: readonly ModelFiles[]
   /** Null until the hardware was looked at. */
   readonly getHardwareVerdict: () => HardwareVerdict | null
+  /** Looks at the hardware if nobody has. How long conversations can be is settled when the server starts. */
+  readonly ensureHardwareProbed?: () => Promise<unknown>
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
   /** Replaces the template that the model brings. */
   readonly getChatTemplateFile?: () => string | null
@@ -74,6 +76,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   /** The adapter that was chosen while the program ran. Undefined leaves it to the settings. */
   #adapter: ActiveAdapter | null | undefined
   #prewarm: AbortController | null = null
+  /** The address of the one that answered last, when this program hasn't started it. */
+  #foreignServer: string | undefined
 
   constructor(options: Qwen4SupervisorOptions) {
     this.#options = options
@@ -333,7 +337,15 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     const known = this.#state.server && (await this.#lookAt(this.#state.server.root))
     if (known) return known
     const saved = await this.#sidecar.findSavedPort()
-    return (saved && (await this.#lookAt(localRoot(saved)))) || this.#lookAt(localRoot(this.#defaultPort))
+    const left = saved && (await this.#lookAt(localRoot(saved)))
+    if (left) return this.#hasModel(left) ? left : null
+    return this.#lookAt(localRoot(this.#defaultPort))
+  }
+
+  /** One that an earlier run has left may have a model that the person has replaced since. */
+  #hasModel({ health: { model } }: ActiveServer): boolean {
+    const { modelPath } = this.resolvePaths()
+    return !modelPath || !model?.endsWith('.gguf') || model === path.basename(modelPath)
   }
 
   /** A server that is still the same still has its adapter. */
@@ -345,14 +357,23 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   async #start(signal: AbortSignal): Promise<ActiveServer> {
+    const { ensureHardwareProbed, getHardwareVerdict, logger, places } = this.#options
     const paths = this.resolvePaths()
-    if (!paths.installed) throw await notInstalled(paths)
+    if (!paths.installed) {
+      const { modelPath: namedFile } = this.#env
+      throw await missingParts(paths, { namedFile, goneServer: this.#foreignServer, port: this.#defaultPort })
+    }
+    const onStatus = (startup: Qwen4StartupStatus) => this.#update({ server: null, startup, error: null })
     try {
+      onStatus({ phase: startPhase })
+      await ensureHardwareProbed?.()
+      signal.throwIfAborted()
       const server = await startServer(paths, this.#choices(), {
         sidecar: this.#sidecar,
-        places: this.#options.places,
-        logger: this.#options.logger,
-        onStatus: (startup) => this.#update({ server: null, startup, error: null }),
+        places,
+        logger,
+        usesGpu: getHardwareVerdict()?.supported ?? false,
+        onStatus,
         onExit: () => this.#update({ server: null }),
         signal,
       })
@@ -414,6 +435,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   #update(change: Partial<State>) {
     const next = { ...this.#state, ...change }
     if (isDeepStrictEqual(next, this.#state)) return
+    if (next.server) this.#foreignServer = next.server.serving ? undefined : next.server.root
     this.#state = next
     for (const listener of this.#listeners) {
       try {
@@ -423,20 +445,6 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       }
     }
   }
-}
-
-/**
- * When only the model is missing, makes its place and says what to do. That comes first and is short: a failed turn shows
- * no more than that at once.
- */
-async function notInstalled({ modelDir, modelPath }: IncompleteQwen4): Promise<Error> {
-  const expected = '~/.vantrel/models/qwen4-35b-a3b and quorlix-qwen4-serve'
-  const message = `Local Qwen4 35B-A3B runtime or GGUF checkpoint not found (expected ${expected}).`
-  if (!modelDir || modelPath) return new Error(message)
-  await mkdir(modelDir, { recursive: true }).catch((error) => logNonFatalError('qwen4-local', error, modelDir))
-  const advice = `No local model: put a GGUF file into ${modelDir}`
-  const others = 'Then send your prompt again. A provider key in the settings or a cloud account will do as well.'
-  return new Error([advice, others, message].join('\n'))
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

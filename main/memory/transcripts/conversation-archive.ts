@@ -20,6 +20,7 @@ export const conversationArchive: ConversationArchive = {
       title: conversation.title,
       body: bodyText,
       transcriptPath,
+      accountId: conversation.accountId,
     })
   },
 }

@@ -74,6 +74,14 @@ test('what a person has set about a conversation outlives its next turns', () =>
   expect(modes).toEqual([0o600, 0o600, 0o600])
 })
 
+test('what began in an account is listed for nobody else', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  index.upsertBatch([chat('a', 'One.', { accountId: 'ada' }), chat('b', 'One.')])
+  index.upsertBatch([chat('a', 'Two.'), chat('b', 'Two.', { accountId: 'ada' })])
+  const listed = (accountId?: string) => index.listLocalConversations(accountId).map(({ id }) => id)
+  expect([listed(), listed('eve'), listed('ada').sort()]).toEqual([['b'], ['b'], ['a', 'b']])
+})
+
 test('a database of an earlier version learns which conversations are those of subagents', () => {
   const dbPath = path.join(root, 'old.db')
   const old = new DatabaseSync(dbPath)

@@ -20,6 +20,8 @@ export interface IndexedConversation {
   readonly updatedAt?: number
   readonly isSubagent?: boolean
   readonly parentConversationId?: string
+  /** Whose it is, when it begins in an account. */
+  readonly accountId?: string
 }
 
 export interface IndexingResult {
@@ -84,9 +86,12 @@ export class ConversationSearchIndex {
     return { total: results.length, reindexedCount: results.filter(({ reindexed }) => reindexed).length }
   }
 
-  /** Newest first, without archived ones and subagents. However old, pinned ones are among them. */
-  listLocalConversations(): LocalConversation[] {
-    const rows = this.#database.prepare(localConversations).all({ limit: listedConversations })
+  /**
+   * Those of nobody's account, and those of the given one. Newest first, without archived ones and subagents. However old,
+   * pinned ones are among them.
+   */
+  listLocalConversations(accountId = ''): LocalConversation[] {
+    const rows = this.#database.prepare(localConversations).all({ accountId, limit: listedConversations })
     return rows.map(({ id, title, workspace_root, updated_at, pinned }) => ({
       id: String(id),
       title: String(title),
@@ -127,6 +132,10 @@ export class ConversationSearchIndex {
     if (known?.content_fingerprint === contentFingerprint) {
       return { reindexed: false, contentFingerprint, reindexCount: Number(known.reindex_count) }
     }
+    if (!known && conversation.accountId) {
+      const keepAccount = 'INSERT OR IGNORE INTO conversation_accounts (id, account_id) VALUES (?, ?)'
+      this.#database.prepare(keepAccount).run(row.id, conversation.accountId)
+    }
     const chosen = this.#database.prepare('SELECT title FROM conversation_choices WHERE id = ?').get(row.id)
     const title = String(chosen?.title ?? row.title)
     const written = this.#database.prepare(writeConversation).get({ ...row, title })!
@@ -146,8 +155,8 @@ export function resolveSearchDbPath(given = '', env: NodeJS.ProcessEnv = process
 const localConversations = `
   SELECT * FROM (
     SELECT conversations.*, ifnull(pinned, 0) AS pinned
-    FROM conversations LEFT JOIN conversation_choices USING (id)
-    WHERE source = 'local' AND is_subagent = 0 AND ifnull(archived, 0) = 0
+    FROM conversations LEFT JOIN conversation_choices USING (id) LEFT JOIN conversation_accounts USING (id)
+    WHERE source = 'local' AND is_subagent = 0 AND ifnull(archived, 0) = 0 AND ifnull(account_id, :accountId) = :accountId
     ORDER BY pinned DESC, updated_at DESC LIMIT :limit
   ) ORDER BY updated_at DESC`
 

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../private-database.ts'
 
-const schemaVersion = 1
+const schemaVersion = 2
 
 /** Makes the tables, and brings those of earlier versions up to date. */
 export function prepareSearchSchema(database: DatabaseSync): void {
@@ -28,7 +28,10 @@ export function prepareSearchSchema(database: DatabaseSync): void {
 
 const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA user_version').get()?.user_version)
 
-/** `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set. */
+/**
+ * `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set;
+ * `conversation_accounts` whose those are that began in an account.
+ */
 const tables = `
   CREATE TABLE IF NOT EXISTS conversations (
     fts_rowid INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -52,6 +55,10 @@ const tables = `
     title TEXT,
     pinned INTEGER NOT NULL DEFAULT 0,
     archived INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE TABLE IF NOT EXISTS conversation_accounts (
+    id TEXT PRIMARY KEY,
+    account_id TEXT NOT NULL
   );
 `
 

@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { SessionHooks } from '../contract/plugin.ts'
@@ -90,4 +92,31 @@ test('without a summary the turn fails and nothing is lost', async () => {
   await engine.ask('Two')
   expect(engine.events.at(-1)).toMatchObject({ data: { error: { message: 'Out of memory.' } } })
   expect((await engine.transcript()).map(({ type }) => type)).toEqual(['user', 'assistant', 'idle', 'user', 'idle'])
+})
+
+test('what is too long for the window ends no conversation', async () => {
+  const window = 8000
+  const read = { call: 'read', input: { path: 'long.txt' } }
+  engine = await startTestEngine({
+    model: { limit: { context: window, output: 500 } },
+    answers: [[read], ['It is long.'], [read, read, read, read], ['They all are.'], ['Yes.']],
+    aside({ body }) {
+      const tokens = JSON.stringify(body.messages).length / 3.5
+      if (tokens > window) return { status: 400, error: 'The request exceeds the available context size.' }
+      return body.messages.at(-1).content.startsWith('Write the summary') ? ['They looked.'] : undefined
+    },
+  })
+  const outcome = () => engine.events.at(-1)?.type
+  await writeFile(join(engine.folder, 'long.txt'), 'A line of text.\n'.repeat(2000))
+  await engine.ask('Look')
+  expect(told().at(-1)).toMatch(/^1\| A line.+\n\[\d+ characters are left out: .+\n2000\| A line of text.$/s)
+  await engine.ask('Look at all of them')
+  expect(told()).toEqual([checkpoint('They looked.')])
+  expect(outcome()).toBe('session.execution.succeeded')
+
+  // Nothing foretells that this is too long.
+  await engine.ask('x'.repeat(27_000))
+  expect(outcome()).toBe('session.execution.failed')
+  await engine.ask('Go on')
+  expect(outcome()).toBe('session.execution.succeeded')
 })

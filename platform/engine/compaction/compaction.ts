@@ -7,10 +7,15 @@ import type { EngineParts, FailedRequest, ModelRequest, ResolvedModel } from '..
 import type { EngineStore } from '../store/store.ts'
 import { askAside } from '../turn/ask-aside.ts'
 import { contextMessages } from './checkpoint.ts'
-import { lastAnswer, startOfTail, windowIsFull } from './window.ts'
+import { shortened } from './shorten.ts'
+import { isTooLong, lastAnswer, startOfTail, windowIsFull } from './window.ts'
 
 const request =
   'Write the summary of our conversation up to here, as you were instructed. Somebody who has read only your summary must be able to go on with the work.'
+
+/** Of the window, for what is to be summarised. */
+const largestShare = 0.8
+const smallestShare = 0.2
 
 export interface Compaction {
   /** Sessions that somebody wants compacted before their next request, whatever room is left. */
@@ -30,12 +35,24 @@ export function makeCompaction(
   const { config, hooks, store } = needs
   const asked = new Set<string>()
 
-  const summarise = Effect.fnUntraced(function* (about: Pick<ModelRequest, 'sessionID' | 'to' | 'messages'>) {
-    const messages: ModelMessage[] = [...about.messages, { role: 'user', content: request }]
-    const summary = yield* askAside(needs, { ...about, kind: 'compaction', messages })
-    if (summary) return summary
-    return yield* new EngineError({ code: 'model', message: 'The model wrote no summary of the conversation.' })
-  })
+  /** The conversation may be too long already, by how much is only estimated: every attempt tells half as much of it. */
+  const summarise = (
+    about: Pick<ModelRequest, 'sessionID' | 'to' | 'messages'>,
+    share = largestShare,
+  ): Effect.Effect<string, EngineError | FailedRequest> => {
+    const told = shortened(about.messages, about.to.model.limit.context * share)
+    const messages: ModelMessage[] = [...told, { role: 'user', content: request }]
+    return askAside(needs, { ...about, kind: 'compaction', messages }).pipe(
+      Effect.filterOrFail(
+        (summary) => summary !== '',
+        () => new EngineError({ code: 'model', message: 'The model wrote no summary of the conversation.' }),
+      ),
+      Effect.catchIf(
+        (error) => isTooLong(error) && share > smallestShare,
+        () => summarise(about, share / 2),
+      ),
+    )
+  }
 
   return {
     asked,

@@ -1,4 +1,5 @@
 import type { EngineConfig } from '../contract/engine.ts'
+import { fitResults } from '../model/fit-results.ts'
 import { transcriptToMessages } from '../model/transcript-to-messages.ts'
 import { estimateTokens } from '../model/usage.ts'
 import type { StoredAnswer, StoredMessage } from '../parts.ts'
@@ -21,11 +22,19 @@ export function lastAnswer({ compaction, messages }: ContextMessages): StoredAns
 export function windowIsFull(context: ContextMessages, window: number, config: EngineConfig['compaction']): boolean {
   const answer = lastAnswer(context)
   if (!answer) return false
-  const results = answer.content.filter((part) => part.type === 'tool')
   const later = context.messages.slice(context.messages.indexOf(answer) + 1)
-  const added = results.length > 0 || later.length > 0 ? sizeOf([{ ...answer, content: results }, ...later]) : 0
+  if (later.some((message) => message.type === 'assistant' && isTooLong(message.error))) return true
+  const results = answer.content.filter((part) => part.type === 'tool')
+  const added = results.length > 0 || later.length > 0 ? sizeOf([{ ...answer, content: results }, ...later], window) : 0
   return (answer.contextTokens ?? 0) + added > window - bufferOf(window, config?.buffer)
 }
+
+/** Each provider says in its own words that a request doesn't fit into the model's window. */
+const tooLong =
+  /context (length|size|window)|too long|tokens?\b.*(exceed|limit|maximum)|(exceed|limit|maximum)\b.*token/i
+
+export const isTooLong = (error: { readonly message: string; readonly status?: number } | undefined) =>
+  (error?.status === 400 || error?.status === 413) && tooLong.test(error.message)
 
 /** The first message that stays as it is: the newest that fit, and at least what nobody has answered yet. */
 export function startOfTail({ messages }: ContextMessages, config: EngineConfig['compaction']): string | undefined {
@@ -42,8 +51,8 @@ export function startOfTail({ messages }: ContextMessages, config: EngineConfig[
   return keepID
 }
 
-const sizeOf = (messages: readonly StoredMessage[]) => {
-  const told = transcriptToMessages(messages, '')
+const sizeOf = (messages: readonly StoredMessage[], window = Infinity) => {
+  const told = fitResults(transcriptToMessages(messages, ''), window)
   return told.length === 0 ? 0 : estimateTokens(told)
 }
 

@@ -30,6 +30,8 @@ export interface EngineEventData {
   'session.execution.succeeded': InSession
   'session.execution.interrupted': InSession
   'session.execution.failed': InSession & { error: { message: string; status?: number } }
+  /** A prompt has joined the transcript. What the model says from now on, it says knowing it. */
+  'session.prompt.taken': InMessage
   /** The model is asked. `again`: its last attempt failed, and what it said then is superseded. */
   'session.answer.started': InMessage & { again: boolean }
   'session.text.delta': InMessage & { delta: string }

@@ -105,13 +105,16 @@ export interface SessionHooks {
     readonly request: Request
     response: Response
   }
-  /** decision holds the engine's own choice; attempt counts from 1. */
+  /**
+   * decision holds the engine's own choice; attempt counts from 1. Whoever knows better than the error why it ends here
+   * gives a reason for people.
+   */
   retry: {
     readonly sessionID: string
     readonly model: EngineModelRef
     readonly attempt: number
     readonly error: RequestFailure
-    decision: { retry: boolean; delayMs: number }
+    decision: { retry: boolean; delayMs: number; reason?: string }
   }
   /** The turn is over, the session not yet idle; background: jobs still running. A synthetic message with resume goes on with the turn. */
   'experimental.idle': { readonly sessionID: string; readonly background: number }
@@ -122,6 +125,8 @@ export interface RequestFailure {
   readonly status?: number
   readonly type?: string
   readonly response?: { readonly status: number; readonly body: string }
+  /** How long the provider wants to be left alone, from the answer's `retry-after`. */
+  readonly retryAfterMs?: number
 }
 
 export interface ToolCallEvent {

@@ -1,10 +1,11 @@
 import * as NodeChildProcessSpawner from '@effect/platform-node/NodeChildProcessSpawner'
 import * as NodeFileSystem from '@effect/platform-node/NodeFileSystem'
 import * as NodePath from '@effect/platform-node/NodePath'
-import { Deferred, Effect, Layer, Option, Predicate, type Scope, Stream } from 'effect'
+import { Deferred, Effect, Layer, Option, Predicate, Schema, type Scope, Stream } from 'effect'
 import * as McpClient from 'effect/ai/McpClient'
 import type { McpClientError } from 'effect/ai/McpClientError'
 import * as McpProtocol from 'effect/ai/McpProtocol'
+import { JsonRpcMessage } from 'effect/ai/McpSchema'
 import * as FetchHttpClient from 'effect/http/FetchHttpClient'
 import * as HttpClient from 'effect/http/HttpClient'
 import * as HttpClientRequest from 'effect/http/HttpClientRequest'
@@ -27,6 +28,8 @@ export interface Line {
 
 /** How long a local server may take to end once its input has ended. */
 const patienceMs = 2000
+/** A local server is lost with the first message beyond it, and a long result is put into a file later. */
+const maxMessageBytes = 512 * 1024 * 1024
 /** In characters. */
 const keptComplaint = 500
 /** The reason of a failure may still be on its way when the failure shows. */
@@ -63,15 +66,14 @@ const openLocal = Effect.fnUntraced(function* (
     ),
     Stream.ensuring(Deferred.succeed(silent, undefined)),
   )
-  // Many servers, and the tools that start them, also greet people there.
   const stdout = process.stdout.pipe(
     Stream.decodeText(),
     Stream.splitLines,
-    Stream.filter((line) => line.trimStart().startsWith('{')),
-    Stream.map((line) => `${line}\n`),
+    Stream.flatMap((line) => Stream.fromIterable(messageIn(line))),
+    Stream.map((message) => `${message}\n`),
     Stream.encodeText,
   )
-  const transport = yield* McpClient.stdio({ command, protocol: McpProtocol.v2025_11_25 }).pipe(
+  const transport = yield* McpClient.stdio({ command, protocol: McpProtocol.v2025_11_25, maxMessageBytes }).pipe(
     Effect.provideService(
       Spawner.ChildProcessSpawner,
       Spawner.make(() => Effect.succeed(Spawner.makeHandle({ ...process, stdout, stderr }))),
@@ -90,6 +92,28 @@ const openLocal = Effect.fnUntraced(function* (
   }
 }, Effect.provide(processes))
 
+const readMessage = Schema.decodeUnknownOption(JsonRpcMessage, { onExcessProperty: 'error' })
+
+/**
+ * The message in a line of a server's output, if there is one: many servers, and the tools that start them, also write
+ * to people there. The client hangs up for good at what it can't read, so such an answer fails only its own request.
+ */
+function messageIn(line: string): string[] {
+  let message: unknown
+  try {
+    message = JSON.parse(line)
+  } catch {
+    return []
+  }
+  if (!Predicate.isObject(message) || message.jsonrpc !== '2.0') return []
+  const { id, method } = message
+  const wantsReader = method !== undefined || Predicate.isNotNullish(id)
+  if (!wantsReader) return []
+  if (Option.isSome(readMessage(message))) return [line]
+  if (method !== undefined) return []
+  return [JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32603, message: 'The answer is no valid message.' } })]
+}
+
 function openRemote({ url, headers }: Extract<McpServerConfig, { type: 'remote' }>): Line {
   return {
     speaking: Effect.fnUntraced(
@@ -99,7 +123,7 @@ function openRemote({ url, headers }: Extract<McpServerConfig, { type: 'remote' 
         const client = HttpClient.mapRequest(yield* HttpClient.HttpClient, (request) =>
           HttpClientRequest.setHeader(request, 'mcp-protocol-version', version),
         )
-        const transport = yield* McpClient.http({ url, headers, protocol }).pipe(
+        const transport = yield* McpClient.http({ url, headers, protocol, maxMessageBytes }).pipe(
           Effect.provideService(HttpClient.HttpClient, client),
         )
         return anyVersion(transport, (chosen) => {

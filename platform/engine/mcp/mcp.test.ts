@@ -52,28 +52,30 @@ test.each(['2026-07-28', '2025-11-25', '2025-06-18', '2024-11-05'])(
 test('a picture comes as a file, a failure as an error, and a server that was started anew is greeted again', async () => {
   const peer = await startMcpPeer()
   engine = await startTestEngine({
-    config: { mcp: { far: { type: 'remote', url: peer.url } } },
+    config: { mcp: { 'far away': { type: 'remote', url: peer.url } } },
     answers: [
       [
-        { call: 'far_draw_dot', input: {} },
-        { call: 'far_fail', input: {} },
+        { call: 'far_away_draw_dot', input: {} },
+        { call: 'far_away_fail', input: {} },
       ],
       ['Done.'],
     ],
     plugin: ({ permission }) =>
       permission.hook('evaluate', (event) => {
-        if (event.action.startsWith('mcp.far.')) event.effect = 'allow'
+        if (event.action.startsWith('mcp.far away.')) event.effect = 'allow'
       }),
   })
-  await runPromise(engine.engine.mcp.connect({ name: 'far' }))
+  await runPromise(engine.engine.mcp.connect({ name: 'far away' }))
   peer.forgetSessions()
   await engine.ask('Go')
+  const names = engine.model.requests[0]!.body.tools.map((tool: { function: { name: string } }) => tool.function.name)
+  expect(names.filter((name: string) => !/^[\w-]{1,64}$/.test(name))).toEqual([])
   expect(await engine.event('session.tool.success')).toMatchObject({
     content: [{ type: 'file', mime: 'image/png', uri: 'data:image/png;base64,ZG90' }],
   })
   expect(await engine.event('session.tool.failed')).toMatchObject({ error: { message: 'It does not work.' } })
   expect(peer.sessions()).toBe(1)
-  await runPromise(engine.engine.mcp.disconnect({ name: 'far' }))
+  await runPromise(engine.engine.mcp.disconnect({ name: 'far away' }))
   expect(peer.sessions()).toBe(0)
   await peer.close()
 })
@@ -90,7 +92,13 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
         leaving: local(),
       },
     },
-    answers: [[{ call: 'leaving_leave', input: {} }], ['It left.'], [{ call: 'leaving_echo', input: {} }], ['Gone.']],
+    answers: [
+      [{ call: 'leaving_mumble', input: {} }],
+      [{ call: 'leaving_leave', input: {} }],
+      ['It left.'],
+      [{ call: 'leaving_echo', input: {} }],
+      ['Gone.'],
+    ],
     plugin: ({ permission }) =>
       permission.hook('evaluate', (event) => {
         if (event.action.startsWith('mcp.')) event.effect = 'allow'
@@ -105,7 +113,8 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
     leaving: 'connected',
   })
   await engine.ask('Let it leave')
+  expect(engine.model.requests[1]!.body.messages.at(-1).content).toMatch('leaving: The answer is no valid')
   expect(await statuses()).toMatchObject({ leaving: { type: 'failed', error: 'The server has ended.' } })
   await engine.ask('Is it there?')
-  expect(engine.model.requests[3]!.body.messages.at(-1).content).toBe('Unknown tool "leaving_echo".')
+  expect(engine.model.requests[4]!.body.messages.at(-1).content).toBe('Unknown tool "leaving_echo".')
 })

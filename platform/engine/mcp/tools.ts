@@ -6,6 +6,11 @@ import type { ResultPart } from '../contract/records.ts'
 import type { EngineParts } from '../parts.ts'
 import type { McpConnection } from './connection.ts'
 
+/** In characters: the text of a failure is kept in the transcript whole. */
+const longestError = 10_000
+
+const longestToolName = 64
+
 /** A server's tool as one of the engine's. */
 export function toolOfServer(
   server: string,
@@ -15,26 +20,32 @@ export function toolOfServer(
 ): ToolDefinition {
   const { name, annotations, description, title, inputSchema } = tool
   const action = `mcp.${server}.${name}`
+  // Providers refuse a whole request for one tool with a longer name, or with other characters in it.
+  const namespace = server.replace(/[^\w-]/g, '_')
   return {
-    name,
-    options: { namespace: server, permission: action, readOnly: annotations?.readOnlyHint === true },
+    name: name.slice(0, longestToolName - `${namespace}_`.length),
+    options: {
+      namespace,
+      permission: action,
+      readOnly: annotations?.readOnlyHint === true,
+    },
     description: description ?? title ?? name,
     input: inputSchema,
     execute: Effect.fnUntraced(function* (input: Record<string, unknown>, { sessionID }: ToolContext) {
       yield* permission.assert({ sessionID, action, resources: [name], save: [name] })
-      const result = yield* call(tool, input).pipe(
-        Effect.mapError(({ message }) => new EngineToolError({ message: `${server}: ${message}` })),
-      )
+      const result = yield* call(tool, input).pipe(Effect.mapError(({ message }) => failure(`${server}: ${message}`)))
       const content = result.content.map((block) => partOf(block, name))
       if (content.length === 0 && result.structuredContent !== undefined) {
         content.push({ type: 'text', text: JSON.stringify(result.structuredContent) })
       }
       if (!result.isError) return { content }
       const texts = content.flatMap((part) => (part.type === 'text' ? [part.text] : []))
-      return yield* new EngineToolError({ message: texts.join('\n') || `${server}: the call failed.` })
+      return yield* failure(texts.join('\n') || `${server}: the call failed.`)
     }),
   }
 }
+
+const failure = (message: string) => new EngineToolError({ message: message.slice(0, longestError).toWellFormed() })
 
 function partOf(block: ContentBlock, name: string): ResultPart {
   switch (block.type) {

@@ -49,13 +49,22 @@ test.each(Object.entries(dialects))('tool calls: %s', (_, deltas) => {
   expect(calls).toEqual({ a_00000001: 'read {"path":"1"}', b_00000001: 'read {"path":"2"}' })
 })
 
-test('calls without any id get one each', () => {
+test.each([
+  { given: [{}, {}], made: ['call1_00000001', 'call2_00000001'] },
+  {
+    given: [
+      { index: 0, id: 'a' },
+      { index: 1, id: 'a' },
+    ],
+    made: ['a_00000001', 'a2_00000001'],
+  },
+])('calls with $given get an id each', ({ given, made }) => {
   const ids: string[] = []
   const answer = collectAnswer('msg_00000001', (piece) => piece.type === 'call' && ids.push(piece.id))
-  const call = { function: { name: 'read', arguments: '{}' } }
-  answer.take({ choices: [{ message: { content: null, tool_calls: [call, call] }, finish_reason: 'eos' }] })
+  const calls = given.map((fields) => ({ ...fields, function: { name: 'read', arguments: '{}' } }))
+  answer.take({ choices: [{ message: { content: null, tool_calls: calls }, finish_reason: 'eos' }] })
   expect(answer.end().finish).toBe('tool_calls')
-  expect(ids).toEqual(['call1_00000001', 'call2_00000001'])
+  expect(ids).toEqual(made)
 })
 
 test('unknown fields add up', () => {

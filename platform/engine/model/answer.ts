@@ -68,9 +68,11 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
     return name ? undefined : calls.at(-1)
   }
 
-  /** Some models number their calls anew in every answer, so the message's id makes theirs unique. */
+  /** Some models number their calls anew in every answer, so the message's id makes theirs unique; others don't number. */
   function beginCall(index: Json | undefined, wireID: string): Call {
-    const id = `${wireID || `call${calls.length + 1}`}_${messageID.slice(-8)}`
+    const isTaken = calls.some((call) => call.wireID === wireID)
+    const ownID = wireID && !isTaken ? wireID : `${wireID || 'call'}${calls.length + 1}`
+    const id = `${ownID}_${messageID.slice(-8)}`
     const call: Call = { id, wireID, index, named: false, early: '', metadata: {} }
     calls.push(call)
     return call

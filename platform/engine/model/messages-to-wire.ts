@@ -1,6 +1,7 @@
 import type { ModelRecord } from '../contract/plugin.ts'
 import type { ModelPart, ModelResult, WireExtras } from '../contract/records.ts'
 import type { ModelRequest } from '../parts.ts'
+import { fitResults } from './fit-results.ts'
 
 export type WireMessage = Readonly<Record<string, unknown>>
 
@@ -9,7 +10,7 @@ export function messagesToWire({ system, messages, to }: Pick<ModelRequest, 'sys
   // One system message, because many chat templates refuse a second one.
   const instructions = system.map((part) => part.text).join('\n\n')
   const wire: WireMessage[] = instructions ? [{ role: 'system', content: instructions }] : []
-  for (const message of messages) {
+  for (const message of fitResults(messages, to.model.limit.context)) {
     const parts = typeof message.content === 'string' ? [textPart(message.content)] : message.content
     if (message.role === 'user') wire.push(userMessage(parts, to.model))
     else if (message.role === 'assistant') wire.push(assistantMessage(parts, to.model, message.providerMetadata))
@@ -33,7 +34,7 @@ function assistantMessage(parts: readonly ModelPart[], model: ModelRecord, extra
       ...providerMetadata,
       id,
       type: 'function',
-      function: { name, arguments: JSON.stringify(input ?? {}) },
+      function: { name: validName(name), arguments: JSON.stringify(input ?? {}) },
     }))
   const text = joinTexts(
     parts.filter((part) => part.type === 'text'),
@@ -52,6 +53,9 @@ function assistantMessage(parts: readonly ModelPart[], model: ModelRecord, extra
     ...(calls.length > 0 && { tool_calls: calls }),
   }
 }
+
+/** Models make up names. Providers would refuse every later request for one that they don't allow. */
+const validName = (name: string) => name.replace(/[^\w-]/g, '_') || 'unknown'
 
 /** Results hold only text on the wire, so their files follow in the name of the user. */
 function toolMessages(parts: readonly ModelPart[], model: ModelRecord): WireMessage[] {

@@ -41,7 +41,7 @@ const transcript: StoredMessage[] = [
       {
         type: 'tool',
         id: 'c2',
-        name: 'read',
+        name: 'file.read',
         time,
         state: { status: 'error', input: {}, error: { message: 'No such file.' } },
       },
@@ -81,7 +81,7 @@ test('the provider that answered before gets back all that it said', () => {
           function: { name: 'read', arguments: '{"path":"y.png"}' },
           extra_content: 'signature',
         },
-        { id: 'c2', type: 'function', function: { name: 'read', arguments: '{}' } },
+        { id: 'c2', type: 'function', function: { name: 'file_read', arguments: '{}' } },
       ],
     },
     { role: 'tool', tool_call_id: 'c1', content: 'An image.' },
@@ -101,7 +101,7 @@ test('another provider gets the text, and a word about files that it cannot take
     content: 'Let me see.',
     tool_calls: [
       { id: 'c1', type: 'function', function: { name: 'read', arguments: '{"path":"y.png"}' } },
-      { id: 'c2', type: 'function', function: { name: 'read', arguments: '{}' } },
+      { id: 'c2', type: 'function', function: { name: 'file_read', arguments: '{}' } },
     ],
   })
   expect(files).toEqual({ role: 'user', content: unreadable('y.png') })

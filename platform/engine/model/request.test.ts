@@ -77,6 +77,12 @@ test('a streamed answer with two calls, cut anywhere', async () => {
   ])
 })
 
+test('half a character is not sent', async () => {
+  await start({ answers: [['Hi.']] })
+  await Effect.runPromise(send({ messages: [{ role: 'user', content: 'Hello \u{1F600}'.slice(0, -1) }] }))
+  expect(model.requests[0]!.body.messages).toEqual([{ role: 'user', content: 'Hello \uFFFD' }])
+})
+
 test('an answer that is not streamed, without usage', async () => {
   const completion = { choices: [{ message: { role: 'assistant', content: 'Hi.' }, finish_reason: 'length' }] }
   await start({ answers: [{ status: 200, body: completion }] })

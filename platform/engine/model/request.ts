@@ -1,4 +1,4 @@
-import { Effect } from 'effect'
+import { Effect, Predicate } from 'effect'
 import type { AnswerPiece, EngineParts, ModelRequest, ModelRequests } from '../parts.ts'
 import { collectAnswer } from './answer.ts'
 import { connectionFailure, ModelFailure } from './failure.ts'
@@ -89,11 +89,20 @@ const buildRequest = (
           accept: 'text/event-stream',
           authorization: `Bearer ${apiKey}`,
         },
-        body: JSON.stringify(body),
+        body: toJson(body),
         signal,
       }),
     catch: (error) => new ModelFailure({ message: `The model can't be asked: ${(error as Error).message}` }),
   })
+
+/** Half a character, which a text that was cut may end with, makes some servers refuse this and every later request. */
+function toJson(body: object): string {
+  const json = JSON.stringify(body)
+  const hasHalves = json.includes('\\ud')
+  return hasHalves
+    ? JSON.stringify(body, (_, value) => (Predicate.isString(value) ? value.toWellFormed() : value))
+    : json
+}
 
 /** Whatever isn't a `ModelFailure` is a fault of the program, not of the request. */
 const attempt = <A>(run: () => Promise<A>): Effect.Effect<A, ModelFailure> =>

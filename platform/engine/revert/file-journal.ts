@@ -37,8 +37,10 @@ export const fileHash = (path: string): Promise<string | undefined> => readFile(
 
 async function contentOf(path: string): Promise<FileContent | undefined | 'not covered'> {
   try {
-    const { mode, size } = await stat(path)
-    return size > largestFile ? 'not covered' : { data: await readFile(path), mode }
+    const stats = await stat(path)
+    // To read a pipe may take for ever.
+    const isCovered = stats.isFile() && stats.size <= largestFile
+    return isCovered ? { data: await readFile(path), mode: stats.mode } : 'not covered'
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : 'not covered'
   }

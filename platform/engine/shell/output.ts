@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises'
+import { stripVTControlCharacters } from 'node:util'
 
 /** In bytes. Of a longer output the model gets only the two ends; the rest stays in the file. */
 const longestOutput = 64 * 1024
@@ -20,15 +21,27 @@ export async function readPart(file: string, from: number, limit: number) {
 /** What a model is shown of a command's output. */
 export async function readForModel(file: string): Promise<{ text: string; truncated: boolean }> {
   const { output, truncated } = await readPart(file, 0, longestOutput)
-  if (!truncated) return { text: output, truncated }
+  if (!truncated) return { text: asSeen(output), truncated }
   const half = longestOutput / 2
   const note = `[full output saved to ${file}]`
-  return { text: `${output.slice(0, half).toWellFormed()}\n${note}\n${await readEnd(file, half)}`, truncated }
+  return { text: `${asSeen(output.slice(0, half)).toWellFormed()}\n${note}\n${await readEnd(file, half)}`, truncated }
 }
 
 /** The last characters of the output. */
 export async function readEnd(file: string, length: number): Promise<string> {
   const longestCharacter = 4
   const { output } = await readPart(file, -length * longestCharacter, length * longestCharacter)
-  return output.slice(-length).toWellFormed()
+  return asSeen(output).slice(-length).toWellFormed()
+}
+
+/** What a terminal would show: no colours, and only the last state of a line that was written over and over. */
+function asSeen(output: string): string {
+  const lines = stripVTControlCharacters(output).replaceAll('\0', '').split('\n')
+  return lines.map(lastState).join('\n')
+}
+
+function lastState(line: string): string {
+  let end = line.length
+  while (line[end - 1] === '\r') end--
+  return end === 0 ? line : line.slice(line.lastIndexOf('\r', end - 1) + 1)
 }

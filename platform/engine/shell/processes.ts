@@ -1,7 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdir, open, readFile, stat } from 'node:fs/promises'
+import { appendFile, mkdir, open, readFile, stat, truncate } from 'node:fs/promises'
 import { constants } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -12,6 +12,12 @@ import type { ShellCreateEvent } from '../contract/plugin.ts'
 const patienceMs = 2000
 const lookEveryMs = 25
 const ownerOnly = 0o600
+
+/** In bytes. */
+const mostOutput = 4 * 1024 ** 3
+const keptOfFlood = 1024 ** 2
+const measureEveryMs = 1000
+const floodNote = '\n[The command was killed: it printed more than 4 GiB. Only the beginning is kept.]\n'
 
 export interface ShellProcess {
   readonly pid: number
@@ -51,7 +57,9 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
     })
     const ended = endOf(child)
     await once(child, 'spawn')
-    return { pid: child.pid!, ended }
+    const pid = child.pid!
+    void endFlood(pid, outputFile)
+    return { pid, ended }
   } finally {
     await output.close()
   }
@@ -63,6 +71,24 @@ const endOf = (child: ChildProcess) =>
       resolve(signal ? { exit: 128 + constants.signals[signal], signal } : { exit: exit ?? 0 }),
     ),
   )
+
+/** Ends a command that prints without end before it has filled the disk. */
+async function endFlood(pid: number, outputFile: string): Promise<void> {
+  while (hasGroup(pid)) {
+    await sleep(measureEveryMs, undefined, { ref: false })
+    const size = await stat(outputFile).then(
+      (stats) => stats.size,
+      () => 0,
+    )
+    if (size <= mostOutput) continue
+    // Nothing may be written after the note.
+    signalGroup(pid, 'SIGSTOP')
+    await truncate(outputFile, keptOfFlood)
+      .then(() => appendFile(outputFile, floodNote))
+      .catch(() => {})
+    signalGroup(pid, 'SIGKILL')
+  }
+}
 
 const isFolder = (path: string) =>
   stat(path).then(
@@ -84,6 +110,14 @@ export async function endGroup(pid: number): Promise<void> {
   }
   if (isThere) signalGroup(pid, 'SIGKILL')
 }
+
+/** Ends what an ended command has left running. When its id belongs to a process again, that is another one's. */
+export async function endOrphans(pid: number): Promise<void> {
+  if ((await startOfProcess(pid)) === undefined) await endGroup(pid)
+}
+
+/** Whether the command or something that it started still runs. */
+export const hasGroup = (pid: number) => signalGroup(pid, 0)
 
 /** Whether there was somebody to receive it. */
 function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {

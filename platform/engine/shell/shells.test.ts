@@ -1,8 +1,9 @@
-import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, truncate, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { engineDataFolder } from '../contract/common.ts'
 import type { PluginHandle } from '../contract/plugin.ts'
 import { openStore } from '../store/store.ts'
 import { startTestEngine } from '../test-engine.ts'
@@ -41,7 +42,7 @@ test('a command gives what it printed, in the order it was printed, and how it e
 
 test('a command that takes too long is killed with everything it started', async () => {
   const { text, metadata } = await run({ command: 'trap "" TERM; sleep 60 & echo $!; wait', timeout: 300 })
-  const [, pid] = /^(\d+)\n\[killed at the time limit\]\n\[exit code: 137\]$/.exec(text) ?? []
+  const [, pid] = /^(\d+)\n\[killed at the time limit of 300 ms\]\n\[exit code: 137\]$/.exec(text) ?? []
   expect(metadata).toMatchObject({ status: 'timeout', timeout: true })
   expect(await isAlive(Number(pid))).toBe(false)
 })
@@ -106,6 +107,25 @@ test('of a long output the model gets the two ends, and readers any part', async
   expect(await output(1_288_888)).toEqual({ output: '200000\n', size: 1_288_895, truncated: false })
 })
 
+test('a flood is ended before the disk is full', async () => {
+  const { text } = await run({ command: 'echo Begin; truncate -s 5G /proc/self/fd/1; exec sleep 60' })
+  expect(text).toMatch(/^Begin\n/)
+  expect(text).toMatch(/\n\[The command was killed: it printed more than 4 GiB[^\n]+\n\[exit code: 137\]$/)
+})
+
+test('the model reads what a terminal would show', async () => {
+  const { text } = await run({ command: String.raw`printf '\033[31mred\033[0m\r\n10%%\r99%%\ndone'` })
+  expect(text).toBe('red\r\n99%\ndone')
+})
+
+test('what a command has left running ends with the engine', async () => {
+  const { text } = await run({ command: 'sleep 60 & echo $!' })
+  expect(await isAlive(Number(text))).toBe(true)
+  await engine.close()
+  expect(await isAlive(Number(text))).toBe(false)
+  engine = await startTestEngine({})
+})
+
 test('a flood can be cut off by shortening the file', async () => {
   const { metadata } = await run({ command: 'while :; do echo flood; done', background: true })
   const file = String(metadata.file)
@@ -130,6 +150,10 @@ test('what a crashed engine left running is ended, but no later process with its
   const old = { id: 'sh_old', sessionID: 'ses_gone', command: 'date', cwd: folder, file: oldFile, exit: 0 }
   const time = { started: 1, completed: 2 }
   store.shells.save({ info: { ...old, status: 'exited', time }, background: false })
+  const oldResult = join(engineDataFolder(), 'tool-output', 'call.txt')
+  await mkdir(dirname(oldResult), { recursive: true })
+  await writeFile(oldResult, 'Old.')
+  await utimes(oldResult, 1, 1)
   const ours = await leave('sh_ours', 0)
   const another = await leave('sh_another', 1)
   store.close()
@@ -139,6 +163,7 @@ test('what a crashed engine left running is ended, but no later process with its
   const list = Effect.map(engine.engine.shell.list(), ({ data }) => data.map(({ status }) => status))
   await expect.poll(() => Effect.runPromise(list)).toEqual(['killed', 'killed'])
   expect(await readFile(oldFile).catch(({ code }) => code)).toBe('ENOENT')
+  await expect.poll(() => readFile(oldResult).catch(({ code }) => code)).toBe('ENOENT')
   expect(await isAlive(another.pid)).toBe(true)
   await endGroup(another.pid)
 })

@@ -10,7 +10,15 @@ import { storeOp } from '../store/database.ts'
 import { chosenModel } from '../turn/chosen-model.ts'
 import { removeOldFiles } from './old-files.ts'
 import { readPart } from './output.ts'
-import { defaultShell, endGroup, type ShellProcess, startCommand, startOfProcess } from './processes.ts'
+import {
+  defaultShell,
+  endGroup,
+  endOrphans,
+  hasGroup,
+  type ShellProcess,
+  startCommand,
+  startOfProcess,
+} from './processes.ts'
 
 const keptShells = 200
 const keptFilesMs = 7 * 24 * 60 * 60 * 1000
@@ -33,6 +41,8 @@ export const makeShells = Effect.fnUntraced(function* (
   const { events, hooks, paths, store } = needs
   const shells = new Map((yield* storeOp(store.shells.list)).map((shell) => [shell.info.id, shell]))
   const running = new Map<string, Running>()
+  /** Commands that have ended, but not all that they started: "server &". */
+  const parents = new Set<number>()
   const listeners: ((shell: StoredShell) => Effect.Effect<void>)[] = []
 
   const isRunning = (id: string) => shells.get(id)?.info.status === 'running'
@@ -69,6 +79,7 @@ export const makeShells = Effect.fnUntraced(function* (
 
   const watch = (id: string, process: ShellProcess) =>
     Effect.promise(() => process.ended).pipe(
+      Effect.tap(() => Effect.sync(() => hasGroup(process.pid) && parents.add(process.pid))),
       Effect.flatMap((end) => ended(id, { status: running.get(id)?.stopped ?? 'exited', ...end })),
       Effect.ensuring(Effect.sync(() => running.delete(id))),
     )
@@ -79,7 +90,11 @@ export const makeShells = Effect.fnUntraced(function* (
     yield* save(shell).pipe(logged('The end of a shell could not be stored.'))
     events.publish('shell.exited', { id, exit: how.exit, status: how.status })
     if (shell.background) yield* tellListeners(shell)
-    const over = [...shells.values()].filter((shell) => !isRunning(shell.info.id)).slice(0, -keptShells)
+    // By their ends: whoever waited for a long command has yet to read its output.
+    const over = [...shells.values()]
+      .filter(({ info }) => !isRunning(info.id))
+      .sort((a, b) => (a.info.time.completed ?? 0) - (b.info.time.completed ?? 0))
+      .slice(0, -keptShells)
     yield* Effect.forEach(over, remove, { discard: true })
   })
 
@@ -117,7 +132,13 @@ export const makeShells = Effect.fnUntraced(function* (
     [...shells.values()].filter(({ background, info }) => background && info.sessionID === sessionID)
 
   yield* Effect.addFinalizer(() =>
-    Effect.forEach([...running.keys()], (id) => stop(id, 'killed'), { concurrency: 'unbounded', discard: true }),
+    Effect.all(
+      [
+        ...[...running.keys()].map((id) => stop(id, 'killed')),
+        ...[...parents].map((pid) => Effect.promise(() => endOrphans(pid))),
+      ],
+      { concurrency: 'unbounded', discard: true },
+    ),
   )
 
   const find = (id: string, directory?: string) =>
@@ -169,7 +190,9 @@ export const makeShells = Effect.fnUntraced(function* (
       const before = Date.now() - keptFilesMs
       const old = [...shells.values()].filter(({ info }) => (info.time.completed ?? Infinity) < before)
       yield* Effect.forEach(old, remove, { discard: true })
-      yield* Effect.promise(() => removeOldFiles(paths.shells, before))
+      for (const folder of [paths.shells, paths.toolOutput]) {
+        yield* Effect.promise(() => removeOldFiles(folder, before))
+      }
     }),
   }
 })

@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, openSync } from 'node:fs'
+import { chmodSync, closeSync, existsSync, openSync, renameSync } from 'node:fs'
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite'
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
@@ -7,6 +7,8 @@ import { migrations } from './migrations.ts'
 
 const ownerOnly = 0o600
 const busyTimeoutMs = 3000
+/** SQLite's codes for a corrupt file and for one that is no database. */
+const damage = [11, 26]
 
 export interface Database {
   /** Tags for queries: ``sql.get`SELECT ... ${value}` `` binds the value and keeps the statement prepared. */
@@ -30,11 +32,25 @@ export function openDatabase(path: string): Database {
   try {
     db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
     migrate(db, write)
+    // No start gets on without these. Damage elsewhere spoils only a part.
+    for (const table of ['session', 'inbox', 'shell', 'permission_rule']) db.exec(`SELECT * FROM ${table}`)
   } catch (error) {
     db.close()
-    throw error
+    if (!isDamage(error)) throw error
+    setAside(path)
+    return openDatabase(path)
   }
   return { sql: db.createTagStore(), write, afterCommit, close: () => db.close() }
+}
+
+/** The lowest byte is the kind of error, the rest says more about it. */
+const isDamage = (error: unknown) => damage.includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)
+
+/** A damaged file would end every start. It stays beside the new one, in case that something can be saved from it. */
+function setAside(path: string): void {
+  const damaged = `${path}.damaged-${Date.now()}`
+  console.error(`The session database is damaged. It is kept as ${damaged}.`)
+  for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, damaged + end)
 }
 
 /** Runs a synchronous piece of work on the store as an operation; what it throws becomes an `EngineError`. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -8,6 +8,7 @@ import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { EngineSessionMessage } from '../index.ts'
 import { startTestEngine } from '../test-engine.ts'
+import { openStore } from './store.ts'
 
 const livesMs = [0, 30, 60, 100]
 
@@ -42,6 +43,18 @@ test.concurrent.each(livesMs)('an engine killed about %i ms after its first prom
   await Effect.runPromise(sessions.wait({ sessionID }))
   expect((await Effect.runPromise(sessions.context({ sessionID }))).at(-1)).toMatchObject({ outcome: 'succeeded' })
   await close()
+  await rm(folder, { recursive: true })
+})
+
+test('a damaged database is put aside, so that the next start works', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-damage-'))
+  const file = join(folder, 'engine.db')
+  await writeFile(file, 'Not SQLite. '.repeat(100))
+  const store = openStore(file)
+  expect(store.sessions.list()).toEqual([])
+  store.close()
+  const [kept] = (await readdir(folder)).filter((name) => name.startsWith('engine.db.damaged-'))
+  expect(await readFile(join(folder, kept!), 'utf8')).toMatch('Not SQLite.')
   await rm(folder, { recursive: true })
 })
 

@@ -1,9 +1,11 @@
 import { realpath, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { Effect } from 'effect'
 import { EngineToolError } from '../contract/common.ts'
 import type { ToolContext } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
+import { refusal } from './refusal.ts'
 
 export interface FileAccess extends Pick<EngineParts, 'paths'> {
   readonly permission: Pick<EngineParts['permission'], 'assert'>
@@ -22,6 +24,8 @@ export const openPaths = Effect.fnUntraced(function* (
   actions: readonly string[],
   given: readonly string[],
 ) {
+  const inHome = given.find((path) => /^~($|[/\\])/.test(path))
+  if (inHome) return yield* refusal(`"~" has no meaning in ${inHome}. The home folder is ${homedir()}.`)
   const home = yield* realLocation(location.directory)
   const opened = yield* Effect.forEach(given, (path) => realLocation(resolve(location.directory, path)))
 
@@ -48,12 +52,14 @@ export const openPath = (needs: FileAccess, context: ToolContext, action: string
 export const withFile = <A>(given: string, run: () => A | Promise<A>): Effect.Effect<A, EngineToolError> =>
   Effect.tryPromise({
     try: async () => run(),
-    catch: (error) =>
-      error instanceof EngineToolError ? error : new EngineToolError({ message: reason(given, error) }),
+    catch: (error) => fileError(given, error),
   })
 
-function reason(given: string, error: unknown): string {
-  const { code, message } = error as NodeJS.ErrnoException
+export function fileError(given: string, error: unknown): EngineToolError {
+  return error instanceof EngineToolError ? error : refusal(reason(given, error as NodeJS.ErrnoException))
+}
+
+function reason(given: string, { code, message }: NodeJS.ErrnoException): string {
   if (code === 'ENOENT') return `File not found: ${given}`
   if (code === 'EISDIR') return `${given} is a folder.`
   if (code === 'EACCES' || code === 'EPERM') return `The system doesn't allow access to ${given}.`

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { chmod, mkdir, mkdtemp, readFile, realpath, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -61,6 +62,8 @@ test('read shows numbered lines, window by window', async () => {
   )
   expect(await call('read', { path: 'a.txt', offset: 9 })).toBe('(There are only 4 lines.)')
   expect(await call('read', { path: 'empty' })).toBe('(Empty.)')
+  await files({ 'project/a.txt': Buffer.from('\uFEFFé\r\nb', 'utf16le') })
+  expect(await call('read', { path: 'a.txt' })).toBe('1| é\n2| b')
   expect(await call('read', { path: '.' })).toBe('.gitignore\na.txt\nempty\nsub/')
   expect(await call('read', { path: 'missing' })).toBe('Error: File not found: missing')
 })
@@ -88,16 +91,28 @@ test('write and edit keep the mode, the line ends and everything else', async ()
   )
   expect(await text('run.sh')).toBe('\uFEFFecho $&\r\n\r\necho 1\r\n')
   expect((await stat(join(folder, 'run.sh'))).mode & 0o777).toBe(0o755)
+  await call('write', { path: 'run.sh', content: 'echo 3\necho 4\n' })
+  expect(await text('run.sh')).toBe('\uFEFFecho 3\r\necho 4\r\n')
+  const long = 'echo 1\n'.repeat(50_000)
+  await files({ 'project/run.sh': long })
+  expect(await call('edit', { path: 'run.sh', oldString: long, newString: '' })).toMatch('Applied 1 edit(s)')
 })
 
 test('edit refuses what is not clear', async () => {
-  await files({ 'project/a.txt': 'x x', 'project/latin': Buffer.from([0xe9]) })
+  await files({ 'project/a.txt': 'x x', 'project/latin': Buffer.from([0xe9]), 'project/fixed': 'x' })
+  await chmod(join(folder, 'fixed'), 0o444)
+  execFileSync('mkfifo', [join(folder, 'pipe')])
   const edit = (path: string, oldString: string, more = {}) =>
     call('edit', { path, oldString, newString: 'y', ...more })
   expect(await edit('a.txt', 'z')).toMatch('Error: oldString not found in a.txt.')
   expect(await edit('a.txt', 'x')).toMatch('Error: oldString matched 2 times in a.txt.')
   expect(await edit('a.txt', '')).toMatch('Error: oldString must be non-empty')
   expect(await edit('latin', 'e')).toMatch('is no UTF-8 text')
+  expect(await call('write', { path: 'latin', content: '\uFFFD' })).toMatch('is no UTF-8 text')
+  expect(await edit('fixed', 'x')).toMatch('fixed is read-only.')
+  expect(await edit('pipe', 'x')).toMatch('pipe is no regular file.')
+  expect(await call('grep', { pattern: 'x', path: 'pipe' })).toMatch('pipe is no regular file.')
+  expect(await edit('~/a.txt', '')).toMatch('"~" has no meaning in ~/a.txt.')
   expect(await text('a.txt')).toBe('x x')
   await edit('a.txt', 'x', { replaceAll: true })
   expect(await text('a.txt')).toBe('y y')
@@ -119,7 +134,7 @@ test('patch changes all files or none', async () => {
   expect(await patch(...good, '*** Update File: b.ts', '-not there')).toMatch("Error: The patch doesn't fit b.ts")
   expect(await text('a.ts')).toBe('one\ntwo\n')
   // Only the disk knows that this can't be written.
-  expect(await patch(...good, '*** Add File: c.ts/n.ts', '+n')).toMatch('Error: The patch: ')
+  expect(await patch(...good, '*** Add File: c.ts/n.ts', '+n')).toMatch(`Error: ${folder}/c.ts/n.ts: EEXIST`)
   expect(await text('a.ts')).toBe('one\ntwo\n')
 
   asked = []
@@ -160,15 +175,22 @@ test('glob and grep leave out what the project ignores', async () => {
     'project/src/a.ts': 'const a = 1\r\n',
     'project/src/b.js': 'const b = 1',
     'project/dist/a.ts': 'const a = 1',
+    'project/.ci/[id]/c.yml': 'a:\n  - b',
   })
   await utimes(join(folder, 'src/a.ts'), 0, 0)
   expect(await call('glob', { pattern: '*.ts' })).toBe('src/a.ts')
   expect(await call('glob', { pattern: '**/*.{ts,js}', path: 'src' })).toBe('src/b.js\nsrc/a.ts')
+  expect(await call('glob', { pattern: '*.yml' })).toBe('.ci/[id]/c.yml')
+  expect(await call('glob', { pattern: '.ci/[id]/*' })).toBe('.ci/[id]/c.yml')
+  expect(await call('glob', { pattern: '../*' })).toMatch('Error: "../*" leads out of')
   expect(await call('glob', { pattern: '*.css' })).toBe('No files match "*.css".')
   expect(await call('glob', { pattern: '*', path: 'nowhere' })).toBe('Error: File not found: nowhere')
   expect(await call('grep', { pattern: 'const \\w' })).toBe('src/a.ts:1:const a = 1\nsrc/b.js:1:const b = 1')
   expect(await call('grep', { pattern: '-a', path: 'src/a.ts' })).toBe('No matches found.')
   expect(await call('grep', { pattern: 'const', path: 'src', include: '*.js' })).toBe('src/b.js:1:const b = 1')
+  expect(await call('grep', { pattern: 'const a', include: '*' })).toBe('src/a.ts:1:const a = 1')
+  expect(await call('grep', { pattern: 'const', include: 'src/**/*.js' })).toBe('src/b.js:1:const b = 1')
+  expect(await call('grep', { pattern: 'a:\\n' })).toBe('.ci/[id]/c.yml:1:a:')
   expect(await call('grep', { pattern: 'a', path: 'nowhere' })).toBe('Error: File not found: nowhere')
   expect(await call('grep', { pattern: '(' })).toMatch('Error: The search failed:')
 })

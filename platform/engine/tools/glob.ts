@@ -1,8 +1,9 @@
 import { stat } from 'node:fs/promises'
-import { isAbsolute, join, matchesGlob, relative } from 'node:path'
+import { isAbsolute, join, relative } from 'node:path'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
+import { globMatcher } from './glob-matcher.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep } from './ripgrep.ts'
 
@@ -26,11 +27,15 @@ export const globTool = (needs: FileAccess): ToolDefinition => ({
     yield* withFile(folder, async () => {
       if (!(await stat(cwd)).isDirectory()) throw refusal(`${folder} is no folder.`)
     })
+    const wanted = isAbsolute(pattern) ? relative(cwd, pattern) : pattern
+    if (/^\.\.([/\\]|$)/.test(wanted)) {
+      return yield* refusal(`"${pattern}" leads out of the folder that is searched. Name another one as path.`)
+    }
     const { lines, more } = yield* ripgrep({
       cwd,
       arguments: ['--files', '--sortr=modified'],
       limit,
-      keep: matcher(isAbsolute(pattern) ? relative(cwd, pattern) : pattern),
+      keep: globMatcher(wanted),
     })
     const files = lines.map((file) => join(folder, file))
     if (files.length === 0) return { content: `No files match "${pattern}".` }
@@ -38,9 +43,3 @@ export const globTool = (needs: FileAccess): ToolDefinition => ({
     return { content: files.join('\n'), metadata: { truncated: more } }
   }),
 })
-
-/** A pattern without a folder fits names at any depth. */
-function matcher(pattern: string): (file: string) => boolean {
-  const anywhere = pattern.includes('/') ? pattern.replace(/^\.\//, '') : `**/${pattern}`
-  return (file) => matchesGlob(file, anywhere)
-}

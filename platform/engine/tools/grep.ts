@@ -1,8 +1,11 @@
 import { stat } from 'node:fs/promises'
+import { basename, relative, resolve } from 'node:path'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
-import { ripgrep } from './ripgrep.ts'
+import { globMatcher } from './glob-matcher.ts'
+import { refusal } from './refusal.ts'
+import { ripgrep, type Search } from './ripgrep.ts'
 
 const limit = 200
 /** In characters; the rest of a longer line is left out. */
@@ -26,9 +29,14 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
   execute: Effect.fnUntraced(function* ({ pattern, path, include }: typeof Input.Type, context: ToolContext) {
     const place = path || '.'
     const opened = yield* openPath(needs, context, 'grep', place)
-    yield* withFile(place, () => stat(opened))
+    yield* withFile(place, async () => {
+      const stats = await stat(opened)
+      if (!stats.isFile() && !stats.isDirectory()) throw refusal(`${place} is no regular file.`)
+    })
+    const cwd = context.location.directory
+    const wanted = include ? only(include, cwd) : undefined
     const { lines, more } = yield* ripgrep({
-      cwd: context.location.directory,
+      cwd,
       arguments: [
         '--line-number',
         '--with-filename',
@@ -37,20 +45,34 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
         '--engine=auto',
         `--max-columns=${longestLine}`,
         '--max-columns-preview',
-        ...(include ? [`--glob=${include}`] : []),
+        ...(/\\n|\n/.test(pattern) ? ['--multiline'] : []),
+        ...(wanted?.arguments ?? []),
         '--regexp',
         pattern,
         '--',
         place,
       ],
       limit,
+      keep: wanted?.keep,
     })
     if (lines.length === 0) return { content: 'No matches found.' }
     const found = lines.map((line) => line.replace(/^\.\//, '')).sort(byFile)
-    if (more) found.push(`(Only ${limit} of the matches. Narrow the search to see others.)`)
+    if (more) found.push(`(Only ${lines.length} of the matches. Narrow the search to see others.)`)
     return { content: found.join('\n'), metadata: { truncated: more } }
   }),
 })
+
+/** Leaves only files that fit a glob. Given to ripgrep as a glob, it would bring ignored files back. */
+function only(include: string, cwd: string): Pick<Search, 'arguments' | 'keep'> {
+  if (include.startsWith('!')) return { arguments: [`--glob=${include}`] }
+  const fits = globMatcher(include)
+  // Types know only names, but spare the reading of all other files.
+  const name = /\[|\{[^}]*\//.test(include) ? '*' : basename(include)
+  return {
+    arguments: [`--type-add=included:${name}`, '--type=included'],
+    keep: (line) => fits(relative(cwd, resolve(cwd, fileOf(line)))),
+  }
+}
 
 /** The search looks into several files at once, so their order is a matter of chance. */
 const byFile = (a: string, b: string) => fileOf(a).localeCompare(fileOf(b))

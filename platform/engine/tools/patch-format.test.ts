@@ -18,6 +18,7 @@ const cases: [string, string, string[], string][] = [
   ['line numbers are no names', 'x\n', ['@@ -1,1 +1,1 @@', '-x', '+y'], 'y\n'],
   ['only new lines go to the end', 'x\n', ['+y'], 'x\ny\n'],
   ['empty lines may have lost their blank', 'x\n\ny\n', [' x', '', '-y', '+z', ''], 'x\n\nz\n'],
+  ['a hunk may belong to the end', 'x\ny\nx\n', ['-x', '+1', '*** End of File'], 'x\ny\n1\n'],
   ['line ends and the byte-order mark stay', '\uFEFFx\r\ny\nz', ['-x', '+1', '+2', ' y'], '\uFEFF1\r\n2\r\ny\nz'],
   ['a file without a last line end stays one', 'x\ny', ['-y', '+1', '+2'], 'x\n1\n2'],
 ]
@@ -28,5 +29,6 @@ test.each(cases)('%s', (_, text, hunks, result) => {
 test('what is no patch is refused with the reason', () => {
   expect(() => parsePatch('--- a\n+++ b')).toThrow('A patch begins with')
   expect(() => apply('x\n', '-y')).toThrow(`The patch doesn't fit a at "y".`)
+  expect(() => apply('x\n', ' x')).toThrow('The patch changes nothing in a.')
   expect(() => apply('x\n', 'x')).toThrow('begins with neither')
 })

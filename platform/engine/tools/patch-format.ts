@@ -11,6 +11,8 @@ export interface Hunk {
   /** A line somewhere before the hunk, such as the head of a function; empty when there is none. */
   readonly after: string
   readonly lines: readonly HunkLine[]
+  /** Meant for the last place where it fits, not for the first. */
+  readonly atEnd?: true
 }
 
 interface HunkLine {
@@ -67,11 +69,15 @@ function readSection({ type, path, lines }: Section): FileChange {
     return { type: 'add', path, text: lines.map((line) => `${line.slice(1)}\n`).join('') }
   }
   const moveTo = /^\*\*\* Move to: (.+)$/.exec(lines[0] ?? '')?.[1]?.trim()
-  return { type: 'update', path, moveTo, hunks: readHunks(path, moveTo ? lines.slice(1) : lines) }
+  const hunks = readHunks(path, moveTo ? lines.slice(1) : lines)
+  if (!moveTo && hunks.every((hunk) => hunk.lines.every(({ kind }) => kind === ' '))) {
+    throw refusal(`The patch changes nothing in ${path}.`)
+  }
+  return { type: 'update', path, moveTo, hunks }
 }
 
 function readHunks(path: string, lines: readonly string[]): Hunk[] {
-  const hunks: { after: string; lines: HunkLine[] }[] = []
+  const hunks: { after: string; lines: HunkLine[]; atEnd?: true }[] = []
   for (const line of lines) {
     // Some models write line numbers there, as other patches have them: "@@ -1,4 +1,5 @@".
     if (line.startsWith('@@'))
@@ -82,7 +88,9 @@ function readHunks(path: string, lines: readonly string[]): Hunk[] {
           .trim(),
         lines: [],
       })
-    else if (line !== '*** End of File') {
+    else if (line.trimEnd() === '*** End of File') {
+      if (hunks.length > 0) hunks.at(-1)!.atEnd = true
+    } else {
       const kind = line[0] ?? ' ' // empty lines tend to lose their blank
       if (kind !== ' ' && kind !== '+' && kind !== '-') {
         throw refusal(`A line in the patch of ${path} begins with neither " ", "+" nor "-": ${line}`)
@@ -129,7 +137,7 @@ export function applyHunks(path: string, text: string, hunks: readonly Hunk[]): 
   return text === '' || text.endsWith('\n') ? result : result.replace(/\r?\n$/, '')
 }
 
-function findHunk(lines: readonly string[], { after, lines: hunk }: Hunk, from: number): number | undefined {
+function findHunk(lines: readonly string[], { after, lines: hunk, atEnd }: Hunk, from: number): number | undefined {
   if (after) {
     const anchor = lines.findIndex((line, index) => index >= from && line.trim() === after)
     if (anchor < 0) return undefined
@@ -137,8 +145,9 @@ function findHunk(lines: readonly string[], { after, lines: hunk }: Hunk, from: 
   }
   const old = hunk.filter((line) => line.kind !== '+')
   if (old.length === 0) return after ? from : lines.length
-  for (let start = from; start + old.length <= lines.length; start++) {
-    if (old.every((line, index) => line.text === lines[start + index])) return start
-  }
-  return undefined
+  const starts = lines.keys().filter((start) => start >= from && fits(old, lines, start))
+  return atEnd ? [...starts].at(-1) : starts.next().value
 }
+
+const fits = (hunk: readonly HunkLine[], lines: readonly string[], start: number) =>
+  hunk.every((line, index) => line.text === lines[start + index])

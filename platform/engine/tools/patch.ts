@@ -2,7 +2,7 @@ import { rmSync, statSync } from 'node:fs'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
-import { type FileAccess, openPaths, withFile } from './file-access.ts'
+import { type FileAccess, fileError, openPaths, withFile } from './file-access.ts'
 import { type ChangedFile, diffOf, peekText } from './file-diff.ts'
 import { applyHunks, type FileChange, parsePatch } from './patch-format.ts'
 import { refusal } from './refusal.ts'
@@ -62,18 +62,18 @@ function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => s
     if (exists(placeOf(name))) throw refusal(`${name} exists already.`)
     drafts.set(placeOf(name), draft)
   }
-  for (const change of changes) {
+  const draft = (change: FileChange) => {
     const path = placeOf(change.path)
     if (change.type === 'add') {
       create(change.path, { text: change.text, like: path })
       changed.push({ path: change.path, before: null, after: change.text })
-      continue
+      return
     }
     if (!exists(path)) throw refusal(`File not found: ${change.path}`)
     if (change.type === 'delete') {
       changed.push({ path: change.path, before: drafts.get(path)?.text ?? peekText(path), after: null })
       drafts.set(path, { like: path })
-      continue
+      return
     }
     const before = drafts.get(path)?.text ?? readText(path)
     const text = applyHunks(change.path, before, change.hunks)
@@ -83,6 +83,7 @@ function draftFiles(changes: readonly FileChange[], placeOf: (name: string) => s
       create(change.moveTo, { text, like: path })
     } else drafts.set(path, { text, like: path })
   }
+  for (const change of changes) atFile(change.path, () => draft(change))
   return { drafts, changed }
 }
 
@@ -93,9 +94,11 @@ function writeDrafts(drafts: ReadonlyMap<string, Draft>): void {
   const undo: (() => void)[] = []
   try {
     for (const [path, { text, like }] of inOrder) {
-      undo.push(keepFile(path))
-      if (text === undefined) rmSync(path, { force: true })
-      else replaceFile(path, text, like)
+      atFile(path, () => {
+        undo.push(keepFile(path))
+        if (text === undefined) rmSync(path, { force: true })
+        else replaceFile(path, text, like)
+      })
     }
   } catch (error) {
     for (const putBack of undo.reverse()) {
@@ -106,6 +109,15 @@ function writeDrafts(drafts: ReadonlyMap<string, Draft>): void {
       }
     }
     throw error
+  }
+}
+
+/** Of several files, an error must name its own. */
+function atFile(name: string, act: () => void): void {
+  try {
+    act()
+  } catch (error) {
+    throw fileError(name, error)
   }
 }
 

@@ -51,8 +51,9 @@ async function read(path: string, given: string, window: Window): Promise<Engine
     const about = { type: 'text' as const, text: `${mime}, ${stats.size} bytes` }
     return { content: [about, { type: 'file', uri, mime, name: basename(path) }], metadata: { truncated: false } }
   }
-  if (start.includes(0)) throw refusal(`${given} is a binary file.`)
-  return show(linesOf(path), window, (line, number) => `${number}| ${line}`)
+  const encoding = encodingOf(start)
+  if (encoding === 'utf-8' && start.includes(0)) throw refusal(`${given} is a binary file.`)
+  return show(linesOf(path, encoding), window, (line, number) => `${number}| ${line}`)
 }
 
 async function show(
@@ -83,8 +84,8 @@ async function show(
 }
 
 /** The lines of a file without their ends, in the batches that the disk gives. */
-async function* linesOf(path: string): AsyncGenerator<readonly string[]> {
-  const decoder = new TextDecoder()
+async function* linesOf(path: string, encoding: string): AsyncGenerator<readonly string[]> {
+  const decoder = new TextDecoder(encoding)
   let begun = ''
   for await (const bytes of createReadStream(path)) {
     const lines = (begun + decoder.decode(bytes, { stream: true })).split(/\r?\n/)
@@ -108,6 +109,12 @@ async function firstBytes(path: string): Promise<Buffer> {
   } finally {
     await file.close()
   }
+}
+
+/** Some programs of Windows write UTF-16, and say so in the first two bytes. */
+function encodingOf(start: Buffer): string {
+  const mark = start.toString('latin1', 0, 2)
+  return mark === '\xff\xfe' ? 'utf-16le' : mark === '\xfe\xff' ? 'utf-16be' : 'utf-8'
 }
 
 /** By content: a wrong type would make every later request of the conversation fail. */

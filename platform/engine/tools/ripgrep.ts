@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { Effect } from 'effect'
 import { EngineToolError, engineNames } from '../contract/common.ts'
 
-interface Search {
+export interface Search {
   readonly cwd: string
   readonly arguments: readonly string[]
   readonly limit: number
@@ -13,9 +13,12 @@ interface Search {
 
 export interface Found {
   readonly lines: readonly string[]
-  /** There was more than the limit. */
+  /** There was more than the limit, or no time to find it. */
   readonly more: boolean
 }
+
+/** A search through the whole system may come to files that never end. */
+const timeLimitMs = 60_000
 
 /** Files that the project's own ignore files name are left out, also where there is no repository. */
 const everySearch = [
@@ -36,6 +39,10 @@ export const ripgrep = (search: Search): Effect.Effect<Found, EngineToolError> =
 async function run({ cwd, arguments: rest, limit, keep = () => true }: Search, signal: AbortSignal): Promise<Found> {
   const { rgPath } = await import('@vscode/ripgrep')
   const program = spawn(rgPath, [...everySearch, ...rest], { cwd, signal, stdio: ['ignore', 'pipe', 'pipe'] })
+  let isLate = false
+  const limiting = setTimeout(() => {
+    isLate = program.kill()
+  }, timeLimitMs)
   const collect = async (): Promise<Found> => {
     const lines: string[] = []
     let begun = ''
@@ -48,13 +55,14 @@ async function run({ cwd, arguments: rest, limit, keep = () => true }: Search, s
         return { lines: lines.slice(0, limit), more: true }
       }
     }
-    return { lines, more: false }
+    return { lines, more: isLate }
   }
   const [found, complaints, [code]] = await Promise.all([
     collect(),
     program.stderr.setEncoding('utf8').toArray(),
     once(program, 'close'),
-  ])
+  ]).finally(() => clearTimeout(limiting))
+  if (isLate && found.lines.length === 0) throw new Error('it took too long. Search in a smaller folder.')
   // It also complains of single files that it can't read, beside what it found in the others.
   if (code === 2 && found.lines.length === 0) throw new Error(complaints.join('').trim())
   return found

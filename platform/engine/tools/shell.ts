@@ -34,17 +34,16 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
   description: `Runs a command in the user's shell and gives what it printed. Every call starts a new shell, and nobody can type into it: choose options that need no answers.`,
   input: Input,
   execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID, location }: ToolContext) {
-    const { command, workdir, timeout, background } = input
+    const { command, workdir, timeout = 0, background } = input
+    const limitMs = timeout > 0 ? Math.min(timeout, longestLimitMs) : defaultLimitMs
     yield* permission.assert({ sessionID, action: 'shell', resources: [command], save: [command] })
     const shell = yield* shells.run({
       sessionID,
       command,
       cwd: resolve(location.directory, workdir || '.'),
-      ...(background
-        ? { limitMs: settlingMs, atLimit: 'leave' }
-        : { limitMs: Math.min(timeout ?? defaultLimitMs, longestLimitMs), atLimit: 'kill' }),
+      ...(background ? { limitMs: settlingMs, atLimit: 'leave' } : { limitMs, atLimit: 'kill' }),
     })
-    return shell.status === 'running' ? goesOn(shell) : yield* hasEnded(shell)
+    return shell.status === 'running' ? goesOn(shell) : yield* hasEnded(shell, limitMs)
   }),
 })
 
@@ -55,10 +54,10 @@ Output is streaming to: ${shell.file}`
   return { content, metadata: metadataOf(shell) }
 }
 
-const hasEnded = Effect.fnUntraced(function* (shell: ShellInfo) {
+const hasEnded = Effect.fnUntraced(function* (shell: ShellInfo, limitMs: number) {
   const { text, truncated } = yield* withFile(shell.file, () => readForModel(shell.file))
   const notes = []
-  if (shell.status === 'timeout') notes.push('[killed at the time limit]')
+  if (shell.status === 'timeout') notes.push(`[killed at the time limit of ${limitMs} ms]`)
   if (shell.status === 'killed') notes.push('[killed]')
   if (shell.exit !== 0) notes.push(`[exit code: ${shell.exit}]`)
   const output = text.replace(/\n$/, '')

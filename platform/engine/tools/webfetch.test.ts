@@ -18,6 +18,7 @@ const pages: Record<string, { type: string; body: string | Buffer }> = {
     ),
   },
   '/data.json': { type: 'application/json', body: '{"<b>": 1}' },
+  '/unclosed': { type: 'text/html', body: `<script>${'i<n;'.repeat(999)}</script>${'<span>x'.repeat(20_000)}` },
   '/long': { type: 'text/plain', body: 'x'.repeat(3_000_000) },
   '/photo': { type: 'image/png', body: Buffer.from([0x89, 0x50, 0]) },
 }
@@ -58,6 +59,7 @@ f(
 \`\`\``)
   expect(await read(`${origin}/data.json`)).toBe('{"<b>": 1}')
   expect(await read(`${origin}/long`)).toHaveLength(100_000)
+  expect(await read(`${origin}/unclosed`)).toMatch(/^( +x){20000}$/)
 })
 
 test('what is no page is told', async () => {

@@ -1,9 +1,10 @@
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
+import { lineEndOf } from './apply-edit.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { diffOf, peekText } from './file-diff.ts'
-import { replaceFile } from './text-file.ts'
+import { readText, replaceFile } from './text-file.ts'
 
 const Input = Schema.Struct({ path: Schema.String, content: Schema.String })
 
@@ -15,14 +16,23 @@ export const writeTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
     const path = yield* openPath(needs, context, 'write', given)
     const change = withFile(given, () => {
       const before = peekText(path)
-      replaceFile(path, content)
-      return before
+      // The model has read this sign in the place of bytes that are no UTF-8.
+      if (before === undefined && content.includes('\uFFFD')) readText(path)
+      const text = before ? inStyleOf(before, content) : content
+      replaceFile(path, text)
+      return { before, text }
     })
-    const before = yield* needs.files.around(context, [path], change)
-    const bytesWritten = Buffer.byteLength(content)
+    const { before, text } = yield* needs.files.around(context, [path], change)
+    const bytesWritten = Buffer.byteLength(text)
     return {
       content: `Wrote ${bytesWritten} bytes to ${given}.`,
-      metadata: { path, bytesWritten, diff: diffOf([{ path: given, before, after: content }]) },
+      metadata: { path, bytesWritten, diff: diffOf([{ path: given, before, after: text }]) },
     }
   }),
 })
+
+/** Line ends and byte-order mark aren't shown to a model that reads a file, so it can't mean to change them. */
+function inStyleOf(before: string, text: string): string {
+  const mark = before.startsWith('\uFEFF') && !text.startsWith('\uFEFF') ? '\uFEFF' : ''
+  return mark + (lineEndOf(before) === '\r\n' && !text.includes('\r') ? text.replaceAll('\n', '\r\n') : text)
+}

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { SessionInfo } from '../contract/records.ts'
+import { ModelFailure } from '../model/failure.ts'
 import type { FailedRequest, StoredAnswer } from '../parts.ts'
 import type { EngineStore } from '../store/store.ts'
 import { chosenModel } from './chosen-model.ts'
@@ -42,7 +43,7 @@ export const execute = Effect.fnUntraced(function* (needs: Needs, turn: Turn, re
 
 /** Moves what waits into the transcript. Only here: nothing may come between a tool call and its result. */
 const takeIn = Effect.fnUntraced(function* (needs: Needs, sessionID: string, restore: Restore) {
-  const { hooks, store } = needs
+  const { events, hooks, store } = needs
   for (const { message } of store.inbox.waiting(sessionID)) {
     if (message.type === 'user') {
       const prompt = { text: message.text }
@@ -54,6 +55,7 @@ const takeIn = Effect.fnUntraced(function* (needs: Needs, sessionID: string, res
       store.inbox.remove(message.id)
       store.transcript.append(sessionID, message)
     })
+    if (message.type === 'user') events.publish('session.prompt.taken', { sessionID, messageID: message.id })
   }
 })
 
@@ -78,8 +80,9 @@ const tryAgain = Effect.fnUntraced(function* (
   const { model } = answer.record
   const event = { sessionID, model, attempt, error, decision: retryDecision(error, attempt) }
   yield* restore(hooks.run('retry', event, model.providerID))
-  if (!event.decision.retry) return yield* Effect.fail(error)
-  yield* restore(Effect.sleep(event.decision.delayMs))
+  const { retry, delayMs, reason } = event.decision
+  if (!retry) return yield* Effect.fail(reason ? new ModelFailure({ ...error, message: reason }) : error)
+  yield* restore(Effect.sleep(delayMs))
   supersede(store, answer.record)
 })
 

@@ -1,3 +1,4 @@
+import type { SessionHooks } from '../contract/plugin.ts'
 import type { FailedRequest } from '../parts.ts'
 
 const passingStatus: ReadonlySet<number> = new Set([408, 409, 429, 500, 502, 503, 504, 529])
@@ -13,7 +14,7 @@ export function endsTurn({ refused, message, type }: FailedRequest): boolean {
 }
 
 /** The engine's own choice, which the `retry` hooks may change. `attempt` counts the failures, from 1. */
-export function retryDecision(error: FailedRequest, attempt: number): { retry: boolean; delayMs: number } {
+export function retryDecision(error: FailedRequest, attempt: number): SessionHooks['retry']['decision'] {
   const passing = error.network === true || (error.status !== undefined && passingStatus.has(error.status))
   const wait = waitsMs[attempt - 1]
   if (!passing || wait === undefined) return { retry: false, delayMs: 0 }

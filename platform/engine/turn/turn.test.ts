@@ -46,6 +46,7 @@ test('calls of one answer run side by side and go back in their order', async ()
   expect(results.map((result) => result.content)).toEqual(['slow result', 'quick result'])
   expect(engine.eventTypes().slice(2)).toEqual([
     'session.execution.started',
+    'session.prompt.taken',
     'session.answer.started',
     'session.tool.input.started',
     'session.tool.input.started',

@@ -5,6 +5,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { CannotStart } from '../cannot-start.ts'
 import { Events } from '../emitter.ts'
 import { findBrowser } from './find.ts'
 import { commonFlags, type FirstWindow, firstWindowFlags, profileFolder, type Switches } from './flags.ts'
@@ -25,8 +26,8 @@ const retries = 5
 /** How a browser ends that found another one on its profile, which took the request or was just closing. */
 const profileInUse = [0, 21]
 
-/** No installed browser can be used. The message tells people what to do. */
-export class BrowserMissing extends Error {
+/** No installed browser can be used. */
+class BrowserMissing extends CannotStart {
   constructor(problem: string) {
     super(
       `${problem} Windows are shown with Chromium, Google Chrome or Microsoft Edge. Install one of them, or name its program in VX_BROWSER_PATH.`,
@@ -131,7 +132,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
         (error) => {
           if (error instanceof TargetGone) return ended
           child.kill('SIGKILL')
-          throw error
+          throw new BrowserMissing(`${this.#program} seems to be too old: update it (${error.message}).`)
         },
       ),
       ended,

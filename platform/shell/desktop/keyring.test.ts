@@ -1,9 +1,9 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createStringCipher } from './keyring.ts'
 
 let folder: string
@@ -14,6 +14,8 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('texts sealed with a key in a file can be opened after a restart and not be altered', async () => {
   const options = { plainFile: () => join(folder, 'data', 'string.key') }
+  mkdirSync(join(folder, 'data'))
+  writeFileSync(options.plainFile(), '') // as a full disk leaves it
   const before = createStringCipher(options)
   expect(before.isEncryptionAvailable()).toBe(false)
   await before.prepare()
@@ -25,6 +27,19 @@ test('texts sealed with a key in a file can be opened after a restart and not be
   expect(after.decryptString(sealed)).toBe('grüße')
   sealed[sealed.length - 1]! ^= 1
   expect(() => after.decryptString(sealed)).toThrow()
+})
+
+test.runIf(process.platform === 'linux')('a start does not wait for ever for a store that is silent', async () => {
+  const pipe = join(folder, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  vi.useFakeTimers()
+  const cipher = createStringCipher({ plainFile: () => pipe })
+  const prepared = cipher.prepare()
+  await vi.advanceTimersByTimeAsync(60_000)
+  await prepared
+  vi.useRealTimers()
+  expect(cipher.isEncryptionAvailable()).toBe(false)
+  writeFileSync(pipe, 'read at last')
 })
 
 const hasKeyring = (() => {

@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import type { StringCipher } from '../types.ts'
 
 /** Where the one key lies. `read` gives null only when the store is sure that it has none. */
@@ -12,6 +12,8 @@ interface KeyStore {
 const service = 'Vantrel'
 const account = 'string-encryption-key'
 const keyLength = 32
+/** Long enough for a person who is asked to unlock the keyring. Everything else waits meanwhile. */
+const answerLimit = 60_000
 
 // A sealed text: mark, nonce, tag, ciphertext.
 const mark = Buffer.from('vxk1')
@@ -30,7 +32,9 @@ export function createStringCipher(options: { plainFile(): string | null }): Str
   async function prepare() {
     try {
       const file = options.plainFile()
-      key = await readOrCreateKey(file ? fileStore(file) : await keyringStore())
+      const reading = readOrCreateKey(file ? fileStore(file) : await keyringStore())
+      const silence = new Error('The keyring does not answer. Unlock it, then start the program again.')
+      key = await within(answerLimit, reading, silence)
     } catch (error) {
       problem = error
       console.error(`Secrets can't be stored or read: ${error instanceof Error ? error.message : error}`)
@@ -48,6 +52,12 @@ export function createStringCipher(options: { plainFile(): string | null }): Str
     encryptString: (text) => seal(text, requireKey()),
     decryptString: (bytes) => open(bytes, requireKey()),
   }
+}
+
+async function within<T>(limit: number, work: Promise<T>, failure: Error): Promise<T> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(() => late.reject(failure), limit)
+  return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
 }
 
 function seal(text: string, key: Uint8Array): Uint8Array {
@@ -105,14 +115,19 @@ async function keyringStore(): Promise<KeyStore> {
 
 function fileStore(file: string): KeyStore {
   return {
-    read: () =>
-      readFile(file).catch((error) => {
-        if (error.code === 'ENOENT') return null
+    async read() {
+      try {
+        const key = await readFile(file)
+        return key.length > 0 ? key : null // a full disk may have left an empty file
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
         throw error
-      }),
+      }
+    },
     async write(key) {
-      await mkdir(join(file, '..'), { recursive: true, mode: 0o700 })
-      await writeFile(file, key, { mode: 0o600, flag: 'wx' })
+      await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+      await writeFile(`${file}.new`, key, { mode: 0o600 })
+      await rename(`${file}.new`, file)
     },
   }
 }

@@ -1,4 +1,6 @@
-import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -14,7 +16,7 @@ function tool(name: string, script: string) {
 }
 beforeAll(() => {
   tool('systemd-inhibit', `touch ${held}; for last; do :; done; "$last"; rm ${held}`)
-  tool('gdbus', `echo "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)"; cat`)
+  tool('gdbus', `echo "/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep (true,)"; exec sleep 60`)
 })
 afterAll(() => rmSync(folder, { recursive: true }))
 
@@ -35,6 +37,27 @@ test.runIf(process.platform === 'linux')(
     await vi.waitUntil(() => !missing.isBlocked(never))
   },
 )
+
+test.runIf(process.platform === 'linux')('the one who waits for the sleep ends with a killed program', async () => {
+  tool('gdbus', `echo $$ > ${held}; echo "PrepareForSleep (true,)"; exec sleep 60`)
+  const module = new URL('./power.ts', import.meta.url).href
+  const script = `const { createPower } = await import('${module}'); createPower(process.env).on('suspend', () => console.log())`
+  const program = spawn(process.execPath, ['--input-type=module', '-e', script], { env })
+  await once(program.stdout, 'data')
+  const monitor = Number(readFileSync(held, 'utf8'))
+  expect(isRunning(monitor)).toBe(true)
+  program.kill('SIGKILL')
+  await vi.waitUntil(() => !isRunning(monitor))
+  rmSync(held)
+})
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
 
 test('a clock that jumped means that the system has slept', () => {
   vi.useFakeTimers()

@@ -3,7 +3,7 @@ import { Events } from '../emitter.ts'
 import type { ShellPower } from '../types.ts'
 import { hasTool } from './tool.ts'
 
-// Each of these keeps the system awake for as long as its standard input is open, and so never longer than we live.
+// Each of these runs for as long as its standard input is open, and so never longer than we live.
 const linuxBlock = ['systemd-inhibit', '--what=idle:sleep', '--who=Vantrel', '--why=An agent is working', 'cat']
 const macBlock = ['caffeinate', '-i', 'cat']
 const windowsBlock = [
@@ -15,14 +15,8 @@ const windowsBlock = [
    [void]$kernel::SetThreadExecutionState(2147483649)
    [void][Console]::In.ReadToEnd()`,
 ]
-const sleepMonitor = [
-  'monitor',
-  '--system',
-  '--dest',
-  'org.freedesktop.login1',
-  '--object-path',
-  '/org/freedesktop/login1',
-]
+const sleepMonitor =
+  'gdbus monitor --system --dest org.freedesktop.login1 --object-path /org/freedesktop/login1 & cat; kill $!'
 
 const clockInterval = 5000
 const clockJump = 15_000
@@ -45,13 +39,12 @@ export function createPower(env: NodeJS.ProcessEnv): ShellPower & { readonly sus
 
   function watchSleep(): void {
     watchesSleep = true
-    const child = spawn('gdbus', sleepMonitor, { env, stdio: ['ignore', 'pipe', 'ignore'] })
+    const child = spawn('sh', ['-c', sleepMonitor], { env, stdio: ['pipe', 'pipe', 'ignore'] })
     child.on('error', () => {})
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       if (text.includes('PrepareForSleep (true')) events.emit('suspend')
     })
     child.unref()
-    process.once('exit', () => child.kill())
   }
 
   return {

@@ -22,10 +22,15 @@ export interface ToolResult {
   error: string
 }
 
-/** Runs a program of the desktop to its end. Its arguments never pass a command shell. */
-export function runTool(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<ToolResult> {
+/** Runs a program of the desktop to its end, or until `signal`. Its arguments never pass a command shell. */
+export function runTool(
+  program: string,
+  args: string[],
+  env: NodeJS.ProcessEnv,
+  signal?: AbortSignal,
+): Promise<ToolResult> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
+    const child = spawn(program, args, { env, signal, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
     const result = { code: null, output: '', error: '' }
     child.stdout.setEncoding('utf8').on('data', (text) => {
       result.output += text

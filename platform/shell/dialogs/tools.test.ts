@@ -37,7 +37,8 @@ async function answer<T>(dialog: Promise<T>, title: string, ...keys: string[]): 
 }
 
 test.skipIf(!canTry)('the desktop asks cautiously and gives paths as they are', async () => {
-  const tool = findDialogTool(env)!
+  const ending = new AbortController()
+  const tool = findDialogTool(env, ending.signal)!
   const question = {
     kind: 'warning' as const,
     title: 'Switch Folder',
@@ -53,4 +54,8 @@ test.skipIf(!canTry)('the desktop asks cautiously and gives paths as they are', 
   writeFileSync(file, '')
   const chosen = tool.chooseFiles({ title: 'Open', defaultPath: file })
   expect(await answer(chosen, 'Open', 'Return')).toEqual([file])
+
+  const unanswered = tool.chooseFiles({ title: 'Late' })
+  ending.abort()
+  expect(await unanswered).toEqual([])
 })

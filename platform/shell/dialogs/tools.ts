@@ -4,12 +4,18 @@ import { hasTool, runTool, type ToolResult } from '../desktop/tool.ts'
 import type { FileFilter } from '../types.ts'
 import type { DialogTool, MessageRequest, SaveRequest } from './requests.ts'
 
-/** The desktop's own dialogs. All texts reach the tools as arguments or in the environment, never within a script. */
-export function findDialogTool(env: NodeJS.ProcessEnv): DialogTool | null {
-  if (process.platform === 'darwin') return osascript(env)
-  if (process.platform === 'win32') return powershell(env)
-  if (hasTool('zenity', env)) return zenity(env)
-  if (hasTool('kdialog', env)) return kdialog(env)
+type RunDialog = (program: string, args: string[], more?: NodeJS.ProcessEnv) => Promise<ToolResult>
+
+/**
+ * The desktop's own dialogs. All texts reach the tools as arguments or in the environment, never within a script. Those
+ * that are open at `signal` close, as if the user had given up.
+ */
+export function findDialogTool(env: NodeJS.ProcessEnv, signal?: AbortSignal): DialogTool | null {
+  const run: RunDialog = (program, args, more) => runTool(program, args, { ...env, ...more }, signal)
+  if (process.platform === 'darwin') return osascript(run)
+  if (process.platform === 'win32') return powershell(run)
+  if (hasTool('zenity', env)) return zenity(run)
+  if (hasTool('kdialog', env)) return kdialog(run, env.HOME ?? '/')
   return null
 }
 
@@ -37,8 +43,8 @@ function startPath(path: string): string {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ? join(path, '/') : path
 }
 
-function zenity(env: NodeJS.ProcessEnv): DialogTool {
-  const run = (args: string[]) => runTool('zenity', args, env)
+function zenity(runDialog: RunDialog): DialogTool {
+  const run = (args: string[]) => runDialog('zenity', args)
   const choose = async (request: SaveRequest, options: string[]) => {
     const { title, defaultPath, filters = [] } = request
     const filterOption = (filter: FileFilter) => `--file-filter=${filter.name} | ${patternsOf(filter).join(' ')}`
@@ -71,11 +77,11 @@ function zenity(env: NodeJS.ProcessEnv): DialogTool {
 }
 
 /** It asks no question whose default is the cautious answer, so all questions are left to the shell's own box. */
-function kdialog(env: NodeJS.ProcessEnv): DialogTool {
+function kdialog(run: RunDialog, home: string): DialogTool {
   const choose = async (kind: string, request: SaveRequest, options: string[] = []) => {
     const { title, defaultPath, filters = [] } = request
     const patterns = filters.map((filter) => `${filter.name} (${patternsOf(filter).join(' ')})`)
-    const start = defaultPath ?? env.HOME ?? '/'
+    const start = defaultPath ?? home
     const args = [
       `--${kind}`,
       start,
@@ -84,7 +90,7 @@ function kdialog(env: NodeJS.ProcessEnv): DialogTool {
       title,
       ...options,
     ]
-    return pathsOf(await runTool('kdialog', args, env), '\n')
+    return pathsOf(await run('kdialog', args), '\n')
   }
   return {
     chooseFiles(request) {
@@ -96,7 +102,7 @@ function kdialog(env: NodeJS.ProcessEnv): DialogTool {
       if (request.buttons.length > 1) return null
       const plain = textOf(request).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>')
       const box = request.kind === 'info' ? '--msgbox' : '--sorry'
-      return runTool('kdialog', [box, `<qt>${plain}</qt>`, '--title', request.title], env).then(() => 0)
+      return run('kdialog', [box, `<qt>${plain}</qt>`, '--title', request.title]).then(() => 0)
     },
   }
 }
@@ -116,10 +122,10 @@ const osascriptRequest = `function run([command, text, options]) {
   }
 }`
 
-function osascript(env: NodeJS.ProcessEnv): DialogTool {
+function osascript(run: RunDialog): DialogTool {
   const request = async (command: string, text: string, options: object): Promise<string[]> => {
     const args = ['-l', 'JavaScript', '-e', osascriptRequest, command, text, JSON.stringify(options)]
-    const { code, output } = await runTool('osascript', args, env)
+    const { code, output } = await run('osascript', args)
     return code === 0 ? JSON.parse(output) : []
   }
   const startOf = (path?: string) => {
@@ -168,10 +174,10 @@ if ($dialog.ShowDialog() -ne 'OK') { return }
 if ($wish.kind -eq 'FolderBrowserDialog') { $dialog.SelectedPath } else { $dialog.FileNames }`
 
 /** Its message boxes have fixed buttons, so all questions are left to the shell's own box. */
-function powershell(env: NodeJS.ProcessEnv): DialogTool {
+function powershell(run: RunDialog): DialogTool {
   const request = async (wish: object) => {
     const args = ['-NoProfile', '-STA', '-Command', powershellRequest]
-    return pathsOf(await runTool('powershell', args, { ...env, VX_DIALOG: JSON.stringify(wish) }), '\r\n')
+    return pathsOf(await run('powershell', args, { VX_DIALOG: JSON.stringify(wish) }), '\r\n')
   }
   const fileProperties = ({ title, defaultPath, filters = [] }: SaveRequest) => {
     const patterns = filters.map((filter) => `${filter.name}|${patternsOf(filter).join(';')}`)

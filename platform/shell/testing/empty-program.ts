@@ -6,5 +6,5 @@ shell.schemes.declare([
   { scheme: 'vantrel', host: 'app', fetch: true },
   { scheme: 'vx-artifact', host: 'preview' },
 ])
-shell.app.requestSingleInstance()
+await shell.app.requestSingleInstance()
 await shell.app.start()

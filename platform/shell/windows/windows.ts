@@ -171,7 +171,6 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
 
   #expectPage(title: string): { url: string; target: Promise<Target> } {
     const mark = `window-${++this.#count}`
-    const page = `<meta name="color-scheme" content="dark"><title>${title.replaceAll('<', '&lt;')}</title>`
     const expected = Promise.withResolvers<Target>()
     const limit = setTimeout(() => expected.reject(new Error('The browser did not open it.')), openLimit)
     const forget = () => {
@@ -180,7 +179,7 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     }
     expected.promise.then(forget, forget)
     this.#expected.set(mark, expected)
-    return { url: `data:text/html;charset=utf-8,${encodeURIComponent(page)}#${mark}`, target: expected.promise }
+    return { url: `${emptyPage(title)}#${mark}`, target: expected.promise }
   }
 
   #meet(pipe: Pipe, { sessionId, targetInfo, waitingForDebugger }: ProtocolEvents['Target.attachedToTarget'][0]): void {
@@ -210,4 +209,11 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
       height,
     }
   }
+}
+
+/** Black, until the first real page is there. For a moment the title bar shows the address, up to its question mark. */
+function emptyPage(title: string): string {
+  const head = `<meta charset="utf-8"><title>${title.replaceAll('<', '&lt;')}</title>`
+  const style = '<style>html { background: black; color: black }</style>'
+  return `data:text/html,${encodeURIComponent(title)}?${encodeURIComponent(head + style)}`
 }

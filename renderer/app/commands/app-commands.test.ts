@@ -52,7 +52,7 @@ test('a prompt goes to the host with what is needed of its attachments', async (
   expect(posted).toHaveLength(1)
 })
 
-test('without an account the newest conversation of this machine is loaded', async () => {
+test('without an account a conversation of this machine is loaded: that of before a reload, or the newest', async () => {
   const said = { ...{ id: 'm', role: 'user', text: 'Hi', turn: 1, thinking: '', tools: [] }, ending: null }
   answers = {
     ideListLocalConversations: {
@@ -67,6 +67,11 @@ test('without an account the newest conversation of this machine is loaded', asy
   expect(await run(HydrateAppConvex({ accountId: '' }))).toMatchObject({
     result: { conversationId: 'new', conversations: [{}, {}], messages: [{ id: 'm', text: 'Hi' }] },
   })
+  const reopened = async (conversationId: string) => {
+    const before = { conversationId, turnId: '', draft: '' }
+    return (await run(HydrateAppConvex({ accountId: '', before }))).result.conversationId
+  }
+  expect(await Promise.all(['old', '', 'archived'].map(reopened))).toEqual(['old', '', 'new'])
   answers = {}
   const failed = await run(HydrateAppConvex({ accountId: '' }))
   expect(failed.result).toEqual({ accountId: '', conversationId: '', messages: [] })

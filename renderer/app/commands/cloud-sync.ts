@@ -6,7 +6,10 @@ import type { CloudMessage } from '../model/stored-messages.ts'
 
 /** The account's copy of conversations in the cloud. Null where it can't be reached. */
 export interface CloudSync {
-  loadLatestConversation(): Promise<(CloudTranscript & { conversations: readonly ConversationSummary[] }) | null>
+  /** The list, with `shownBefore` if it is still among them, or else with the newest. */
+  loadLatestConversation(
+    shownBefore?: string,
+  ): Promise<(CloudTranscript & { conversations: readonly ConversationSummary[] }) | null>
   loadConversationSnapshot(conversationId: string): Promise<CloudTranscript | null>
   /** Whether the cloud has taken it. */
   saveUserMessage(message: {
@@ -18,16 +21,11 @@ export interface CloudSync {
     isFirstMessage: boolean
     model?: string
   }): Promise<boolean>
-  saveAssistantTurn(turn: {
-    conversationId: string
-    turnId: string
-    text: string
-    activity: readonly ActivityItem[]
-    errorText: string
-    ending: string
-    cwd: string
-    model?: string
-  }): Promise<boolean>
+  /** `readWhole` gives what the turn may lack, or null. */
+  saveAssistantTurn(
+    turn: SaidInTurn & { conversationId: string; turnId: string; ending: string; cwd: string; model?: string },
+    readWhole?: () => Promise<SaidInTurn | null>,
+  ): Promise<boolean>
   /** Text of a reply that still grows; sent in batches. */
   bufferStreamDelta(conversationId: string, turnId: string, kind: 'thinking_delta' | 'text_delta', text: string): void
   /** Drops what has not been sent yet, without an id of all conversations. */
@@ -36,6 +34,12 @@ export interface CloudSync {
   refresh(): void
   /** Drops the access to the account. */
   forget(): void
+}
+
+export interface SaidInTurn {
+  text: string
+  activity: readonly ActivityItem[]
+  errorText: string
 }
 
 export interface CloudTranscript {

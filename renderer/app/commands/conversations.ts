@@ -1,8 +1,10 @@
 import { Effect, Layer, Option, Schema } from 'effect'
 import { ChatMessage } from '#shared/contracts/chat-session.ts'
 import { listOf } from '#shared/json/fields.ts'
+import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { maybeFlag, number, recordReader, text } from '../../base/readers.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
+import { replyIdOf } from '../../cloud/sync/event-messages.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
   HydrateAppConvex,
@@ -12,6 +14,7 @@ import {
 } from '../model/commands/conversations.ts'
 import type { ConversationSummary } from '../model/conversations.ts'
 import { AppMsg } from '../model/messages.ts'
+import type { Place } from '../model/reload-memory.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
 import { localToAppMessages, toAppMessages } from '../model/stored-messages.ts'
 import type { AppMessage } from '../model/transcript.ts'
@@ -20,8 +23,8 @@ import { CloudSync } from './cloud-sync.ts'
 
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(
-  HydrateAppConvex.layer(({ accountId }) =>
-    Effect.map(accountId ? latestInCloud : latestHere, (latest) =>
+  HydrateAppConvex.layer(({ accountId, before }) =>
+    Effect.map(accountId ? resumeInCloud(before) : latestHere(before?.conversationId), (latest) =>
       AppMsg.ConvexHydrated({ result: { accountId, ...latest } }),
     ),
   ),
@@ -52,11 +55,26 @@ interface Loaded {
 
 type Latest = Omit<ConvexHydrateResult, 'accountId'>
 
-export const latestInCloud = Effect.gen(function* (): Effect.fn.Return<Latest, never, CloudSync> {
+export const latestInCloud = Effect.fnUntraced(function* (
+  shownBefore?: string,
+): Effect.fn.Return<Latest, never, CloudSync> {
   const cloud = yield* CloudSync
-  const latest = yield* Effect.promise(() => cloud.loadLatestConversation())
+  const latest = yield* Effect.promise(() => cloud.loadLatestConversation(shownBefore))
   if (!latest) return { conversationId: '', messages: [] }
   return { ...latest, messages: toAppMessages(latest.messages, latest.conversationId) }
+})
+
+/** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
+const resumeInCloud = Effect.fnUntraced(function* (before?: Place): Effect.fn.Return<Latest, never, CloudSync> {
+  const latest = yield* latestInCloud(before?.conversationId)
+  if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
+  const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
+  if (known && !known.streaming) return latest
+  const here = yield* loadHere(latest.conversationId)
+  const reply = here?.messages.at(-1)
+  if (reply?.role !== 'assistant') return latest
+  const messages = [...latest.messages.filter((message) => message !== known), reply]
+  return { ...latest, messages, resumedTurnId: before.turnId }
 })
 
 export const loadFromCloud = Effect.fnUntraced(function* (
@@ -68,13 +86,13 @@ export const loadFromCloud = Effect.fnUntraced(function* (
   return { lastEventSeq: snapshot.lastEventSeq, messages: toAppMessages(snapshot.messages, conversationId) }
 })
 
-export const latestHere = Effect.gen(function* (): Effect.fn.Return<Latest> {
+export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Effect.fn.Return<Latest> {
   const reply = yield* askHost('ideListLocalConversations')
   if (!reply.ok) return { conversationId: '', messages: [] }
-  const conversations = listOf(reply.conversations, readSummary)
-  const [newest] = conversations.toSorted((a, b) => b.updatedMs - a.updatedMs)
-  const loaded = newest ? yield* loadHere(newest.id) : null
-  return { conversationId: newest?.id ?? '', conversations, messages: loaded?.messages ?? [] }
+  const conversations = listOf(reply.conversations, readSummary).toSorted((a, b) => b.updatedMs - a.updatedMs)
+  const conversationId = conversationToOpen(conversations, shownBefore)
+  const loaded = conversationId ? yield* loadHere(conversationId) : null
+  return { conversationId, conversations, messages: loaded?.messages ?? [] }
 })
 
 export const loadHere = (id: string) =>

@@ -42,7 +42,11 @@ export const providerCommands = Layer.mergeAll(
 
   providers.SaveErgoEndpoint.layer((endpoint) =>
     Effect.map(askHost('ergoSetEndpoint', endpoint), (reply) =>
-      AppMsg.ErgoActionSettled({ ...ergo(reply), clearDraft: endpoint.apiKey !== undefined }),
+      AppMsg.ErgoActionSettled({
+        ...ergo(reply),
+        clearDraft: endpoint.apiKey !== undefined,
+        savedUrl: endpoint.url,
+      }),
     ),
   ),
   providers.ProbeErgoEndpoint.layer(() =>

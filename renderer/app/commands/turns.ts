@@ -19,6 +19,7 @@ import {
 import { AppMsg } from '../model/messages.ts'
 import { CloudSync } from './cloud-sync.ts'
 import { CloudWriter } from './cloud-writer.ts'
+import { loadHere } from './conversations.ts'
 
 const FADE_MS = 650
 
@@ -47,11 +48,12 @@ export const turnCommands = Layer.mergeAll(
       ),
     ),
   ),
-  SaveAppAssistantTurn.layer(({ startedByHost, ...turn }) =>
+  SaveAppAssistantTurn.layer(({ startedByHost, isPartial, ...turn }) =>
     Effect.gen(function* () {
       const [cloud, writer] = [yield* CloudSync, yield* CloudWriter]
       if (startedByHost && !writer.isThisWindow()) return
-      yield* Effect.promise(() => cloud.saveAssistantTurn(turn))
+      const readWhole = () => Effect.runPromise(lastReplyHere(turn.conversationId))
+      yield* Effect.promise(() => cloud.saveAssistantTurn(turn, isPartial ? readWhole : undefined))
     }),
   ),
 
@@ -71,7 +73,7 @@ export const turnCommands = Layer.mergeAll(
 
 /** The fields that are given, and a text also when there are only attachments. Empty: there is nothing to send. */
 function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conversationId'>): AgentPrompt {
-  const { delivery, model, bypassFastPath, escalateFastPathRuleId, recall } = prompt
+  const { delivery, turnId, model, bypassFastPath, escalateFastPathRuleId, recall } = prompt
   const images = normalizeImageAttachments(prompt.attachments)
   const files = (prompt.fileAttachments ?? []).filter(({ status }) => status !== 'error')
   const standIn = images.length > 0 ? imageAnalysisPrompt(images.length) : files.length > 0 ? FILE_ANALYSIS_PROMPT : ''
@@ -79,6 +81,7 @@ function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conver
     method: delivery === 'steer' ? 'steer' : 'submit',
     text: prompt.text.trim() || standIn,
     ...(delivery && { delivery }),
+    ...(turnId && { turnId }),
     ...(model && { model }),
     ...(bypassFastPath && { bypassFastPath }),
     ...(escalateFastPathRuleId && { escalateFastPathRuleId }),
@@ -101,6 +104,13 @@ function named(conversationId = ''): { conversationId?: string } {
   const id = conversationId.trim()
   return id ? { conversationId: id } : {}
 }
+
+/** The last one that is complete, as the host has it. */
+const lastReplyHere = (conversationId: string) =>
+  Effect.map(loadHere(conversationId), (loaded) => {
+    const reply = loaded?.messages.findLast(({ role, streaming }) => role === 'assistant' && !streaming)
+    return reply ? { text: reply.text, activity: reply.activity, errorText: reply.errorText } : null
+  })
 
 const joinProject = (conversationId: string, projectId: string) =>
   cloudRequest('PATCH', `/api/v1/conversations/${encodeURIComponent(conversationId)}/meta`, { projectId }).pipe(

@@ -26,7 +26,7 @@ export const workCommands = Layer.mergeAll(
   ),
   SendAppSubagentMessage.layer(({ subagentId: id, text }) =>
     Effect.map(isDone('sendSubagentMessage', { subagentId: id, text }), (ok) =>
-      AppMsg.SubagentMessageSettled({ id, ok }),
+      AppMsg.SubagentMessageSettled({ id, text, ok }),
     ),
   ),
   FetchAppJobDetail.layer(({ jobId }) =>

@@ -23,6 +23,8 @@ export interface AccountFields {
   loginInfo: string | null
   /** The account whose conversations have been loaded. */
   hydratedAccountId: string
+  /** Grows whenever an account is forgotten. The next person begins with an empty composer. */
+  accountGen: number
   credits: CreditsStatus
   creditsBusy: boolean
   creditsError: string | null
@@ -44,6 +46,7 @@ export const initialAccount: Readonly<AccountFields> = {
   loginError: null,
   loginInfo: null,
   hydratedAccountId: '',
+  accountGen: 0,
   credits: unknownCredits,
   creditsBusy: false,
   creditsError: null,

@@ -8,6 +8,7 @@ import { type EnvironmentState, initialEnvironments } from './environments.ts'
 import { initialModelChoice, type ModelChoiceFields } from './model-choice.ts'
 import type { PageFacts } from './page-facts.ts'
 import { initialProviders, type ProviderFields } from './providers.ts'
+import type { Place } from './reload-memory.ts'
 import { noRequests, type RequestFields } from './requests.ts'
 import { noTeamsProjects, type TeamsProjectsState } from './teams-projects.ts'
 import { emptyTranscript, type TranscriptFields } from './transcript.ts'
@@ -24,6 +25,8 @@ export interface AppModel
     WorkFields,
     RequestFields,
     ChatInfoFields {
+  /** Where the person was when the page was loaded again, until that is shown. */
+  placeBefore: Place | null
   activeView: 'chat' | 'swarm' | 'mesh'
   settingsOpen: boolean
   /** Sections of the settings that are unfolded. */
@@ -56,7 +59,19 @@ export type RightPaneMode = 'closed' | 'subagent' | 'jobs' | 'approvals'
 
 /** What is remembered from earlier visits or told by the host before the page draws. */
 export type KnownAtStart = Partial<
-  Pick<AppModel, 'cwd' | 'recentCwds' | 'colorTheme' | 'appVersion' | 'favoriteModels' | 'recentModels' | 'tp' | 'env'>
+  Pick<
+    AppModel,
+    | 'cwd'
+    | 'recentCwds'
+    | 'colorTheme'
+    | 'appVersion'
+    | 'favoriteModels'
+    | 'recentModels'
+    | 'tp'
+    | 'env'
+    | 'placeBefore'
+    | 'queuedFollowUps'
+  >
 >
 
 export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppModel {
@@ -73,6 +88,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     ...initialChatInfo,
     sidebarOpen: wide,
     chatInfoOpen: wide,
+    placeBefore: null,
     activeView: 'chat',
     settingsOpen: false,
     settingsAdvancedOpen: [],

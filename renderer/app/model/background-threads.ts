@@ -9,7 +9,8 @@ type Threads = AppModel['backgroundThreads']
  */
 export function snapshotBackgroundThread(model: AppModel): Threads {
   const { conversationId, activeTurnId, submitting, streaming, cwd, lastSyncedSeq, messages } = model
-  const keeps = submitting || streaming || (model.authState === 'local_only' && messages.length > 0)
+  const isWhole = messages.length > 0 && !messages.some(({ isPartial }) => isPartial)
+  const keeps = submitting || streaming || (model.authState === 'local_only' && isWhole)
   if (!conversationId || !keeps) return model.backgroundThreads
   const thread: BackgroundThread = {
     conversationId,

@@ -22,6 +22,8 @@ export interface ConvexHydrateResult {
   /** Absent when it couldn't be loaded. */
   conversations?: readonly ConversationSummary[]
   messages: readonly AppMessage[]
+  /** The turn that this window began before it was loaded again. The last message is its reply, as the host has it. */
+  resumedTurnId?: string
 }
 
 export interface ConversationLoadResult {

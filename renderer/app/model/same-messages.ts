@@ -17,6 +17,7 @@ function sameMessage(a: AppMessage, b: AppMessage): boolean {
     a.text === b.text &&
     a.errorText === b.errorText &&
     a.streaming === b.streaming &&
+    a.isPartial === b.isPartial &&
     a.stats?.tokPerSec === b.stats?.tokPerSec &&
     a.stats?.ttftMs === b.stats?.ttftMs &&
     a.attachments?.length === b.attachments?.length &&

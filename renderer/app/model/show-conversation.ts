@@ -67,6 +67,7 @@ function leaveConversation(model: AppModel): AppModel {
     ...noWork,
     subagentClockMs,
     rightPaneMode: showedWork ? 'closed' : model.rightPaneMode,
+    chatInfoPreview: null,
     sessionModelExplicitlyChanged: false,
     attachments: [],
     processingImages: false,

@@ -45,7 +45,7 @@ export function localToAppMessages(messages: readonly ChatMessage[], conversatio
     ...(message.attachments?.length && { attachments: message.attachments }),
     ...(message.fileAttachments?.length && { fileAttachments: message.fileAttachments }),
     activity: message.activity ?? [],
-    errorText: '',
+    errorText: message.errorText ?? '',
     startedAtMs: message.startedAtMs ?? 0,
     durationMs: message.durationMs ?? null,
     ...(role === 'assistant' && rememberedStats(conversationId, text)),

@@ -69,6 +69,8 @@ export function applySubagentActivityDelta(
     }
     case 'reply':
       return delta.text ? { ...closed, reply: closed.reply + delta.text, currentAction: 'Responding' } : subagent
+    case 'retried':
+      return { ...subagent, activity: delta.activity, reply: delta.reply, currentAction: 'Working' }
     case 'ask': {
       const said = sayReply(closed)
       const command = delta.command || 'command'

@@ -25,11 +25,21 @@ export interface AppMessage {
   /** What the turn does while nothing of it can be shown yet. */
   statusPhase?: string
   statusDetail?: string
-  /** Where the running answer begins: the number of items before it, and the text. */
-  answerStart?: { items: number; text: string }
+  /**
+   * Where the running answer begins: the number of items before it, and the text. `heard` is what other devices were told
+   * of an attempt at it that failed.
+   */
+  answerStart?: { items: number; text: string; heard: string }
   /** The person stopped the turn. */
   stopped?: boolean
+  /**
+   * The turn that begins with this reply, until the agent has read its prompt. What it says before that still belongs to
+   * the reply above.
+   */
+  awaitedTurnId?: string
   streaming: boolean
+  /** Its prompt may be missing here, or what came while the page was loaded again. The host has all of it. */
+  isPartial?: boolean
   /** New text fades in. */
   fadeActive: boolean
 }

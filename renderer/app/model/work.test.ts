@@ -97,6 +97,11 @@ test('the steps of a subagent become its timeline', () => {
   ])
   expect(after).toMatchObject({ toolCount: 5, reply: '' })
 
+  const retried = { kind: 'retried', activity: [], reply: 'I look. ' } as const
+  expect(work([{ kind: 'reply', text: 'I look. 3 fi' }, retried, { kind: 'reply', text: '3.' }]).reply).toBe(
+    'I look. 3.',
+  )
+
   const stopped = work([...command('ls'), { kind: 'status', status: 'stopped' }])
   expect(stopped).toMatchObject({ endedAtMs: 1001, activity: [{ running: false, interrupted: true }] })
   expect(work([{ kind: 'status', status: 'running' }], stopped).endedAtMs).toBeNull()

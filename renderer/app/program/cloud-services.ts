@@ -13,10 +13,10 @@ export const cloudServices: Layer.Layer<CloudSync | CloudLive> = Layer.effectCon
     const live = new AccountLive(access, sync)
     const deltas = new StreamDeltaUpload((delta) => void sync.appendStreamDelta(delta))
     const cloudSync: CloudSync = {
-      loadLatestConversation: () => sync.loadLatestConversation(),
+      loadLatestConversation: (shownBefore) => sync.loadLatestConversation(shownBefore),
       loadConversationSnapshot: (id) => sync.loadConversationSnapshot(id),
       saveUserMessage: (message) => sync.saveUserMessage(message),
-      saveAssistantTurn: (turn) => sync.saveAssistantTurn(turn),
+      saveAssistantTurn: (turn, readWhole) => sync.saveAssistantTurn(turn, readWhole),
       bufferStreamDelta: (...delta) => deltas.buffer(...delta),
       discardStreamDeltas: (conversationId) => deltas.drop(conversationId),
       refresh: () => live.refresh({ force: true }),

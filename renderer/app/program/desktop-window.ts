@@ -1,6 +1,7 @@
 import { formatVersionLabel } from '#shared/contracts/build.ts'
 import type { DesktopInitialState, NativeThemeState } from '#shared/ipc/initial-state.ts'
 import { readStoredActiveTeamId } from '../../base/active-team.ts'
+import { readSidebarWidth, setSidebarWidth } from '../../base/sidebar-width.ts'
 import { readStoredStringList } from '../../base/stored-lists.ts'
 import {
   applyColorTheme,
@@ -13,6 +14,7 @@ import { readEnvironmentPrefs } from '../model/environment-prefs.ts'
 import { initialEnvironments } from '../model/environments.ts'
 import { FAVORITE_MODELS_KEY, RECENT_MODELS_KEY } from '../model/model-choice.ts'
 import { NARROW_BELOW_PX, type PageFacts } from '../model/page-facts.ts'
+import { readPlace, readQueue } from '../model/reload-memory.ts'
 import { noTeamsProjects } from '../model/teams-projects.ts'
 
 /** The part of the desktop's bridge that tells of the window. */
@@ -31,6 +33,7 @@ export function dressDocument(desktop: DesktopWindow | null): void {
   const told = desktop?.initialState.theme.id ?? ''
   const theme = isKnownColorTheme(told) ? told : (readStoredColorTheme() ?? defaultColorTheme())
   applyColorTheme(theme, { persist: false })
+  setSidebarWidth(readSidebarWidth())
   if (!desktop) return
 
   const { dataset } = document.documentElement
@@ -56,6 +59,8 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
     recentModels: readStoredStringList(RECENT_MODELS_KEY),
     tp: { ...noTeamsProjects, rememberedTeamId: readStoredActiveTeamId() },
     env: { ...initialEnvironments, ...readEnvironmentPrefs() },
+    placeBefore: readPlace(),
+    queuedFollowUps: readQueue(),
   }
   if (!desktop) return remembered
   const state = desktop.initialState

@@ -2,6 +2,7 @@ import { every } from '#platform/page/index.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
 import { AppMsg } from '../model/messages.ts'
+import { isOwnTurn } from '../update/events/turn.ts'
 import { changedFiles } from './changed-files.ts'
 import { accountLive, conversationLive, projectsLive, teamDetailsLive, workspaceLive } from './cloud-live.ts'
 import { environmentsPresence } from './environments-presence.ts'
@@ -9,6 +10,7 @@ import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
+import { placeMemory, queueMemory } from './reload-memory.ts'
 import { shortcutKeys } from './shortcuts.ts'
 import { windowWidth } from './window-width.ts'
 import { workspaceEvents } from './workspace-events.ts'
@@ -31,6 +33,9 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     shortcutKeys,
     imageEvents(),
     windowWidth(),
+    // Until then the page isn't where it was.
+    !model.placeBefore && placeMemory(placeOf(model)),
+    queueMemory({ queue: model.queuedFollowUps }),
     isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
     watchedJob &&
       every(`vantrel/AppJobPoll:${watchedJob.id}`, JOB_POLL_MS, () => AppMsg.JobPollTick({ jobId: watchedJob.id })),
@@ -38,6 +43,10 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     hostsOf !== '' && environmentsPresence({ scope: hostsOf }),
     ...(accountId ? cloudSubscriptions(model, accountId) : []),
   ]
+}
+
+function placeOf({ activeTurnId, conversationId, draft }: AppModel) {
+  return { conversationId, draft, turnId: isOwnTurn({ activeTurnId }) ? activeTurnId : '' }
 }
 
 /** Whoever begins to follow an account watches nothing yet, so that comes first. */

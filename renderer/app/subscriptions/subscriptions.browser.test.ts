@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { registerModal, type Subscription } from '#platform/page/index.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import type { AppMsg } from '../model/messages.ts'
+import { environmentsPresence } from './environments-presence.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
@@ -98,26 +99,41 @@ test('without a host nobody is signed in; with one, it is asked how things stand
   expect(posted).toEqual(['prewarmInference'])
 })
 
+test("a phone's app opens the environments", () => {
+  hostGlobals.__VX_MOBILE_INIT__ = { os: 'ios' }
+  const messages = listen(environmentsPresence({ scope: 'acc' }))
+  const links = ['vantrel://pair?code=1', 'vantrel://chat/c'].map((url) => ({
+    topic: 'mobile.openDeepLink',
+    payload: { url },
+  }))
+  hostGlobals.__vxMobileRecv?.({ events: [...links, { topic: 'mobile.openEnvironments' }] })
+  expect(tagsOf(messages)).toEqual(['EnvOpenedEnvironments', 'EnvOpenedEnvironments'])
+  delete hostGlobals.__VX_MOBILE_INIT__
+})
+
 test('the host tells its whole state, then what changes', async () => {
   let push = (_: unknown) => {}
   const permission = { id: 'p', sessionId: 's', action: 'shell', resources: ['ls'], message: '' }
   const prefs = { selectedModel: 'quorlix/qwen4-35b-a3b', claudeDelegateEnabled: true }
+  const subqStatus = { baseUrl: 'http://subq', configured: true }
   hostGlobals.__vxIdeBridge = {
     platform: 'linux',
-    invokeIde: async () => ({ ok: true, prefs, pendingPermissions: [permission], pendingQuestions: [{}] }),
+    invokeIde: async () => ({ ok: true, prefs, subqStatus, pendingPermissions: [permission], pendingQuestions: [{}] }),
     onIdeEvent(listener) {
       push = listener
       return () => {}
     },
   }
   const messages = listen(workspaceEvents())
-  await vi.waitFor(() => expect(messages).toHaveLength(2))
+  push({ kind: 'subq_status', subqStatus: { ...subqStatus, reachable: true } })
+  await vi.waitFor(() => expect(messages).toHaveLength(3))
   push({ kind: 'permission_replied', id: 'p' })
   push({ kind: 'question_resolved', id: 'q', status: 'CANCELLED' })
   push({ kind: 'mcp_state', mcpState: { servers: [{ id: ' a ' }, { name: 'none' }] } })
   push({ kind: 'git', snapshot: {} })
   push({ kind: 'local_model', snapshot: 'none' })
   expect(messages).toMatchObject([
+    { _tag: 'SubqStatusReceived', status: { reachable: true } },
     { _tag: 'IdePreferencesSynced', selectedModel: prefs.selectedModel, models: [] },
     { _tag: 'PendingPermissionsHydrated', permissions: [permission] },
     { _tag: 'PermissionResolvedReceived', id: 'p' },

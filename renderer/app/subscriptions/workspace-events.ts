@@ -19,17 +19,20 @@ import { decodeModelList } from '../model/model-list.ts'
 /** What the host tells of settings, models and requests: first how all of it stands, then each change. */
 export const workspaceEvents = subscription<AppMsg>('vantrel/AppLocalModelEvents', (emit) => {
   const bridge = getIdeBridge()
-  const tell = (messages: readonly (AppMsg | null)[]) => {
-    for (const message of messages) if (message) emit(message)
-  }
+  /** Kinds of events that came before the state, which takes a while to read: they are newer. */
+  const heard = new Set<string>()
+  const tell = (message: AppMsg | null | undefined) => message && emit(message)
   bridge?.invokeIde('ideGetState').then(
-    (state) => tell(stateMessages(state)),
+    (state) => {
+      for (const [kind, message] of stateMessages(state)) if (!heard.has(kind)) tell(message)
+    },
     () => {}, // Each change is still told.
   )
   return bridge?.onIdeEvent?.((told) => {
     const event = recordOf(told)
     const kind = textOf(event?.kind) ?? ''
-    if (event && Object.hasOwn(readers, kind)) tell([readers[kind as keyof typeof readers]?.(event) ?? null])
+    heard.add(kind)
+    if (event && Object.hasOwn(readers, kind)) tell(readers[kind as keyof typeof readers]?.(event))
   })
 })
 
@@ -80,21 +83,22 @@ const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => Ap
   },
 }
 
-/** The whole state has the same fields as the events that tell its changes. */
-function stateMessages(state: JsonRecord): readonly (AppMsg | null)[] {
+/** The whole state has the same fields as the events that tell its changes; their kinds stand beside the messages. */
+function stateMessages(state: JsonRecord): readonly (readonly [kind: string, message: AppMsg | null])[] {
   const questions = decodeQuestionFormList(state.pendingQuestions)
   const permissions = listOf(state.pendingPermissions, decodePermission)
   return [
-    readPreferences(state),
-    readers.local_model!({ snapshot: state.localModel }),
-    readers.ergo_status!(state),
-    readers.subq_status!(state),
-    readers.fireworks_status!(state),
-    readers.claude_delegate_status!(state),
-    'mcpState' in state ? readers.mcp_state!(state) : null,
-    readers.tbench_catalog!(state),
-    questions.length > 0 ? AppMsg.PendingQuestionsHydrated({ questions }) : null,
-    permissions.length > 0 ? AppMsg.PendingPermissionsHydrated({ permissions }) : null,
+    ['prefs', readPreferences(state)],
+    ['local_model', readers.local_model!({ snapshot: state.localModel })],
+    ['ergo_status', readers.ergo_status!(state)],
+    ['subq_status', readers.subq_status!(state)],
+    ['fireworks_status', readers.fireworks_status!(state)],
+    ['claude_delegate_status', readers.claude_delegate_status!(state)],
+    ['mcp_state', 'mcpState' in state ? readers.mcp_state!(state) : null],
+    ['tbench_catalog', readers.tbench_catalog!(state)],
+    // These add to what has been asked since.
+    ['questions', questions.length > 0 ? AppMsg.PendingQuestionsHydrated({ questions }) : null],
+    ['permissions', permissions.length > 0 ? AppMsg.PendingPermissionsHydrated({ permissions }) : null],
   ]
 }
 

@@ -4,9 +4,10 @@ import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.t
 import { unknownCredits } from '../../cloud/records/credits.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
+import { FetchAppCredits } from '../model/commands/account.ts'
 import { HydrateAppConvex } from '../model/commands/conversations.ts'
 import { FetchAppEnvironments } from '../model/commands/environments.ts'
-import { FocusComposer, ForgetCloudAccess, ReplaceAttachments } from '../model/commands/page.ts'
+import { FocusComposer, ForgetCloudAccess } from '../model/commands/page.ts'
 import { FetchAppProjectWorkspace, FetchAppTeamDetails, FetchAppTeamsProjects } from '../model/commands/teams.ts'
 import { initialComposer } from '../model/composer-fields.ts'
 import { initialEnvironments } from '../model/environments.ts'
@@ -18,7 +19,7 @@ import { noWork } from '../model/work.ts'
 /** The sign-in form with nothing under way. */
 const idleLogin = { loginPendingAction: 'none', loginError: null, loginInfo: null, loginCode: '' } as const
 
-/** Someone has signed in. Their conversations are loaded, unless one is shown already. */
+/** Someone is signed in. If they weren't, what their account has is loaded; of conversations only when none is shown. */
 export function enterAccount(model: AppModel, account: { accountId: string; email: string; label: string }): AppStep {
   const { accountId } = account
   const isNew = accountId !== '' && accountId !== model.hydratedAccountId
@@ -32,7 +33,17 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
     ...idleLogin,
     ...(isNew && { hydratedAccountId: accountId, conversationsLoading: loadsConversations }),
   })
-  return [next, ...forgotten, loadsConversations && HydrateAppConvex({ accountId }), FocusComposer({ force: true })]
+  const { activeTeamId, rememberedTeamId, loaded } = next.tp
+  const hasJustSignedIn = model.authState !== 'signed_in' || model.authAccountId !== accountId
+  return [
+    next,
+    ...forgotten,
+    loadsConversations && HydrateAppConvex({ accountId, before: next.placeBefore ?? undefined }),
+    hasJustSignedIn && FetchAppCredits({ teamId: activeTeamId }),
+    hasJustSignedIn && FetchAppTeamsProjects({ activeTeamId, rememberedTeamId, loaded }),
+    hasJustSignedIn && FetchAppEnvironments(),
+    FocusComposer({ force: true }),
+  ]
 }
 
 /** From now on the page does without the cloud. The conversations that this machine keeps are listed. */
@@ -47,7 +58,11 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode'): AppStep {
     conversationsLoading: isNew && conversations.length === 0,
     selectedModel: shouldBypassCloudAuthForSubmit(selectedModel) ? selectedModel : AGENT_TAVIK_MODEL_OPTION_ID,
   })
-  return [next, isNew && HydrateAppConvex({ accountId: '' }), FocusComposer({ force: true })]
+  return [
+    next,
+    isNew && HydrateAppConvex({ accountId: '', before: next.placeBefore ?? undefined }),
+    FocusComposer({ force: true }),
+  ]
 }
 
 /**
@@ -58,11 +73,12 @@ export function resetAccount(model: AppModel): AppStep {
   const { composerDispatchMode, env, nextSeq, tbenchTasks, tp } = model
   const { environments, hosts, cachedRepos } = initialEnvironments
   const next = set(model, {
-    ...{ authAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '' },
+    ...{ authAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '', accountGen: model.accountGen + 1 },
     ...{ credits: unknownCredits, creditsBusy: false, creditsError: null, creditsInfo: null },
     ...{ conversations: [], conversationsLoading: false, renamingConversationId: null, renameConversationDraft: '' },
     ...emptyTranscript,
     ...initialComposer,
+    placeBefore: null,
     ...noWork,
     ...noRequests,
     ...{ composerDispatchMode, nextSeq, tbenchTasks },
@@ -77,7 +93,6 @@ export function resetAccount(model: AppModel): AppStep {
   return [
     next,
     ForgetCloudAccess(),
-    ReplaceAttachments({ attachments: [] }),
     ...[FetchAppTeamsProjects, FetchAppTeamDetails, FetchAppProjectWorkspace, FetchAppEnvironments].map(cancel),
   ]
 }

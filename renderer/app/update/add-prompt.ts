@@ -5,7 +5,7 @@ import type { AppMessage } from '../model/transcript.ts'
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
   { text, attachments, fileAttachments }: Pick<AppMessage, 'text' | 'attachments' | 'fileAttachments'>,
-  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'statusPhase' | 'statusDetail'>,
+  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId'>,
 ): Pick<AppModel, 'messages' | 'nextSeq'> {
   const empty = { activity: [], errorText: '', durationMs: null }
   const prompt: AppMessage = {

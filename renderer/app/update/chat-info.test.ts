@@ -23,6 +23,7 @@ test('a changed file opens with its changes, and is read once when somebody want
   expect(tell(back, AppMsg.ChatInfoSwitchedPreviewMode({ mode: 'file' })).asked).toEqual([])
 
   expect(tell(read, choose('src/a.ts')).model.chatInfoPreview).toBeNull()
+  expect(tell(read, AppMsg.StartedNewConversation()).model.chatInfoPreview).toBeNull()
 })
 
 test('a fork opens, unless the person has gone elsewhere or it has failed', () => {

@@ -33,6 +33,27 @@ test('the newest conversation opens, unless the person has begun something', () 
   expect(hydrate(signedIn, 'someone else').model).toBe(signedIn)
 })
 
+test('a page that is loaded again has what was typed before', () => {
+  const model = { ...signedIn, placeBefore: { conversationId: 'new', turnId: 't', draft: 'Could you' } }
+  const reloaded = hydrate(model)
+  expect(reloaded.model.placeBefore).toBeNull()
+  expect(reloaded.asked).toContainEqual(['PrefillComposer', { text: 'Could you' }])
+  const typing = hydrate({ ...model, draft: 'help' })
+  expect(typing.model.conversationId).toBe('new')
+  expect(typing.asked).toContainEqual(['PrefillComposer', { text: 'Could you help' }])
+  expect(tell(model, AppMsg.RequestedLogout()).model.placeBefore).toBeNull()
+})
+
+test('a turn of this window outlives that the page is loaded again', () => {
+  const resume = (streaming: boolean) => {
+    const messages = [message('u', 'user', 'Hi'), message('a', 'assistant', 'Hel', { streaming })]
+    const result = { accountId: 'acc', conversationId: 'c', messages, resumedTurnId: 't' }
+    return tell(signedIn, AppMsg.ConvexHydrated({ result }))
+  }
+  expect(resume(true).model).toMatchObject({ activeTurnId: 't', streaming: true, messages: [{}, { isPartial: true }] })
+  expect(resume(false).asked).toContainEqual(['SaveAppAssistantTurn', expect.objectContaining({ turnId: 't' })])
+})
+
 test('the list of the cloud takes the place of the shown one', () => {
   const known = [
     summary('new', 9),
@@ -104,6 +125,10 @@ test('what the cloud has of the shown conversation joins it without changing wha
   const joined = sync([...stored, message('convex-b', 'user', 'From the phone')])
   expect(joined.messages.slice(0, 2)).toEqual(shown)
   expect(idsOf(joined.messages)).toEqual(['msg-1', 'msg-2', 'convex-b'])
+  // Another device has begun a turn, and ended it without a word.
+  const begun = sync([...stored, message('convex-c', 'assistant', '', { streaming: true })])
+  expect(idsOf(begun.messages)).toEqual(['msg-1', 'msg-2', 'convex-c'])
+  expect(sync(stored, 7, begun).messages).toEqual(shown)
   // Older, shorter, or still growing where this page has it all.
   expect(sync(stored, 4)).toBe(model)
   expect(sync(stored.slice(1))).toBe(model)

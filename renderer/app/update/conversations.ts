@@ -5,7 +5,8 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { collectChildSessionIds } from '../model/child-sessions.ts'
 import { LoadAppConversation, SetAppConversation, UpdateAppConversationMeta } from '../model/commands/conversations.ts'
-import { FocusComposer, FocusField, FollowThread, RefreshCloud } from '../model/commands/page.ts'
+import { FocusComposer, FocusField, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
+import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import {
   type ConversationSummary,
   mergeConversationSummaries,
@@ -28,10 +29,20 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const listed = set(model, {
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
+      placeBefore: null,
     })
-    if (hasWorkInHand(model) || !conversationId || messages.length === 0) return listed
+    const bringBack = bringBackDraft(model)
+    // What is typed while the page is loaded again goes on with what stood there.
+    const hasBegun = hasWorkInHand(model) || (model.draft.trim() !== '' && !model.placeBefore)
+    if (hasBegun || !conversationId || messages.length === 0) return [listed, bringBack]
     const shown = set(listed, { conversationId, lastSyncedSeq: result.lastEventSeq ?? 0 })
-    return [...showLoaded(shown, messages, now), tellHost(conversationId, collectChildSessionIds(messages))]
+    const [loaded, ...requests] = showLoaded(shown, messages, now)
+    return [
+      ...(result.resumedTurnId ? resumeTurn(loaded, result.resumedTurnId) : ([loaded] as const)),
+      ...requests,
+      tellHost(conversationId, collectChildSessionIds(messages)),
+      bringBack,
+    ]
   },
   ConversationsSynced: (model, { accountId, conversations }) => {
     if (!isInCloud(model, accountId)) return model
@@ -161,23 +172,43 @@ const hasWorkInHand = (model: AppModel) =>
   isBusy(model) ||
   model.messages.length > 0 ||
   model.loadingConversationId !== '' ||
-  model.draft.trim() !== '' ||
   model.attachments.length > 0 ||
   Object.keys(model.backgroundThreads).length > 0
+
+/** The composer gets what was typed before the page was loaded again, with what has been typed since behind it. */
+function bringBackDraft({ draft, placeBefore }: AppModel) {
+  const before = placeBefore?.draft
+  return before ? PrefillComposer({ text: draft ? `${before} ${draft}` : before }) : null
+}
 
 /** Fills the transcript of the shown conversation for the first time. */
 function showLoaded(model: AppModel, messages: readonly AppMessage[], now: number): AppStep {
   const { conversationId, pendingWakeups } = model
-  const loaded = set(model, {
-    messages: applySubagentStatusToActivity(messages, model.subagents, now),
-    // A turn of this machine goes on where the transcript ends. One of another device only shows.
-    streaming: model.authState === 'local_only' && messages.at(-1)?.streaming === true,
-  })
+  const reply = messages.at(-1)
+  // A turn of this machine goes on where the transcript ends. One of another device only shows.
+  const streaming = model.authState === 'local_only' && reply?.streaming === true
+  const whole = streaming ? messages.with(-1, { ...reply, isPartial: true }) : messages
+  const loaded = set(model, { messages: applySubagentStatusToActivity(whole, model.subagents, now), streaming })
   const isAwaited = pendingWakeups && [conversationId, ''].includes(pendingWakeups.conversationId)
   const [next, ...requests] = isAwaited
     ? applySessionWakeups(loaded, conversationId, pendingWakeups.wakeups, now)
     : [loaded]
   return [next, ...requests, FollowThread(), FocusComposer({ force: true })]
+}
+
+/** The turn of this window goes on, and is still its to save. If it has ended meanwhile, nobody has done that yet. */
+function resumeTurn(model: AppModel, turnId: string): AppStep {
+  const { conversationId, cwd, messages, selectedModel } = model
+  const reply = messages.at(-1)
+  if (reply?.role !== 'assistant') return [model]
+  if (reply.streaming) {
+    const resumed = messages.with(-1, { ...reply, isPartial: true })
+    return [set(model, { messages: resumed, activeTurnId: turnId, streaming: true })]
+  }
+  const { activity, errorText, stopped, text } = reply
+  const ending = stopped ? 'interrupted' : 'finished'
+  const turn = { conversationId, turnId, text, activity, errorText, ending, cwd, model: selectedModel }
+  return [model, SaveAppAssistantTurn(turn)]
 }
 
 /** The host looks for the work of the subagents that a transcript names. */
@@ -193,11 +224,12 @@ function refreshMessages(model: AppModel, loaded: readonly AppMessage[], now: nu
 
 /** The cloud doesn't have all yet that was said on this page. */
 function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): boolean {
-  if (!shown.some(isOfThisPage)) return false
-  const [last, shownLast] = [loaded.at(-1), shown.at(-1)!]
+  // What stands after it has come from the cloud, and may go again: the reply of a turn that ended without a word.
+  const own = shown.slice(0, shown.findLastIndex(isOfThisPage) + 1)
+  const [last, ownLast] = [loaded.at(-1), own.at(-1)]
   const isStillGrowing = last?.role === 'assistant' && last.streaming
-  const isFinished = shownLast.role === 'assistant' && isOfThisPage(shownLast) && !shownLast.streaming
-  return loaded.length < shown.length || (loaded.length === shown.length && isStillGrowing && isFinished)
+  const isFinished = ownLast?.role === 'assistant' && !ownLast.streaming
+  return loaded.length < own.length || (loaded.length === own.length && isStillGrowing && isFinished)
 }
 
 const isOfThisPage = ({ id }: AppMessage) => id.startsWith('msg-')

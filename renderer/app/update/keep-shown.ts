@@ -20,7 +20,7 @@ const keyOf = ({ role, text }: AppMessage, index: number) => `${role} ${text.tri
 
 function keep(known: AppMessage, loaded: AppMessage): AppMessage {
   const isSettled = !known.streaming && !loaded.streaming && known.text.trim() === loaded.text.trim()
-  if (isSettled && known.activity.length >= loaded.activity.length) return known
+  if (isSettled && !known.isPartial && known.activity.length >= loaded.activity.length) return known
   return {
     ...loaded,
     id: known.id,

@@ -34,7 +34,9 @@ test('the next account finds nothing of the last one', () => {
   const isolated = { conversationId: '', messages: [], streaming: false, draft: '', conversations: [] }
   const next = told(enterAccount(used, account))
   expect(next.model).toMatchObject({ ...isolated, queuedFollowUps: [], hydratedAccountId: 'other', nextSeq: 2 })
-  expect(namesOf(next)).toEqual(['ForgetCloudAccess', 'ReplaceAttachments', 'HydrateAppConvex', 'FocusComposer'])
+  expect(next.model.accountGen).toBe(used.accountGen + 1)
+  const loads = ['HydrateAppConvex', 'FetchAppCredits', 'FetchAppTeamsProjects', 'FetchAppEnvironments']
+  expect(namesOf(next)).toEqual(['ForgetCloudAccess', ...loads, 'FocusComposer'])
 
   const again = told(enterAccount(used, { ...account, accountId: 'acc' }))
   expect([again.model.messages, namesOf(again)]).toEqual([used.messages, ['FocusComposer']])

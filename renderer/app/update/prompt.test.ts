@@ -56,18 +56,12 @@ test('while a turn runs, a prompt goes into it or waits', () => {
   const steered = submit({ ...running, messages: running.messages.with(-1, reply) }, { attachments: [image] })
   expect(steered.model.messages.map(({ text, streaming }) => [text, streaming])).toEqual([
     ['Hi', false],
-    ['So far and', false],
+    ['So far', true],
     ['Hi', false],
     ['', true],
   ])
-  expect(steered.asked.slice(0, 4)).toMatchObject([
-    ['StreamDelta', { kind: 'end' }],
-    ['SaveAppAssistantTurn', { turnId: 'id-2', text: 'So far and', ending: 'finished' }],
-    ['SubmitAppPrompt', { delivery: 'steer', attachments: [image] }],
-    ['SaveAppUserMessage', { isFirstMessage: false }],
-  ])
-  // Nothing was said yet, so nothing is left of that reply.
-  expect(submit(running).model.messages.map(({ id }) => id)).toEqual(['msg-1', 'msg-3', 'msg-4'])
+  expect(steered.asked[0]).toMatchObject(['SubmitAppPrompt', { delivery: 'steer', attachments: [image] }])
+  expect(namesOf(steered)).toEqual(['SubmitAppPrompt', 'FollowThread', 'FocusComposer'])
 
   const queued = submit(running, { prompt: 'Later', action: 'queue', fileAttachments: [document] })
   expect(namesOf(queued)).toEqual(['FocusComposer'])
@@ -76,7 +70,7 @@ test('while a turn runs, a prompt goes into it or waits', () => {
   const sendNow = (model: typeof running) => tell(model, AppMsg.RequestedSendQueuedNow({ id: 'q-id-1' }))
   const sent = sendNow({ ...queued.model, draft: 'Something else' })
   expect(sent.model).toMatchObject({ queuedFollowUps: [], draft: 'Something else' })
-  expect(sent.asked[1]).toMatchObject([
+  expect(sent.asked[0]).toMatchObject([
     'SubmitAppPrompt',
     { text: 'Later\n\n[Attached file: a.txt]\nText of the file', fileAttachments: [document] },
   ])
@@ -90,6 +84,7 @@ test('an edited follow-up keeps what it has, and goes when nothing is left', () 
   expect(save({}).model.queuedFollowUps).toEqual([{ ...queued, text: '' }])
   expect(save({ attachments: [] }).model.queuedFollowUps).toEqual([])
   expect(namesOf(save({ sendNow: true }))).toContain('SubmitAppPrompt')
+  expect(namesOf(save({ id: 'sent', text: 'Look' }))).toEqual(['ReturnSubmittedDraft'])
 })
 
 test.each([
@@ -127,6 +122,10 @@ test('the host refuses a prompt of the shown conversation, or of one in the back
     backgroundThreads: { [conversationId]: { ...thread, messages } },
   }
   expect(ack(elsewhere).model.backgroundThreads[conversationId]).toMatchObject(gone)
+
+  // The turn that it was said into goes on.
+  const running = { submitting: false, streaming: true, activeTurnId: 'id-2', messages: [{}, { id: 'msg-2' }, {}] }
+  expect(ack(submit({ ...model, submitting: false }).model).model).toMatchObject(running)
 })
 
 test('documents and references follow the prompt, once', () => {

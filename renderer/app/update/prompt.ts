@@ -2,13 +2,13 @@ import { set } from '#platform/page/index.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { MOST_IMAGES } from '../../session/images.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
-import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
-import { FocusComposer, FollowThread } from '../model/commands/page.ts'
+import { FocusComposer, FollowThread, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { InterruptAppTurn, ProcessAppImages } from '../model/commands/turns.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
-import type { AppMessage } from '../model/transcript.ts'
 import { composePromptText } from './compose-prompt.ts'
+import { dropPrompt } from './events/drop-prompt.ts'
+import { setTurn } from './events/turn.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
 
 /** Writing and sending prompts. */
@@ -34,9 +34,11 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
   SubmitAck: (model, { accepted, conversationId = '' }) => {
-    const id = conversationId.trim()
-    if (id && id !== model.conversationId) return settleInBackground(model, id, accepted)
-    return [accepted ? set(model, { submitting: false }) : dropTurn(model), FollowThread(), FocusComposer()]
+    const id = conversationId.trim() || model.conversationId
+    const isShown = id === model.conversationId
+    if (!isShown && !(id in model.backgroundThreads)) return model
+    const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
+    return isShown ? [settled, FollowThread(), FocusComposer()] : settled
   },
   Interrupt: (model) =>
     isSignedInOrLocal(model.authState) && model.streaming
@@ -47,6 +49,8 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
   RequestedSendQueuedNow: (model, { id }, { page }, fresh) => sendQueued(model, id, page, fresh),
   RequestedRemoveQueued: (model, { id }) => removeQueued(model, id),
   SavedQueuedEdit: (model, { id, sendNow, ...edit }, { page }, fresh) => {
+    // Sent meanwhile, in another conversation than the shown one.
+    if (!model.queuedFollowUps.some((queued) => queued.id === id)) return [model, ReturnSubmittedDraft()]
     const queuedFollowUps = model.queuedFollowUps
       .map((queued) => (queued.id === id ? { ...queued, ...edit } : queued))
       .filter((queued) => composePromptText(queued) || queued.attachments?.length)
@@ -82,32 +86,4 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     return set(model, { draggingImages: dragging && takesImages })
   },
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
-}
-
-/** The host didn't take the prompt of the shown conversation. */
-const dropTurn = (model: AppModel) =>
-  set(model, {
-    submitting: false,
-    streaming: false,
-    activeTurnId: '',
-    ...{ idleTimerArmed: false, idleFlushDueAt: 0, flushGen: model.flushGen + 1 },
-    messages: withoutEmptyReply(model.messages),
-  })
-
-function settleInBackground(model: AppModel, id: string, accepted: boolean): AppModel {
-  const thread = model.backgroundThreads[id]
-  if (!thread) return model
-  const settled = accepted
-    ? { ...thread, submitting: false }
-    : {
-        ...thread,
-        ...{ submitting: false, streaming: false, activeTurnId: '' },
-        messages: withoutEmptyReply(thread.messages),
-      }
-  return set(model, { backgroundThreads: { ...model.backgroundThreads, [id]: settled } })
-}
-
-function withoutEmptyReply(messages: readonly AppMessage[]): readonly AppMessage[] {
-  const last = messages.at(-1)
-  return last?.role === 'assistant' && !last.rawText && last.activity.length === 0 ? messages.slice(0, -1) : messages
 }

@@ -27,9 +27,7 @@ const DEFAULT_BUDGET_USD = 5
 /** Model servers and keys of the person's own, and coding agents to delegate to. */
 export const providerHandlers: AppHandlers<ProviderMessages> = {
   ErgoStatusReceived: (model, { status, models }) => {
-    // What the person has typed stays.
-    const isUntouched = model.ergoUrlDraft === (model.ergoStatus?.url ?? '')
-    const ergoUrlDraft = isUntouched ? status.url : model.ergoUrlDraft
+    const ergoUrlDraft = followErgoUrl(model, status.url)
     return withModels(set(model, { ergoStatus: status, ergoError: status.error, ergoUrlDraft }), models)
   },
   ErgoUrlDraftChanged: (model, { value }) => set(model, { ergoUrlDraft: value, ergoError: null }),
@@ -40,12 +38,12 @@ export const providerHandlers: AppHandlers<ProviderMessages> = {
     return [set(ergoBusy(model), { ergoUrlDraft: url }), SaveErgoEndpoint({ url, apiKey })]
   },
   ErgoClickedTest: (model) => [ergoBusy(model), ProbeErgoEndpoint()],
-  ErgoActionSettled: (model, { ok, status, models, clearDraft, error }) => {
+  ErgoActionSettled: (model, { ok, status, models, clearDraft, savedUrl, error }) => {
     const settled = set(model, {
       ergoActionBusy: false,
       ergoError: error,
       ergoStatus: status ?? model.ergoStatus,
-      ergoUrlDraft: (ok && status?.url) || model.ergoUrlDraft,
+      ergoUrlDraft: ok && status?.url ? followErgoUrl(model, status.url, savedUrl) : model.ergoUrlDraft,
       ergoApiKeyDraft: ok && clearDraft ? '' : model.ergoApiKeyDraft,
     })
     return status ? withModels(settled, models) : settled
@@ -140,6 +138,11 @@ export const providerHandlers: AppHandlers<ProviderMessages> = {
 
 function opens(section: { id: string; testId: string }) {
   return (model: AppModel, _: unknown, { page }: { page: PageFacts }) => openSettingsSection(model, page, section)
+}
+
+/** The field shows the address that the host has. What the person has typed since stays. */
+function followErgoUrl({ ergoStatus, ergoUrlDraft }: AppModel, url: string, savedUrl?: string): string {
+  return [ergoStatus?.url ?? '', savedUrl].includes(ergoUrlDraft) ? url : ergoUrlDraft
 }
 
 function ergoBusy(model: AppModel): AppModel {

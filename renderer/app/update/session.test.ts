@@ -34,11 +34,14 @@ test('held back text shows when nothing more comes, a lone marker last', () => {
 test('a question stays until it is answered, and says why an answer was refused', () => {
   const question = { id: 'q', sessionId: 's', title: 'Which?', fields: [] } as QuestionForm
   const other = { ...question, id: 'o' }
-  const asked = tell(
-    { ...signedIn, pendingQuestions: [question, other] },
-    AppMsg.QuestionAskedReceived({ question }),
-  ).model
-  expect(asked.pendingQuestions).toEqual([other, question])
+  const ask = (conversationId: string) =>
+    tell(
+      { ...signedIn, conversationId, pendingQuestions: [question, other] },
+      AppMsg.QuestionAskedReceived({ question: { ...question, conversationId: 'c' } }),
+    )
+  const asked = ask('c').model
+  expect(asked.pendingQuestions).toMatchObject([other, question])
+  expect([ask('c'), ask('elsewhere')].map(namesOf)).toEqual([['FollowThread'], []])
   const settle = (ok: boolean, error: string | null) =>
     tell(asked, AppMsg.QuestionReplySettled({ id: 'q', ok, error })).model
   expect(settle(false, 'Too late.')).toMatchObject({ pendingQuestions: [{}, {}], questionErrors: { q: 'Too late.' } })

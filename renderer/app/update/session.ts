@@ -1,32 +1,27 @@
 import { set } from '#platform/page/index.ts'
-import { stableStreamingPrefix } from '../../session/stable-text.ts'
 import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { ConnectAppGitHub, FetchAppCredits } from '../model/commands/account.ts'
 import { FollowThread } from '../model/commands/page.ts'
 import { FetchLocalModelState } from '../model/commands/providers.ts'
-import { ScheduleAppStreamFlush } from '../model/commands/turns.ts'
 import { ReplyPermission, ReplyQuestion } from '../model/commands/work.ts'
 import type { SessionMessages } from '../model/messages/session.ts'
+import { requestsIn } from '../model/requests.ts'
 import { reduceWorkerEvent } from './events/reduce.ts'
-
-/** After so long without new text, all that has arrived is shown. */
-const IDLE_FLUSH_MS = 120
+import { flushText } from './events/show-text.ts'
 
 /** What arrives from the host and from the cloud while the person works. */
 export const sessionHandlers: AppHandlers<SessionMessages> = {
   WorkerEvent: (model, { event, at }, { page }, fresh) => {
     if (event.kind === 'creditsRefresh') return model.authState === 'signed_in' ? fetchCredits(model) : model
     const [next, ...requests] = reduceWorkerEvent(model, event, at, fresh, page)
-    const isSameAccount = next.authState === model.authState && next.authAccountId === model.authAccountId
-    const hasSignedIn = next.authState === 'signed_in' && !isSameAccount
     const hasPaid = event.kind === 'ended' && next.authState === 'signed_in'
     return [
       next,
       ...requests,
       event.kind === 'auth' && page.desktop && !next.localModel && FetchLocalModelState(),
-      (hasSignedIn || hasPaid) && FetchAppCredits({ teamId: next.tp.activeTeamId }),
+      hasPaid && FetchAppCredits({ teamId: next.tp.activeTeamId }),
     ]
   },
   IdleFlushElapsed: (model, { gen, at }) => (gen === model.flushGen ? flushText(model, at) : model),
@@ -84,7 +79,8 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
 
   QuestionAskedReceived: (model, { question }) => {
     const closed = closeQuestion(model, question.id)
-    return [set(closed, { pendingQuestions: [...closed.pendingQuestions, question] }), FollowThread()]
+    const pendingQuestions = [...closed.pendingQuestions, question]
+    return [set(closed, { pendingQuestions }), isAskedHere(model, question) && FollowThread()]
   },
   QuestionResolvedReceived: (model, { id }) => closeQuestion(model, id),
   PendingQuestionsHydrated: (model, { questions }) =>
@@ -107,7 +103,8 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
 
   PermissionAskedReceived: (model, { permission }) => {
     const closed = closePermission(model, permission.id)
-    return [set(closed, { pendingPermissions: [...closed.pendingPermissions, permission] }), FollowThread()]
+    const pendingPermissions = [...closed.pendingPermissions, permission]
+    return [set(closed, { pendingPermissions }), isAskedHere(model, permission) && FollowThread()]
   },
   PermissionResolvedReceived: (model, { id }) => closePermission(model, id),
   PendingPermissionsHydrated: (model, { permissions }) =>
@@ -117,31 +114,12 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
   PermissionReplySettled: (model, { id, ok }) => (ok ? model : closePermission(model, id)),
 }
 
+/** Nobody is taken away from what they read for a card that isn't shown there. */
+const isAskedHere = ({ conversationId }: AppModel, request: { readonly conversationId?: string }) =>
+  requestsIn(conversationId, [request]).length > 0
+
 function fetchCredits(model: AppModel): AppStep {
   return [set(model, { creditsBusy: true, creditsError: null }), FetchAppCredits({ teamId: model.tp.activeTeamId })]
-}
-
-/** Shows what was held back: first the text without a lone marker at its end, and then that too. */
-function flushText(model: AppModel, at: number): AppStep {
-  const { flushGen: gen, idleFlushDueAt, messages, streaming } = model
-  const disarmed = set(model, { idleTimerArmed: false, idleFlushDueAt: 0 })
-  if (!streaming || idleFlushDueAt <= 0) return [disarmed]
-  if (idleFlushDueAt > at) {
-    return [model, ScheduleAppStreamFlush({ gen, delayMs: idleFlushDueAt - at, wakeAt: idleFlushDueAt })]
-  }
-  const reply = messages.at(-1)
-  if (reply?.role !== 'assistant' || reply.text === reply.rawText) return [disarmed]
-
-  const stableText = stableStreamingPrefix(reply.rawText)
-  const holdsBack = stableText.length > reply.text.length && stableText !== reply.rawText
-  const text = holdsBack ? stableText : reply.rawText
-  const shown = set(holdsBack ? model : disarmed, {
-    messages: messages.with(-1, { ...reply, text }),
-    lastDeliveryAt: at,
-  })
-  if (!holdsBack) return [shown]
-  const wakeAt = at + IDLE_FLUSH_MS
-  return [set(shown, { idleFlushDueAt: wakeAt }), ScheduleAppStreamFlush({ gen, delayMs: IDLE_FLUSH_MS, wakeAt })]
 }
 
 function closeQuestion(model: AppModel, id: string): AppModel {

@@ -42,6 +42,11 @@ test('what was typed into settings outlives what the host tells', () => {
     { ergoUrlDraft: 'http://b' },
     { ergoUrlDraft: 'http://mine' },
   ])
+  const ergoSettled = (savedUrl?: string) => {
+    const settled = { ok: true, status: ergo('http://b/v1'), error: null, savedUrl }
+    return tell({ ...told, ergoUrlDraft: 'http://b' }, AppMsg.ErgoActionSettled(settled)).model.ergoUrlDraft
+  }
+  expect([ergoSettled(), ergoSettled('http://b')]).toEqual(['http://b', 'http://b/v1'])
 
   const typed = { ...signedIn, subqApiKeyDraft: 'key' }
   const settle = (ok: boolean) => {

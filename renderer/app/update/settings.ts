@@ -76,7 +76,7 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
     const cwd = path.trim()
     if (!canChangeFolder(model) || !cwd || cwd === model.cwd) return model
     const recentCwds = [cwd, ...model.recentCwds.filter((folder) => folder !== cwd)].slice(0, MOST_FOLDERS)
-    return [set(model, { cwd, recentCwds }), SetAppCwd({ path: cwd })]
+    return [set(model, { cwd, recentCwds }), SetAppCwd({ path: cwd }), FocusComposer({ force: true })]
   },
   RequestedCheckForUpdate: (model) => [model, CheckAppUpdate()],
   RequestedApplyUpdate: (model) => [model, ApplyAppUpdate()],

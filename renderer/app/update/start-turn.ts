@@ -57,6 +57,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
       ? RunTBenchSlash({ conversationId, commandText: text })
       : SubmitAppPrompt({
           conversationId,
+          turnId: activeTurnId,
           text: withDelegationHint(model, text),
           attachments,
           fileAttachments,

@@ -25,8 +25,10 @@ test('a message to a subagent stays in its field until it is taken', () => {
   const typed = { ...opened.model, subagentDraft: ' Stop there ' }
   const sent = tell(typed, AppMsg.SubmittedSubagentMessage())
   expect(sent.asked).toEqual([['SendAppSubagentMessage', { subagentId: 's', text: 'Stop there' }]])
-  const settle = (ok: boolean) => tell(sent.model, AppMsg.SubagentMessageSettled({ id: 's', ok })).model.subagentDraft
-  expect([settle(false), settle(true)]).toEqual([' Stop there ', ''])
+  const settle = (ok: boolean, model = sent.model) =>
+    tell(model, AppMsg.SubagentMessageSettled({ id: 's', text: 'Stop there', ok })).model.subagentDraft
+  const typedOn = { ...sent.model, subagentDraft: 'And then' }
+  expect([settle(false), settle(true), settle(true, typedOn)]).toEqual([' Stop there ', '', 'And then'])
 })
 
 test('a job that was stopped shows its last output', () => {

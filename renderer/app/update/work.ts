@@ -51,12 +51,11 @@ export const workHandlers: AppHandlers<WorkMessages> = {
     if (!subagentId || !text || subagentSubmitting) return model
     return [set(model, { subagentSubmitting: true }), SendAppSubagentMessage({ subagentId, text })]
   },
-  // What wasn't taken stays in the field.
-  SubagentMessageSettled: (model, { id, ok }) =>
-    set(model, {
-      subagentSubmitting: false,
-      subagentDraft: ok && id === model.activeSubagentId ? '' : model.subagentDraft,
-    }),
+  SubagentMessageSettled: (model, { id, text, ok }) => {
+    // What wasn't taken stays in the field, and so does what was typed meanwhile.
+    const isTaken = ok && id === model.activeSubagentId && text === model.subagentDraft.trim()
+    return set(model, { subagentSubmitting: false, subagentDraft: isTaken ? '' : model.subagentDraft })
+  },
   SubagentClockTick: (model, { now }) => set(withSubagents(model, model.subagents, now), { subagentClockMs: now }),
 
   OpenedJob: (model, { id: given }) => {

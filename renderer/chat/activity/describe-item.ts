@@ -221,7 +221,7 @@ function describeSubagent(item: ActivityItem): Described {
 
 // Paths
 
-const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1) || path.trim()
+const fileName = (path: string) => collapse(path.slice(path.lastIndexOf('/') + 1)) || collapse(path)
 
 /** The path, when it says more than the name of its file. */
 function pathWithFolder(path: string): string {

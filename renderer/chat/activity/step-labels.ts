@@ -1,3 +1,5 @@
+import { withoutReversal } from '../transcript/markdown/hidden-characters.ts'
+
 /** One-line labels for what an agent ran and thought. */
 
 const LONGEST_COMMAND = 52
@@ -65,7 +67,7 @@ export function thoughtSummary(text: string): string {
   return cutTo(collapse(sentence.replace(/[*`]/g, '')), LONGEST_HEADLINE)
 }
 
-export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
+export const collapse = (text: string): string => withoutReversal(text).replace(/\s+/g, ' ').trim()
 
 /** At most so many characters, the last one an ellipsis when some are missing. */
 export const cutTo = (text: string, longest: number): string =>

@@ -176,13 +176,19 @@ function missingNotice({ snapshot, selectedModel, busy, ways }: Situation): Stat
     message: AppMsg.RequestedOpenLocalModelsSettings(),
     quiet: true,
   }
+  const folder = (name: string) => `${snapshot.modelsRootDir}/${name}`
+  if (!canFetchModels(snapshot) && variant.modelFamily === 'qwen4-35b-a3b' && snapshot.qwen4?.binaryAvailable) {
+    // Its server takes any model, and does without a GPU.
+    const detail = `Put a GGUF file into ${folder(variant.modelFamily)}`
+    return { ...common, ring: { state: 'idle' }, title: 'No local model', detail, action: toSettings }
+  }
   if (!supported) {
     const detail = variant.hardwareReason || 'Requires Apple Silicon (12+ GB) or NVIDIA GPU (8+ GB).'
     return { ...common, ring: alertRing, title: 'No local hardware', detail, action: toSettings }
   }
   const title = [variant.name, variantSize(variant)].filter(Boolean).join(' · ')
   if (!canFetchModels(snapshot)) {
-    const detail = `Put its file into ${snapshot.modelsRootDir}`
+    const detail = `Put its file into ${folder(variant.id)}`
     return { ...common, ring: { state: 'idle' }, title, detail, action: toSettings }
   }
   return {

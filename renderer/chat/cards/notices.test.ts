@@ -83,9 +83,9 @@ test.each<[when: string, snapshot: object, qwen4: object, title?: string, detail
   [
     'nobody brings files here',
     { swarmSeeding: undefined, modelsRootDir: '/models' },
-    {},
-    'Qwen4 35B-A3B (Q4) · 20.40 GB',
-    'Put its file into /models',
+    { binaryAvailable: true, supported: false },
+    'No local model',
+    'Put a GGUF file into /models/qwen4-35b-a3b',
   ],
 ])('the agent on this machine, when %s', (_, more, qwen4, title, detail) => {
   const model = { ...local, localModel: snapshot(more, qwen4) }

@@ -3,6 +3,7 @@ import type { PendingPermission, PermissionReply } from '#shared/contracts/quest
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { showHidden } from '../transcript/markdown/hidden-characters.ts'
 import './cards.css'
 
 export interface PermissionCardProps {
@@ -15,7 +16,7 @@ export interface PermissionCardProps {
 /** What an agent may only do with the person's word. */
 export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionCardProps) => {
   const { id, action, defaultToNo, message, resources, suppressAlwaysAllowRule } = permission
-  const title = message.trim() || titles[action] || `Allow ${action.replaceAll('_', ' ')}?`
+  const title = showHidden(message.trim()) || titles[action] || `Allow ${action.replaceAll('_', ' ')}?`
   return (
     <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
       <div class="vx-request-header">
@@ -25,7 +26,7 @@ export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionC
       {resources.length > 0 && (
         <ul class="vx-permission-resources">
           {resources.map((resource) => (
-            <li key={resource}>{resource}</li>
+            <li key={resource}>{showHidden(resource)}</li>
           ))}
         </ul>
       )}

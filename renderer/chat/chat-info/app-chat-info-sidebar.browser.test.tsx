@@ -24,7 +24,7 @@ const services = Layer.merge(
   ),
   SendAppSubagentMessage.layer((told) => {
     sent.push(told)
-    return Effect.succeed(AppMsg.SubagentMessageSettled({ id: told.subagentId, ok: true }))
+    return Effect.succeed(AppMsg.SubagentMessageSettled({ id: told.subagentId, text: told.text, ok: true }))
   }),
 )
 
@@ -50,13 +50,19 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
     deletions: 0,
     patch: null,
   }))
-  const stats = { outputTokens: 1500, promptTokens: 102_400 } as TurnStats
+  const image = { id: 'i', name: 'shot.png', mimeType: 'image/png', data: 'AAAA' } as const
+  const stats = { outputTokens: 1500, promptTokens: 24_000 } as TurnStats
   open({
     ...{ cwd: '/work/site/', chatInfoGitBranch: 'main', chatInfoDiffFiles: [changed, ...more] },
-    messages: [message('1', 'assistant', 'Done', { stats }), message('2', 'assistant', '')],
+    ...{ selectedModel: 'small', availableModels: [{ id: 'small', name: 'Small', contextLimit: 32_000 }] },
+    messages: [
+      message('0', 'user', 'Look', { attachments: [image] }),
+      message('1', 'assistant', 'Done', { stats }),
+      message('2', 'assistant', ''),
+    ],
   })
   expect(textOf('right-sidebar-environment')).toBe('ScopeLocalReadysitemain')
-  expect(textOf('right-sidebar-context')).toBe('Context80% context used1.5k tokens')
+  expect(textOf('right-sidebar-context')).toBe('Context75% context used1.5k tokens')
   expect(textOf('right-sidebar-outputs')).toBe('Files & Outputs± 6+1−1a.ts+1−1b.mdc.mdd.mde.mdShow more')
   expect(find('right-sidebar-connectors')).toBeNull()
 
@@ -68,6 +74,8 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
   await vi.waitFor(() => expect(textOf('chat-info-preview-error')).toBe('No text.'))
   await click('right-sidebar-output-f.md')
   expect(find('chat-info-inline-preview')).toBeNull()
+  await click('right-sidebar-output-shot.png')
+  expect(find('chat-info-preview-body')!.querySelector('img')).toHaveProperty('alt', 'shot.png')
 })
 
 test('a subagent can be told more while it works', async () => {

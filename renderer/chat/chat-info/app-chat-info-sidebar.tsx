@@ -24,6 +24,7 @@ export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppChatInfoSid
     local={desktop || model.authState === 'local_only'}
     running={model.streaming || model.submitting}
     stats={model.messages.findLast(({ stats }) => stats)?.stats}
+    contextLimit={model.availableModels.find(({ id }) => id === model.selectedModel)?.contextLimit}
     outputs={outputsOf(model.messages)}
     onMessage={onMessage}
   />
@@ -44,18 +45,20 @@ interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
   readonly running: boolean
   /** How the newest reply went of which that is known. */
   readonly stats: TurnStats | undefined
+  /** The tokens that the chosen model can keep in mind. */
+  readonly contextLimit: number | undefined
   readonly outputs: readonly ChatInfoOutputItem[]
   readonly onMessage: (message: AppMsg) => void
 }
 
 const Panel = memo((props: PanelProps) => {
-  const { chatInfoDiffFiles: changed, cwd, outputs, stats, onMessage: send } = props
+  const { chatInfoDiffFiles: changed, contextLimit, cwd, outputs, stats, onMessage: send } = props
   return (
     <ChatInfoSidebar
       className="vx-app-chat-info"
       testId="app-chat-info-sidebar"
       scope={scopeOf(props)}
-      context={stats && contextOf(stats)}
+      context={stats && contextOf(stats, contextLimit)}
       activeWork={workItems(props, send)}
       files={listedFiles(changed, outputs, cwd).map((file) => ({
         ...file,
@@ -90,18 +93,25 @@ function scopeOf({ tp, env, chatInfoGitBranch, cwd, local, running, onMessage: s
   return { ...place, environmentName, executionTarget: 'cloud' }
 }
 
-/** The tokens that a model can keep in mind. */
-const CONTEXT_TOKENS = 128_000
+const usualContextLimit = 128_000
 
-const contextOf = ({ promptTokens = 0, outputTokens }: TurnStats): ChatInfoContext => ({
-  contextPct: (promptTokens / CONTEXT_TOKENS) * 100,
+const contextOf = (
+  { promptTokens = 0, outputTokens }: TurnStats,
+  contextLimit = usualContextLimit,
+): ChatInfoContext => ({
+  contextPct: (promptTokens / contextLimit) * 100,
   outputTokens,
 })
 
-function previewOf({ chatInfoPreview: preview, onMessage: send }: PanelProps): ChatInfoPreviewProps | undefined {
+function previewOf({
+  chatInfoPreview: preview,
+  outputs,
+  onMessage: send,
+}: PanelProps): ChatInfoPreviewProps | undefined {
   if (!preview) return
   return {
     ...preview,
+    image: outputs.find(({ path }) => path === preview.path)?.image,
     onClose: () => send(AppMsg.ChatInfoClosedPreview()),
     onSwitchMode: preview.patch ? (mode) => send(AppMsg.ChatInfoSwitchedPreviewMode({ mode })) : undefined,
   }

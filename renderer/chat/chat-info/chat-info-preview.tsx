@@ -1,5 +1,7 @@
 import { memo, Port, port } from '#platform/page/index.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { ChatInfoPreviewState } from '../../app/model/chat-info.ts'
+import { imageDataUrl } from '../../session/images.ts'
 import { CodeText } from '../../ui/code/code-text.tsx'
 import type { DiffLine } from '../../ui/code/diff.ts'
 import { DiffCounts, DiffLineContent } from '../../ui/code/diff-parts.tsx'
@@ -8,6 +10,8 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing, StatusRing } from '../../ui/primitives/status-ring.tsx'
 
 export interface ChatInfoPreviewProps extends ChatInfoPreviewState {
+  /** Shown in place of a file. */
+  readonly image?: ImageAttachment
   readonly switchModeLabel?: string
   readonly onClose: () => void
   /** Absent when there is no other side to show. */
@@ -28,7 +32,7 @@ export const ChatInfoPreview = memo((props: ChatInfoPreviewProps) => {
       >
         <div class="vx-diff-header">
           <span class="vx-diff-path" title={path}>
-            <Icon name={isDiff ? 'diff' : 'file-code'} size={14} />
+            <Icon name={props.image ? 'image' : isDiff ? 'diff' : 'file-code'} size={14} />
             <span class="vx-diff-path-text vx-diff-path-file" data-testid="chat-info-preview-title">
               {name}
             </span>
@@ -60,7 +64,11 @@ export const ChatInfoPreview = memo((props: ChatInfoPreviewProps) => {
           </span>
         </div>
         <div class="vx-diff-body" data-testid="chat-info-preview-body">
-          <PreviewContent {...props} />
+          {props.image ? (
+            <img class="vx-info-image" src={imageDataUrl(props.image)} alt={name} />
+          ) : (
+            <PreviewContent {...props} />
+          )}
           {props.truncated && <p class="vx-info-note">Showing truncated preview.</p>}
         </div>
       </section>
@@ -110,7 +118,7 @@ const PatchLines = ({ patch, path }: { patch: string; path: string }) => {
   const lines = patch.split('\n')
   const coloured = lines.length <= MOST_COLOURED_LINES
   return (
-    <div class="vx-info-patch" data-testid="chat-info-diff-lines">
+    <div class="vx-info-patch vx-diff-lines" data-testid="chat-info-diff-lines">
       {lines.map((text, index) => {
         const kind = lineKind(text)
         return (

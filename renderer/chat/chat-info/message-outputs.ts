@@ -1,5 +1,6 @@
 import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
 import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from './output-item.ts'
@@ -19,9 +20,14 @@ export function collectMessageOutputs(messages: readonly AppMessage[]): readonly
 }
 
 const outputsOf = perItem(({ attachments = [], activity }: AppMessage): readonly ChatInfoOutputItem[] => [
-  ...attachments.map(({ name }) => outputItem(name, 'image')).filter((item) => item !== null),
+  ...attachments.map(outputOfImage).filter((item) => item !== null),
   ...activity.map(outputOfItem).filter((item) => item !== null),
 ])
+
+function outputOfImage(image: ImageAttachment): ChatInfoOutputItem | null {
+  const item = outputItem(image.name, 'image')
+  return item && { ...item, image }
+}
 
 const outputOfItem = perItem((item: ActivityItem): ChatInfoOutputItem | null => {
   if ((item.kind !== 'command' && item.kind !== 'view') || item.found === false) return null

@@ -1,3 +1,6 @@
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import { withoutReversal } from '../transcript/markdown/hidden-characters.ts'
+
 export type FileKind = 'image' | 'video' | 'code' | 'doc' | 'file'
 
 /** A file that belongs to a conversation. */
@@ -11,6 +14,8 @@ export interface ChatInfoOutputItem {
   readonly additions?: number
   readonly deletions?: number
   readonly patch?: string | null
+  /** It came with a prompt, and need not be a file. */
+  readonly image?: ImageAttachment
 }
 
 const extensions: Readonly<Record<Exclude<FileKind, 'file'>, string>> = {
@@ -29,7 +34,7 @@ export const fileKindForPath = (path: string): FileKind =>
 
 /** The last part of a path, whichever system wrote it. */
 export const fileNameOf = (path: string): string =>
-  path
+  withoutReversal(path)
     .trim()
     .split(/[/\\]/)
     .findLast((part) => part !== '') ?? ''

@@ -33,6 +33,10 @@ test('a change is searched and commented on without leaving the keyboard', async
   expect(added).toMatchObject([{ startLine: 2, endLine: 2, side: 'new', codeSnippet: '+2', comment: 'Why?' }])
   expect(find('diff-comment-annotation')!.previousElementSibling).toBe(line(2))
 
+  getSelection()!.selectAllChildren(line(0)) // as when it was dragged over, to copy it
+  line(0).dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect(find('diff-comment-draft')).toBeNull()
+
   find('elsewhere')!.focus()
   await userEvent.keyboard('{Control>}f{/Control}')
   expect(find('diff-find-bar')).toBeNull()

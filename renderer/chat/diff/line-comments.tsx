@@ -3,7 +3,7 @@ import type { DiffReviewComment } from '../../session/diff-comments.ts'
 import { Textarea } from '../../ui/controls/textarea.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { type DiffCommentDraft, rangeLabel } from './review.ts'
+import { type ClickedLine, type DiffCommentDraft, rangeLabel } from './review.ts'
 import { Msg, type Send } from './shape.ts'
 
 export interface LineCommentsProps {
@@ -32,6 +32,13 @@ export const LineComments = ({ numbers, ...props }: LineCommentsProps & { number
     </>
   )
 }
+
+/** A click begins a comment on the line, but not the one that ends a selection: that text is to be copied. */
+export const commentOnClick =
+  (line: Omit<ClickedLine, 'shift'>, send: Send) =>
+  ({ shiftKey: shift }: MouseEvent): void => {
+    if (shift || getSelection()?.isCollapsed !== false) send(Msg.ClickedDiffLine({ ...line, shift }))
+  }
 
 export const isDraftedOn = (draft: DiffCommentDraft | null, side: 'old' | 'new', line: number | null) =>
   draft?.side === side && line !== null && line >= draft.startLine && line <= draft.endLine

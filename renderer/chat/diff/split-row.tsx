@@ -1,9 +1,8 @@
 import type { DiffLine, SplitDiffRow } from '../../ui/code/diff.ts'
 import { DiffLineContent } from '../../ui/code/diff-parts.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
-import { isDraftedOn, LineComments, type LineCommentsProps } from './line-comments.tsx'
+import { commentOnClick, isDraftedOn, LineComments, type LineCommentsProps } from './line-comments.tsx'
 import { containsText } from './patch-lines.ts'
-import { Msg } from './shape.ts'
 
 export interface SplitRowProps extends LineCommentsProps {
   readonly row: SplitDiffRow
@@ -47,9 +46,7 @@ const Cell = ({ side, line, number, wanted, path, draft, onMessage: send }: Cell
     data-match={presentAttr(line !== null && containsText(line.text, wanted))}
     data-selected={presentAttr(isDraftedOn(draft, side, number))}
     onClick={
-      line && number !== null
-        ? ({ shiftKey: shift }) => send(Msg.ClickedDiffLine({ path, lineNum: number, side, shift, snippet: line.text }))
-        : undefined
+      line && number !== null ? commentOnClick({ path, lineNum: number, side, snippet: line.text }, send) : undefined
     }
   >
     <span class="vx-diff-ln">{number}</span>

@@ -1,9 +1,8 @@
 import type { DiffLine } from '../../ui/code/diff.ts'
 import { DiffLineContent } from '../../ui/code/diff-parts.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
-import { isDraftedOn, LineComments, type LineCommentsProps } from './line-comments.tsx'
+import { commentOnClick, isDraftedOn, LineComments, type LineCommentsProps } from './line-comments.tsx'
 import { containsText } from './patch-lines.ts'
-import { Msg } from './shape.ts'
 
 export interface UnifiedRowProps extends LineCommentsProps {
   readonly line: DiffLine
@@ -30,11 +29,7 @@ export const UnifiedRow = ({ line, wanted, active, ...shared }: UnifiedRowProps)
         data-active-match={presentAttr(active)}
         data-line-num={number ?? undefined}
         data-testid={number === null ? undefined : 'diff-line-selectable'}
-        onClick={
-          number === null
-            ? undefined
-            : ({ shiftKey: shift }) => send(Msg.ClickedDiffLine({ path, lineNum: number, side, shift, snippet: text }))
-        }
+        onClick={number === null ? undefined : commentOnClick({ path, lineNum: number, side, snippet: text }, send)}
       >
         <span class="vx-diff-ln">{oldNum}</span>
         <span class="vx-diff-ln">{newNum}</span>

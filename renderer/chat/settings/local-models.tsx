@@ -21,12 +21,12 @@ export interface LocalModelsProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
-/** The models on this machine. One that can't run any hears why, and nothing more. */
+/** The models on this machine. Who has none that runs here hears how to get one, and nothing more. */
 export const LocalModels = (props: LocalModelsProps) => {
   const { model, snapshot, onMessage } = props
   const { hardware, prewarm, reasoningEffort } = snapshot
-  const { server } = localVariantInQuestion(snapshot, model.selectedModel)
-  const canRun = hardware.supported || server === 'ready'
+  const { installed, server, supported, variant } = localVariantInQuestion(snapshot, model.selectedModel)
+  const canRun = hardware.supported || (installed && supported) || server === 'ready'
   return (
     <>
       <SettingsSection
@@ -36,8 +36,7 @@ export const LocalModels = (props: LocalModelsProps) => {
           <Row
             key="hardware"
             size="settings"
-            title={hardware.supported ? hardwareSummaryText(hardware) : "This device can't run local models."}
-            subtitle={hardware.supported ? `${formatBytes(hardware.freeDiskBytes)} free for models` : hardware.reason}
+            {...deviceTexts(snapshot, canRun)}
             control={
               <Button
                 color="secondary"
@@ -50,7 +49,15 @@ export const LocalModels = (props: LocalModelsProps) => {
               </Button>
             }
           />,
-          canRun && <ServerRow key="server" server={server} busy={model.localModelActionBusy} onMessage={onMessage} />,
+          canRun && (
+            <ServerRow
+              key="server"
+              server={server}
+              canStop={variant?.modelFamily !== 'qwen4-35b-a3b'}
+              busy={model.localModelActionBusy}
+              onMessage={onMessage}
+            />
+          ),
           canRun && (
             <SwitchRow
               key="prewarm"
@@ -88,13 +95,33 @@ export const LocalModels = (props: LocalModelsProps) => {
   )
 }
 
+function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, canRun: boolean) {
+  if (hardware.supported) {
+    return { title: hardwareSummaryText(hardware), subtitle: `${formatBytes(hardware.freeDiskBytes)} free for models` }
+  }
+  if (canRun) return { title: "This device can't run the models below.", subtitle: hardware.reason }
+  // Its server takes any model, and does without a GPU.
+  if (qwen4?.binaryAvailable) {
+    return { title: 'No local model', subtitle: `Put a GGUF file into ${modelsRootDir}/qwen4-35b-a3b` }
+  }
+  return { title: "This device can't run local models.", subtitle: hardware.reason }
+}
+
 interface ServerRowProps extends Pick<LocalModelsProps, 'onMessage'> {
   readonly server: ModelServerState
+  /** Qwen4's server stays up for other conversations. */
+  readonly canStop: boolean
   readonly busy: boolean
 }
 
-const ServerRow = ({ server, busy, onMessage }: ServerRowProps) => {
+const ServerRow = ({ server, canStop, busy, onMessage }: ServerRowProps) => {
   const isUp = server === 'ready' || server === 'starting'
+  const restart = AppMsg.LocalModelClickedServerRestart()
+  const [label, message] = !isUp
+    ? ['Start', AppMsg.LocalModelClickedServerStart()]
+    : canStop
+      ? ['Stop', AppMsg.LocalModelClickedServerStop()]
+      : ['Restart', restart]
   return (
     <Row
       size="settings"
@@ -103,22 +130,14 @@ const ServerRow = ({ server, busy, onMessage }: ServerRowProps) => {
       subtitleTone={server === 'failed' ? 'alert' : undefined}
       control={
         <>
-          <Button
-            color="secondary"
-            variant="outline"
-            size="sm"
-            disabled={busy}
-            onClick={() =>
-              onMessage(isUp ? AppMsg.LocalModelClickedServerStop() : AppMsg.LocalModelClickedServerStart())
-            }
-          >
-            {isUp ? 'Stop' : 'Start'}
+          <Button color="secondary" variant="outline" size="sm" disabled={busy} onClick={() => onMessage(message)}>
+            {label}
           </Button>
           {messageMenu({
             label: 'More for the server',
             testId: 'app-local-model-server-more',
             items: [
-              { label: 'Restart', disabled: busy || !isUp, message: AppMsg.LocalModelClickedServerRestart() },
+              ...(canStop ? [{ label: 'Restart', disabled: busy || !isUp, message: restart }] : []),
               { label: 'Open log', message: AppMsg.LocalModelClickedOpenLog() },
             ],
             onMessage,

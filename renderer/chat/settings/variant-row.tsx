@@ -27,7 +27,7 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
       <Row
         size="settings"
         title={name}
-        subtitle={factsOf(variant)}
+        subtitle={factsOf(variant, snapshot.hardware.reason)}
         subtitleTone={variant.error ? 'alert' : undefined}
         ring={ringOf(variant, active)}
         selected={active}
@@ -84,10 +84,12 @@ function nextStep({ id: variantId, installed, isCustom }: LocalModelVariantView,
     : { label: 'Download', message: AppMsg.LocalModelClickedDownload({ variantId }) }
 }
 
-function factsOf(variant: LocalModelVariantView): string {
+/** A reason that holds for the whole device stands above the list already. */
+function factsOf(variant: LocalModelVariantView, deviceReason: string): string {
   const { error, hardwareReason, installed, measuredTokPerSec, name, supportedOnHardware } = variant
   if (error) return error
-  if (!supportedOnHardware && hardwareReason) return hardwareReason.replace(`${name} requires`, 'Requires')
+  if (!supportedOnHardware && hardwareReason && hardwareReason !== deviceReason)
+    return hardwareReason.replace(`${name} requires`, 'Requires')
   const speed = measuredTokPerSec ? `${Math.round(measuredTokPerSec)} tok/s` : ''
   return [variantSize(variant), installed && 'On this machine', speed].filter(Boolean).join(' · ')
 }

@@ -91,6 +91,7 @@ const Threads = memo((props: ThreadsProps) => {
             query={props.query}
             onInput={(value) => onMessage(AppMsg.UpdatedSidebarSearch({ value }))}
             onEnter={() => firstFound && onMessage(AppMsg.SelectedConversation({ id: firstFound.id }))}
+            onEscape={() => onMessage(AppMsg.ToggledSidebarSearch())}
           />
         )
       }
@@ -153,9 +154,10 @@ interface SearchFieldProps {
   readonly query: string
   readonly onInput: (value: string) => void
   readonly onEnter: () => void
+  readonly onEscape: () => void
 }
 
-const SearchField = ({ query, onInput, onEnter }: SearchFieldProps) => (
+const SearchField = ({ query, onInput, onEnter, onEscape }: SearchFieldProps) => (
   <Input
     type="search"
     size="sm"
@@ -167,8 +169,9 @@ const SearchField = ({ query, onInput, onEnter }: SearchFieldProps) => (
     testId="app-sidebar-search"
     onInput={onInput}
     onKeyDown={({ key, composing }) => {
-      if (key !== 'Enter' || composing) return false
-      onEnter()
+      const act = { Enter: onEnter, Escape: onEscape }[key]
+      if (!act || composing) return false
+      act()
       return true
     }}
     onClear={() => onInput('')}

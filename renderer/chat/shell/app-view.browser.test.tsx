@@ -11,6 +11,7 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import type { ConversationSummary } from '../../app/model/conversations.ts'
 import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
+import { addPrompt } from '../../app/update/add-prompt.ts'
 import { appHandlers } from '../../app/update/app-handlers.ts'
 import { desktop, local } from '../../app/update/tell.fixture.ts'
 import { AppView } from './app-view.tsx'
@@ -49,7 +50,14 @@ test.each([
 })
 
 test('wherever a person was, the keyboard comes back to the composer', async () => {
-  open({ conversations })
+  open({ conversations, cwd: '/site', recentCwds: ['/site', '/shop'] })
+  find('app-cwd-trigger')!.focus()
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(document.activeElement?.role).toBe('menuitem'))
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await hasFocus('app-input')
+  expect(find('app-cwd-trigger')!.textContent).toBe('shop')
+
   await click('app-account-menu-trigger')
   await click('account-menu-item-settings')
   await hasFocus('app-settings')
@@ -59,9 +67,25 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
 
   await userEvent.keyboard('{Control>}k{/Control}')
   await hasFocus('app-sidebar-search')
+  await userEvent.keyboard('Roof{Escape}')
+  await hasFocus('app-input')
+  expect(find('app-sidebar-search')).toBeNull()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await hasFocus('app-sidebar-search')
   await userEvent.keyboard('{Control>}.{/Control}')
   await hasFocus('app-input')
   expect(find('app-sidebar')!.checkVisibility()).toBe(false)
+
+  find('app-input')!.blur()
+  await userEvent.keyboard('Hi')
+  expect(find('app-input')!.textContent).toBe('Hi')
+})
+
+test('an earlier prompt comes back as it was typed', async () => {
+  open(addPrompt(local, { text: 'Read this\n\n[Attached file: a.txt]\nIts text' }, { startedAtMs: 0 }))
+  await hasFocus('app-input')
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.poll(() => (find('app-input') as HTMLTextAreaElement).value).toBe('Read this')
 })
 
 test('a conversation is renamed in the list', async () => {

@@ -10,6 +10,7 @@ import { AppSidebar } from './app-sidebar.tsx'
 import { ChatCenter } from './chat-center.tsx'
 import { AppHeader, appHeaderTitle } from './header.tsx'
 import { LoginGate } from './login-gate.tsx'
+import { threadNews } from './thread-state.ts'
 import { Toast } from './toast.tsx'
 import { renderAppViewportFrame } from './viewport-frame.tsx'
 import './app-view.css'
@@ -36,6 +37,7 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
       <AppHeader
         title={appHeaderTitle(model)}
         busy={model.submitting || model.streaming}
+        waiting={threadNews(model).waiting.includes(model.conversationId)}
         {...{ chatInfoOpen, focusMode, settingsOpen, sidebarOpen }}
         onMessage={send}
       />

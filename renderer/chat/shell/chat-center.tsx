@@ -1,4 +1,4 @@
-import { Port, port } from '#platform/page/index.ts'
+import { isModalOpen, Port, port } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import { FollowThreadEnd } from '../../session/follow-thread.ts'
@@ -60,11 +60,19 @@ interface Layout {
   readonly sidebarOpen: boolean
 }
 
-/** When what had the focus is out of sight, the person goes on typing here. */
-const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => ({
-  change() {
-    const { activeElement, body } = document
-    const isLost = !activeElement || activeElement === body || !activeElement.checkVisibility()
-    if (isLost) main.querySelector<HTMLElement>('[data-vx-editor]')?.focus()
-  },
-}))
+/** When what had the focus is out of sight or gone, the person goes on typing here. */
+const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
+  const focusEditor = () => main.querySelector<HTMLElement>('[data-vx-editor]')?.focus()
+  const catchTyping = ({ altKey, ctrlKey, defaultPrevented, key, metaKey }: KeyboardEvent) => {
+    const isText = key.length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey
+    if (isText && !defaultPrevented && document.activeElement === document.body && !isModalOpen()) focusEditor()
+  }
+  window.addEventListener('keydown', catchTyping)
+  return {
+    change() {
+      const { activeElement, body } = document
+      if (!activeElement || activeElement === body || !activeElement.checkVisibility()) focusEditor()
+    },
+    detach: () => window.removeEventListener('keydown', catchTyping),
+  }
+})

@@ -8,6 +8,7 @@ import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import { shortcutLabel } from './shortcut-label.ts'
+import { threadRing } from './sidebar.tsx'
 import './header.css'
 
 interface PanelToggle {
@@ -92,6 +93,8 @@ const ToggleButton = ({ open, label, icon, title, testId, onToggle }: PanelToggl
 export interface AppHeaderProps {
   readonly title: string
   readonly busy: boolean
+  /** Nothing goes on without the person. */
+  readonly waiting: boolean
   readonly sidebarOpen: boolean
   readonly focusMode: boolean
   readonly settingsOpen: boolean
@@ -104,7 +107,7 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
     testId="app-header"
     title={shown.title}
     titleTestId="app-header-title"
-    ring={shown.busy ? { state: 'working', label: 'Working' } : undefined}
+    ring={shown.waiting ? threadRing('waiting') : shown.busy ? { state: 'working', label: 'Working' } : undefined}
     sidebar={{
       open: shown.sidebarOpen,
       title: `Sidebar (${shortcutLabel('B')})`,

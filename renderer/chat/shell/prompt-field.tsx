@@ -8,6 +8,7 @@ import type { AppMessage } from '../../app/model/transcript.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { VXComposer } from '../../composer/composer.tsx'
 import type { PageCommand } from '../../composer/model.ts'
+import { readPrompt } from '../transcript/prompt-parts.ts'
 import { mentionSources } from './mention-sources.ts'
 
 export interface PromptFieldProps {
@@ -23,9 +24,10 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
   const localOnly = authState === 'local_only'
   return (
     <VXComposer
+      key={model.accountGen}
       {...mentionSources(model)}
       sessionId={model.conversationId}
-      draftKey={model.authAccountId}
+      draftKey={String(model.accountGen)}
       autoFocus
       promptHistory={promptHistory(model.messages)}
       running={streaming}
@@ -64,11 +66,15 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
   )
 }
 
-const historyEntry = perItem(({ id, text }: AppMessage) => ({ id, prompt: text.trim(), chips: [] }))
+/** As it was typed: without the documents that the agent got with it. */
+const historyEntry = perItem(({ id, text }: AppMessage) => ({ id, prompt: readPrompt(text).typed, chips: [] }))
 
-const isPrompt = perItem(({ role, text }: AppMessage) => role === 'user' && text.trim() !== '')
-
-const promptHistory = derive((messages: readonly AppMessage[]) => messages.filter(isPrompt).map(historyEntry))
+const promptHistory = derive((messages: readonly AppMessage[]) =>
+  messages
+    .filter(({ role }) => role === 'user')
+    .map(historyEntry)
+    .filter(({ prompt }) => prompt),
+)
 
 const queuedTurn = perItem(
   ({ id, text, attachments, fileAttachments, chips, createdAtMs }: QueuedFollowUp): QueuedTurn => ({

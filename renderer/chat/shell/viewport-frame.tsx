@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact'
+import { SidebarEdge } from './sidebar-edge.tsx'
 import './viewport-frame.css'
 
 export interface ViewportFrame {
@@ -40,6 +41,7 @@ export const renderAppViewportFrame = (frame: ViewportFrame) => (
         />
       )}
       {frame.sidebar}
+      <SidebarEdge />
       <div class="vx-app-main">
         <div class="vx-app-content-split" data-right-pane-mode={frame.rightPaneMode}>
           {frame.center}

@@ -1,3 +1,4 @@
+import type { AppMessage } from '../../app/model/transcript.ts'
 import { extractErrorText } from '../../base/error-text.ts'
 import { warnWordBudget } from '../../ui/copy-budget.ts'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
@@ -31,7 +32,11 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
         </button>
       )}
       {detail.trim() !== text && (
-        <details data-slot="message-error-detail">
+        <details
+          data-slot="message-error-detail"
+          // At the end of the thread it would open out of sight.
+          onToggle={({ currentTarget }) => currentTarget.open && currentTarget.scrollIntoView({ block: 'nearest' })}
+        >
           <summary data-slot="message-error-more">Details</summary>
           <pre>{detail}</pre>
         </details>
@@ -40,12 +45,28 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
   )
 }
 
-/** What the system calls it when nobody answers at an address. */
-const unreachable = /\b(ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT)\b/
+/**
+ * Why a reply isn't what was asked for; empty for one that is. A model may end its answer before the first word, and the
+ * turn still counts as finished.
+ */
+export function failureOf({ activity, errorText, isPartial, stopped, streaming, text }: AppMessage): string {
+  const isEmpty = !text.trim() && activity.every(({ kind }) => kind === 'thought')
+  return errorText || (isEmpty && !streaming && !stopped && !isPartial ? 'The model gave no answer.' : '')
+}
+
+/** What a person calls it that the system has other words for. */
+const plainWords: readonly [said: RegExp, meant: string][] = [
+  [/^terminated\b|other side closed|socket hang up/, 'The connection to the model was lost.'],
+  [
+    /\b(ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT)\b/,
+    "The model can't be reached.",
+  ],
+]
 
 /** An error in a few words. */
 export function errorHeadline(error: string): string {
-  if (unreachable.test(error)) return "The model can't be reached."
+  const known = plainWords.find(([said]) => said.test(error))
+  if (known) return known[1]
   const lines = (extractErrorText(error) || error).split('\n').map((line) => line.trim())
   const line = lines.find(Boolean) ?? ''
   const words = line.split(/\s+/)

@@ -4,6 +4,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { AwaitIdleTurn } from './idle-turns.ts'
+import { failureOf } from './message-error.tsx'
 import { MessageRow } from './message-row.tsx'
 import { type TurnSurroundings, workingStatus } from './working-status.ts'
 
@@ -54,7 +55,7 @@ export const Passage = component<PassageShape>('Passage', {
 function drawRow({ messages, start, before, surroundings, ...program }: PassageShape['props'], place: number) {
   const { busy, firstPrompt, forkFrom, send, streaming } = program
   const message = messages[place]!
-  const { errorText, id, stats } = message
+  const { id, stats } = message
   const earlier = messages[place - 1] ?? before
   const answeredByRule = stats?.fastPath && !streaming && earlier?.role === 'user'
   return (
@@ -62,7 +63,7 @@ function drawRow({ messages, start, before, surroundings, ...program }: PassageS
       key={id}
       message={message}
       past={surroundings === null || place < messages.length - 1}
-      canRetry={errorText !== '' && !busy && firstPrompt >= 0 && firstPrompt < start + place}
+      canRetry={failureOf(message) !== '' && !busy && firstPrompt >= 0 && firstPrompt < start + place}
       canFork={forkFrom !== ''}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}

@@ -1,10 +1,11 @@
+import { completeMarkdown } from '#platform/page/index.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { ActivityGroup } from '../activity/activity-group.tsx'
 import { MarkdownMessage } from './markdown/markdown-message.tsx'
 import { CopyMessageButton, MessageActions } from './message-actions.tsx'
-import { errorHeadline, MessageError } from './message-error.tsx'
+import { errorHeadline, failureOf, MessageError } from './message-error.tsx'
 import { formatTurnStatsLine, formatTurnStatsTooltip } from './turn-stats-line.ts'
 import { WorkingRow, type WorkingRowProps } from './working-row.tsx'
 
@@ -29,7 +30,9 @@ export interface ReplyRowProps {
 /** What an agent did and said in one turn. */
 export const ReplyRow = (props: ReplyRowProps) => {
   const { message, working } = props
-  const { activity, durationMs, errorText, fadeActive, id, streaming, text } = message
+  const { activity, durationMs, fadeActive, id, streaming, text } = message
+  const failure = failureOf(message)
+  const isBrokenOff = !streaming && (message.stopped || failure !== '')
   return (
     <div
       class="vx-message"
@@ -52,18 +55,23 @@ export const ReplyRow = (props: ReplyRowProps) => {
       )}
       {text && (
         <div key={`reply-${id}`} data-testid="app-reply" data-assistant-citation-source={id}>
-          <MarkdownMessage content={text} className="vx-app-reply" streaming={streaming || fadeActive} copyableCode />
+          <MarkdownMessage
+            content={isBrokenOff ? completeMarkdown(text) : text}
+            className="vx-app-reply"
+            streaming={streaming || fadeActive}
+            copyableCode
+          />
         </div>
       )}
-      {errorText && (
+      {failure && (
         <MessageError
-          text={errorHeadline(errorText)}
-          detail={errorText}
+          text={errorHeadline(failure)}
+          detail={failure}
           testId="app-error"
           onRetry={props.canRetry ? props.onRetry : undefined}
         />
       )}
-      {message.stopped && !streaming && !errorText && (
+      {message.stopped && !streaming && !failure && (
         <p class="vx-turn-stopped" data-testid="app-turn-stopped">
           Stopped
         </p>

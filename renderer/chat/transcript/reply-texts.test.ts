@@ -81,6 +81,7 @@ test('an error is cut to a headline', () => {
   )
   expect(errorHeadline('\n \n Out of memory \nat line 3')).toBe('Out of memory')
   expect(errorHeadline('fetch failed: connect ECONNREFUSED 127.0.0.1:1')).toBe("The model can't be reached.")
+  expect(errorHeadline('terminated: read ECONNRESET')).toBe('The connection to the model was lost.')
 })
 
 test('what the program has added to a prompt is told apart from what was typed', () => {

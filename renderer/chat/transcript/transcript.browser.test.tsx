@@ -86,15 +86,32 @@ test('the steps of a past turn are one line', async () => {
   expect(byId('act-rail').children).toHaveLength(4)
 })
 
-test('a reply loads nothing from elsewhere and leads nowhere by itself', () => {
-  const text = '![chart](https://a.b/c.png) [code](src/a.ts) <img src=x onerror="window.bad = 1"> [x](javascript:alert)'
+test('a reply loads nothing, runs nothing, and tells where its links lead', () => {
+  const text = `![chart](https://a.b/c.png) [code](src/a.ts) <img src=x onerror="window.bad = 1"> [x](javascript:alert)
+<script>window.bad = 1</script> <svg onload="window.bad = 1"> <iframe src="https://a.b"></iframe>
+[https://bank.example](https://a.b) http://bank.example@a.b [www.a.b](https://a.b/c)`
+  const seen = performance.getEntriesByType('resource').length
   showTranscript({ only: { messages: [message('assistant', text)] } })
   const reply = byId('app-reply')
-  expect(reply.querySelectorAll('img, script')).toHaveLength(0)
-  expect([...reply.querySelectorAll('a')].map(({ href, target }) => [href, target])).toEqual([
-    ['https://a.b/c.png', '_blank'],
+  expect([...new Set([...reply.querySelectorAll('*')].map(({ localName }) => localName))].sort()).toEqual([
+    'a',
+    'code',
+    'div',
+    'p',
+    'span',
   ])
-  expect(textOf('app-reply')).toBe('chart code <img src=x onerror="window.bad = 1"> x (javascript:alert)')
+  expect(textOf('app-reply')).toBe(
+    'chart code <img src=x onerror="window.bad = 1"> x (javascript:alert) <script>window.bad = 1</script> ' +
+      '<svg onload="window.bad = 1"> <iframe src="https://a.b"></iframe> ' +
+      'https://bank.example (a.b) http://bank.example@a.b (a.b) www.a.b',
+  )
+  const links = [...reply.querySelectorAll('a')].map(({ href, target, rel }) => `${href} ${target} ${rel}`)
+  expect(links).toEqual(
+    ['https://a.b/c.png', 'https://a.b/', 'https://a.b/', 'http://bank.example@a.b/', 'https://a.b/c'].map(
+      (address) => `${address} _blank noreferrer`,
+    ),
+  )
+  expect([performance.getEntriesByType('resource').length - seen, 'bad' in window]).toEqual([0, false])
 })
 
 test('a passage of a reply can be cited, one of a prompt not', async () => {
@@ -118,12 +135,24 @@ test('what is looked for is marked, and counted through the whole text', () => {
 test('a failed turn can be tried again, unless another one runs', async () => {
   const failed = message('assistant', '', { errorText: '{"error":"Out of luck"}' })
   const messages = [message('user', 'Go'), failed]
-  const { sent, to } = showTranscript({ idle: { messages }, busy: { messages, submitting: true } })
+  const silent = [message('user', 'Go'), message('assistant', '')]
+  const { sent, to } = showTranscript({
+    idle: { messages },
+    busy: { messages, submitting: true },
+    silent: { messages: silent },
+  })
   expect(textOf('app-error')).toMatch(/^Out of luckRetry/)
   await userEvent.click(byId('app-error-retry'))
   expect(sent).toEqual([{ _tag: 'RetriedReply', messageId: failed.id }])
   await to('busy')
   expect(byId('app-error-retry')).toBeNull()
+  await to('silent')
+  expect(textOf('app-error')).toBe('The model gave no answer.Retry')
+})
+
+test('a reply that was stopped in the middle of a mark is drawn without it', () => {
+  showTranscript({ only: { messages: [message('assistant', 'Steps **in short\n-', { stopped: true })] } })
+  expect(byId('app-reply').querySelector('p')?.innerHTML).toBe('Steps <strong>in short</strong>')
 })
 
 test('an image opens as large as the window, and Escape closes only that', async () => {

@@ -4,6 +4,7 @@ import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { truncateUtf8Bytes } from '#shared/text/bytes.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { CloudSync } from '../../app/commands/cloud-sync.ts'
+import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
 import { encodeAttachmentsToolArgs } from '../../session/images.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
@@ -28,7 +29,7 @@ export interface StreamDelta {
   turnId: string
   kind: 'thinking_delta' | 'text_delta'
   text: string
-  /** Its place among the deltas of the turn, from 1. */
+  /** Grows with each delta of the turn. */
   deltaSeq: number
 }
 
@@ -66,24 +67,15 @@ export class AppConvexSync {
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
     const title = isFirstMessage ? { title: conversationTitleFromText(text) } : {}
-    return this.#write(conversationId, { ...writeOf('app-u', message), userText: text, ...title, events })
+    return this.#write(conversationId, () => [{ ...writeOf('app-u', message), userText: text, ...title, events }])
   }
 
   /** A turn that is too much for the backend is stored with its reply alone. */
-  saveAssistantTurn(turn: AssistantTurn): Promise<boolean> {
-    const { conversationId, turnId, errorText } = turn
+  saveAssistantTurn(...[turn, readWhole]: Parameters<CloudSync['saveAssistantTurn']>): Promise<boolean> {
+    const { conversationId, turnId } = turn
+    const createdMs = Date.now()
     this.#rememberEnd(keyOf(conversationId, turnId))
-    const ended = { ...turn, text: truncateUtf8Bytes(turn.text, TEXT_BYTES), createdMs: Date.now() }
-    const events = buildAssistantTurnEvents(ended)
-    const write = {
-      ...writeOf('app-a', turn),
-      output: ended.text,
-      stopReason: turn.ending || 'finished',
-      ...(errorText && { error: truncateUtf8Bytes(errorText, ERROR_BYTES) }),
-    }
-    const whole = { ...write, events }
-    const short = { ...write, operation: `${write.operation}:min`, events: minimalAssistantTurnEvents(ended) }
-    return this.#write(conversationId, whole, ...(events.length > 1 ? [short] : []))
+    return this.#write(conversationId, async () => turnWrites({ ...turn, ...(await readWhole?.()) }, createdMs))
   }
 
   /** Lets other devices see a reply grow. It is not stored, so a delta that gets lost is no loss. */
@@ -121,11 +113,11 @@ export class AppConvexSync {
     this.#sealed.forget()
   }
 
-  /** Whether the backend has taken the write, or the one after it in its place. */
-  #write(conversationId: string, ...writes: readonly JsonRecord[]): Promise<boolean> {
+  /** Whether the backend has taken the write, or the one after it in its place. They are made when it's their turn. */
+  #write(conversationId: string, make: () => Writes | Promise<Writes>): Promise<boolean> {
     const { signal } = this.#signedIn
     return this.#writes.run(conversationId, async () => {
-      for (const write of writes) {
+      for (const write of await make()) {
         if (await this.#apply(conversationId, write, signal)) return true
       }
       return false
@@ -169,15 +161,15 @@ export class AppConvexSync {
     return this.#sealed.openTitles(told)
   }
 
-  async loadLatestConversation() {
+  async loadLatestConversation(shownBefore?: string) {
     const rows = await this.query('conversations:list', CONVERSATION_LIST)
     if (!rows) return null
     const conversations = toConversationSummaries(await this.openTitles(rows))
-    const newest = conversations[0]?.id ?? ''
-    const snapshot = newest ? await this.loadConversationSnapshot(newest) : null
+    const conversationId = conversationToOpen(conversations, shownBefore)
+    const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId) : null
     return {
       conversations,
-      conversationId: newest,
+      conversationId,
       lastEventSeq: snapshot?.lastEventSeq ?? 0,
       messages: snapshot?.messages ?? [],
     }
@@ -231,6 +223,22 @@ export class AppConvexSync {
 }
 
 export const CONVERSATION_LIST = { archived: false, limit: 50 }
+
+type Writes = readonly JsonRecord[]
+
+/** The whole turn, and its reply alone. */
+function turnWrites(turn: AssistantTurn, createdMs: number): Writes {
+  const ended = { ...turn, text: truncateUtf8Bytes(turn.text, TEXT_BYTES), createdMs }
+  const events = buildAssistantTurnEvents(ended)
+  const write = {
+    ...writeOf('app-a', turn),
+    output: ended.text,
+    stopReason: turn.ending || 'finished',
+    ...(turn.errorText && { error: truncateUtf8Bytes(turn.errorText, ERROR_BYTES) }),
+  }
+  const short = { ...write, operation: `${write.operation}:min`, events: minimalAssistantTurnEvents(ended) }
+  return [{ ...write, events }, ...(events.length > 1 ? [short] : [])]
+}
 
 /** What every write says of its turn. The backend does an operation once, however often it hears of it. */
 const writeOf = (kind: string, { conversationId, turnId, model, cwd }: UserMessage | AssistantTurn) => ({

@@ -1,5 +1,5 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
 import type { CloudMessage } from '../../app/model/stored-messages.ts'
 import { decodeAttachmentsToolArgs } from '../../session/images.ts'
 import type { TurnEvent } from './session-snapshot.ts'
@@ -28,10 +28,10 @@ class Thread {
   add(event: TurnEvent): void {
     const { kind, text, sequence, toolId } = event
     if (kind === 'user_message') this.#addPrompt(event)
-    else if (kind === 'thinking_delta' && text) addThought(this.#replyOf(event), text, `cx-thought-${sequence}`)
+    else if (kind === 'thinking_delta' && text) addThought(this.#workOf(event), text, `cx-thought-${sequence}`)
     else if (kind === 'text_delta' && text) this.#replyOf(event).text += text
     else if (kind === 'tool_call' && event.toolName === 'attachments') this.#addImages(event)
-    else if (kind === 'tool_call') this.#replyOf(event).activity.push(rowOf(event))
+    else if (kind === 'tool_call') this.#workOf(event).push(rowOf(event))
     else if (kind === 'tool_result' && !this.#imageCalls.has(toolId)) finishRow(this.#replyOf(event), event)
     else if (kind === 'failed') {
       this.#replyOf(event).errorText = text || 'Turn failed'
@@ -56,6 +56,15 @@ class Thread {
     return this.#reply
   }
 
+  /** The activity of a reply that goes on with something else than words. What it has said so far comes before that. */
+  #workOf(event: TurnEvent): ActivityItem[] {
+    const reply = this.#replyOf(event)
+    const said = reply.text.trim()
+    if (said) reply.activity.push({ id: `cx-said-${event.sequence}`, kind: 'said', text: said })
+    reply.text = ''
+    return reply.activity
+  }
+
   #addPrompt({ turnId, sequence, text, createdMs }: TurnEvent) {
     this.closeReply()
     if (text.trim()) this.messages.push({ id: promptIdOf(turnId || sequence), role: 'user', text, ...plain(createdMs) })
@@ -74,7 +83,7 @@ class Thread {
 const plain = (createdMs: number) => ({ activity: [], errorText: '', createdMs })
 
 /** Goes on with the last thought, or begins one with this id. */
-function addThought({ activity }: Reply, text: string, id: string) {
+function addThought(activity: ActivityItem[], text: string, id: string) {
   const last = activity.at(-1)
   if (last?.kind === 'thought') activity[activity.length - 1] = { ...last, text: (last.text ?? '') + text }
   else activity.push({ id, kind: 'thought', text })
@@ -101,14 +110,6 @@ function readSubagent(args: string): Partial<ActivityItem> {
     status: trimmedTextOf(told?.status),
   }
   return Object.fromEntries(Object.entries(read).filter(([, value]) => value !== undefined))
-}
-
-function parseRecord(json: string) {
-  try {
-    return recordOf(JSON.parse(json))
-  } catch {
-    return undefined
-  }
 }
 
 function finishRow({ activity }: Reply, { toolId, text, failed }: TurnEvent) {

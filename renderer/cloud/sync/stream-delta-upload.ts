@@ -8,6 +8,7 @@ type Kind = StreamDelta['kind']
 interface Batch {
   readonly turnId: string
   readonly texts: Record<Kind, string>
+  /** Begins with the time: a page that was loaded again goes on after what it has sent of the turn before. */
   nextDeltaSeq: number
   timer: ReturnType<typeof setTimeout> | undefined
 }
@@ -43,7 +44,12 @@ export class StreamDeltaUpload {
     const known = this.#batches.get(conversationId)
     if (known?.turnId === turnId) return known
     this.drop(conversationId)
-    const batch: Batch = { turnId, texts: { thinking_delta: '', text_delta: '' }, nextDeltaSeq: 1, timer: undefined }
+    const batch: Batch = {
+      turnId,
+      texts: { thinking_delta: '', text_delta: '' },
+      nextDeltaSeq: Date.now(),
+      timer: undefined,
+    }
     this.#batches.set(conversationId, batch)
     return batch
   }

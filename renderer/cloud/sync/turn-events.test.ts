@@ -9,6 +9,7 @@ const ended = { text: 'Done.', errorText: '', ending: 'finished', createdMs: 100
 test('a stored turn reads like it was', () => {
   const activity: ActivityItem[] = [
     { id: 't', kind: 'thought', text: 'Let me look.' },
+    { id: 'w', kind: 'said', text: 'I look.' },
     { id: 'c', kind: 'command', command: 'ls', output: 'a.txt', exit: 1 },
     { id: 'v', kind: 'view', path: '/a.txt', found: true },
     { id: 's', kind: 'subagent', agent: 'scout', description: 'Find it', status: 'completed', output: 'Here.' },
@@ -18,7 +19,7 @@ test('a stored turn reads like it was', () => {
   expect(eventsToChatMessages(rows.toReversed())).toEqual([
     {
       ...{ id: 'convex-a-a', role: 'assistant', text: 'Done.', errorText: '', createdMs: 1001 },
-      activity: activity.with(0, { ...activity[0]!, id: 'cx-thought-1' }),
+      activity: activity.with(0, { ...activity[0]!, id: 'cx-thought-1' }).with(1, { ...activity[1]!, id: 'cx-said-3' }),
     },
   ])
 })

@@ -20,7 +20,15 @@ const EVENT_BYTES = 128
 const LEAST_BYTES = 256
 
 export interface SyncEventInput {
-  kind: 'user_message' | 'thinking_delta' | 'tool_call' | 'tool_result' | 'completed' | 'failed' | 'cancelled'
+  kind:
+    | 'user_message'
+    | 'thinking_delta'
+    | 'text_delta'
+    | 'tool_call'
+    | 'tool_result'
+    | 'completed'
+    | 'failed'
+    | 'cancelled'
   createdMs: number
   text?: string
   toolId?: string
@@ -100,10 +108,11 @@ function eventsOf(item: ActivityItem, place: number, createdMs: number, { left, 
   const id = (prefix: string) => item.id || `${prefix}-${place}`
 
   switch (item.kind) {
-    case 'thought': {
+    case 'thought':
+    case 'said': {
       const longest = Math.min(between(1024, share, TEXT_BYTES), left - 160)
       const text = truncateUtf8Bytes(item.text ?? '', longest)
-      return text ? [{ kind: 'thinking_delta', text, createdMs }] : []
+      return text ? [{ kind: item.kind === 'said' ? 'text_delta' : 'thinking_delta', text, createdMs }] : []
     }
     case 'command': {
       const tool = { toolId: id('cmd'), toolName: 'Bash', createdMs }
@@ -130,8 +139,6 @@ function eventsOf(item: ActivityItem, place: number, createdMs: number, { left, 
         { kind: 'tool_result', ...tool, text, failed },
       ]
     }
-    default:
-      return []
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
 import { VXComposer } from '../composer.tsx'
@@ -20,4 +20,24 @@ test('files dropped onto the composer or beside it go into the prompt, where one
 
   handFilesToComposer([new File(['x'], 'more.txt')])
   await expect.poll(() => page.getByTestId('composer-file-attachment').elements().length).toBe(2)
+})
+
+test('documents can be attached where images can not', async () => {
+  show(VXComposer, { attachDisabledReason: 'Text only.' })
+  await expect.element(page.getByTestId('vx-attach-image-btn')).toBeEnabled()
+  const files = [new File(['x'], 'notes.txt'), new File(['x'], 'shot.png', { type: 'image/png' })]
+  await userEvent.upload(page.getByTestId('vx-attach-image-input'), files)
+  await expect.element(page.getByTestId('composer-file-attachment')).toHaveTextContent('notes.txt1 B')
+  await expect.element(page.getByTestId('vx-attachment-error')).toHaveTextContent('Text only.')
+})
+
+test('cells of a spreadsheet are pasted as text, though there is a picture of them', () => {
+  show(VXComposer, { editorEngine: 'textarea' })
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'a\tb')
+  clipboardData.setData('text/html', '<table><tr><td>a<td>b</table>')
+  clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  page.getByTestId('vx-composer-textarea').element().dispatchEvent(paste)
+  expect(paste.defaultPrevented).toBe(false)
 })

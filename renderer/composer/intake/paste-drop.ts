@@ -1,5 +1,5 @@
 import { port } from '#platform/page/index.ts'
-import { collectClipboardFiles } from '../editor/paste/clipboard-files.ts'
+import { collectClipboardFiles, collectPastedFiles } from '../editor/paste/clipboard-files.ts'
 import { type ComposerMsg, Msg } from '../model.ts'
 
 /** Takes the files that are dropped anywhere on the composer, and those that are pasted outside of its editor. */
@@ -21,17 +21,18 @@ export const PasteDrop = port<ComposerMsg>('vx-composer/PasteDrop', (composer, _
   }
   composer.addEventListener('dragleave', leave, first)
 
-  const take = (event: Event, transfer: DataTransfer | null) => {
-    const files = collectClipboardFiles(transfer)
+  const take = (event: Event, files: readonly File[]) => {
     if (files.length === 0 || event.defaultPrevented) return
     event.preventDefault()
     emit(Msg.ChoseFiles({ files }))
   }
   const drop = (event: DragEvent) => {
     emit(Msg.ChangedDragging({ dragging: false }))
-    take(event, event.dataTransfer)
+    take(event, collectClipboardFiles(event.dataTransfer))
   }
   composer.addEventListener('drop', drop, first)
-  composer.addEventListener('paste', (event) => take(event, event.clipboardData), { signal: gone.signal })
+  composer.addEventListener('paste', (event) => take(event, collectPastedFiles(event.clipboardData)), {
+    signal: gone.signal,
+  })
   return { detach: () => gone.abort() }
 })

@@ -19,7 +19,7 @@ export interface WebLink {
 export function firstHttpsUrl(text: string): WebLink | null {
   if (!/https:\/\//i.test(text)) return null
   for (const [found] of text.matchAll(/https:\/\/[^\s<>"'`]+/gi)) {
-    const url = checkPublicHttpsUrl(withoutPunctuation(found))
+    const url = found.length <= LONGEST_URL && checkPublicHttpsUrl(withoutPunctuation(found))
     if (url) return { url: url.href, displayPath: displayPathOf(url) }
   }
   return null
@@ -34,7 +34,7 @@ function withoutPunctuation(url: string): string {
 }
 
 function checkPublicHttpsUrl(text: string): URL | null {
-  const url = text.length > LONGEST_URL || controlOrSpacePattern.test(text) ? null : URL.parse(text)
+  const url = controlOrSpacePattern.test(text) ? null : URL.parse(text)
   if (!url || url.username || url.password) return null
   return validatePublicBaseUrl(url.origin + url.pathname).ok ? url : null
 }

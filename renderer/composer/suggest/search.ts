@@ -31,8 +31,12 @@ type Found<Item = SuggestionItem> = Item extends SuggestionItem ? Omit<Item, 'sc
 const best = (found: readonly Found[], most = MOST_ITEMS): readonly SuggestionItem[] =>
   found
     .filter((item): item is SuggestionItem => item.score !== null)
-    .sort((a, b) => a.score - b.score || a.label.localeCompare(b.label))
+    .sort((a, b) => a.score - b.score || byLabel(a, b))
     .slice(0, most)
+
+/** Pull requests have their number in front, and the newest are wanted first. */
+const byLabel = (a: SuggestionItem, b: SuggestionItem) =>
+  a.kind === 'pr' ? b.label.localeCompare(a.label) : a.label.localeCompare(b.label)
 
 /** Commands that need the whole prompt. */
 const onlyAtStart: readonly string[] = ['side', 'btw', 'clear', 'tbench', 'claude', 'agy', 'delegate']

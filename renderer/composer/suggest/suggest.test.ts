@@ -19,6 +19,12 @@ test.each([
   else expect(detectComposerTrigger(prompt)).toBeNull()
 })
 
+test('text without spaces is read as fast as any other', () => {
+  const start = performance.now()
+  expect(detectComposerTrigger(`${'漢'.repeat(60_000)} @no`)).toMatchObject({ from: 60_001 })
+  expect(performance.now() - start).toBeLessThan(1000)
+})
+
 test.each([
   ['src/main.rs', 'main', 10.03],
   ['remain', 'main', 30.02],
@@ -49,6 +55,7 @@ test.each([
   ['@main', ['main.rs', 'Mainline', 'Main']],
   ['@model:', ['Main']],
   ['#12', ['#12 T', '#123 T']],
+  ['#', ['#123 T', '#12 T']],
   ['/tbench tb4/c', ['cad-model', 'coq-block-bound', 'cargo-flight-dispatch']],
   ['/tbench load fix-g', ['fix-git']],
 ])('%s finds %j first', (prompt, labels) => {

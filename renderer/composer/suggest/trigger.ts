@@ -4,7 +4,8 @@ import type { ComposerTrigger } from './types.ts'
 export function detectComposerTrigger(prompt: string): ComposerTrigger | null {
   const tbench = detectTBenchArgTrigger(prompt)
   if (tbench) return tbench
-  const [word = ''] = /\S*$/.exec(prompt) ?? []
+  // Without the look behind it, each letter of a long word would be a place to begin at.
+  const [word = ''] = /(?<!\S)\S*$/.exec(prompt) ?? []
   const kind = kindOf(word)
   if (!kind) return null
   const from = prompt.length - word.length

@@ -1,6 +1,7 @@
-import { set } from '#platform/page/index.ts'
+import { cancel, set } from '#platform/page/index.ts'
 import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
+import { IngestUrl } from '../intake/commands.ts'
 import {
   type ComposerDraft,
   type ComposerHandlers,
@@ -20,6 +21,9 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
   RequestedSubmit: (model, { otherWay = false }, props) => {
     if (props.sendDisabled) return model
     if (model.editing) return saveEdit(model, otherWay, props)
+    // These need words of their own.
+    const [unfinished] = /^\/(?:plan|side|btw)$/i.exec(model.prompt.trim()) ?? []
+    if (unfinished) return rewrite(model, { prompt: `${unfinished} ` })
     const command = readPageCommand(model.prompt)
     return command ? runPageCommand(model, command.command, command.args, props) : submit(model, otherWay, props)
   },
@@ -29,10 +33,10 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
     return [rewrite(model, returned, { submitted: null }), Event.ChangedDraft({ prompt: returned.prompt })]
   },
 
-  StartedEditingLatestQueued: (model, _, { queuedTurns }) => startEditing(model, queuedTurns?.at(-1)),
+  StartedEditingLatestQueued: (model, _, props) => startEditing(model, props.queuedTurns?.at(-1), props),
   StartedEditingQueued: (model, { id }, props) => {
     const queued = props.queuedTurns?.find((queued) => queued.id === id)
-    return [startEditing(model, queued), writeOn(props)]
+    return [startEditing(model, queued, props), writeOn(props)]
   },
   CancelledEditingQueued: (model, _, props) => [endEditing(model), writeOn(props)],
   ClickedSendQueuedNow: (model, { id }) => [model, Event.RequestedSendQueuedNow({ id })],
@@ -50,10 +54,9 @@ export const canSubmit = (model: ComposerModel, { sendDisabled, submitting }: Co
 
 function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): ComposerNext {
   if (!canSubmit(model, props)) return model
-  // It needs a task.
-  if (/^\/plan$/i.test(model.prompt.trim())) return rewrite(model, { prompt: '/plan ' })
-  const sent = rewrite(model, emptyDraft, { submitted: draftOf(model), attachmentError: null })
-  return [sent, submitted(model, otherWay, props)]
+  const sent = rewrite(model, emptyDraft, { submitted: draftOf(model), attachmentError: null, ingestingUrl: null })
+  // A page that is still being read would get into the next prompt.
+  return [sent, submitted(model, otherWay, props), model.ingestingUrl !== null && cancel(IngestUrl)]
 }
 
 /** A prompt that is sent while a turn runs says what is to happen with it. */
@@ -78,14 +81,14 @@ function deliveryOf(otherWay: boolean, { dispatchMode = 'queue' }: ComposerProps
   return dispatchMode === 'queue' ? 'steer' : 'queue'
 }
 
-function startEditing(model: ComposerModel, queued: QueuedTurn | undefined): ComposerModel {
+function startEditing(model: ComposerModel, queued: QueuedTurn | undefined, { sessionId }: ComposerProps) {
   if (!queued) return model
   const { id, text, contextChips = [], attachments = [], fileAttachments = [] } = queued
   return rewrite(
     model,
     { prompt: text, chips: contextChips, attachments, fileAttachments },
     // From one follow-up to the next, the draft from before the first is kept.
-    { editing: { id, before: model.editing?.before ?? draftOf(model) }, mentionDismissedForPrompt: text },
+    { editing: { id, sessionId, before: model.editing?.before ?? draftOf(model) }, mentionDismissedForPrompt: text },
   )
 }
 
@@ -93,12 +96,14 @@ export const endEditing = (model: ComposerModel): ComposerModel =>
   model.editing ? rewrite(model, model.editing.before, { editing: null, attachmentError: null }) : model
 
 function saveEdit(model: ComposerModel, sendNow: boolean, props: ComposerProps): ComposerNext {
-  if (isReadingFiles(model)) return model
-  const id = model.editing?.id ?? ''
+  if (isReadingFiles(model) || !model.editing) return model
+  const { id, sessionId } = model.editing
   const { prompt, chips, attachments, fileAttachments } = model
-  if (props.queuedTurns?.some((queued) => queued.id === id)) {
-    const edit = { id, prompt: prompt.trim(), chips, attachments, fileAttachments, sendNow }
-    return [endEditing(model), Event.SavedQueuedEdit(edit), writeOn(props)]
+  // A follow-up of another conversation isn't listed here, and can't be sent from here.
+  const isElsewhere = sessionId !== props.sessionId
+  if (isElsewhere || props.queuedTurns?.some((queued) => queued.id === id)) {
+    const edit = { id, prompt: prompt.trim(), chips, attachments, fileAttachments, sendNow: sendNow && !isElsewhere }
+    return [set(endEditing(model), { submitted: draftOf(model) }), Event.SavedQueuedEdit(edit), writeOn(props)]
   }
   // It was sent meanwhile, as it was before the edit.
   if (isEmptyDraft(model)) return endEditing(model)

@@ -9,8 +9,8 @@ import { buttonAttrs } from '../../ui/primitives/button.tsx'
 interface AttachControlShape {
   props: {
     disabled?: boolean
-    /** Why no files can be attached. */
-    disabledReason?: string
+    /** Why no files, or no images, can be attached. */
+    title?: string
     /** The working folder can be chosen here too. */
     allowFolder?: boolean
   }
@@ -30,8 +30,7 @@ export const ComposerAttachControl = component<AttachControlShape>('ComposerAtta
     PickedFolder: (model) => [model, Event.RequestedFolder()],
   },
   view: ({ model, props, send, ref }) => {
-    const { disabledReason, allowFolder } = props
-    const disabled = props.disabled === true || disabledReason !== undefined
+    const { disabled = false, title, allowFolder } = props
     const filesDisabled = { 'data-disabled': disabled ? 'true' : undefined }
     const chooseFiles = () => ref('input').current?.click()
     const button = {
@@ -43,7 +42,7 @@ export const ComposerAttachControl = component<AttachControlShape>('ComposerAtta
         className: 'vx-composer-attach',
       }),
       'aria-label': 'Attach',
-      title: disabledReason ?? 'Attach',
+      title: title ?? 'Attach',
       'data-testid': 'vx-attach-image-btn',
     }
     return (
@@ -92,7 +91,7 @@ export const ComposerAttachControl = component<AttachControlShape>('ComposerAtta
                     {menu.popup(
                       <div class="vx-menu-popup" data-testid="vx-attach-menu">
                         {menu.item(
-                          <div class="vx-menu-item" data-testid="vx-attach-file-item" title={disabledReason}>
+                          <div class="vx-menu-item" data-testid="vx-attach-file-item" title={title}>
                             <span class="vx-menu-item-main">
                               <Icon name="paperclip" size={14} />
                               Attach file or image

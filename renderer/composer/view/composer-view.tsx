@@ -51,8 +51,8 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
           )}
           <div class="vx-composer-main">
             <ComposerAttachControl
-              disabledReason={props.attachDisabledReason ?? (isFull(model) ? 'Attachment limit reached' : undefined)}
-              disabled={props.submitting}
+              title={props.attachDisabledReason ?? (isFull(model) ? 'Attachment limit reached' : undefined)}
+              disabled={props.submitting || isFull(model)}
               allowFolder={props.allowFolderAttach}
               onChoseFiles={({ files }) => send(Msg.ChoseFiles({ files }))}
               onRequestedFolder={() => send(Msg.ClickedEnvironments())}

@@ -49,3 +49,6 @@ export const DiffLineContent = ({ line: { kind, text }, path }: { line: DiffLine
     </>
   )
 }
+
+/** In place of the lines of a file that was only renamed, or isn't a text. */
+export const NoLines = () => <div class="vx-diff-note">No line changes.</div>

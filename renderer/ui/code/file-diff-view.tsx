@@ -2,7 +2,7 @@ import { derive, memo } from '#platform/page/index.ts'
 import { Icon } from '../icons/icon.tsx'
 import { CopyButton } from '../primitives/copy-button.tsx'
 import { type DiffLine, parseUnifiedDiff } from './diff.ts'
-import { DiffCounts, type DiffCountsProps, DiffLineContent, DiffPath } from './diff-parts.tsx'
+import { DiffCounts, type DiffCountsProps, DiffLineContent, DiffPath, NoLines } from './diff-parts.tsx'
 import { computeVirtualRows } from './row-window.ts'
 
 export interface FileDiffViewProps extends DiffCountsProps {
@@ -42,11 +42,11 @@ export const FileDiffView = memo((props: FileDiffViewProps) => {
         </span>
       </div>
       <div
-        class="vx-diff-body"
+        class="vx-diff-body vx-diff-lines"
         style={scrolls ? { maxHeight: `${viewportHeight}px` } : undefined}
         onScroll={onScrolled && ((event) => onScrolled(event.currentTarget.scrollTop))}
       >
-        {lines.length === 0 && 'No line changes.'}
+        {lines.length === 0 && <NoLines />}
         {shown.isPartial && !scrolls && (
           <div class="vx-diff-note" data-testid="diff-virtualized-banner">
             Virtualized large diff: showing lines {shown.start + 1}–{shown.end} of {lines.length}

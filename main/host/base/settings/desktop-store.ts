@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { cannotKeepDataIn } from '#platform/shell/cannot-start.ts'
 import type { StringCipher } from '#platform/shell/types.ts'
 import { type DesktopPrefs, defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { booleanOf, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
@@ -34,8 +35,16 @@ let processStore: DesktopStore | undefined
 
 /** The process's one store, opened when it's first needed. */
 export function getDesktopStore(): DesktopStore {
-  processStore ??= openDesktopStore()
+  processStore ??= openProcessStore()
   return processStore
+}
+
+function openProcessStore(): DesktopStore {
+  try {
+    return openDesktopStore()
+  } catch (error) {
+    throw cannotKeepDataIn(resolveConfigRoot(), error)
+  }
 }
 
 export function openDesktopStore(dbPath = path.join(resolveConfigRoot(), 'desktop.db')): DesktopStore {

@@ -102,6 +102,8 @@ export class AuthCoordinator {
       this.#stopTurns()
       const toldCloud = this.#account.logout() // here the session is gone at once
       runtime.authVerified = false
+      // Pages forget the account at this, which they don't when the network is gone.
+      this.pushAuthStateToWeb(null)
       this.#goLocal({ forGood: true })
       await toldCloud
       runtime.logger.info('auth', 'Logged out')

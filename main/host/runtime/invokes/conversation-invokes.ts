@@ -10,11 +10,14 @@ import { invokeFamily } from '../../ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from './conversation-messages.ts'
 
-/** The conversations that this computer keeps. They are there without an account. */
-export const conversationInvokes = invokeFamily<Pick<DesktopRuntime, 'engine' | 'transcriptKey'>>({
-  ideListLocalConversations() {
+/**
+ * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
+ * signs out leaves nothing of them to the next person.
+ */
+export const conversationInvokes = invokeFamily<Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>>({
+  ideListLocalConversations({ authManager }) {
     using index = new ConversationSearchIndex()
-    return { ok: true, conversations: index.listLocalConversations() }
+    return { ok: true, conversations: index.listLocalConversations(authManager.currentSession?.accountId) }
   },
   async ideLoadLocalConversation({ engine, transcriptKey }, params) {
     const id = trimmedTextOf(params.id)

@@ -29,8 +29,11 @@ const transcript: EngineSessionMessage[] = [
   { type: 'synthetic', id: 's1', text: 'It is done.', metadata: { source: 'subagent' }, ...at(20) },
   answer('a3', 'The fence stands.', 21),
   { type: 'idle', id: 'i2', outcome: 'succeeded', ...at(22) },
-  { type: 'user', id: 'u3', text: 'And now?', ...at(30) },
-  answer('a4', 'Now', 31),
+  { type: 'user', id: 'u3', text: 'Why?', ...at(23) },
+  { ...answer('a5', 'Because', 24), error: { message: 'No credits.' } },
+  { type: 'idle', id: 'i3', outcome: 'failed', ...at(25) },
+  { type: 'user', id: 'u4', text: 'And now?', ...at(30) },
+  answer('a4', 'Now ', 31),
 ]
 
 test('a stored transcript reads as it was shown', () => {
@@ -42,7 +45,11 @@ test('a stored transcript reads as it was shown', () => {
     { id: 'u2', text: 'Faster!' },
     { id: 'a2', text: 'Trees.', ending: 'interrupted' },
     { id: 'msg-wakeup-a3', text: 'The fence stands.', ending: 'finished' },
-    { id: 'u3', text: 'And now?' },
-    { id: 'a4', text: 'Now', ending: null, streaming: true },
+    { id: 'u3', text: 'Why?' },
+    { id: 'a5', text: 'Because', ending: 'error', errorText: 'No credits.' },
+    { id: 'u4', text: 'And now?' },
+    { id: 'a4', text: 'Now ', ending: null, streaming: true },
   ])
+  const asked = conversationMessages(transcript.slice(0, -1), { isRunning: true })
+  expect(asked.at(-1)).toMatchObject({ role: 'assistant', text: '', startedAtMs: 30, streaming: true })
 })

@@ -23,9 +23,12 @@ export function conversationMessages(
   { isRunning = false } = {},
 ): ChatMessage[] {
   const wakeups = new Map(buildSessionWakeups(transcript).map((wakeup) => [wakeup.id, wakeup]))
-  const messages = exchange(transcript, isRunning).map((part) =>
+  const parts = exchange(transcript, isRunning)
+  const messages = parts.map((part) =>
     'answers' in part ? replyMessage(part, wakeups.get(part.answers[0].id)) : promptMessage(part),
   )
+  const last = parts.at(-1)
+  if (isRunning && last && !('answers' in last)) messages.push(awaitedReply(last))
   return messages
     .filter((message) => message !== null)
     .map((message, index) => ({ ...message, turn: index + 1, thinking: '', tools: [] }))
@@ -64,15 +67,26 @@ function replyMessage({ answers, ending, endedAt }: Reply, wakeup?: SessionWakeu
     // Pages are also told of what an agent began by itself, and find it again by this id.
     id: wakeup ? `msg-wakeup-${id}` : id,
     role: 'assistant',
-    text: reply || (error?.message ?? ''),
+    text: reply,
     activity,
     ...(model.id && { model: model.providerID === cloudProviderId ? model.id : `${model.providerID}/${model.id}` }),
     startedAtMs: time.created,
     ...(ending && { durationMs: Math.max(0, endedAt - time.created) }),
     ending,
+    ...(ending === 'error' && error && { errorText: error.message }),
     streaming: ending === null,
   }
 }
+
+/** To a prompt of the running turn that the agent has said nothing to yet. */
+const awaitedReply = ({ id, time }: Prompt): Message => ({
+  id: `${id}-reply`,
+  role: 'assistant',
+  text: '',
+  startedAtMs: time.created,
+  ending: null,
+  streaming: true,
+})
 
 function promptMessage({ files = [], id, text }: Prompt): Message {
   const sent = files.map((file, index) => attachmentOf(`${id}-${index + 1}`, file))

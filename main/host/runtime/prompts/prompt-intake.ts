@@ -76,13 +76,17 @@ export class PromptIntake {
 
   async #hand(prompt: Prompt, attachments: readonly PromptAttachment[]) {
     const { engine, windowBus } = this.#getRuntime()
-    const { bypassFastPath, conversationId, model, recall, steers, text } = prompt
-    const options = { conversationId, model, attachments, recall, bypassFastPath }
+    const { bypassFastPath, conversationId, model, recall, steers, text, turnId } = prompt
+    const options = { conversationId, model, attachments, recall, bypassFastPath, turnId }
     try {
       await (steers ? engine.steer(text, options) : engine.sendPrompt(text, options))
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
-      windowBus.pushEventToWeb({ kind: 'error', message, ...(conversationId && { conversationId }) })
+      const conversation = conversationId ? { conversationId } : {}
+      // The turn that it was said into goes on without it. When that has ended, pages wait for this one's end.
+      if (engine.isTurnActive(conversationId || undefined))
+        windowBus.pushEventToWeb({ kind: 'error', message, ...conversation })
+      else engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: message, ...conversation })
     }
   }
 }

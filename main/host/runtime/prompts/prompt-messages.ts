@@ -30,7 +30,7 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   const prompt = isAllowed ? readPrompt(message, model) : null
   acknowledge(prompt !== null)
   if (!prompt) return
-  runtime.replyPreviews.delete(prompt.conversationId)
+  runtime.replyPreviews.forget(prompt.conversationId)
   runtime.prompts.send(prompt)
 }
 

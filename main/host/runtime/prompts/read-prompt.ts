@@ -20,6 +20,8 @@ export interface Prompt {
   readonly files: readonly FileAttachment[]
   readonly bypassFastPath: boolean
   readonly recall: readonly RecallEntry[]
+  /** As its window calls the turn that begins with it. */
+  readonly turnId: string | undefined
 }
 
 const mostImages = 4
@@ -45,6 +47,7 @@ export function readPrompt(message: AgentMessage, model: string): Prompt | null 
     files,
     bypassFastPath: message.bypassFastPath === true,
     recall: listOf(message.recall, readRecall),
+    turnId: trimmedTextOf(message.turnId),
   }
 }
 

@@ -20,6 +20,7 @@ import { modelOptions } from '../model-options.ts'
 import { applyPrefs, selectModel } from '../prefs.ts'
 import { createEngineEventBridge } from '../pushes/engine-event-bridge.ts'
 import { OpenRequests } from '../pushes/open-requests.ts'
+import { ReplyPreviews } from '../pushes/reply-previews.ts'
 import { createWindowBus } from '../pushes/window-bus.ts'
 import { createUpdater } from '../updates/create-updater.ts'
 import { PromptIntake } from './prompt-intake.ts'
@@ -87,7 +88,7 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
     applyWorkingDirectory: () => false,
     requestWorkingDirectory: async () => ({ ok: false, reason: 'busy' }),
     pickWorkingDirectory: async () => false,
-    replyPreviews: new Map(),
+    replyPreviews: new ReplyPreviews(),
   }
   const page = new TestPage()
   runtime.windowBus.attachWindowListeners(page.window)

@@ -5,9 +5,6 @@ import { isSmokeExit } from '../../base/smoke-env.ts'
 import { showDesktopNotification } from '../../windows/notification.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
-/** So much of an answer is kept for the notification at its end. */
-const previewLength = 240
-
 /** Ids of the engine's own requests. Outside agents have others, and also ask when no turn runs. */
 const engineRequest = /^(per|frm)_/
 
@@ -22,19 +19,20 @@ export function createEngineEventBridge(getRuntime: () => DesktopRuntime): (even
         logger.info('engine', 'The engine is ready')
         return
       case 'turn_started':
-        replyPreviews.delete(event.conversationId ?? '')
+      case 'steered':
+        replyPreviews.forget(event.conversationId)
         break
       case 'session_wakeups_sync': {
         const last = event.wakeups.at(-1)
         if (event.notify && last) notify(runtime, 'Finished', last.text || last.errorText || 'Subagent update ready.')
         break
       }
-      case 'reply': {
-        const conversation = event.conversationId ?? ''
-        const preview = (replyPreviews.get(conversation) ?? '') + event.text
-        replyPreviews.set(conversation, preview.slice(0, previewLength))
+      case 'answer_started':
+        replyPreviews.beginAnswer(event.conversationId, event.again)
         break
-      }
+      case 'reply':
+        replyPreviews.add(event.conversationId, event.text)
+        break
       case 'permission_asked': {
         const { kind: _, ...request } = event
         openRequests.add({ kind: 'permission', request })
@@ -73,8 +71,8 @@ export function createEngineEventBridge(getRuntime: () => DesktopRuntime): (even
 
 function closeTurn(runtime: DesktopRuntime, { conversationId, ending }: EndedEvent): void {
   const { engine, logger, openRequests, replyPreviews, windowBus } = runtime
-  const preview = replyPreviews.get(conversationId ?? '')?.trim()
-  replyPreviews.delete(conversationId ?? '')
+  const preview = replyPreviews.read(conversationId)
+  replyPreviews.forget(conversationId)
 
   // A prompt that couldn't begin ends, too, while the agent may still work on the one before.
   if (!engine.isTurnActive(conversationId)) {

@@ -39,8 +39,10 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
     engine.prewarmInferenceConnection().catch(report('prewarm-inference-connection'))
   }
 
+  /** The person may have been elsewhere to change something that is shown here. */
   const onFocus = () => {
     focusWebInput()
+    getRuntime().localModels?.lookAgain().catch(report('focus-local-models'))
     git.refresh({ minIntervalMs: focusGitInterval }).catch(report('focus-git-refresh'))
     getRuntime().authCoordinator.verifyAuthStateOnRecovery('focus').catch(report('focus-auth-recovery'))
   }

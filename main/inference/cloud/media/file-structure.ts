@@ -16,10 +16,12 @@ export type CheckedMime = 'image/png' | 'image/jpeg' | 'image/webp' | 'image/gif
 export function sniffMediaMime(bytes: Buffer): CheckedMime | null {
   if (startsWith(bytes, pngSignature)) return 'image/png'
   if (startsWith(bytes, jpegSignature)) return 'image/jpeg'
-  if (textAt(bytes, 0, 4) === 'RIFF' && textAt(bytes, 8, 4) === 'WEBP') return 'image/webp'
-  if (/^GIF8[79]a/.test(textAt(bytes, 0, 6))) return 'image/gif'
+  if (hasWebpHeader(bytes)) return 'image/webp'
+  if (hasGifHeader(bytes)) return 'image/gif'
   return hasPdfHeader(bytes) ? 'application/pdf' : null
 }
+
+export const isCheckedMime = (mime: string): mime is CheckedMime => Object.hasOwn(findFault, mime)
 
 export const findFault: Readonly<Record<CheckedMime, (bytes: Buffer) => string | null>> = {
   'image/jpeg': validateJpegBytes,
@@ -84,6 +86,7 @@ function validatePngBytes(bytes: Buffer): string | null {
 
 function validateWebpBytes(bytes: Buffer): string | null {
   if (bytes.length < 20) return 'truncated WebP'
+  if (!hasWebpHeader(bytes)) return 'invalid WebP header'
   const size = bytes.readUInt32LE(4)
   if (size < 12 || size + 8 > bytes.length) return 'truncated WebP RIFF payload'
   const chunk = textAt(bytes, 12, 4)
@@ -94,6 +97,7 @@ function validateWebpBytes(bytes: Buffer): string | null {
 
 function validateGifBytes(bytes: Buffer): string | null {
   if (bytes.length < 14) return 'truncated GIF'
+  if (!hasGifHeader(bytes)) return 'invalid GIF header'
   if (!isSide(bytes.readUInt16LE(6)) || !isSide(bytes.readUInt16LE(8))) return 'invalid GIF dimensions'
   const last = bytes.findLastIndex((byte) => byte !== 0)
   return bytes[last] === 0x3b ? null : 'truncated GIF (missing trailer)'
@@ -105,6 +109,8 @@ function validatePdfBytes(bytes: Buffer): string | null {
   return bytes.subarray(-2048).includes('%%EOF') ? null : 'truncated PDF (missing %%EOF)'
 }
 
+const hasWebpHeader = (bytes: Buffer) => textAt(bytes, 0, 4) === 'RIFF' && textAt(bytes, 8, 4) === 'WEBP'
+const hasGifHeader = (bytes: Buffer) => /^GIF8[79]a/.test(textAt(bytes, 0, 6))
 const hasPdfHeader = (bytes: Buffer) => bytes.subarray(0, 1024).includes('%PDF-')
 const startsWith = (bytes: Buffer, signature: Buffer) => bytes.subarray(0, signature.length).equals(signature)
 const textAt = (bytes: Buffer, start: number, length: number) => bytes.toString('latin1', start, start + length)

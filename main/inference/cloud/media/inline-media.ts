@@ -1,4 +1,4 @@
-import { findFault, sniffMediaMime } from './file-structure.ts'
+import { findFault, isCheckedMime, sniffMediaMime } from './file-structure.ts'
 
 /** A medium that stands in a request as base64 text. */
 export type MediaCheckResult =
@@ -20,18 +20,14 @@ export function validateInlineMedia(declared: string, base64: string): MediaChec
   const fault = (reason: string) => ({ ok: false, reason, declaredMime }) as const
   const bytes = decodeInlineBase64(base64)
   if (!bytes) return fault('invalid or empty base64 data')
-  const mime = sniffMediaMime(bytes)
-  if (mime) {
+  const mime = sniffMediaMime(bytes) ?? declaredMime
+  if (isCheckedMime(mime)) {
     const reason = findFault[mime](bytes)
     return reason ? fault(reason) : { ok: true, mime, repairedMime: mime !== declaredMime }
   }
   // Sound and film come in too many formats to look into.
-  if (!/^(audio|video)\//.test(declaredMime)) {
-    return fault(`unsupported or unrecognized media format (${declaredMime})`)
-  }
-  return bytes.length < leastMediaBytes
-    ? fault('truncated media file')
-    : { ok: true, mime: declaredMime, repairedMime: false }
+  if (!/^(audio|video)\//.test(mime)) return fault(`unsupported or unrecognized media format (${declaredMime})`)
+  return bytes.length < leastMediaBytes ? fault('truncated media file') : { ok: true, mime, repairedMime: false }
 }
 
 /** Null for what is no base64, for nothing, and for more than a request should hold. */

@@ -50,6 +50,7 @@ test.each([
   [image(url('image/jpeg', jpeg(40_000))), 'image/jpeg', 'invalid JPEG dimensions'],
   [image(url('image/gif', gif.subarray(0, -3))), 'image/gif', 'truncated GIF (missing trailer)'],
   [image(url('application/pdf', pdf.subarray(0, -2))), 'application/pdf', 'truncated PDF (missing %%EOF)'],
+  [image(url('image/gif', Buffer.alloc(20, 1))), 'image/gif', 'invalid GIF header'],
   [image('data:image/png;base64,a-_='), 'image/png', 'invalid or empty base64 data'],
   [image('data:text/plain,hello'), 'unknown', 'malformed data URL (expected base64 encoding)'],
   [

@@ -33,7 +33,7 @@ function lineFilter(writer: SignatureWriter): TextFilter {
 }
 
 const markLines = (lines: string, writer: SignatureWriter) =>
-  mayHoldThoughts(lines) ? lines.replace(/^data:(.*)$/gm, (line, data) => markLine(line, data, writer)) : lines
+  mayHoldThoughts(lines) ? lines.replace(/^data:([^\r\n]*)/gm, (line, data) => markLine(line, data, writer)) : lines
 
 function markLine(line: string, data: string, writer: SignatureWriter): string {
   const marked = rewriteThoughtSignaturePayload(data, writer)

@@ -6,12 +6,14 @@ import { recommendedZuzuravVariant } from '../active-variants.ts'
 
 /** What this computer has, and what that means for the model that the person uses. */
 export function hardwareView(report: HardwareReport | null, variant: ModelVariant): LocalModelHardwareView {
+  // Of a file of the person's own only the family is known.
+  const model = variant.isCustom ? { modelFamily: variant.modelFamily } : variant
   const recommendedVariantId = recommendedZuzuravVariant(report).id
   if (!report) return { ...unknownHardware, recommendedVariantId }
   const { schemaVersion, backend, deviceName, unifiedMemory, systemRamGB, gpuVramTotalGB, gpuVramFreeMB } = report
   const { appleFamily, smMajor, smMinor, freeDiskBytes, probeError, driverVersion, cudaDriverFloorOk, devices } = report
   const { supported, verdict, reason, temporarilyBlocked, usableDeviceBytes, displayMarginBytes, diagnosticCode } =
-    checkModelHardwareSupport(report, variant)
+    checkModelHardwareSupport(report, model)
   return {
     ...{ probed: true, schemaVersion, backend, deviceName, unifiedMemory, systemRamGB, gpuVramTotalGB, gpuVramFreeMB },
     ...{ appleFamily, smMajor, smMinor, freeDiskBytes, probeError, driverVersion, cudaDriverFloorOk, devices },

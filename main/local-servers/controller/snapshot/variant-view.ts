@@ -26,6 +26,8 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
   const { isCustom, baseVariantId, requiresHFToken, overlayKind, gpuResidentBytes, pleMmapBytes, shards } = variant
   const { downloadedBytes, error } = status
   const isFoundThere = isServed && status.state === 'not_installed'
+  // The catalogue doesn't know what a file of the person's own needs.
+  const fit = isServed && isCustom ? { supported: true, reason: '' } : (verdict ?? notLookedYet)
   return {
     ...{ id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB },
     ...{ isCustom, baseVariantId, requiresHFToken, overlayKind, modelFamily: modelFamilyOf(variant) },
@@ -35,8 +37,8 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
     ...{ state: status.state, installed: status.installed, verifyPct: status.verifyPct },
     ...(isFoundThere && { state: 'ready', installed: true, verifyPct: 100 }),
     ...{ downloadedBytes, totalBytes: expectedBytes, error },
-    supportedOnHardware: verdict?.supported ?? false,
-    hardwareReason: verdict?.reason ?? 'Checking local GPU and memory capabilities…',
+    supportedOnHardware: fit.supported,
+    hardwareReason: fit.reason,
     ...memoryOf(variant, facts),
     ...(receipt && {
       measuredTokPerSec: receipt.metrics.decodeTokPerSec,
@@ -46,6 +48,8 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
     }),
   }
 }
+
+const notLookedYet = { supported: false, reason: 'Checking local GPU and memory capabilities…' }
 
 /** With as long conversations as the person wants. */
 function memoryOf(variant: ModelVariant, { prefs, verdict, companions }: VariantFacts) {

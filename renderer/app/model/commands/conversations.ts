@@ -1,13 +1,16 @@
 import { hostCommand } from '#platform/page/index.ts'
 import type { AppMsg } from '../messages.ts'
+import type { Place } from '../reload-memory.ts'
 
 /**
  * Stored conversations. With an account they are the cloud's; with an empty `accountId` they are those that this
  * machine keeps.
  */
 
-/** The list and the newest conversation. */
-export const HydrateAppConvex = hostCommand<{ accountId: string }, AppMsg<'ConvexHydrated'>>('vantrel/HydrateAppConvex')
+/** The list, and the newest conversation, or the one that was shown before the page was loaded again. */
+export const HydrateAppConvex = hostCommand<{ accountId: string; before?: Place }, AppMsg<'ConvexHydrated'>>(
+  'vantrel/HydrateAppConvex',
+)
 
 /** `gen` comes back with the answer. */
 export const LoadAppConversation = hostCommand<

@@ -10,6 +10,8 @@ import type { AppMsg } from '../messages.ts'
 export const SubmitAppPrompt = hostCommand<
   {
     conversationId?: string
+    /** The turn that begins with it. */
+    turnId?: string
     text: string
     attachments?: readonly ImageAttachment[]
     fileAttachments?: readonly FileAttachment[]
@@ -54,6 +56,8 @@ export const SaveAppAssistantTurn = hostCommand<{
   model?: string
   /** The host began the turn, so every window could save it; only one does. */
   startedByHost?: boolean
+  /** The host is asked for the whole reply. */
+  isPartial?: boolean
 }>('vantrel/SaveAppAssistantTurn')
 
 /** Reads dropped or pasted files; `existingCount` images are there already. */

@@ -25,7 +25,8 @@ export interface ProviderMessages {
   ErgoApiKeyDraftChanged: { value: string }
   ErgoClickedSaveAndTest: {}
   ErgoClickedTest: {}
-  ErgoActionSettled: Settled<ErgoStatus>
+  /** `savedUrl` is the address as it was sent. */
+  ErgoActionSettled: Settled<ErgoStatus> & { savedUrl?: string }
   RequestedOpenErgoSettings: {}
 
   SubqStatusReceived: Pushed<SubqStatus>

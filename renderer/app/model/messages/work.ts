@@ -12,7 +12,7 @@ export interface WorkMessages {
   StopSubagentSettled: { id: string; ok: boolean }
   SubagentDraftChanged: { value: string }
   SubmittedSubagentMessage: {}
-  SubagentMessageSettled: { id: string; ok: boolean }
+  SubagentMessageSettled: { id: string; text: string; ok: boolean }
   SubagentClockTick: { now: number }
 
   OpenedJob: { id: string }

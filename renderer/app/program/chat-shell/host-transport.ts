@@ -25,8 +25,8 @@ export const hostChatTransport = (platform: 'desktop' | 'mobile') =>
 const createHostChatTransport = (platform: 'desktop' | 'mobile', cloud: CloudSync): ChatTransport => ({
   platform,
   listSidebar: Effect.gen(function* () {
-    const inCloud = yield* latestInCloud
-    const { conversations = [] } = inCloud.conversations ? inCloud : yield* latestHere
+    const inCloud = yield* latestInCloud()
+    const { conversations = [] } = inCloud.conversations ? inCloud : yield* latestHere()
     return {
       conversations: conversations.map(({ id, title, projectId = null, updatedMs, pinned = false }) => ({
         ...{ id, title: title || 'New chat', projectId, updatedMs, pinned },

@@ -35,11 +35,9 @@ export const PickLocalFolder = hostCommand<{}, LocalFolderPickResult>('vantrel/P
   layerDesktop: () =>
     Effect.match(callDesktopBridge('workspace.pickFolder', {}, FOLDER_WITHIN_MS), {
       onSuccess(reply) {
-        const { cancelled, folder, branch } = recordOf(reply) ?? {}
+        const { folder, branch } = recordOf(reply) ?? {}
         const chosen = textOf(folder)
-        return chosen && cancelled !== true
-          ? Folder.Picked({ folder: chosen, branch: textOf(branch) ?? '' })
-          : Folder.Cancelled()
+        return chosen ? Folder.Picked({ folder: chosen, branch: textOf(branch) ?? '' }) : Folder.Cancelled()
       },
       onFailure: ({ message }) => Folder.Failed({ message }),
     }),

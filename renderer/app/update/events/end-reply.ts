@@ -8,6 +8,8 @@ export type EndedEvent = Extract<AgentWorkerEvent, { kind: 'ended' }>
 const stops = ['interrupted', 'stopped']
 const failures = ['error', 'failed', 'usage_limit', 'auth_required']
 
+export const wasStopped = (ending: string): boolean => stops.includes(ending)
+
 /** Whether what was queued follows a turn that ended like this. */
 export const endsWell = (ending: string): boolean => ![...stops, ...failures].includes(ending)
 
@@ -18,7 +20,7 @@ export const endsWell = (ending: string): boolean => ![...stops, ...failures].in
 export function endReply(reply: AppMessage, event: EndedEvent, at: number, selectedModel: string): AppMessage | null {
   const { ending, stats: told } = event
   const { rawText, startedAtMs, statusPhase: _, statusDetail: __, answerStart: ___, ...said } = reply
-  const hasStopped = stops.includes(ending)
+  const hasStopped = wasStopped(ending)
   const hasFailed = failures.includes(ending)
   const reason = hasFailed || (hasStopped && !rawText.trim()) ? event.text.trim() : ''
   const activity = closeRunningThoughts(reply.activity, at).map((item) => {

@@ -7,6 +7,7 @@ import {
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppMessage } from '../../model/transcript.ts'
+import { heardOfAnswer } from './stream-to-cloud.ts'
 
 /** What an agent thinks, says and does in a turn. */
 export type ReplyEvent = Extract<
@@ -24,7 +25,8 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
       return { ...reply, statusPhase: event.phase, statusDetail: event.detail }
     case 'answer_started': {
       const begun = event.again ? dropAnswer(reply) : reply
-      return { ...begun, answerStart: { items: begun.activity.length, text: begun.rawText } }
+      const heard = event.again ? heardOfAnswer(reply) : ''
+      return { ...begun, answerStart: { items: begun.activity.length, text: begun.rawText, heard } }
     }
     case 'reply': {
       if (!event.text) return reply

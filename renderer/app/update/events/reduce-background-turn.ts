@@ -3,9 +3,19 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import type { BackgroundThread } from '../../model/transcript.ts'
-import { endReply } from './end-reply.ts'
+import { answerNext, endAnswer } from './end-answer.ts'
 import { growReply } from './grow-reply.ts'
-import { beginsReply, keepReply, newHostTurnId, newReply, streamToCloud, type TurnEvent } from './turn.ts'
+import { streamToCloud } from './stream-to-cloud.ts'
+import {
+  beginsReply,
+  growingReply,
+  isEndOfEarlierTurn,
+  newHostTurnId,
+  newReply,
+  setTurn,
+  type TurnEvent,
+  turnOf,
+} from './turn.ts'
 
 /** Applies what happens in a turn of another conversation than the shown one. Nothing of its reply is held back. */
 export function reduceBackgroundTurn(
@@ -25,24 +35,22 @@ export function reduceBackgroundTurn(
     return [set(putThread(model, { ...known, ...turn }), { nextSeq })]
   }
 
-  const reply = thread?.messages.at(-1)
-  if (!thread?.streaming || reply?.role !== 'assistant') {
-    if (!beginsReply(event)) return [model]
-    // Another window works in it, so that this copy is old. It is loaded when the conversation is opened.
-    return [set(model, { backgroundThreads: removeBackgroundThread(model.backgroundThreads, conversationId) })]
+  const place = thread?.streaming ? growingReply(thread) : -1
+  const reply = thread?.messages[place]
+  if (!thread || !reply) return [beginsReply(event) ? dropThread(model, conversationId) : model]
+  if (event.kind === 'steered') {
+    const [next, ...requests] = answerNext(model, conversationId, event.turnId, at)
+    return [turnOf(next, conversationId).streaming ? next : dropThread(next, conversationId), ...requests]
   }
-  if (event.kind !== 'ended') {
-    const grown = growReply(reply, event, at)
-    const messages = thread.messages.with(-1, { ...grown, text: grown.rawText })
-    return [putThread(model, { ...thread, messages }), streamToCloud(model, thread, event)]
-  }
-  // The end of the turn before a prompt that isn't acknowledged yet.
-  if (thread.submitting) return [model]
-  const ended = endReply(reply, event, at, model.selectedModel)
-  const messages = ended ? thread.messages.with(-1, ended) : thread.messages.slice(0, -1)
-  const idle = putThread(model, { ...thread, activeTurnId: '', streaming: false, messages })
-  return ended ? keepReply(idle, thread, ended, event.ending, at) : [idle]
+  if (event.kind === 'ended') return isEndOfEarlierTurn(thread) ? [model] : endAnswer(model, conversationId, event, at)
+  const grown = growReply(reply, event, at)
+  const messages = thread.messages.with(place, { ...grown, text: grown.rawText })
+  return [setTurn(model, conversationId, { messages }), streamToCloud(model, thread, event)]
 }
+
+/** Another window works in it, so that this copy is old. It is loaded when the conversation is opened. */
+const dropThread = (model: AppModel, conversationId: string): AppModel =>
+  set(model, { backgroundThreads: removeBackgroundThread(model.backgroundThreads, conversationId) })
 
 /**
  * For a turn of a conversation that this page hasn't shown. Null without an account: the host keeps all that is said, and

@@ -6,12 +6,11 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { upsertConversationSummary } from '../../model/conversations.ts'
 import type { PageFacts } from '../../model/page-facts.ts'
 import { showConversation } from '../../model/show-conversation.ts'
-import type { AppMessage } from '../../model/transcript.ts'
 import { enterLocalOnly } from '../account.ts'
 import { addPrompt } from '../add-prompt.ts'
 import { newThread, putThread } from './reduce-background-turn.ts'
 import { noHeldText } from './show-text.ts'
-import { newHostTurnId } from './turn.ts'
+import { growingReply, newHostTurnId } from './turn.ts'
 
 type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
@@ -43,19 +42,21 @@ export function addProgrammaticPrompt(
       sourceDevice: 'programmatic',
     }),
   })
-  const started = ({ messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>) => ({
-    ...addPrompt(
-      { messages: closeReply(messages), nextSeq },
-      { text },
-      { startedAtMs: at, model: event.model, statusPhase: 'Starting', statusDetail: event.model },
-    ),
-    ...{ activeTurnId: newHostTurnId(fresh), submitting: false, streaming: true },
-  })
+  const started = (turn: Pick<AppModel, 'activeTurnId' | 'messages' | 'nextSeq'>) => {
+    const turnId = newHostTurnId(fresh)
+    const isAtWork = growingReply(turn) >= 0
+    const status = { statusPhase: 'Starting', statusDetail: event.model }
+    const reply = { startedAtMs: at, model: event.model, ...status, ...(isAtWork && { awaitedTurnId: turnId }) }
+    return {
+      ...addPrompt(turn, { text }, reply),
+      ...{ activeTurnId: isAtWork ? turn.activeTurnId : turnId, submitting: false, streaming: true },
+    }
+  }
 
   if (!event.focusConversation && conversationId !== model.conversationId) {
     const thread = model.backgroundThreads[conversationId] ?? newThread(model, conversationId)
     if (!thread) return [listed]
-    const { nextSeq, ...turn } = started({ messages: thread.messages, nextSeq: model.nextSeq })
+    const { nextSeq, ...turn } = started({ ...thread, nextSeq: model.nextSeq })
     return [set(putThread(listed, { ...thread, ...turn }), { nextSeq })]
   }
 
@@ -71,11 +72,4 @@ export function addProgrammaticPrompt(
     conversationLoadGen: shown.conversationLoadGen + 1,
   })
   return [next, ...requests, ...further]
-}
-
-/** A prompt that comes while a reply grows ends that. */
-function closeReply(messages: readonly AppMessage[]): readonly AppMessage[] {
-  const last = messages.at(-1)
-  if (!last?.streaming) return messages
-  return messages.with(-1, { ...last, text: last.rawText, streaming: false, fadeActive: false })
 }

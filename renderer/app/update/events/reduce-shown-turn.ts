@@ -5,64 +5,89 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { ScheduleAppFadeSettle } from '../../model/commands/turns.ts'
 import { upsertSubagent } from '../../model/subagents.ts'
-import type { AppMessage } from '../../model/transcript.ts'
 import { startTurn } from '../start-turn.ts'
-import { type EndedEvent, endReply, endsWell } from './end-reply.ts'
+import { answerNext, endAnswer, unreadPrompt } from './end-answer.ts'
+import { type EndedEvent, endsWell } from './end-reply.ts'
 import { growReply, type ReplyEvent, sessionIdOf } from './grow-reply.ts'
 import { noHeldText, showText } from './show-text.ts'
-import { beginsReply, isOwnTurn, keepReply, newHostTurnId, newReply, streamToCloud, type TurnEvent } from './turn.ts'
+import { streamToCloud } from './stream-to-cloud.ts'
+import {
+  beginsReply,
+  growingReply,
+  isEndOfEarlierTurn,
+  isOwnTurn,
+  newHostTurnId,
+  newReply,
+  type TurnEvent,
+} from './turn.ts'
 
 /** Applies what happens in a turn of the conversation that is shown. */
 export function reduceShownTurn(model: AppModel, event: TurnEvent, at: number, fresh: Fresh): AppStep {
   // The transcript that is on its way holds what happens now, unless it was read before the turn's end.
   if (model.loadingConversationId) return event.kind === 'ended' ? loadAgain(model) : [model]
   if (event.kind === 'turn_started') return [model.streaming ? model : beginReply(model, at, newHostTurnId(fresh))]
+  if (event.kind === 'steered') {
+    if (!model.streaming) return [model]
+    const [next, ...requests] = answerNext(set(model, noHeldText(model)), model.conversationId, event.turnId, at)
+    return [next.streaming ? next : beginReply(next, at, ''), ...requests]
+  }
 
   const begun = !model.streaming && beginsReply(event) ? beginReply(model, at, '') : model
-  const reply = begun.messages.at(-1)
-  if (!begun.streaming || reply?.role !== 'assistant') return [begun]
-  if (event.kind === 'ended') return endTurn(begun, reply, event, at, fresh)
+  const place = growingReply(begun)
+  const reply = begun.messages[place]
+  if (!begun.streaming || !reply) return [begun]
+  if (event.kind === 'ended') return endShownTurn(begun, event, at, fresh)
 
   const isKnownSubagent = event.kind === 'subagent_spawned' && sessionIdOf(event.id)
   const grown = set(begun, {
-    messages: begun.messages.with(-1, growReply(reply, event, at)),
+    messages: begun.messages.with(place, growReply(reply, event, at)),
     subagents: isKnownSubagent ? upsertSubagent(begun.subagents, subagentOf(event, at)) : begun.subagents,
   })
-  return [...showText(grown, at), streamToCloud(grown, grown, event)]
+  return [...showText(grown, at), streamToCloud(begun, begun, event)]
 }
 
-const beginReply = (model: AppModel, at: number, activeTurnId: string): AppModel => ({
-  ...model,
-  ...noHeldText(model),
-  messages: [...model.messages, { ...newReply(model.nextSeq + 1, at), fadeActive: true }],
-  nextSeq: model.nextSeq + 1,
-  activeTurnId,
-  streaming: true,
-})
-
-function endTurn(model: AppModel, reply: AppMessage, event: EndedEvent, at: number, fresh: Fresh): AppStep {
-  // A prompt is acknowledged before its turn ends. So this is the end of the turn before it.
-  if (model.submitting) return [model]
-  const { messages, queuedFollowUps } = model
-  const ended = endReply(reply, event, at, model.selectedModel)
-  const idle = set(model, {
+function beginReply(model: AppModel, at: number, activeTurnId: string): AppModel {
+  const { messages } = model
+  const nextSeq = model.nextSeq + 1
+  const unread = unreadPrompt(model)
+  const place = unread < 0 ? messages.length : unread - 1
+  return {
+    ...model,
     ...noHeldText(model),
-    messages: ended ? messages.with(-1, { ...ended, fadeActive: ended.text !== '' }) : messages.slice(0, -1),
-    activeTurnId: '',
-    streaming: false,
-  })
-  const [kept, ...requests] = ended ? keepReply(idle, model, ended, event.ending, at) : [idle]
-  if (ended?.text) requests.unshift(ScheduleAppFadeSettle({ messageId: ended.id }))
+    messages: messages.toSpliced(place, 0, {
+      ...newReply(nextSeq, at),
+      fadeActive: true,
+      // Another window's: its prompt isn't here.
+      ...(activeTurnId === '' && { isPartial: true }),
+    }),
+    ...{ nextSeq, activeTurnId, streaming: true },
+  }
+}
 
-  const followUp = queuedFollowUps.find(({ conversationId }) => conversationId === model.conversationId)
+function endShownTurn(model: AppModel, event: EndedEvent, at: number, fresh: Fresh): AppStep {
+  if (isEndOfEarlierTurn(model)) return [model]
+  const answered = endAnswer(set(model, noHeldText(model)), model.conversationId, event, at)
+  const [ended, ...requests] = fadeIn(growingReply(model), answered)
+  if (ended.streaming) return [ended, ...requests]
+
+  const followUp = ended.queuedFollowUps.find(({ conversationId }) => conversationId === model.conversationId)
   if (followUp && endsWell(event.ending)) {
-    const waiting = set(kept, { queuedFollowUps: queuedFollowUps.filter((queued) => queued !== followUp) })
-    const [started, ...further] = startTurn(waiting, followUp, fresh)
+    const queuedFollowUps = ended.queuedFollowUps.filter((queued) => queued !== followUp)
+    const [started, ...further] = startTurn(set(ended, { queuedFollowUps }), followUp, fresh)
     return [started, ...requests, ...further]
   }
   // Of a turn that wasn't begun here, the page may lack the prompt or the beginning. The host has them.
-  const [whole, ...load] = model.authState === 'local_only' && !isOwnTurn(model) ? loadAgain(kept) : [kept]
+  const mayLack = !isOwnTurn(model) || ended.messages.some(({ isPartial }) => isPartial)
+  const [whole, ...load] = model.authState === 'local_only' && mayLack ? loadAgain(ended) : [ended]
   return [whole, ...requests, ...load]
+}
+
+/** What a reply held back until its end fades in as the rest did. */
+function fadeIn(place: number, [model, ...requests]: AppStep): AppStep {
+  const reply = model.messages[place]
+  if (reply?.role !== 'assistant' || reply.text === '') return [model, ...requests]
+  const messages = model.messages.with(place, { ...reply, fadeActive: true })
+  return [set(model, { messages }), ScheduleAppFadeSettle({ messageId: reply.id }), ...requests]
 }
 
 function loadAgain(model: AppModel): AppStep {

@@ -93,6 +93,27 @@ test('of an attempt that failed nothing stays', () => {
   expect(lastOf(whole)).not.toHaveProperty('answerStart')
 })
 
+test.each([
+  [
+    ['Let me', ' check', ' it.'],
+    ['Let me che', 'ck', ' it.'],
+  ],
+  [
+    ['Let ', 'us see.', ' Well.'],
+    ['Let me che', '\n\nLet us see.', ' Well.'],
+  ],
+])('on other devices an answer that begins anew goes on: %j', (again, heard) => {
+  const asked = (isAgain: boolean): AgentWorkerEvent => ({ kind: 'answer_started', again: isAgain })
+  const { argsOf } = play(
+    atWork(signedIn),
+    asked(false),
+    reply('Let me che'),
+    asked(true),
+    ...again.map((t) => reply(t)),
+  )
+  expect(argsOf('StreamDelta')).toMatchObject(heard.map((text) => ({ text })))
+})
+
 test('text shows once a frame, and what is held back has a timer', () => {
   const { model, argsOf } = play(atWork(local), [2000, reply('One')], [2010, reply(' two')], [2020, reply(' three')])
   expect(lastOf(model)).toMatchObject({ text: 'One', rawText: 'One two three' })
@@ -158,6 +179,41 @@ test('a prompt that the host has yet to take outlives the turn before it', () =>
   expect(play(steering, ended('finished')).model).toEqual(steering)
 })
 
+test('what an agent says before it has read a prompt belongs to the reply above', () => {
+  const steered: AgentWorkerEvent = { kind: 'steered', conversationId: 'c' }
+  const says = (model: AppModel, text: string) =>
+    tell(model, AppMsg.SubmittedRichComposer({ prompt: text, attachments: [] })).model
+  const waiting = { ...says(play(atWork(signedIn), reply('I will')).model, 'Wait'), submitting: false }
+  const read = play(waiting, reply(' do it.'), steered, reply('I wait.'))
+  expect(read.model.messages.map(({ text }) => text)).toEqual(['Hi', 'I will do it.', 'Wait', 'I wait.'])
+  expect(read.names.filter((name) => name.startsWith('Save'))).toEqual(['SaveAppAssistantTurn', 'SaveAppUserMessage'])
+  expect(read.argsOf('SaveAppAssistantTurn')).toMatchObject([{ turnId: 'turn', text: 'I will do it.' }])
+  expect(read.argsOf('StreamDelta')).toMatchObject([{ turnId: 'turn' }, { kind: 'end' }, { turnId: 'id-1' }])
+  expect(read.model.activeTurnId).toBe('id-1')
+
+  // A turn that ends before is followed by one for the prompt, unless the person has stopped it.
+  const late = play(waiting, ended('finished')).model
+  expect(late).toMatchObject({ streaming: true, activeTurnId: 'id-1', messages: [{}, { streaming: false }, {}, {}] })
+  const stopped = play(waiting, ended('interrupted')).model
+  expect(stopped).toMatchObject({ streaming: false, messages: [{}, { stopped: true }, {}, { stopped: true }] })
+
+  // It didn't reach the agent, which goes on as before.
+  const lost = play(waiting, { kind: 'error', message: 'Full disk', conversationId: 'c' }, reply(' do it.')).model
+  expect(lost.messages.map(({ text }) => text)).toEqual(['Hi', 'I will do it.', 'Wait'])
+  expect(lost.attachmentError).toBe('Full disk')
+
+  // The agent may read what another window has said before that.
+  const [theirs, ours] = ['other', 'id-1'].map((turnId) => ({ ...steered, turnId }) as AgentWorkerEvent)
+  const both = play(waiting, theirs!, reply('To them.'), ours!, reply('To you.'), ended('finished'))
+  expect(both.model.messages.map(({ text }) => text)).toEqual(['Hi', 'I will', 'To them.', 'Wait', 'To you.'])
+  expect(both.argsOf('SaveAppAssistantTurn')).toMatchObject([{ text: 'I will' }, { turnId: 'id-1', text: 'To you.' }])
+
+  // In another window the prompt isn't known, but the answer to it isn't that window's.
+  const beside = play(atWork(signedIn), reply('I will.'), steered, reply('I wait.'), ended('finished'))
+  expect(beside.model.messages.map(({ text }) => text)).toEqual(['Hi', 'I will.', 'I wait.'])
+  expect(beside.argsOf('SaveAppAssistantTurn')).toMatchObject([{ turnId: 'turn', text: 'I will.' }])
+})
+
 test('a turn of another window is shown but not saved', () => {
   const idle = { ...atWork(signedIn), streaming: false, activeTurnId: '', messages: [message('m', 'user', 'Hi')] }
   const inCloud = play(idle, command('old'), reply('Hello'), ended('finished'))
@@ -167,6 +223,25 @@ test('a turn of another window is shown but not saved', () => {
   // Its prompt is known to the host alone.
   const here = play({ ...idle, authState: 'local_only', authAccountId: '' }, reply('Hello'), ended('finished'))
   expect(here.argsOf('LoadAppConversation')).toEqual([{ accountId: '', conversationId: 'c', gen: 1 }])
+})
+
+test('what was said while the page was loaded again is there at the latest when all is said', () => {
+  const messages = [message('u', 'user', 'Hi'), message('a', 'assistant', 'Hel', { streaming: true })]
+  const result = { accountId: '', conversationId: 'c', messages }
+  const resumed = tell(local, AppMsg.ConvexHydrated({ result })).model
+  const queuedFollowUps = [{ id: 'q', conversationId: 'c', text: 'And then?', createdAtMs: 1 }]
+  const first = play({ ...resumed, queuedFollowUps }, reply(' there'), ended('finished'))
+  expect(first.argsOf('LoadAppConversation')).toEqual([])
+  const second = play({ ...first.model, submitting: false }, reply('Bye'), ended('finished'))
+  expect(second.argsOf('LoadAppConversation')).toHaveLength(1)
+
+  const said = ['Hi', 'Hello there', 'And then?', 'Bye']
+  const loaded = said.map((text, index) => message(`m${index}`, index % 2 ? 'assistant' : 'user', text))
+  const gen = second.model.conversationLoadGen
+  const answer = { accountId: '', conversationId: 'c', gen, ok: true, messages: loaded }
+  const whole = tell(second.model, AppMsg.ConversationLoaded({ result: answer })).model
+  expect(whole.messages.map(({ text }) => text)).toEqual(said)
+  expect(whole.messages.some(({ isPartial }) => isPartial)).toBe(false)
 })
 
 test('while a transcript is loaded, what it will hold is not added to it', () => {
@@ -217,7 +292,7 @@ test('a program outside prompts in the shown conversation or beside it', () => {
   const here = play(atWork(signedIn), reply('So far'), prompt('c'))
   expect(here.model.messages.map(({ text, streaming }) => [text, streaming])).toEqual([
     ['Hi', false],
-    ['So far', false],
+    ['So far', true],
     ['Go', false],
     ['', true],
   ])

@@ -9,11 +9,12 @@ import type { PageFacts } from '../../model/page-facts.ts'
 import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
 import { showToast } from '../show-toast.ts'
 import { switchToReadyModel } from '../switch-to-ready-model.ts'
+import { dropPrompt } from './drop-prompt.ts'
 import { reduceBackgroundTurn } from './reduce-background-turn.ts'
 import { addProgrammaticPrompt, followControl } from './reduce-programmatic.ts'
 import { reduceShownTurn } from './reduce-shown-turn.ts'
 import { reduceWork } from './reduce-work.ts'
-import type { Turn, TurnEvent } from './turn.ts'
+import { type Turn, type TurnEvent, turnOf } from './turn.ts'
 
 /** Applies an event that the host has pushed. `at` is when it arrived. */
 export function reduceWorkerEvent(
@@ -95,10 +96,14 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
   }
 }
 
-/** All windows hear why a prompt was refused; it is shown where that was sent. */
+/** All windows hear why a prompt was refused, or didn't reach the agent. It is shown where that was sent. */
 function showRefusal(model: AppModel, { conversationId = model.conversationId, message }: EventOf<'error'>): AppStep {
-  if (conversationId === model.conversationId) return [set(model, { attachmentError: message })]
-  return conversationId in model.backgroundThreads ? showToast(model, message) : [model]
+  const isShown = conversationId === model.conversationId
+  if (!isShown && !(conversationId in model.backgroundThreads)) return [model]
+  const { messages, submitting } = turnOf(model, conversationId)
+  const isLost = !submitting && messages.at(-1)?.awaitedTurnId
+  const next = isLost ? dropPrompt(model, conversationId) : model
+  return isShown ? [set(next, { attachmentError: message })] : showToast(next, message)
 }
 
 function reduceTurn(model: AppModel, event: TurnEvent, at: number, fresh: Fresh): AppStep {

@@ -39,9 +39,17 @@ export const messageViews: MarkdownViews = {
       </Tag>
     )
   },
-  Link: ({ url, title, children }, draw) => <MessageLink {...{ url, title }}>{draw(children)}</MessageLink>,
+  Link: (link, draw) => (
+    <MessageLink url={link.url} title={link.title} text={plainText(link)}>
+      {draw(link.children)}
+    </MessageLink>
+  ),
   // To load a picture would tell its server that the reply is being read.
-  Image: ({ url, alt, title }) => <MessageLink {...{ url, title }}>{alt || url}</MessageLink>,
+  Image: ({ url, alt, title }) => (
+    <MessageLink url={url} title={title} text={alt}>
+      {alt || url}
+    </MessageLink>
+  ),
 }
 
 /** The same, with a button on each block of code that copies it. */
@@ -72,20 +80,38 @@ export const withMarks = (views: MarkdownViews, mark: (text: string) => Componen
 interface MessageLinkProps {
   readonly url: string
   readonly title: string | null
+  readonly text: string
   readonly children: ComponentChildren
 }
 
 /** Opens beside the program. An address without a scheme means a file that the agent knows, no page. */
-const MessageLink = ({ url, title, children }: MessageLinkProps) =>
-  /^[a-z]+:/i.test(url) ? (
-    <a href={url} title={title ?? undefined} target="_blank" rel="noreferrer">
+const MessageLink = ({ url, title, text, children }: MessageLinkProps) => {
+  if (!/^[a-z]+:/i.test(url)) {
+    return (
+      <span class="vx-md-file" title={title ?? url}>
+        {children}
+      </span>
+    )
+  }
+  const link = (
+    <a href={url} title={title ? `${title}\n${url}` : url} target="_blank" rel="noreferrer">
       {children}
     </a>
-  ) : (
-    <span class="vx-md-file" title={title ?? url}>
-      {children}
-    </span>
   )
+  const host = hostBehind(url, text)
+  return host ? [link, <span class="vx-md-host"> ({host})</span>] : link
+}
+
+/** The site that a link leads to, when its text names another one; empty otherwise. */
+function hostBehind(url: string, text: string): string {
+  const named = /(?:https?:\/\/|www\.)[^\s/?#]+/i.exec(text)?.[0]
+  if (!named) return ''
+  const hostOf = (address: string) => URL.parse(address)?.hostname.replace(/^www\./, '') ?? ''
+  const host = hostOf(url)
+  // What stands before an @ is a name at the site, however much it looks like one.
+  const isTold = !named.includes('@') && host === hostOf(/^www/i.test(named) ? `https://${named}` : named)
+  return isTold ? '' : host
+}
 
 /** Short words stay on one line, sentences get room. */
 export function tableCellDensity(cell: MarkdownNode<'TableCell'>): 'compact' | 'prose' | 'normal' {

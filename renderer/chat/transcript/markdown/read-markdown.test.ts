@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MarkdownNode } from '#platform/page/index.ts'
+import { showHidden } from './hidden-characters.ts'
 import { readMarkdown } from './read-markdown.ts'
 
 /** The parts of a text in short: `Paragraph(Link:https://a.b(…))`. */
@@ -25,10 +26,18 @@ test.each([
     '[run](javascript:alert(1)) ![pic](file:///a.png)',
     'Paragraph(run (InlineCode:javascript:alert(1)) InlineCode:pic)',
   ],
+  [
+    '[a](&#106;avascript:x) [b](javascript\\:x)',
+    'Paragraph(a (InlineCode:&#106;avascript:x) b (InlineCode:javascript\\:x))',
+  ],
   ['[`a.ts`](vscode://file/a.ts)', 'Paragraph(InlineCode:a.ts (InlineCode:vscode://file/a.ts))'],
   [
     'a<br>b <div class="x">`<b>`</div> <https://a.b> <me@a.b>',
     'Paragraph(aHardBreakb <div class="x">InlineCode:<b></div> Link:https://a.b(https://a.b) Link:mailto:me@a.b(me@a.b))',
+  ],
+  [
+    '<a href="https://a.b">A</a> [x](data:text/html,<b>) a\u202egpj.exe',
+    'Paragraph(<a href="Link:https://a.b(https://a.b)">A</a> x (InlineCode:data:text/html,<b>) agpj.exe)',
   ],
   ['<script>alert(1)</script>', 'Paragraph(<script>alert(1)</script>)'],
   [
@@ -41,6 +50,12 @@ test.each([
   [':::note\nText', 'Paragraph(:::note\nText)'],
   ['Press :kbd[Enter]', 'Paragraph(Press :kbd[Enter])'],
   ['- [x] a <b>\n- [ ] c', 'List(ListItem(a <b>)ListItem(c))'],
+  ['> <br>a <b>', 'Blockquote(Paragraph(a <b>))'],
+  ['C:\\\\<user>', 'Paragraph(C:\\<user>)'],
+  [
+    `[a][1]\n\n${'>'.repeat(60)} deep\n\n**b**\n\n[1]: https://a.b`,
+    `Paragraph([a][1]) raw:${'>'.repeat(60)} deep Paragraph(Strong(b))`,
+  ],
   ['<b\n\n```\nlet a', 'Paragraph(<b) CodeBlock:let a'],
   ['- a\n\n- b\n\n  more\n\nEnd', 'List(ListItem(Paragraph(a))ListItem(Paragraph(b)Paragraph(more))) Paragraph(End)'],
 ])('%s', (text, expected) => {
@@ -53,4 +68,8 @@ test('while a text grows, its finished blocks stay the same', () => {
   const after = readMarkdown(`${text}** z`, true)
   expect(before).toHaveLength(3)
   expect(after.map((part, index) => part === before[index])).toEqual([true, true, false])
+})
+
+test('what a person agrees to has no hidden characters', () => {
+  expect(showHidden('rm a\u202eb\u00ad 👩‍💻')).toBe('rm a⟨U+202E⟩b⟨U+00AD⟩ 👩‍💻')
 })

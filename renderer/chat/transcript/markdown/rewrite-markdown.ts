@@ -1,4 +1,4 @@
-import { isSafeMarkdownUrl } from '#platform/page/index.ts'
+import { decodeEntities, isSafeMarkdownUrl } from '#platform/page/index.ts'
 import { fenceAfter } from './split-blocks.ts'
 
 /**
@@ -33,7 +33,7 @@ function outsideCode(lines: readonly string[]) {
 
 /** Facts at the head of a document, `title: …`, between two lines of dashes. */
 const frontMatterAsCode = (text: string) =>
-  text.replace(/^---[ \t]*\n((?:.*\n){1,62}?)(?:---|\.\.\.)[ \t]*(?:\n|$)/, (whole, facts: string) =>
+  text.replace(/^---[ \t]*\n((?:.*\n){0,62}?)(?:---|\.\.\.)[ \t]*(?:\n|$)/, (whole, facts: string) =>
     /^[\w.-]+\s*:/m.test(facts) ? `\`\`\`yaml\n${facts}\`\`\`\n\n` : whole.replace('---', '***'),
   )
 
@@ -42,15 +42,20 @@ type Addresses = ReadonlyMap<string, string>
 function rewriteLine(line: string, addresses: Addresses): string {
   // Nothing inside code is rewritten, but a link may have code in its text.
   const spans: string[] = []
-  const held = line.replace(codeSpan, (span) => `${HELD}${spans.push(span) - 1}${HELD}`)
-  return rewriteInline(
-    held
-      .replace(/^(?:\s*<br\s*\/?>)+\s*/i, '')
+  const hold = (span: string) => `${HELD}${spans.push(span) - 1}${HELD}`
+  const release = (text: string) => text.replace(heldSpan, (_, index) => spans[Number(index)] ?? '')
+  const asCode = (text: string) => (text.startsWith(HELD) ? text : hold(`\`${release(text)}\``))
+  const rewritten = rewriteInline(
+    line
+      .replace(codeSpan, hold)
+      .replace(/^((?:[\s>]|[-*+]\s|\d+[.)]\s)*)(?:<br\s*\/?>\s*)+/i, '$1')
       .replace(/^( {0,3})\[\^([^\]\s]+)\]:\s*/, '$1**[$2]:** ')
       .replace(/^(\s*)(?=::)/, '$1\\')
       .replace(/^((?:[\s>]|[-*+]\s|\d+[.)]\s)*)(?=\[[^\]]+\]:)/, '$1\\'),
     addresses,
-  ).replace(heldSpan, (_, index) => spans[Number(index)] ?? '')
+    asCode,
+  )
+  return release(rewritten)
 }
 
 const codeSpan = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)/g
@@ -58,7 +63,7 @@ const codeSpan = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)/g
 const HELD = '\ue010'
 const heldSpan = new RegExp(`${HELD}(\\d+)${HELD}`, 'g')
 
-const rewriteInline = (text: string, addresses: Addresses): string =>
+const rewriteInline = (text: string, addresses: Addresses, asCode: (text: string) => string): string =>
   text
     .replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '\\[$1\\]')
     .replace(reference, (whole, image: string, label: string, given?: string) => {
@@ -68,13 +73,14 @@ const rewriteInline = (text: string, addresses: Addresses): string =>
     })
     .replace(inlineLink, (whole, image: string, label: string, bracketed?: string, plain = '') => {
       const address = bracketed ?? plain
-      if (isSafeMarkdownUrl(address)) return whole
+      if (isSafeAddress(address)) return whole
       if (image) return asCode(label.trim() || address)
       return `${label || address} (${asCode(address)})`
     })
+    .replace(addressBesideTag, '<$&>')
     .replace(
-      /(?<!\\)<(?!br\s*\/?>)(?=[a-z/!?])([a-z][\w.+-]*:[^\s<>]*>|[^\s<>@]+@[^\s<>]+>)?/gi,
-      (tag, link?: string) => (link && isSafeMarkdownUrl(link) ? tag : `&lt;${tag.slice(1)}`),
+      /\\[\\<]|<(?!br\s*\/?>)(?=[a-z/!?])([a-z][\w.+-]*:[^\s<>]*>|[a-z][^\s<>@]*@[^\s<>]+>)?/gi,
+      (tag, link?: string) => (tag.startsWith('\\') || (link && isSafeMarkdownUrl(link)) ? tag : `&lt;${tag.slice(1)}`),
     )
     .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^[\]]*\]|\{[^{}]*\}))/g, '\\:')
 
@@ -82,4 +88,9 @@ const rewriteInline = (text: string, addresses: Addresses): string =>
 const reference = /(!?)(?<!\\)\[([^[\]]*)\](?:\[([^[\]]*)\])?(?![(:])/g
 const inlineLink = /(!?)(?<!\\)\[([^[\]]*)\]\((?:<([^<>]*)>|([^\s()]*(?:\([^\s()]*\)[^\s()]*)*))[^()]*\)/g
 
-const asCode = (text: string) => (text.startsWith(HELD) ? text : `\`${text}\``)
+/** A bare address would go on through the quotation mark or the tag that follows. */
+const addressBesideTag = /(?<=^|[\s"'>=])https?:\/\/[^\s<>"']*[^\s<>"'.,;:!?)](?=[.,;:!?)]*["'<])/g
+
+/** As the address will be read: characters may be escaped or written as references. */
+const isSafeAddress = (address: string) =>
+  isSafeMarkdownUrl(decodeEntities(address.replace(/\\(?=[!-/:-@[-`{-~])/g, '')))

@@ -3,7 +3,11 @@
  * grows, only its last block changes. A text whose parts need one another stays whole.
  */
 export function splitMarkdownBlocks(text: string): readonly string[] {
-  if (frontMatter.test(text) || linkDefinition.test(text)) return [text]
+  return frontMatter.test(text) || linkDefinition.test(text) ? [text] : splitAtGaps(text)
+}
+
+/** The same, even where parts of the text need one another. */
+export function splitAtGaps(text: string): readonly string[] {
   const blocks = ['']
   let openFence = ''
   let isAfterGap = false

@@ -1,6 +1,6 @@
 import { port } from '#platform/page/index.ts'
 import { EditorPortEvent, registerEditorHandle } from '../handle.ts'
-import { collectClipboardFiles } from '../paste/clipboard-files.ts'
+import { collectPastedFiles } from '../paste/clipboard-files.ts'
 import { EDITOR_PASTE_TYPE, parseEditorPasteMeta, shouldWrapPasteAsInlineCode } from '../paste/code-paste.ts'
 import { watchInlinePaste } from '../paste/inline-paste.ts'
 import { isLargePaste } from '../paste/large-paste.ts'
@@ -43,7 +43,7 @@ function paste(
   emit: (event: EditorPortEvent) => void,
 ) {
   const { clipboardData } = event
-  const files = collectClipboardFiles(clipboardData)
+  const files = collectPastedFiles(clipboardData)
   if (files.length > 0) {
     event.preventDefault()
     return emit(EditorPortEvent.ChoseFiles({ files }))

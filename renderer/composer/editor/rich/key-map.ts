@@ -8,6 +8,7 @@ import type { EditorView } from 'prosemirror-view'
 import { marksAtCaret } from '../document/editor-props.ts'
 import { selectChipBefore } from '../document/inline-chips.ts'
 import { ComposerSchema } from '../document/schema.ts'
+import { goBeforeFirstChip, stepOverFirstChip } from './around-chips.ts'
 
 const { paragraph, heading, listItem } = ComposerSchema.nodes
 const { bold, italic, code } = ComposerSchema.marks
@@ -122,6 +123,15 @@ export const composerEditorKeymap = [
     ArrowDown: leaveInlineCodeAtEdge,
     ArrowLeft: exitMarkAtBoundary('left'),
     ArrowRight: exitMarkAtBoundary('right'),
+    Home: goBeforeFirstChip('move'),
+    'Shift-Home': goBeforeFirstChip('select'),
+    End: stepOverFirstChip('move'),
+    'Shift-End': stepOverFirstChip('select'),
+    // What these keys are on a Mac.
+    'Meta-ArrowLeft': goBeforeFirstChip('move'),
+    'Shift-Meta-ArrowLeft': goBeforeFirstChip('select'),
+    'Meta-ArrowRight': stepOverFirstChip('move'),
+    'Shift-Meta-ArrowRight': stepOverFirstChip('select'),
     Backspace: chainCommands(undoInputRule, liftEmptyListItemStart, selectChipBefore),
   }),
   keymap(baseKeymap),

@@ -16,6 +16,7 @@ import { codeAndBashPlugin } from '../highlight/code-and-bash.ts'
 import { readComposerKey } from '../keys.ts'
 import { watchInlinePaste } from '../paste/inline-paste.ts'
 import { collapseSelectionOnEmptyDoc, forgottenChips, trailingParagraph, undoStops } from './after-changes.ts'
+import { clearForComposition } from './around-chips.ts'
 import { showDictated } from './dictated-text.ts'
 import { markdownInputRules } from './input-rules.ts'
 import { composerEditorKeymap } from './key-map.ts'
@@ -67,6 +68,7 @@ export function openRichEditor(
     handleDOMEvents: {
       ...handleDOMEvents,
       keydown: (_, event) => pressKey(event),
+      compositionstart: () => clearForComposition(view),
       // Whoever gives it the focus, one writes on where one was.
       focus: () => view.focus(),
       paste(_, event) {

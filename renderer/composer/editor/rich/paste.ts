@@ -4,7 +4,7 @@ import type { EditorView } from 'prosemirror-view'
 import { marksAtCaret } from '../document/editor-props.ts'
 import { ComposerSchema } from '../document/schema.ts'
 import { EditorPortEvent } from '../handle.ts'
-import { collectClipboardFiles } from '../paste/clipboard-files.ts'
+import { collectPastedFiles } from '../paste/clipboard-files.ts'
 import { EDITOR_PASTE_TYPE, parseEditorPasteMeta, shouldWrapPasteAsInlineCode } from '../paste/code-paste.ts'
 import { isLargePaste } from '../paste/large-paste.ts'
 import {
@@ -26,7 +26,7 @@ export function paste(
   inline: boolean,
   emit: (event: EditorPortEvent) => void,
 ): boolean {
-  const files = collectClipboardFiles(clipboardData)
+  const files = collectPastedFiles(clipboardData)
   if (files.length > 0) {
     emit(EditorPortEvent.ChoseFiles({ files }))
     return true

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { prefillComposer } from '../../../session/composer-bridge.ts'
 import { VXComposer } from '../../composer.tsx'
+import { commit, compose } from '../../input-method.fixture.ts'
 
 const surface = () => page.getByRole('textbox', { name: 'Prompt input' })
 const text = () => (surface().element() as HTMLTextAreaElement).value
@@ -17,17 +18,16 @@ async function open(props: Parameters<typeof VXComposer>[0] = {}) {
 test('it takes over where one is writing, but not from an input method', async () => {
   show(VXComposer, { autoFocus: true })
   const field = surface().element() as HTMLTextAreaElement
-  const compose = (type: string) => field.dispatchEvent(new CompositionEvent(type))
   document.execCommand('insertText', false, 'One\nTwo')
   field.setSelectionRange(5, 6)
-  compose('compositionstart')
+  await compose('に')
   await import('./open-rich-editor.ts')
   await new Promise((resolve) => requestIdleCallback(() => setTimeout(resolve, 100)))
   expect(field.isConnected).toBe(true)
-  compose('compositionend')
+  await commit('二')
   await isOpen()
   await userEvent.keyboard('x')
-  expect(text()).toBe('One\nTxo')
+  expect(text()).toBe('One\nT二xo')
 })
 
 test('markdown is shown as what it means while it is typed', async () => {
@@ -69,6 +69,23 @@ test('a chip in the text and the one above it go together', async () => {
   await expect.poll(text).toBe('@One now')
   await userEvent.click(page.getByTestId('composer-context-chip').getByRole('button'))
   await shows(' now', 0)
+})
+
+test('one can write before, behind and over a chip that begins the text', async () => {
+  await open({ models: [{ id: 'm', label: 'One', provider: 'P' }] })
+  await userEvent.keyboard('@one')
+  await expect.element(page.getByTestId('composer-mention-popover')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(text).toBe('@One ')
+  await compose('ㅎ', '한')
+  await commit('한')
+  await userEvent.keyboard('{Home}{End}b{Home}a')
+  expect(text()).toBe('a@One 한b')
+
+  await userEvent.keyboard('{Home}{Delete}{End}{Shift>}{Home}{/Shift}')
+  await compose('n', 'ni')
+  await commit('你')
+  expect(text()).toBe('你')
 })
 
 test('keys that mean nothing in the text are left to the page', async () => {

@@ -1,0 +1,61 @@
+import { Option, Schema } from 'effect'
+import { ContextChip, FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
+import type { QueuedFollowUp } from './composer-fields.ts'
+
+/**
+ * What a page still knows when it is loaded again, by the person or after a crash: where they were, and what they had
+ * typed and not sent. The browser keeps it as long as the window is open. Invites to other computers aren't kept.
+ */
+
+/** `conversationId` is empty in a new chat, `turnId` unless a turn runs that the person has begun in this window. */
+const Place = Schema.Struct({ conversationId: Schema.String, turnId: Schema.String, draft: Schema.String })
+export interface Place extends Schema.Schema.Type<typeof Place> {}
+
+const PLACE_KEY = 'vx.page.place.v1'
+
+export const readPlace = (): Place | null => read(PLACE_KEY, Place)
+
+export const rememberPlace = (place: Place): void =>
+  write(PLACE_KEY, { ...place, draft: redactCloudTunnelInvites(place.draft) })
+
+const optionalList = <Item extends Schema.Top>(item: Item) => Schema.optional(Schema.Array(item))
+const Queue = Schema.Array(
+  Schema.Struct({
+    id: Schema.String,
+    conversationId: Schema.String,
+    text: Schema.String,
+    attachments: optionalList(ImageAttachment),
+    fileAttachments: optionalList(FileAttachment),
+    chips: optionalList(ContextChip),
+    createdAtMs: Schema.Number,
+  }),
+)
+
+const QUEUE_KEY = 'vx.page.queue.v1'
+
+export const readQueue = (): readonly QueuedFollowUp[] => read(QUEUE_KEY, Queue) ?? []
+
+export const rememberQueue = (queue: readonly QueuedFollowUp[]): void =>
+  write(
+    QUEUE_KEY,
+    queue.filter(({ text }) => redactCloudTunnelInvites(text) === text),
+  )
+
+function read<Value>(key: string, schema: Schema.Codec<Value, unknown>): Value | null {
+  try {
+    return Option.getOrNull(Schema.decodeUnknownOption(Schema.fromJsonString(schema))(sessionStorage.getItem(key)))
+  } catch {
+    return null
+  }
+}
+
+function write(key: string, value: object): void {
+  try {
+    // What was there is old, also when there is no room for the new one.
+    sessionStorage.removeItem(key)
+    sessionStorage.setItem(key, JSON.stringify(value))
+  } catch {
+    // It is only lost when the page is loaded again.
+  }
+}

@@ -1,0 +1,179 @@
+import { readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { format } from 'node:util'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import type { ShellPage } from '#platform/shell/types.ts'
+import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
+import { startInternet } from '#test/peers/internet.ts'
+
+const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+
+interface Route {
+  readonly address: string
+  readonly key: string
+  /** What the person reads when the service is busy, breaks off its answer, or refuses the key. */
+  readonly busy: string
+  readonly cut: string
+  readonly refused: string
+  /** Makes room for the next one. */
+  readonly leave?: () => Promise<unknown>
+}
+
+const secondAnswer = 'Here I am.'
+const cutOff = 'Model stream ended without finish_reason.'
+const unknownKey = 'Nobody knows the key [REDACTED].'
+
+/** Without a model on this computer the first of these answers that the person has. */
+const routes: Readonly<Record<string, Route>> = {
+  'Vantrel Cloud': {
+    ...{ address: 'https://vantrel.example', key: 'access-1' },
+    ...{ busy: secondAnswer, cut: secondAnswer, refused: secondAnswer },
+    leave: () => call('enterLocalOnly'),
+  },
+  Fireworks: {
+    ...{ address: 'https://api.fireworks.ai', key: 'fireworks-7f3a' },
+    ...{ busy: secondAnswer, cut: cutOff, refused: unknownKey },
+    leave: () => invoke('fireworksClearApiKey'),
+  },
+  SubQ: {
+    ...{ address: 'https://subq.example', key: 'subq-91bc' },
+    ...{ busy: secondAnswer, cut: cutOff, refused: unknownKey },
+    leave: () => invoke('subqSetConfig', { apiKey: '' }),
+  },
+  Ergo: {
+    ...{ address: 'https://ergo.example', key: 'ergo-d04e' },
+    ...{ busy: 'Slow down, [REDACTED].', cut: cutOff, refused: unknownKey },
+  },
+}
+
+function answers(name: string, { key, ...outcomes }: Route): Answer[] {
+  const faults: Record<'busy' | 'cut' | 'refused', Answer> = {
+    busy: { status: 429, error: `Slow down, ${key}.`, headers: { 'retry-after': '1' } },
+    cut: ['Half', { end: 'unfinished' }],
+    refused: { status: 401, error: `Nobody knows the key ${key}.` },
+  }
+  const afterFault = (name: keyof typeof faults) =>
+    outcomes[name] === secondAnswer ? [faults[name], ['Here ', 'I am.']] : [faults[name]]
+  return [
+    ...(name === 'Vantrel Cloud' ? [{ status: 415 }, ['That was long.']] : []),
+    [{ think: `${name} has to look.` }, { call: 'glob', input: { pattern: '*.none' } }],
+    ['Nothing.'],
+    ...afterFault('busy'),
+    ...afterFault('cut'),
+    ...afterFault('refused'),
+  ]
+}
+
+const models: Record<string, ChatModelPeer> = {}
+let cloud: CloudPeer
+let internet: ReturnType<typeof startInternet>
+let app: LaunchedApp
+let page: ShellPage
+
+const printed: string[] = []
+for (const level of ['debug', 'error', 'info', 'log', 'warn'] as const) {
+  vi.spyOn(console, level).mockImplementation((...words) => void printed.push(format(...words)))
+}
+
+beforeAll(async () => {
+  const known = { 'GET /inference/v1/models': {}, 'GET /v1/models': {}, 'GET /health': {} }
+  for (const [name, route] of Object.entries(routes)) {
+    models[name] = await startChatModelPeer({ answers: answers(name, route), routes: known })
+  }
+  cloud = await startCloudPeer()
+  const places = Object.entries(routes).map(([name, { address }]) => [address, new URL(models[name]!.url).origin])
+  internet = startInternet({
+    'https://vantrel.example/api/v1/inference': `${models['Vantrel Cloud']!.url}/chat/completions`,
+    ...Object.fromEntries(places),
+    'https://vantrel.example': cloud.origin,
+  })
+
+  app = await launchApp({ script, env: { VX_DEBUG_ERRORS: '1' } })
+  page = (await app.firstWindow()).page
+  await page.run(`{
+    window.heard = []
+    for (const { onEvent } of [VantrelDesktop.agent, VantrelDesktop.ide]) onEvent((event) => heard.push(event))
+  }`)
+  await call('authMagicStart', { email: 'ada@example.org' })
+  await call('authMagicVerify', { code: '123456' })
+  await invoke('fireworksSetApiKey', { apiKey: routes.Fireworks!.key })
+  await invoke('subqSetConfig', { apiKey: routes.SubQ!.key })
+  await invoke('ergoSetEndpoint', { url: routes.Ergo!.address, apiKey: routes.Ergo!.key })
+})
+afterAll(async () => {
+  await app.close()
+  internet.close()
+  await Promise.all([cloud, ...Object.values(models)].map((peer) => peer.close()))
+})
+
+const call = (method: string, params = {}) =>
+  page.run(`new Promise((resolve) => {
+    VantrelDesktop.agent.onRpc(({ id, result }) => id === '${method}' && resolve(result))
+    VantrelDesktop.agent.postMessage({ method: '${method}', id: '${method}', ...${JSON.stringify(params)} })
+  })`)
+const invoke = (method: string, params = {}) =>
+  page.run(`VantrelDesktop.ide.invoke('${method}', ${JSON.stringify(params)})`)
+
+/** Gives the answer, or why there is none. */
+const ask = (text: string, attachments: readonly object[] = []) =>
+  page.run(`new Promise((resolve) => {
+    let told = ''
+    VantrelDesktop.agent.onEvent(({ kind, ending, text }) => {
+      if (kind === 'answer_started') told = ''
+      if (kind === 'reply') told += text
+      if (kind === 'ended') resolve(ending === 'finished' ? told : text)
+    })
+    VantrelDesktop.agent.postMessage({ method: 'submit', ...${JSON.stringify({ conversationId: 'one', text, attachments })} })
+  })`)
+
+test('a long request to the cloud goes compressed, unless the cloud can not read it', async () => {
+  expect(await ask('word '.repeat(8000))).toBe('That was long.')
+  const encodings = models['Vantrel Cloud']!.requests.map(({ headers }) => headers['content-encoding'])
+  expect(encodings).toEqual(['zstd', undefined])
+})
+
+const gif = { mimeType: 'image/gif', data: Buffer.from('GIF89a\x01\0\x01\0\0\0\0\0;', 'latin1').toString('base64') }
+
+test.each(Object.entries(routes))('%s goes on with the conversation', async (name, { busy, cut, refused, leave }) => {
+  expect(await ask('What is this?', [gif])).toBe('Nothing.')
+  const [question, call, result] = models[name]!.requests.at(-1)!.body.messages.slice(-3)
+  const thought = { kind: 'thought', text: `${name} has to look.`, conversationId: 'one' }
+  expect(await page.run('heard')).toContainEqual(thought)
+  const seen = name === 'Ergo' ? 'this model does not support image input' : gif.data
+  expect(JSON.stringify(question)).toContain(seen)
+  expect([call.tool_calls, result.role]).toMatchObject([[{ function: { name: 'glob' } }], 'tool'])
+
+  expect(await ask('Are you busy?')).toBe(busy)
+  expect(await ask('Are you whole?')).toBe(cut)
+  expect(await ask('Do you know me?')).toBe(refused)
+  await leave?.()
+})
+
+test('only its own service learns a key, and nobody finds one on this computer', async () => {
+  const keys = [...Object.values(routes).map(({ key }) => key), 'access-2', 'refresh-']
+  const keysIn = (text: string) => keys.filter((key) => text.includes(key))
+
+  const known = Object.groupBy(internet.requests, ({ origin }) => origin)
+  const learnt = Object.entries(known).map(([origin, requests = []]) => {
+    return [origin, keysIn(requests.map(({ headers, body }) => [...headers, body].join()).join())]
+  })
+  expect(Object.fromEntries(learnt)).toEqual({
+    'https://vantrel.example': ['access-1', 'access-2', 'refresh-'],
+    'https://api.fireworks.ai': ['fireworks-7f3a'],
+    'https://subq.example': ['subq-91bc'],
+    'https://ergo.example': ['ergo-d04e'],
+  })
+
+  const entries = await readdir(app.home, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name))
+  const places = [
+    ['what the page hears', await page.run<string>('JSON.stringify(heard)')],
+    ['what is printed', printed.join('\n')],
+    ...(await Promise.all(files.map(async (file) => [file, await readFile(file, 'latin1')]))),
+  ] as const
+  expect(printed).not.toEqual([])
+  expect(places.filter(([, text]) => text.includes(unknownKey)).length).toBeGreaterThan(1)
+  expect(places.flatMap(([place, text]) => keysIn(text).map((key) => `${key} in ${place}`))).toEqual([])
+})
