@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
+import { buildThreads } from './build-threads.ts'
 import { limitFirstLoad } from './first-load.ts'
 import { orderFirstRequests } from './first-requests.ts'
 import { writePagePolicy } from './page-policy.ts'
@@ -69,7 +70,8 @@ export const parts: Record<PartName, Part> = {
     sources: ['main', 'shared', 'platform'],
     vite: {
       // Packages with native programs stay packages.
-      ssr: { noExternal: true, external: ['@napi-rs/keyring', '@vscode/ripgrep'] },
+      ssr: { noExternal: true, external: ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist'] },
+      plugins: [buildThreads],
       build: {
         outDir: path.dirname(builtMain),
         minify: false,

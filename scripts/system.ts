@@ -6,6 +6,7 @@ import { hasTool } from '#platform/shell/desktop/tool.ts'
 const testPrograms: Record<string, string> = {
   git: 'git',
   tar: 'tar',
+  pdftotext: 'poppler-utils',
   Xvfb: 'xvfb',
   openbox: 'openbox',
   'dbus-run-session': 'dbus',

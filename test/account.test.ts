@@ -2,17 +2,17 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type CloudPeer, type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
+import { type CloudPeer, type CloudPeerOptions, startCloudPeer } from '#test/peers/cloud.ts'
 import { type RunningProgram, startProgram } from './program.ts'
 
 let home: string
 let cloud: CloudPeer
 let program: RunningProgram
-let outage: CloudReply | undefined
+let outage: CloudPeerOptions['intercept']
 beforeAll(async () => {
   home = await mkdtemp(path.join(tmpdir(), 'vantrel-account-'))
   cloud = await startCloudPeer({
-    intercept: () => outage,
+    intercept: (request) => outage?.(request),
     routes: { 'GET /api/credits/status': { balance: 7 } },
   })
 })
@@ -55,15 +55,21 @@ test('an account stays signed in over restarts and outages, until the person sig
   await hears('local_only', 'signed_in')
   await program.quit()
 
+  const silence = Promise.withResolvers<undefined>()
+  outage = () => silence.promise
   await start()
-  await hears('signed_in')
-  outage = { status: 503 }
+  await hears('signed_out') // for the time being: nobody waits for a cloud that says nothing
+  silence.resolve(undefined)
+  await hears('signed_out', 'signed_in')
+  outage = ({ route }) => ({ status: route.endsWith('/inference') ? 401 : 503 })
   await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
   await expect.poll(accountChecks).toBe(2)
+  await program.run(`VantrelDesktop.agent.postMessage({ method: 'submit', id: '1', text: 'Hi.' })`)
+  await expect.poll(accountChecks).toBe(3)
   outage = undefined
   expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
   await call('authLogout')
-  await hears('signed_in', 'signed_out', 'local_only')
+  await hears('signed_out', 'signed_in', 'signed_out', 'local_only')
   await program.quit()
   expect(cloud.routes()).toContain('POST /api/auth/logout')
 

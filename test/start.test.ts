@@ -19,6 +19,18 @@ test('the program opens its window with the first page', async () => {
   expect(page.url).toBe('vantrel://app/index.html')
 })
 
+test('coming back to the window closes no menu', async () => {
+  const { page } = await app.firstWindow()
+  const person = driver(page)
+  await person.click('[data-testid="vx-attach-image-btn"]')
+  await person.waitFor('[data-testid="vx-attach-menu"]')
+  await page.run(`void dispatchEvent(new Event('blur'))`)
+  await person.click('body')
+  expect(await page.run(`document.querySelector('[data-testid="vx-attach-image-btn"]').ariaExpanded`)).toBe('true')
+  await page.run(`void dispatchEvent(new Event('focus'))`)
+  await person.press('Escape')
+})
+
 test('a page gets the files of the pages and no others', async () => {
   const { page } = await app.firstWindow()
   const status = (address: string) => page.run<number>(`fetch('${address}').then(({ status }) => status)`)

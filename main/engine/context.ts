@@ -118,6 +118,8 @@ export interface HostSession {
   cancelStream: (() => void) | null
   /** A steer has cancelled the stream: the end of this execution isn't the end of the turn. */
   preempted: boolean
+  /** The person has stopped an execution that hasn't ended yet. Overtaken by a new prompt, its end isn't that of the turn. */
+  stop: 'asked' | 'overtaken' | null
   /** The cloud refused the account; the turn ends as `auth_required`. */
   authLost: boolean
   /** Asked for by the person. Called when the new summary stands. */

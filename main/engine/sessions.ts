@@ -22,6 +22,7 @@ export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSessio
     heldEnded: null,
     cancelStream: null,
     preempted: false,
+    stop: null,
     authLost: false,
     onCompacted: null,
     samplingBump: 0,
@@ -94,8 +95,9 @@ export const findConversationSession = Effect.fnUntraced(function* (
 ): Effect.fn.Return<string | null, EngineError> {
   const bound = ctx.conversations.get(conversationId)?.sessionId
   if (bound || !conversationId) return bound ?? null
-  const { data } = yield* engine.sessions.list({ metadata: { [conversationMetadataKey]: conversationId }, limit: 1 })
-  const stored = data[0]
+  const { data } = yield* engine.sessions.list({ metadata: { [conversationMetadataKey]: conversationId } })
+  // A fork takes the conversation over, even if its original has worked since.
+  const stored = data.toSorted((a, b) => b.time.created - a.time.created)[0]
   if (!stored) return null
   const session = sessionOf(ctx, stored.id)
   session.mirrored = true

@@ -242,7 +242,7 @@ export class VantrelEngine {
     return Effect.runPromise(forkSession(this.#ctx))
   }
 
-  /** With `files` what the turn did to files is undone as well, unless somebody has changed them since. */
+  /** With `files` what the turn did to files is undone as well, but for places that somebody else has changed. */
   revertLastTurn(files = true): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
     return Effect.runPromise(revertLastTurn(this.#ctx, files))
   }

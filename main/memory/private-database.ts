@@ -4,17 +4,38 @@ import { DatabaseSync } from 'node:sqlite'
 
 /** How long a write waits for that of another process. */
 const busyLimit = 5000
+/** SQLite's errors of a disk that is full: failed writes, and files that can't be made. */
+const diskErrors = [10, 13, 14]
 
-/** Opens a database that only its owner may read, and makes it if need be. ":memory:" keeps nothing. */
-export function openPrivateDatabase(file: string): DatabaseSync {
+/**
+ * Opens a database that only its owner may read, and makes it if need be. ":memory:" keeps nothing. `prepare` makes or
+ * updates its tables.
+ */
+export function openPrivateDatabase(file: string, prepare: (database: DatabaseSync) => void): DatabaseSync {
   if (file !== ':memory:') {
     mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
     // SQLite gives the files that it writes beside the database the same permissions.
     closeSync(openSync(file, 'a', 0o600))
   }
+  try {
+    return open(file, 'NORMAL', prepare)
+  } catch (error) {
+    if (!diskErrors.includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)) throw error
+    // There's no room for what processes share. One alone can still read.
+    return open(file, 'EXCLUSIVE', prepare)
+  }
+}
+
+function open(file: string, locking: 'NORMAL' | 'EXCLUSIVE', prepare: (database: DatabaseSync) => void): DatabaseSync {
   const database = new DatabaseSync(file, { timeout: busyLimit })
-  database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
-  return database
+  try {
+    database.exec(`PRAGMA locking_mode = ${locking}; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL`)
+    prepare(database)
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
 }
 
 /** All that `work` changes, or nothing when it fails. */

@@ -6,6 +6,8 @@ import path from 'node:path'
 export interface AtomicFileOptions {
   /** Permissions of the file; without them only its owner may read it. */
   mode?: number
+  /** Waits for the disk, so that not even a power cut leaves the file empty. */
+  flush?: boolean
 }
 
 /**
@@ -15,12 +17,12 @@ export interface AtomicFileOptions {
 export async function writeFileAtomic(
   file: string,
   content: string | Uint8Array,
-  { mode = 0o600 }: AtomicFileOptions = {},
+  { mode = 0o600, flush }: AtomicFileOptions = {},
 ): Promise<void> {
   const temporary = temporaryName(file)
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
   try {
-    await writeFile(temporary, content, { mode })
+    await writeFile(temporary, content, { mode, flush })
     await rename(temporary, file)
   } catch (error) {
     await rm(temporary, { force: true })
@@ -32,12 +34,12 @@ export async function writeFileAtomic(
 export function writeFileAtomicSync(
   file: string,
   content: string | Uint8Array,
-  { mode = 0o600 }: AtomicFileOptions = {},
+  { mode = 0o600, flush }: AtomicFileOptions = {},
 ): void {
   const temporary = temporaryName(file)
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
   try {
-    writeFileSync(temporary, content, { mode })
+    writeFileSync(temporary, content, { mode, flush })
     renameSync(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })

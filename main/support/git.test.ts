@@ -31,7 +31,8 @@ test('tells how git ended', async () => {
   expect(hashed).toMatchObject({ ok: true, code: 0, stdout: 'ce013625030ba8dba906f756967f9e9ca394464a\n' })
   const hanging = ['-c', 'alias.hang=!exec sleep 30', 'hang']
   expect(await runGit(root, hanging, { timeoutMs: 100 })).toMatchObject({ ok: false, code: 1 })
-  expect(await runGit(path.join(root, 'missing'), ['status'])).toMatchObject({ ok: false, code: 1 })
+  const missing = { ok: false, code: 1, stderr: "Git isn't installed, or the folder is gone." }
+  expect(await runGit(path.join(root, 'missing'), ['status'])).toMatchObject(missing)
 
   writeFileSync(path.join(root, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   expect(await git('commit', '--allow-empty', '-m', 'second')).toMatchObject({ ok: false })

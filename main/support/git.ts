@@ -1,5 +1,6 @@
-import { execFile } from 'node:child_process'
 import path from 'node:path'
+import { Worker } from 'node:worker_threads'
+import type { GitCommand, GitEnd } from './git-thread.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
@@ -34,38 +35,65 @@ export interface GitResult {
 }
 
 /** Runs git in a folder. It never asks for passwords and never fails: the result tells. */
-export function runGit(folder: string, args: readonly string[], options: GitOptions = {}): Promise<GitResult> {
-  const { timeoutMs = defaultTimeout, maxOutputBytes = defaultOutputLimit, env, input } = options
-  return new Promise((resolve) => {
-    const git = execFile(
-      'git',
-      args,
-      {
-        cwd: folder,
-        env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...env },
-        timeout: timeoutMs,
-        maxBuffer: maxOutputBytes,
-        encoding: 'buffer',
-        windowsHide: true,
-      },
-      (error, output, errors) => {
-        const stdout = output.toString()
-        resolve({
-          ok: !error,
-          code: error ? exitCode(error) : 0,
-          stdout,
-          stdoutBytes: output,
-          stderr: errors.toString() || (error && !stdout ? error.message : ''),
-        })
-      },
-    )
-    // Git may end before it has read everything.
-    git.stdin?.on('error', () => {})
-    git.stdin?.end(input)
+export async function runGit(
+  folder: string,
+  args: readonly string[],
+  { timeoutMs = defaultTimeout, maxOutputBytes = defaultOutputLimit, env, input }: GitOptions = {},
+): Promise<GitResult> {
+  const { output, errors, failure } = await askThread(args, input, {
+    cwd: folder,
+    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...env },
+    timeout: timeoutMs,
+    maxBuffer: maxOutputBytes,
   })
+  const stdout = Buffer.from(output.buffer, output.byteOffset, output.length).toString()
+  return {
+    ok: !failure,
+    code: failure ? exitCode(failure) : 0,
+    stdout,
+    stdoutBytes: output,
+    stderr: errors || (failure && !stdout ? reasonOf(failure) : ''),
+  }
 }
 
-const exitCode = ({ code }: { code?: string | number | null }) => (typeof code === 'number' ? code : 1)
+let thread: Worker | undefined
+let lastId = 0
+const waiting = new Map<number, (end: GitEnd) => void>()
+
+/**
+ * On a busy computer each start of a program takes many milliseconds, and a look at a repository takes several. In a
+ * thread they hold up no window.
+ */
+function askThread(args: readonly string[], input: GitCommand['input'], options: GitCommand['options']) {
+  const id = ++lastId
+  const { promise, resolve } = Promise.withResolvers<GitEnd>()
+  waiting.set(id, resolve)
+  thread ??= startThread()
+  thread.ref() // the process waits for it, but only as long as there's something to wait for
+  thread.postMessage({ id, args, input, options } satisfies GitCommand)
+  return promise
+}
+
+function startThread(): Worker {
+  const started = new Worker(new URL('./git-thread.ts', import.meta.url), { execArgv: [] })
+  const settle = (end: GitEnd) => {
+    waiting.get(end.id)?.(end)
+    waiting.delete(end.id)
+    if (waiting.size === 0) started.unref()
+  }
+  started.on('message', settle)
+  started.on('error', ({ message }) => {
+    thread = undefined
+    for (const id of waiting.keys()) settle({ id, output: new Uint8Array(), errors: '', failure: { message } })
+  })
+  return started
+}
+
+/** The system says the same of a missing program and of a missing folder. */
+const reasonOf = ({ code, message }: NonNullable<GitEnd['failure']>) =>
+  code === 'ENOENT' ? "Git isn't installed, or the folder is gone." : message
+
+const exitCode = ({ code }: NonNullable<GitEnd['failure']>) => (typeof code === 'number' ? code : 1)
 
 /** Files that differ from the last commit and still exist, seen from the folder. None when git fails or takes long. */
 export async function listGitDirtyPaths(folder: string, limit: number): Promise<string[]> {

@@ -17,6 +17,7 @@ import { makeShells } from './shell/shells.ts'
 import { storeOp } from './store/database.ts'
 import { recoverSessions } from './store/recovery.ts'
 import { openStore } from './store/store.ts'
+import { reportJobEnds } from './subagent/job-ends.ts'
 import { makeJobs } from './subagent/jobs.ts'
 import { fileTools } from './tools/file-tools.ts'
 import { questionTool } from './tools/question.ts'
@@ -77,7 +78,8 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   }
   const shells = yield* Scope.provide(makeShells(base), ofSessions)
   const sessions = yield* Scope.provide(makeSessions({ ...base, store, shells }), ofSessions)
-  const jobs = makeJobs({ ...base, sessions, shells }, cutOff)
+  const jobs = makeJobs({ ...base, sessions, shells })
+  reportJobEnds({ ...base, sessions, shells }, cutOff)
   yield* Effect.forkIn(shells.cleanUp, ofSessions)
 
   const all = { ...base, jobs, sessions, shells }

@@ -275,12 +275,11 @@ export interface ToolRegistry {
  * Made by `makeFileJournal` in `revert/file-journal.ts`.
  */
 export interface FileJournal {
-  /** Keeps what the files hold (or that there are none), runs the change, notes what it left. Paths are absolute. */
-  readonly around: <A, E>(
-    call: Pick<ToolContext, 'sessionID' | 'messageID'>,
-    paths: readonly string[],
-    change: Effect.Effect<A, E>,
-  ) => Effect.Effect<A, E>
+  /**
+   * Keeps what the files hold (or that there are none), runs the change, notes what it left. All at once, so that no
+   * other change can come between. The paths are those behind all symbolic links.
+   */
+  readonly around: <A>(call: Pick<ToolContext, 'sessionID'>, paths: readonly string[], change: () => A) => A
 }
 
 // ------------------------------------------------------------------------------ permission, forms and agents

@@ -73,6 +73,37 @@ test('a new call runs beside, after or instead of the one that runs', async () =
   })
 })
 
+test('what an answer asks for waits behind the calls of its queue', async () => {
+  interface WriterShape {
+    props: {}
+    model: {}
+    messages: { Began: {}; Wrote: { text: string } }
+    events: {}
+  }
+  const log: Array<string> = []
+  const Write = command(
+    'Write',
+    ({ text }: { text: string }) =>
+      Effect.gen(function* () {
+        log.push(`start ${text}`)
+        yield* Effect.sleep(1)
+        log.push(`end ${text}`)
+        return { _tag: 'Wrote', text } as const
+      }),
+    { mode: 'queue' },
+  )
+  const Writer = component<WriterShape>('Writer', {
+    init: () => ({}),
+    update: {
+      Began: (model) => [model, Write({ text: 'a' }), Write({ text: 'b' })],
+      Wrote: (model, { text }) => [model, text === 'a' && Write({ text: 'c' })],
+    },
+    view: () => null,
+  })
+  show(Writer, {}).send({ _tag: 'Began' })
+  await expect.poll(() => log.join(', ')).toBe('start a, end a, start b, end b, start c, end c')
+})
+
 test('commands run on when their component is removed, but not when they are cancelled or the program ends', async () => {
   const { Caller, log, answer } = caller('queue')
   const { element, send, unmount } = show(Stage, { draw: (scene) => scene !== 'closed' && <Caller key={scene} /> })

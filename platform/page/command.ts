@@ -126,11 +126,11 @@ export class RunningCommands {
     const fiber = this.#page.run(`Command ${call.run}`, call.work)
     calls.running.add(fiber)
     fiber.addObserver((exit) => {
-      calls.running.delete(fiber)
       if (Exit.isSuccess(exit)) this.#answer(exit.value, () => calls.generation === generation)
       if (call.options.invalidates) this.#page.invalidate(call.options.invalidates)
       const next = calls.waiting.shift()
       if (next) this.#begin(next, calls)
+      calls.running.delete(fiber) // only now: what its answer asks for must not overtake those that wait
     })
   }
 }

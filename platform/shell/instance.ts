@@ -19,7 +19,7 @@ export interface StartArguments {
   cwd: string
 }
 
-const answerLimit = 2000
+const answerLimit = 10_000 // a busy computer may take seconds to start a program
 const leavingLimit = 30_000 // a process may have servers to stop
 const retryDelay = 50
 const longestMessage = 64 * 1024

@@ -106,10 +106,10 @@ test('what is written is there again after the settings, for the same person', a
   }
 })
 
-test('what was typed while the page was loading is in the prompt', async () => {
+test('what was typed while the page was loading is in the prompt before the next key', () => {
   const early = document.body.appendChild(document.createElement('textarea'))
   Object.assign(early, { className: 'vx-early-text', value: 'Hel' })
   show(VXComposer, { autoFocus: true })
-  await userEvent.keyboard('lo')
+  document.execCommand('insertText', false, 'lo')
   expect([text(), early.isConnected]).toEqual(['Hello', false])
 })

@@ -262,6 +262,7 @@ export interface CompanionStatusView {
 export interface Qwen4ServerView {
   state: ModelServerState
   port: number | null
+  /** Of one that doesn't run it tells where the person's own should answer. */
   baseUrl: string | null
   engine: string | null
   ctx: number | null

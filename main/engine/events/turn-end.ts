@@ -18,8 +18,10 @@ const sessionExpired = 'Your session expired. Log in again.'
 
 export function endTurn(ctx: EngineHostContext, session: HostSession, event: EndEvent): void {
   const failure = event.type === 'session.execution.failed' ? event.data.error : undefined
+  const isOvertaken = session.stop === 'overtaken'
+  session.stop = null
   // The failure of what was cut off for a steer may come after the steer has gone on.
-  if (session.preempted || isPreemption(failure?.message)) return
+  if (isOvertaken || session.preempted || isPreemption(failure?.message)) return
   const { authLost, id } = session
   session.authLost = false
 

@@ -22,12 +22,12 @@ const { runPromise } = Effect
 const inOne = { conversationId: 'one' }
 
 test('a fork takes the conversation along and works where the original does', async () => {
-  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Three.']] })
+  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Noted.'], ['Three.']] })
   expect(await runPromise(forkSession(host.ctx))).toEqual({ ok: false, error: 'No active session to fork.' })
   const cwd = join(host.folder, 'elsewhere')
   await mkdir(cwd)
   await host.ask('1', { ...inOne, cwd })
-  const original = host.ctx.activeSessionId
+  const original = host.ctx.activeSessionId!
   const forked = await runPromise(forkSession(host.ctx))
   const fork = host.ctx.activeSessionId!
   expect(forked).toEqual({ ok: true, sessionId: fork })
@@ -35,9 +35,12 @@ test('a fork takes the conversation along and works where the original does', as
   expect(host.ctx.sessions.get(fork)).toMatchObject({ cwd, conversationId: 'one', model: 'test/small' })
 
   await host.ask('2', { ...inOne, cwd })
+  // What the original has left running wakes it up.
+  await runPromise(host.ctx.engine!.sessions.synthetic({ sessionID: original, text: 'News', resume: true }))
+  await heard(host.ctx, 'ended')
   await host.restart()
   await host.ask('3', { ...inOne, cwd })
-  const { messages } = (await host.model.request(3)).body
+  const { messages } = (await host.model.request(4)).body
   expect(messages.filter(({ role }) => role === 'user').map(({ content }) => content)).toEqual(['1', '2', '3'])
 })
 
@@ -62,6 +65,7 @@ test('the last turn can be taken back, but never what somebody else has written 
   expect(await runPromise(revertLastTurn(host.ctx))).toMatchObject({
     error: 'Cannot revert while a turn is running.',
   })
+  expect(await runPromise(forkSession(host.ctx))).toMatchObject({ error: 'Cannot fork while a turn is running.' })
 })
 
 test('a person learns whether a session was compacted', async () => {

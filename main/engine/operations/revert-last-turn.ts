@@ -4,7 +4,7 @@ import { outcomeOf, Refusal, shownSession } from './outcome.ts'
 
 /**
  * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
- * `skippedFiles` are left alone, since somebody else has changed them.
+ * `skippedFiles` are left alone, since somebody else has changed the same places.
  */
 export const revertLastTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, files = true) {
   const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.')

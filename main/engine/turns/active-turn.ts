@@ -14,6 +14,7 @@ import { newTurnPerfRecord, recordTurnDelta, turnStats } from './turn-stats.ts'
 export function beginActiveTurn(ctx: EngineHostContext, sessionId: string, autonomous = false): void {
   const session = sessionOf(ctx, sessionId)
   session.managed = true
+  if (session.stop) session.stop = 'overtaken'
   session.turn ??= newTurn(autonomous)
   session.turn.autonomous = autonomous
   session.turn.acknowledged = false

@@ -5,6 +5,8 @@ export interface PromptAttachment {
   readonly data: string
   readonly mimeType: string
   readonly name?: string
+  /** The prompt tells what the file says. */
+  readonly inText?: boolean
 }
 
 const mostFiles = 6
@@ -14,13 +16,14 @@ export function promptFiles(attachments: readonly PromptAttachment[] = []): Prom
   return attachments
     .filter(({ data, mimeType }) => data.trim() && mimeType.trim())
     .slice(0, mostFiles)
-    .map(({ data, mimeType, name }, index) => {
+    .map(({ data, mimeType, name, inText }, index) => {
       const type = mimeType.trim().toLowerCase()
       const usualName = type === 'application/pdf' ? `document-${index + 1}.pdf` : `image-${index + 1}.png`
       return {
         uri: `data:${type};base64,${normalizeAttachmentBase64(data)}`,
         source: { type: 'inline' },
         name: name?.trim() || usualName,
+        ...(inText && { inText }),
       }
     })
 }

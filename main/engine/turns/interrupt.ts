@@ -1,7 +1,8 @@
 import { Deferred, Effect } from 'effect'
+import type { EngineApi } from '#platform/engine/index.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { conversationOf } from '../sessions.ts'
+import { conversationOf, sessionOf } from '../sessions.ts'
 
 /** Stops the turn of a conversation, or the one that the window shows. Also one that the engine doesn't have yet. */
 export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effect.Effect<void> =>
@@ -53,9 +54,12 @@ function turnBack(underway: Iterable<Deferred.Deferred<void>>): void {
 const interruptSessions = (ctx: EngineHostContext, sessionIds: readonly string[]) =>
   Effect.forEach(
     sessionIds,
-    (sessionID) =>
-      ctx.engine
-        ? reportFailure('interrupt')(ctx.engine.sessions.interrupt({ sessionID, resume: false }))
-        : Effect.void,
+    (sessionId) =>
+      ctx.engine ? reportFailure('interrupt')(interruptSession(ctx, ctx.engine, sessionId)) : Effect.void,
     { concurrency: 'unbounded', discard: true },
   )
+
+const interruptSession = Effect.fnUntraced(function* (ctx: EngineHostContext, engine: EngineApi, sessionID: string) {
+  if (sessionID in (yield* engine.sessions.active())) sessionOf(ctx, sessionID).stop = 'asked'
+  yield* engine.sessions.interrupt({ sessionID, resume: false })
+})

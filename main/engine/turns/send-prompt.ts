@@ -1,11 +1,13 @@
 import { Cause, Effect } from 'effect'
+import type { EngineApi } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
-import { reportFailure } from '../background.ts'
+import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { messageOf } from '../errors.ts'
 import type { TurnEnding } from '../host-event.ts'
 import { chosenModel } from '../models.ts'
+import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
@@ -79,16 +81,30 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
     session.holdsEnded = true
     session.heldEnded = null
   }
-  yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model))
+  const files = promptFiles(turn.attachments)
+  yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model)).pipe(
+    Effect.onError(() => keepUnanswered(ctx, engine, { sessionID, text: turn.text, files })),
+  )
 
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length
   const text = [...notes, promptForLlm].join('\n\n')
-  const files = promptFiles(turn.attachments)
   const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files })
   notePrompt(ctx, sessionID, prompt.id, turn.turnId)
   notes.splice(0, told)
 })
+
+/** What a person has written is still there when they have found a model for it. */
+const keepUnanswered = (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  prompt: Pick<Parameters<EngineApi['sessions']['prompt']>[0], 'sessionID' | 'text' | 'files'>,
+) =>
+  reportFailure('keep-prompt')(
+    Effect.map(engine.sessions.prompt({ ...prompt, resume: false }), () =>
+      runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, prompt.sessionID)),
+    ),
+  )
 
 /** Without an answer by rule, a failure included, the model gets the prompt. */
 const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {

@@ -1,7 +1,7 @@
-import { mkdir } from 'node:fs/promises'
+import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Effect } from 'effect'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { getSessionContext } from '../operations/session-context.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
 import { heard, startTestHost } from '../test-host.ts'
@@ -81,6 +81,21 @@ test('a steer cuts the answer short and stays in the same turn', async () => {
   expect(JSON.stringify(transcript)).not.toContain('steer_preempted')
 })
 
+test('what a person says while the agent still stops is answered in the same turn', async () => {
+  const command = `trap 'sleep 0.3' TERM; touch ready; sleep 9`
+  host = await startTestHost({ answers: [[{ call: 'shell', input: { command } }], ['Sure.']] })
+  const ended = heard(host.ctx, 'ended')
+  await Effect.runPromise(sendPrompt(host.ctx, 'Do it', { conversationId: 'one' }))
+  await vi.waitFor(() => access(join(host.folder, 'ready')))
+  const told: string[] = []
+  host.ctx.listeners.add(({ kind }) => void told.push(kind))
+  const stopped = Effect.runPromise(interrupt(host.ctx, 'one'))
+  await Effect.runPromise(sendPrompt(host.ctx, 'Do that', { conversationId: 'one' }))
+  await stopped
+  expect(await ended).toMatchObject({ ending: 'finished' })
+  expect(told).toEqual(['steered', 'answer_started', 'reply', 'usage', 'ended'])
+})
+
 test('a steer never lands in another conversation', async () => {
   host = await startTestHost({ answers: [['One.'], ['Two.']] })
   await host.ask('1', { conversationId: 'one' })
@@ -123,6 +138,7 @@ test('the person hears of a slow local server, and can stop waiting for it', asy
   expect(await ended).toMatchObject({ ending: 'interrupted' })
   await sending
   expect(host.model.requests).toHaveLength(0)
+  expect(await Effect.runPromise(getSessionContext(host.ctx))).toMatchObject([{ type: 'user', text: 'Hi' }])
 })
 
 test('another model steps in for a local server that fails, if there is one', async () => {
@@ -135,6 +151,7 @@ test('another model steps in for a local server that fails, if there is one', as
     },
   })
   expect(await host.ask('Hi', { model: tavik })).toMatchObject({ ending: 'error', text: 'No model is installed.' })
+  expect(await Effect.runPromise(getSessionContext(host.ctx))).toMatchObject([{ type: 'user', text: 'Hi' }])
 
   fallback = { fallbackModelId: 'test/small', routeLabel: 'Spare' }
   const status = heard(host.ctx, 'turn_status')

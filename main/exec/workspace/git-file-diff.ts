@@ -20,16 +20,18 @@ const asPatch = ['--no-color', '--no-ext-diff']
 
 /**
  * How a file differs from its last commit. `working` shows what isn't staged; without such changes the staged ones, and
- * all of a file that git doesn't know yet.
+ * all of a file that git doesn't know yet; when it's known to be such a file, git isn't asked.
  */
 export async function readGitFileDiff(
   folder: string,
   path: string,
   mode: 'working' | 'staged' = 'working',
+  isUntracked = false,
 ): Promise<GitFileDiff> {
   const file = path.trim()
   if (!file) return { ok: false, path, patch: '', truncated: false, error: 'Empty file path.' }
-  const reading = Effect.promise(() => readPatch(folder, file, mode))
+  const isNew = isUntracked && mode === 'working'
+  const reading = Effect.promise(() => (isNew ? patchOfNewFile(folder, file) : readPatch(folder, file, mode)))
   const patch = await Effect.runPromise(gate.withPermits(1)(reading))
   const truncated = patch.length > longestPatch
   return {

@@ -16,7 +16,7 @@ import { readGitFileDiff } from './git-file-diff.ts'
 import { createGitWorktree, listGitBranchesAndWorktrees } from './git-worktrees.ts'
 
 export interface GitInvokeContext extends Pick<DesktopRuntime, 'activeCwd' | 'applyWorkingDirectory'> {
-  readonly windowBus: Pick<WindowBus, 'refreshGitStatusAndPush'>
+  readonly windowBus: Pick<WindowBus, 'lastGitSnapshot' | 'refreshGitStatusAndPush'>
 }
 
 type Handler = InvokeHandler<GitInvokeContext>
@@ -24,9 +24,12 @@ type Handler = InvokeHandler<GitInvokeContext>
 /** What pages do with the repository of the active folder. */
 export const gitInvokes = invokeFamily<GitInvokeContext>({
   ideGitStatus: async ({ windowBus }) => ({ ok: true, git: await windowBus.refreshGitStatusAndPush() }),
-  ideGitDiff: async ({ activeCwd }, { path, mode }) => ({
-    ...(await readGitFileDiff(activeCwd, textOf(path) ?? '', mode === 'staged' ? 'staged' : 'working')),
-  }),
+  async ideGitDiff({ activeCwd, windowBus }, { path, mode }) {
+    const { cwd, files = [] } = windowBus.lastGitSnapshot ?? {}
+    const isUntracked = cwd === activeCwd && files.some((file) => file.path === path && file.status === 'untracked')
+    const shown = mode === 'staged' ? 'staged' : 'working'
+    return { ...(await readGitFileDiff(activeCwd, textOf(path) ?? '', shown, isUntracked)) }
+  },
 
   ideGitStage: change((folder, { path }) => stageGitFile(folder, textOf(path) ?? '')),
   ideGitUnstage: change((folder, { path }) => unstageGitFile(folder, textOf(path) ?? '')),

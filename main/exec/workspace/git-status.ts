@@ -6,12 +6,14 @@ import { runGit } from '../../support/git.ts'
 import { linesOf, readSmallText } from './workspace-file.ts'
 
 const listedFiles = 250
+/** The first look at a huge repository on a slow disk. Cut off, it would seem that nothing has changed. */
+const patience = 60_000
 /** Git doesn't count the lines of files that it doesn't know. */
 const countedUntrackedFiles = 50
 
 /** What has changed in a folder's repository since the last commit. Paths are seen from the folder. */
 export async function readGitStatus(cwd: string): Promise<GitStatusSnapshot> {
-  const git = (...args: string[]) => runGit(cwd, ['--no-optional-locks', ...args])
+  const git = (...args: string[]) => runGit(cwd, ['--no-optional-locks', ...args], { timeoutMs: patience })
   const place = await git('rev-parse', '--is-inside-work-tree', '--show-prefix')
   const [isInside, prefix = ''] = place.stdout.split('\n')
   if (!place.ok || isInside !== 'true') {

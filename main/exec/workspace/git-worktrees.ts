@@ -28,18 +28,14 @@ export async function listGitBranchesAndWorktrees(folder: string): Promise<GitBr
   }
   const [currentBranch, branches, worktrees, current] = await Promise.all([
     git('rev-parse', '--abbrev-ref', 'HEAD'),
-    git('branch', '--format=%(refname:short)'),
+    git('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'),
     git('worktree', 'list', '--porcelain'),
     realPathOf(folder),
   ])
   return {
     isGitRepo: true,
     currentBranch,
-    branches: branches
-      .split('\n')
-      .map((name) => name.trim())
-      .filter(Boolean)
-      .slice(0, listedBranches),
+    branches: branches.split('\n').filter(Boolean).slice(0, listedBranches),
     worktrees: await Promise.all(
       worktrees
         .split('\n\n')

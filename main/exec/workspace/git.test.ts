@@ -121,7 +121,7 @@ test('pages work with the repository of the active folder', async () => {
       activeCwd = folder
       return true
     },
-    windowBus: { refreshGitStatusAndPush: () => readGitStatus(activeCwd) },
+    windowBus: { lastGitSnapshot: null, refreshGitStatusAndPush: () => readGitStatus(activeCwd) },
   }
   const invoke = (method: string, params = {}) => gitInvokes.handle(context, method, params)
 
@@ -173,4 +173,6 @@ test('pages work with the repository of the active folder', async () => {
     ok: false,
     error: expect.stringMatching(/cannot start with/),
   })
+  await git('checkout', '--detach')
+  expect((await invoke('ideGitWorktrees')).branches).toEqual(['feature/x-y', 'main', 'next'])
 })

@@ -20,18 +20,22 @@ async function startAccount(options: CloudPeerOptions = {}) {
     decryptString: (bytes: Uint8Array) => Buffer.from(bytes).reverse().toString(),
   }
   const opened: string[] = []
+  const browser = { isThere: true }
   const restart = () =>
     new DesktopAuthManager({
       secret: (name) => secretSlot(store, name, keyring),
       apiOrigin: cloud.origin,
       authFilePath,
-      openExternal: async (url) => void opened.push(url),
+      async openExternal(url) {
+        if (!browser.isThere) throw new Error('No browser.')
+        opened.push(url)
+      },
     })
   onTestFinished(async () => {
     rmSync(folder, { recursive: true })
     await cloud.close()
   })
-  return { account: restart(), authFilePath, cloud, keyring, opened, restart }
+  return { account: restart(), authFilePath, browser, cloud, keyring, opened, restart }
 }
 
 async function signIn(options?: CloudPeerOptions) {
@@ -106,6 +110,16 @@ describe('signing in with the browser', () => {
     const port = new URL(opened[0]!).searchParams.get('state')?.split(':')[1]
     await fetch(`http://127.0.0.1:${port}/callback?state=guess&error=x&error_description=Call+555-0100`)
     expect((await waiting).ack.message).toBe('Login state mismatch — try again.')
+  })
+
+  test('says what keeps it from beginning', async () => {
+    let isAway = true
+    const { account, browser } = await startAccount({ intercept: () => (isAway ? 'lost' : undefined) })
+    const signIn = async () => (await account.startOAuth('GoogleOAuth')).ack.message
+    expect(await signIn()).toBe('Could not reach 127.0.0.1 — try again.')
+    isAway = false
+    browser.isThere = false
+    expect(await signIn()).toBe('Could not open your browser.')
   })
 
   test('one at a time; the system may call the program instead', async () => {
@@ -221,7 +235,8 @@ test('pages get a sync token, and a new one only when it ends', async () => {
 
 test('the browser connects GitHub and calls the program back', async () => {
   const authorizeUrl = 'https://github.example/authorize'
-  const { account, opened } = await signIn({ routes: { 'POST /api/auth/github/connect': { url: authorizeUrl } } })
+  const route = { 'POST /api/auth/github/connect': { url: authorizeUrl } }
+  const { account, browser, opened } = await signIn({ routes: route })
   let isConnected = false
   account.setGitHubCallbackHandler(() => {
     isConnected = true
@@ -230,4 +245,6 @@ test('the browser connects GitHub and calls the program back', async () => {
   expect(opened).toEqual([authorizeUrl])
   account.handleDeepLink('vantrel://github/callback')
   expect(isConnected).toBe(true)
+  browser.isThere = false
+  expect(await account.startGitHubConnect()).toEqual({ ok: false, message: 'Could not open your browser.' })
 })

@@ -8,7 +8,7 @@ import { AccountSession } from './account-session.ts'
 import { type CloudAnswer, CloudApi, isGood, resolveApiOrigin } from './cloud-api.ts'
 import { proxiedRequest } from './cloud-proxy.ts'
 import { EmailSignIn } from './email-sign-in.ts'
-import { OAuthSignIn } from './oauth-sign-in.ts'
+import { noBrowser, OAuthSignIn } from './oauth-sign-in.ts'
 import { StoredSession } from './stored-session.ts'
 
 /** A sync token that ends sooner isn't given out again. */
@@ -149,8 +149,13 @@ export class DesktopAuthManager implements CloudAccount {
     if (!isGood(answer) || !authorizeUrl.startsWith('https://')) {
       return { ok: false, message: textOf(answer.json?.error) ?? 'Could not start GitHub connection.' }
     }
-    this.#openExternal(authorizeUrl).catch(report('open-external-authorize-url'))
-    return { ok: true, authorizeUrl }
+    try {
+      await this.#openExternal(authorizeUrl)
+      return { ok: true, authorizeUrl }
+    } catch (error) {
+      logNonFatalError('desktop/auth', error, 'open-external-authorize-url')
+      return { ok: false, message: noBrowser }
+    }
   }
 
   /** A request that a page makes, if it's one that pages may make. */
@@ -179,5 +184,3 @@ export class DesktopAuthManager implements CloudAccount {
 }
 
 const isRefusedToken = ({ status }: CloudAnswer) => status === 401 || status === 403
-
-const report = (context: string) => (error: unknown) => logNonFatalError('desktop/auth', error, context)

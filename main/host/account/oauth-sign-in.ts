@@ -12,6 +12,7 @@ import { finishSignIn, notSignedIn } from './finish-sign-in.ts'
 /** For what the person does in the browser. */
 const waitLimit = 300_000
 const texts = { fallback: 'Log-in incomplete — try again.', advice: ' — try again.' }
+export const noBrowser = 'Could not open your browser.'
 const cancelled: SignInResult = { ack: { ok: false, cancelled: true }, session: null }
 
 /** What proves that a code is for this sign-in, and redeems it. */
@@ -29,8 +30,8 @@ export class OAuthSignIn {
   readonly #api: CloudApi
   readonly #account: AccountSession
   readonly #openExternal: (url: string) => Promise<void>
-  /** Of the last sign-in: the address with which the browser came back, or null when it won't. */
-  #comeback: PromiseWithResolvers<URL | null> | undefined
+  /** Of the last sign-in: the address with which the browser came back, why it can't, or null when it didn't. */
+  #comeback: PromiseWithResolvers<URL | string | null> | undefined
 
   constructor(api: CloudApi, account: AccountSession, openExternal: (url: string) => Promise<void>) {
     this.#api = api
@@ -41,11 +42,11 @@ export class OAuthSignIn {
   async signIn(provider: string, givenEmail: string): Promise<SignInResult> {
     this.cancel()
     const emailHint = givenEmail.trim()
-    const comeback = Promise.withResolvers<URL | null>()
+    const comeback = Promise.withResolvers<URL | string | null>()
     this.#comeback = comeback
     const config = await this.#api.request('GET', '/api/auth/workos/config')
     const clientId = config.json?.enabled === true && isGood(config) && textOf(config.json.client_id)
-    if (!clientId) return notSignedIn('Login is not available right now.')
+    if (!clientId) return notSignedIn(this.#api.reasonOf(config, 'Login is not available right now.', texts.advice))
 
     const isSignedIn = Promise.withResolvers<boolean>()
     const server = await startLoopbackCallback({
@@ -65,12 +66,12 @@ export class OAuthSignIn {
     const page = providerPage({ clientId, redirectUri, challenge, state, provider, emailHint })
     const timer = setTimeout(comeback.resolve, waitLimit, null)
     if (this.#comeback === comeback) this.#visit(page, comeback.resolve)
-    const url = await comeback.promise
+    const outcome = await comeback.promise
     clearTimeout(timer)
     server.close()
 
     try {
-      const answer = url && (await this.#redeem(url, { state, verifier, redirectUri }))
+      const answer = outcome instanceof URL ? await this.#redeem(outcome, { state, verifier, redirectUri }) : outcome
       // Given up, by the person or for a newer one.
       if (!answer || this.#comeback !== comeback) return cancelled
       if (typeof answer === 'string') return notSignedIn(answer)
@@ -92,10 +93,10 @@ export class OAuthSignIn {
     this.#comeback = undefined
   }
 
-  #visit(page: string, comeBack: (url: null) => void) {
+  #visit(page: string, giveUp: (reason: string) => void) {
     this.#openExternal(page).catch((error) => {
       logNonFatalError('desktop/auth', error, 'open-sign-in-page')
-      comeBack(null)
+      giveUp(noBrowser)
     })
   }
 

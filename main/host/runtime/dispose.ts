@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { desktopShell } from '../base/shell.ts'
 import { getArtifactRegistry } from '../schemes/artifact-preview.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
@@ -22,7 +23,7 @@ export async function disposeDesktopRuntime(runtime: DesktopRuntime): Promise<vo
   const ended = Promise.all([
     attempt('local models', () => localModels?.dispose()),
     attempt('local servers', () => localServers.dispose()),
-    attempt('engine', () => engine.close()),
+    attempt('engine', () => engine.close()).then(() => conversationArchive.settled()),
     attempt('artifacts', () => getArtifactRegistry().dispose()),
   ])
   const inTime = await Promise.race([ended.then(() => true), wait(longestGoodbye, false, { ref: false })])

@@ -3,6 +3,7 @@ import { watchProviders } from '../../inference/status/provider-statuses.ts'
 import { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
 import { terminalMirrors } from '../../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
+import { inspectPdfBuffer } from '../../tools/pdf/inspect-pdf-buffer.ts'
 import { DesktopAuthManager } from '../account/desktop-auth-manager.ts'
 import { resolveLaunchWorkspace } from '../base/launch-workspace.ts'
 import { type DesktopLogger, getDesktopLogger } from '../base/logger.ts'
@@ -81,7 +82,7 @@ function assembleRuntime(current: () => DesktopRuntime): DesktopRuntime {
     providers,
     windowBus,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
-    prompts: new PromptIntake(current),
+    prompts: new PromptIntake(current, inspectPdfBuffer),
     authManager,
     authCoordinator: new AuthCoordinator(authManager, current),
     updater: createUpdater(windowBus),

@@ -1,6 +1,12 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
-import { eventData, isEventStream, withBody } from '../../local-servers/protocol/response-body.ts'
+import {
+  EventSplitter,
+  eventData,
+  filterText,
+  isEventStream,
+  type TextFilter,
+} from '../../local-servers/protocol/response-body.ts'
 import { tell } from '../kit/callbacks.ts'
 import { estimateThinkingTokens, shortenThought } from './thinking-budget.ts'
 
@@ -28,89 +34,61 @@ export interface CapThinkingOptions {
 
 const budgetNotice = '\n[Agent Tavik thinking budget reached; proceeding directly to concrete action.]'
 
-/**
- * Watches a stream while it is nothing but thoughts, and cuts it when they reach the budget. Every piece that arrives has
- * to consist of whole events, as the rewriting of tool calls leaves them.
- */
+/** Watches a stream while it is nothing but thoughts, and cuts it when they reach the budget. */
 export function capThinkingStream(response: Response, options: CapThinkingOptions): Response {
-  const { maxThinkingTokens, sessionId, signal } = options
-  if (maxThinkingTokens <= 0 || !response.ok || !response.body || !isEventStream(response)) return response
-  const decoder = new TextDecoder()
-  const encoder = new TextEncoder()
-  let reader = response.body.getReader()
-
-  async function* answer() {
-    const thought = new ThoughtWatcher()
-    for await (const piece of piecesOf(reader)) {
-      yield piece
-      if (!thought.hasEnded) thought.take(decoder.decode(piece))
-      if (thought.tokens >= maxThinkingTokens) return yield* recovery(thought)
-    }
-    tell(options.onCleanFinish)
-  }
-
-  async function* recovery({ text, tokens }: ThoughtWatcher): AsyncGenerator<Uint8Array> {
-    const hit = {
-      ...(sessionId && { sessionId }),
-      maxThinkingTokens,
-      estimatedReasoningTokens: tokens,
-      truncatedDraft: shortenThought(text),
-      timestampMs: Date.now(),
-    }
-    tell(() => options.onBudgetHit(hit))
-    // A server with a single slot takes the next request only when this one has ended.
-    reader.cancel().catch(() => {})
-    const next = await options.continueAfterCap(hit).catch(() => null)
-    signal.throwIfAborted()
-    if (!next?.ok || !next.body) {
-      yield encoder.encode(closingEvents)
-      return
-    }
-    reader = next.body.getReader()
-    for await (const piece of piecesOf(reader)) yield encoder.encode(rewriteSseChunks(decoder.decode(piece), tokens))
-  }
-
-  const pieces = answer()
-  const body = new ReadableStream<Uint8Array>(
-    {
-      async pull(out) {
-        const { done, value } = await pieces.next()
-        if (done) out.close()
-        else out.enqueue(value)
-      },
-      cancel: (reason) => reader.cancel(reason),
-    },
-    { highWaterMark: 0 },
-  )
-  return withBody(response, body)
+  const isWatched = options.maxThinkingTokens > 0 && response.ok && isEventStream(response)
+  return isWatched ? filterText(response, new ThinkingCap(options)) : response
 }
 
-async function* piecesOf(reader: ReadableStreamDefaultReader<Uint8Array>) {
-  for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value
-}
-
-/** Collects what a model thinks before it says anything. */
-class ThoughtWatcher {
-  text = ''
+class ThinkingCap implements TextFilter {
+  readonly #options: CapThinkingOptions
+  readonly #events = new EventSplitter()
+  #thought = ''
   /** The model has begun to answer. */
-  hasEnded = false
+  #hasAnswered = false
+  continueWith?: () => Promise<Response>
 
-  get tokens(): number {
-    return this.hasEnded ? 0 : estimateThinkingTokens(this.text)
+  constructor(options: CapThinkingOptions) {
+    this.#options = options
   }
 
-  take(events: string): void {
-    for (const event of events.split('\n\n')) if (!this.hasEnded) this.#takeEvent(event)
+  take(text: string): string {
+    if (this.#hasAnswered) return text
+    for (const event of this.#events.take(text)) if (!this.#hasAnswered) this.#takeEvent(event)
+    const tokens = this.#hasAnswered ? 0 : estimateThinkingTokens(this.#thought)
+    if (tokens >= this.#options.maxThinkingTokens) this.continueWith = () => this.#act(tokens)
+    return text
+  }
+
+  end(): string {
+    tell(this.#options.onCleanFinish)
+    return ''
   }
 
   #takeEvent(event: string) {
     const [choice] = listOf(parseJsonRecord(eventData(event) ?? '')?.choices, recordOf)
     const { reasoning_content, content, tool_calls } = recordOf(choice?.delta) ?? {}
-    this.text += textOf(reasoning_content) ?? ''
+    this.#thought += textOf(reasoning_content) ?? ''
     const said = textOf(content) ?? ''
     // Some models write their thoughts between tags into the text.
-    if (said.includes('<think>') && !said.includes('</think>')) this.text += said
-    else this.hasEnded = said !== '' || (Array.isArray(tool_calls) && tool_calls.length > 0)
+    if (said.includes('<think>') && !said.includes('</think>')) this.#thought += said
+    else this.#hasAnswered = said !== '' || (Array.isArray(tool_calls) && tool_calls.length > 0)
+  }
+
+  async #act(tokens: number): Promise<Response> {
+    const { continueAfterCap, maxThinkingTokens, onBudgetHit, sessionId, signal } = this.#options
+    const hit = {
+      ...(sessionId && { sessionId }),
+      maxThinkingTokens,
+      estimatedReasoningTokens: tokens,
+      truncatedDraft: shortenThought(this.#thought),
+      timestampMs: Date.now(),
+    }
+    tell(() => onBudgetHit(hit))
+    const next = await continueAfterCap(hit).catch(() => null)
+    signal.throwIfAborted()
+    if (!next?.ok || !next.body) return new Response(closingEvents)
+    return filterText(next, { take: (events) => rewriteSseChunks(events, tokens) })
   }
 }
 

@@ -104,7 +104,7 @@ export class TavikRequests {
       : rewritten
     event.response = this.#tracked.wrapResponse(event.request, wrapExecCalls(answer), {
       onTelemetry,
-      onStreamProgress,
+      onStreamProgress: turn && onStreamProgress,
       isDuzezeActive: isMtpActive?.() ?? false,
     })
   }

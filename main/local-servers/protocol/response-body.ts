@@ -6,13 +6,14 @@ export interface TextFilter {
   end?(): string
   /** Nothing more comes: the body has ended or broken off, or nobody wants to read on. Comes once. */
   stop?(): void
+  /** Set to break the body off: gives the answer whose text goes on in its place, but not through what came so far. */
+  continueWith?: () => Promise<Response>
 }
 
 /** The same response with another text. The given one can't be read any more. */
 export function filterText(response: Response, filter: TextFilter): Response {
   if (!response.body) return response
-  const { source, filters } =
-    response instanceof FilteredResponse ? response : { source: response.body.getReader(), filters: [] }
+  const { source, filters } = partsOf(response)
   return new FilteredResponse(response, source, [...filters, filter])
 }
 
@@ -30,11 +31,16 @@ class FilteredResponse extends Response {
   }
 }
 
+/** Only for responses with a body. */
+function partsOf(response: Response): { readonly source: Source; readonly filters: readonly TextFilter[] } {
+  return response instanceof FilteredResponse ? response : { source: response.body!.getReader(), filters: [] }
+}
+
 class FilteredBody {
   readonly #encoder = new TextEncoder()
-  readonly #decoder = new TextDecoder()
-  readonly #source: Source
-  readonly #filters: readonly TextFilter[]
+  #decoder = new TextDecoder()
+  #source: Source
+  #filters: readonly TextFilter[]
   /** No character has begun whose rest is still to come. */
   #isWhole = true
   #isOver = false
@@ -55,6 +61,8 @@ class FilteredBody {
           out.close()
           this.#stop()
         }
+        const breaking = this.#filters.findIndex(({ continueWith }) => continueWith)
+        if (breaking >= 0) await this.#continueAfter(breaking)
         if (done || bytes.length > 0) return
       }
     } catch (error) {
@@ -84,15 +92,29 @@ class FilteredBody {
     )
   }
 
+  /** What stands behind the filter that has broken the body off goes on with the next one. */
+  async #continueAfter(index: number) {
+    const [passed, others] = [this.#filters.slice(0, index + 1), this.#filters.slice(index + 1)]
+    // A server with a single slot takes the next request only when this one has ended.
+    this.#source.cancel().catch(() => {})
+    for (const filter of passed) filter.stop?.()
+    this.#filters = others
+    const { source, filters } = partsOf(await passed[index]!.continueWith!())
+    this.#source = source
+    this.#filters = [...filters, ...others]
+    this.#decoder = new TextDecoder()
+    this.#isWhole = true
+    if (!this.#isOver) return
+    for (const filter of filters) filter.stop?.()
+    await source.cancel()
+  }
+
   #stop() {
     if (this.#isOver) return
     this.#isOver = true
     for (const filter of this.#filters) filter.stop?.()
   }
 }
-
-/** The same response with another body. */
-export const withBody = (response: Response, body: ReadableStream | null) => new Response(body, headOf(response))
 
 /** Status and headers, but for the length. */
 function headOf({ status, statusText, headers }: Response): ResponseInit {

@@ -154,8 +154,10 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
   // Or a conversation would outgrow it.
   expect(supervisor.getEffectiveContextTokens()).toBe(2048)
   expect(await supervisor.restartServerBaseUrl()).toBe(`${address}/v1`)
-  if (isNamed) return
   close()
+  await supervisor.lookForServer()
+  expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'idle', baseUrl: address })
+  if (isNamed) return
   await expect(supervisor.restartServerBaseUrl()).rejects.toThrow(`${address} has gone: start it again`)
 })
 

@@ -144,7 +144,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return {
       state: startup ? 'starting' : server ? 'ready' : error ? 'failed' : 'idle',
       port: server ? Number(new URL(server.root).port) || null : null,
-      baseUrl: server?.root ?? null,
+      baseUrl: server?.root ?? this.#foreignRoot,
       engine: health?.engine ?? null,
       ctx: server?.contextTokens ?? null,
       modelFile: serving ? path.basename(serving.modelPath) : (health?.model ?? null),
@@ -409,6 +409,12 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   get #env() {
     return readQwen4EnvConfig(this.#options.places.env)
+  }
+
+  /** Where a server of the person's own should answer. */
+  get #foreignRoot(): string | null {
+    const { url } = this.#env
+    return url ? serverRoot(url) : (this.#foreignServer ?? null)
   }
 
   /** There is a server to ask, or will be in a moment. */

@@ -100,7 +100,7 @@ function loadOrCreateWrappedDlmk(file: string, cipher: SecretCipher): Buffer {
 function createWrappedKey(file: string, cipher: SecretCipher): Buffer {
   const key = randomBytes(keySize)
   try {
-    writeFileAtomicSync(file, cipher.encryptString(key.toString('base64')))
+    writeFileAtomicSync(file, cipher.encryptString(key.toString('base64')), { flush: true })
     return key
   } catch (error) {
     key.fill(0)
@@ -117,7 +117,7 @@ function loadOrCreateSalt(file: string): Uint8Array {
   const kept = existsSync(file) && readFileSync(file)
   if (kept && kept.length >= shortestSalt) return kept
   const salt = randomBytes(32)
-  writeFileAtomicSync(file, salt)
+  writeFileAtomicSync(file, salt, { flush: true })
   return salt
 }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import type { AssistantMessage, EngineSessionMessage } from '#platform/engine/index.ts'
 import { conversationArchive, readArchivedTranscript } from './conversation-archive.ts'
@@ -98,4 +99,26 @@ test('the work of subagents is kept, and not searched', async () => {
   expect(mirrors()).toContainEqual(expect.stringMatching(/transcripts\/subagents\/ses_2\.jsonl$/))
   using index = new ConversationSearchIndex(places.searchDbPath)
   expect(index.listLocalConversations()).toHaveLength(1)
+})
+
+test('a long conversation holds nobody up, and its last state stays', async () => {
+  const long = { ...conversation, conversationId: 'long', localEncryptionKey }
+  const words = Array.from({ length: 200_000 }, (_, index) => `word${index % 999}`).join(' ')
+  const said: EngineSessionMessage = { type: 'user', id: '6', text: words, time }
+  let isSaved = false
+  const saved = Promise.all([
+    conversationArchive.save({ ...long, transcript: [said] }),
+    conversationArchive.save({ ...long, transcript: transcript.slice(0, 1) }),
+  ]).then(() => {
+    isSaved = true
+  })
+  let turns = 0
+  while (!isSaved) {
+    await setImmediate()
+    turns++
+  }
+  await saved
+  expect(turns).toBeGreaterThan(10)
+  expect(readArchivedTranscript('long', { ...places, localEncryptionKey })).toMatchObject([{ text: 'Fix the fence.' }])
+  await expect(conversationArchive.save({ ...long, transcript: [said], projectsRoot: '/dev/null' })).rejects.toThrow()
 })

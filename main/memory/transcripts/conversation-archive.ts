@@ -1,28 +1,55 @@
-import { setImmediate } from 'node:timers/promises'
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import type { ConversationArchive } from '../../engine/operations/host-stores.ts'
-import { readConversationMirror, writeConversationMirror } from './conversation-mirror.ts'
+import type { ArchivedConversation, ConversationArchive } from '../../engine/operations/host-stores.ts'
+import { readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'
+import { saveConversation } from './save-conversation.ts'
 
-/** Keeps a mirror of every conversation and subagent, and indexes the conversations. */
-export const conversationArchive: ConversationArchive = {
-  async save(conversation) {
-    const { transcriptPath, bodyText } = writeConversationMirror(conversation)
-    if (conversation.subagentId !== undefined) return
-    // Indexing takes as long again. Whoever waits for this process meanwhile goes first.
-    await setImmediate()
-    using index = new ConversationSearchIndex(conversation.searchDbPath)
-    index.upsertConversation({
-      id: conversation.conversationId,
-      source: 'local',
-      workspaceRoot: conversation.workspaceRoot,
-      title: conversation.title,
-      body: bodyText,
-      transcriptPath,
-      accountId: conversation.accountId,
-    })
-  },
+/** In characters. For every million of them saving takes a tenth of a second, in which no window would be answered. */
+const longTranscript = 100_000
+
+/** Keeps a mirror of every conversation and subagent, and indexes the conversations. Long ones go to a thread. */
+class BackgroundArchive implements ConversationArchive {
+  #saving: Promise<void> | undefined
+
+  async save(conversation: ArchivedConversation): Promise<void> {
+    if (!this.#saving && !isLong(conversation.transcript)) {
+      saveConversation(conversation)
+      return
+    }
+    // One after the other: of two states of a conversation the later one must stay.
+    const saved = this.settled().then(() => saveInThread(conversation))
+    const settled = saved
+      .catch(() => {})
+      .then(() => {
+        if (this.#saving === settled) this.#saving = undefined
+      })
+    this.#saving = settled
+    await saved
+  }
+
+  /** When everything that was given until now is kept, or couldn't be. */
+  settled(): Promise<void> {
+    return this.#saving ?? Promise.resolve()
+  }
+}
+
+export const conversationArchive = new BackgroundArchive()
+
+function isLong(transcript: readonly EngineSessionMessage[]): boolean {
+  let length = 0
+  for (const message of transcript) {
+    length += JSON.stringify(message).length
+    if (length > longTranscript) return true
+  }
+  return false
+}
+
+async function saveInThread(conversation: ArchivedConversation): Promise<void> {
+  const thread = new Worker(new URL('./save-thread.ts', import.meta.url), { workerData: conversation, execArgv: [] })
+  await once(thread, 'exit') // fails with what the thread fails with
 }
 
 /** What was said in a conversation that the engine no longer knows; empty when nothing was kept. */

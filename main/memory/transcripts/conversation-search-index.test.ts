@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -38,6 +38,13 @@ test('finds conversations by the beginnings of their words, the best first', () 
   expect(found(index, '', { limit: 0 })).toEqual(['b'])
   expect(found(index, '', { source: 'cloud' })).toEqual(['c'])
   expect(found(index, '', { scope: 'workspace', workspaceRoot: '/work/' })).toEqual(['b', 'a'])
+})
+
+test('finds words in the middle of a sentence that has no blanks', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  index.upsertConversation(chat('a', '今天我们修复了登录页面。 Done.', { title: '設定を更新' }))
+  expect(index.search({ query: '登录 done' }).results[0]?.snippet).toBe('今天我们修复了[登录]页面。 [Done].')
+  expect([found(index, '更新'), found(index, '录登')]).toEqual([['a'], []])
 })
 
 test('only new content is written', () => {
@@ -98,4 +105,23 @@ test('a database of an earlier version learns which conversations are those of s
   old.close()
   using index = new ConversationSearchIndex(dbPath)
   expect(index.listLocalConversations().map(({ id }) => id)).toEqual(['a'])
+})
+
+test('a list can be read when the disk is full', () => {
+  const dbPath = path.join(root, 'full.db')
+  const before = new ConversationSearchIndex(dbPath)
+  before.upsertConversation(chat('a', 'One.'))
+  before.close()
+  mkdirSync(`${dbPath}-shm`) // so that SQLite can't make it
+  using index = new ConversationSearchIndex(dbPath)
+  expect(index.listLocalConversations()).toHaveLength(1)
+})
+
+test('a damaged database is put aside, and new conversations are found again', () => {
+  const dbPath = path.join(root, 'damaged.db')
+  writeFileSync(dbPath, 'no database'.repeat(1000))
+  using index = new ConversationSearchIndex(dbPath)
+  index.upsertConversation(chat('a', 'One.'))
+  expect(found(index, 'one')).toEqual(['a'])
+  expect(readdirSync(root)).toContainEqual(expect.stringMatching(/^damaged\.db\.damaged-/))
 })

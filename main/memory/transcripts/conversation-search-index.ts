@@ -2,10 +2,12 @@ import { hash } from 'node:crypto'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
+import { openOrReplaceDamaged } from '../../support/damaged-database.ts'
 import { inTransaction, openPrivateDatabase } from '../private-database.ts'
 import { type ConversationSearch, type ConversationSearchResult, searchConversations } from './conversation-search.ts'
 import { isSubagentConversation, prepareSearchSchema } from './search-schema.ts'
 import { sanitizeTranscriptText } from './transcript-text.ts'
+import { separateSigns } from './unspaced-scripts.ts'
 
 export interface IndexedConversation {
   readonly id: string
@@ -59,8 +61,7 @@ export class ConversationSearchIndex {
 
   constructor(dbPath?: string) {
     this.dbPath = resolveSearchDbPath(dbPath)
-    this.#database = openPrivateDatabase(this.dbPath)
-    prepareSearchSchema(this.#database)
+    this.#database = openOrReplaceDamaged(this.dbPath, (file) => openPrivateDatabase(file, prepareSearchSchema))
   }
 
   close(): void {
@@ -122,7 +123,9 @@ export class ConversationSearchIndex {
     const row = this.#database
       .prepare('UPDATE conversations SET title = ? WHERE id = ? RETURNING fts_rowid')
       .get(title, id)
-    if (row) this.#database.prepare('UPDATE conversation_fts SET title = ? WHERE rowid = ?').run(title, row.fts_rowid!)
+    if (!row) return
+    const writeTitle = 'UPDATE conversation_fts SET title = ? WHERE rowid = ?'
+    this.#database.prepare(writeTitle).run(separateSigns(title), row.fts_rowid!)
   }
 
   #upsert(conversation: IndexedConversation): IndexingResult {
@@ -140,7 +143,7 @@ export class ConversationSearchIndex {
     const title = String(chosen?.title ?? row.title)
     const written = this.#database.prepare(writeConversation).get({ ...row, title })!
     const writeText = 'INSERT OR REPLACE INTO conversation_fts (rowid, title, body, branch) VALUES (?, ?, ?, ?)'
-    this.#database.prepare(writeText).run(written.fts_rowid!, title, body, row.branch)
+    this.#database.prepare(writeText).run(written.fts_rowid!, separateSigns(title), separateSigns(body), row.branch)
     return { reindexed: true, contentFingerprint, reindexCount: Number(written.reindex_count) }
   }
 }

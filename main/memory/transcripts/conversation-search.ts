@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { normalizeFtsQuery } from './search-query.ts'
+import { joinSigns } from './unspaced-scripts.ts'
 
 export interface ConversationSearch {
   readonly query: string
@@ -80,7 +81,7 @@ export function searchConversations(database: DatabaseSync, search: Conversation
       branch: String(row.branch),
       transcriptPath: String(row.transcript_path),
       updatedAt: Number(row.updated_at),
-      snippet: String(snippet || title),
+      snippet: snippet ? joinSigns(String(snippet)) : title,
       rank: terms ? rounded(Number(row.score), 3) : index + 1,
       ...(row.is_subagent && { isSubagent: true }),
       ...(row.parent_conversation_id && { parentConversationId: String(row.parent_conversation_id) }),

@@ -1,3 +1,5 @@
+import { separateSigns } from './unspaced-scripts.ts'
+
 /** A term: what stands between blanks, or between quotes. */
 const terms = /"([^"]*)"|([^\s"]+)/g
 
@@ -8,7 +10,7 @@ const terms = /"([^"]*)"|([^\s"]+)/g
 export function normalizeFtsQuery(query: string): string {
   return (
     [...query.matchAll(terms)]
-      .map(([, quoted, word]) => (quoted ?? word ?? '').trim())
+      .map(([, quoted, word]) => separateSigns(quoted ?? word ?? '').trim())
       .filter((term) => /[\p{L}\p{N}]/u.test(term) && term !== 'AND')
       // Nearly every text has words that begin with a certain letter.
       .map((term) => (term.length > 1 ? `"${term}"*` : `"${term}"`))

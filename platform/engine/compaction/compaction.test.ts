@@ -108,13 +108,15 @@ test('what is too long for the window ends no conversation', async () => {
   })
   const outcome = () => engine.events.at(-1)?.type
   await writeFile(join(engine.folder, 'long.txt'), 'A line of text.\n'.repeat(2000))
+  // Nothing foretells that this is too long.
+  await engine.ask('x'.repeat(40_000))
+  expect(outcome()).toBe('session.execution.failed')
   await engine.ask('Look')
   expect(told().at(-1)).toMatch(/^1\| A line.+\n\[\d+ characters are left out: .+\n2000\| A line of text.$/s)
   await engine.ask('Look at all of them')
-  expect(told()).toEqual([checkpoint('They looked.')])
+  expect(told()).toEqual([checkpoint('They looked.'), expect.stringMatching(/Go on with it:\n\nLook at all of them$/)])
   expect(outcome()).toBe('session.execution.succeeded')
 
-  // Nothing foretells that this is too long.
   await engine.ask('x'.repeat(27_000))
   expect(outcome()).toBe('session.execution.failed')
   await engine.ask('Go on')

@@ -8,9 +8,9 @@ import type { EngineStore } from '../store/store.ts'
 import { askAside } from '../turn/ask-aside.ts'
 import { contextMessages } from './checkpoint.ts'
 import { shortened } from './shorten.ts'
-import { isTooLong, lastAnswer, startOfTail, windowIsFull } from './window.ts'
+import { isTooLong, lastAnswer, openRequest, startOfTail, windowIsFull } from './window.ts'
 
-const request =
+const summaryRequest =
   'Write the summary of our conversation up to here, as you were instructed. Somebody who has read only your summary must be able to go on with the work.'
 
 /** Of the window, for what is to be summarised. */
@@ -41,7 +41,7 @@ export function makeCompaction(
     share = largestShare,
   ): Effect.Effect<string, EngineError | FailedRequest> => {
     const told = shortened(about.messages, about.to.model.limit.context * share)
-    const messages: ModelMessage[] = [...told, { role: 'user', content: request }]
+    const messages: ModelMessage[] = [...told, { role: 'user', content: summaryRequest }]
     return askAside(needs, { ...about, kind: 'compaction', messages }).pipe(
       Effect.filterOrFail(
         (summary) => summary !== '',
@@ -74,12 +74,14 @@ export function makeCompaction(
       // A hook that says something about the tail decides about it, also that there is none.
       const chosen = event.result?.metadata
       const keepID = chosen ? chosen.keepID : startOfTail(context, config.compaction)
+      const request = openRequest(context, keepID, config.compaction)
       const now = Date.now()
       store.transcript.append(session.id, {
         type: 'compaction',
         id: newID('msg'),
         summary,
         ...(keepID !== undefined && { keepID }),
+        ...(request !== undefined && { request }),
         time: { created: now, completed: now },
       })
     }),

@@ -1,16 +1,22 @@
 import type { EngineConfig } from '../contract/engine.ts'
 import { fitResults } from '../model/fit-results.ts'
 import { transcriptToMessages } from '../model/transcript-to-messages.ts'
-import { estimateTokens } from '../model/usage.ts'
+import { charactersPerToken, estimateTokens } from '../model/usage.ts'
+import { withoutMiddle } from '../model/without-middle.ts'
 import type { StoredAnswer, StoredMessage } from '../parts.ts'
 import type { ContextMessages } from '../store/messages.ts'
 
 const defaultBuffer = '10%'
 const defaultKeptTokens = 2048
 
-/** The newest answer since the last compaction. Without one there is nothing new to compact. */
+/**
+ * The newest answer since the last compaction, or the refusal of a request that was too long. Without one there is
+ * nothing new to compact.
+ */
 export function lastAnswer({ compaction, messages }: ContextMessages): StoredAnswer | undefined {
-  const answer = messages.findLast((message) => message.type === 'assistant' && message.contextTokens !== undefined)
+  const answer = messages.findLast(
+    (message) => message.type === 'assistant' && (message.contextTokens !== undefined || isTooLong(message.error)),
+  )
   // Messages that a compaction kept are older than it. Ids sort by time.
   return answer?.type === 'assistant' && answer.id > (compaction?.id ?? '') ? answer : undefined
 }
@@ -22,8 +28,8 @@ export function lastAnswer({ compaction, messages }: ContextMessages): StoredAns
 export function windowIsFull(context: ContextMessages, window: number, config: EngineConfig['compaction']): boolean {
   const answer = lastAnswer(context)
   if (!answer) return false
+  if (isTooLong(answer.error)) return true
   const later = context.messages.slice(context.messages.indexOf(answer) + 1)
-  if (later.some((message) => message.type === 'assistant' && isTooLong(message.error))) return true
   const results = answer.content.filter((part) => part.type === 'tool')
   const added = results.length > 0 || later.length > 0 ? sizeOf([{ ...answer, content: results }, ...later], window) : 0
   return (answer.contextTokens ?? 0) + added > window - bufferOf(window, config?.buffer)
@@ -49,6 +55,23 @@ export function startOfTail({ messages }: ContextMessages, config: EngineConfig[
     keepID = message.id
   }
   return keepID
+}
+
+/** What the agent is at work on, word for word as far as there is room. Undefined at rest, or when the tail tells it. */
+export function openRequest(
+  { compaction, messages }: ContextMessages,
+  keepID: string | undefined,
+  config: EngineConfig['compaction'],
+): string | undefined {
+  const begun = messages.findLastIndex(({ type }) => type === 'idle') + 1
+  const kept = messages.findIndex(({ id }) => id === keepID)
+  const replaced = messages.slice(begun, kept < 0 ? undefined : Math.max(begun, kept))
+  const texts = replaced.flatMap((message) =>
+    message.type === 'user' || message.type === 'synthetic' ? [message.text] : [],
+  )
+  if (begun === 0 && compaction?.request) texts.unshift(compaction.request)
+  const room = config?.keep?.tokens ?? defaultKeptTokens
+  return withoutMiddle(texts.join('\n\n'), room * charactersPerToken) || undefined
 }
 
 const sizeOf = (messages: readonly StoredMessage[], window = Infinity) => {

@@ -120,6 +120,8 @@ export interface SessionOperations {
     text: string
     delivery?: 'steer'
     files?: readonly PromptFile[]
+    /** False: it's only kept, and nobody answers it. */
+    resume?: boolean
   }) => Op<{ readonly id: string }>
   readonly synthetic: (i: {
     sessionID: string

@@ -16,6 +16,8 @@ export interface PromptFile {
   readonly uri: string
   readonly source: { readonly type: 'inline' }
   readonly name: string
+  /** The message's text tells what the file says: a model that can't take the file does without it. */
+  readonly inText?: boolean
 }
 
 /** One message of a transcript, as sessions.context gives it. */
@@ -25,8 +27,11 @@ export type EngineSessionMessage =
   /** Never sent to the model. */
   | { type: 'location-switched'; id: string; directory: string; time: Times }
   | AssistantMessage
-  /** Replaces what stands before keepID, or before itself. */
-  | { type: 'compaction'; id: string; summary: string; keepID?: string; time: Times }
+  /**
+   * Replaces what stands before keepID, or before itself. `request` is what the agent was at work on, if the messages
+   * that say so were replaced, too.
+   */
+  | { type: 'compaction'; id: string; summary: string; keepID?: string; request?: string; time: Times }
   /** End of an execution. Its error may come from before the first answer. */
   | {
       type: 'idle'
@@ -106,7 +111,7 @@ export type ModelMessage =
 export type ModelPart =
   | { type: 'text'; text: string }
   | { type: 'reasoning'; text: string }
-  | { type: 'file'; uri: string; mime: string; name: string }
+  | { type: 'file'; uri: string; mime: string; name: string; inText?: boolean }
   | { type: 'tool-call'; id: string; name: string; input: unknown; providerMetadata?: WireExtras }
   | { type: 'tool-result'; id: string; name: string; result: ModelResult }
 export type ModelResult =

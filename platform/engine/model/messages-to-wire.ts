@@ -21,7 +21,7 @@ export function messagesToWire({ system, messages, to }: Pick<ModelRequest, 'sys
 
 function userMessage(parts: readonly ModelPart[], model: ModelRecord): WireMessage {
   const content = parts.flatMap((part) =>
-    part.type === 'file' ? [filePart(part, model)] : part.type === 'text' ? [textPart(part.text)] : [],
+    part.type === 'file' ? filePart(part, model) : part.type === 'text' ? [textPart(part.text)] : [],
   )
   const texts = content.filter((part) => part.type === 'text')
   return { role: 'user', content: texts.length < content.length ? content : joinTexts(texts, '\n\n') }
@@ -82,17 +82,22 @@ function resultText(result: ModelResult): string {
 
 type FilePart = Extract<ModelPart, { type: 'file' }>
 
-function filePart({ uri, mime, name }: FilePart, { capabilities }: ModelRecord) {
+type WirePart =
+  | { type: 'text'; text: string }
+  | { type: 'image_url'; image_url: { url: string } }
+  | { type: 'file'; file: { filename: string; file_data: string } }
+
+function filePart({ uri, mime, name, inText }: FilePart, { capabilities }: ModelRecord): WirePart[] {
   const kind = mime.startsWith('image/') ? 'image' : mime === 'application/pdf' ? 'pdf' : undefined
   if (kind === undefined || !capabilities.input.includes(kind)) {
+    if (inText) return []
     // Providers look for exactly this text.
-    return textPart(
-      `ERROR: Cannot read "${name}" (this model does not support ${kind ?? mime} input). Inform the user.`,
-    )
+    const notice = `ERROR: Cannot read "${name}" (this model does not support ${kind ?? mime} input). Inform the user.`
+    return [textPart(notice)]
   }
   return kind === 'image'
-    ? { type: 'image_url' as const, image_url: { url: uri } }
-    : { type: 'file' as const, file: { filename: name, file_data: uri } }
+    ? [{ type: 'image_url', image_url: { url: uri } }]
+    : [{ type: 'file', file: { filename: name, file_data: uri } }]
 }
 
 const textPart = (text: string) => ({ type: 'text' as const, text })

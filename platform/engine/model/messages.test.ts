@@ -12,7 +12,10 @@ const transcript: StoredMessage[] = [
     type: 'user',
     id: 'msg_1',
     text: 'What is this?',
-    files: [{ uri: image, name: 'x.png', source: { type: 'inline' } }],
+    files: [
+      { uri: image, name: 'x.png', source: { type: 'inline' } },
+      { uri: 'data:application/pdf;base64,AA==', name: 'x.pdf', source: { type: 'inline' }, inText: true },
+    ],
     time,
   },
   { ...answer, id: 'msg_2', superseded: true, content: [{ type: 'text', text: 'I thi' }] },

@@ -18,7 +18,9 @@ export const transcriptToMessages: TranscriptToMessages = (transcript, providerI
 
 function promptContent(text: string, files: readonly PromptFile[] = []): string | ModelPart[] {
   if (files.length === 0) return text
-  const parts = files.map(({ uri, name }): ModelPart => ({ type: 'file', uri, mime: mimeOf(uri), name }))
+  const parts = files.map(
+    ({ uri, name, inText }): ModelPart => ({ type: 'file', uri, mime: mimeOf(uri), name, inText }),
+  )
   return text ? [{ type: 'text', text }, ...parts] : parts
 }
 

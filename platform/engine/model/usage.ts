@@ -4,7 +4,7 @@ import type { Tokens } from '../contract/records.ts'
 
 /** What an image or a document counts, whatever its size. */
 const tokensPerFile = 1500
-const charactersPerToken = 4
+export const charactersPerToken = 4
 
 /** Of anything that a model is given: messages, tools. It's asked before every request, so nothing is copied for it. */
 export const estimateTokens = (content: unknown): number => Math.ceil(charactersOf(content) / charactersPerToken)

@@ -48,6 +48,39 @@ test('reverting puts files back, but leaves alone what somebody else has changed
   await close()
 })
 
+test("what others did to a file between the agent's edits stays, or the file is left alone", async () => {
+  const edit = (path: string, oldString: string, newString: string) => ({
+    call: 'edit',
+    input: { path, oldString, newString },
+  })
+  const person = { call: 'shell', input: { command: 'sed -i s/3/three/ a.txt b.txt; sed -i s/5/five/ a.txt' } }
+  const { engine, sessionID, folder, ask, transcript, close } = await startTestEngine({
+    answers: [
+      [edit('a.txt', '1', 'one'), edit('b.txt', '3', '33')],
+      [person],
+      [edit('a.txt', '7', 'seven'), edit('b.txt', '7', 'seven')],
+      ['Done.'],
+      ...Array.from({ length: 21 }, () => ['Noted.']),
+    ],
+  })
+  const [a, b] = [join(folder, 'a.txt'), join(folder, 'b.txt')]
+  for (const path of [a, b]) await writeFile(path, '1\n2\n3\n4\n5\n6\n7\n')
+  await ask('Write')
+  // What wakes the agent up doesn't make it forget the turn that a person began.
+  for (let round = 0; round < 21; round++) {
+    await Effect.runPromise(engine.sessions.synthetic({ sessionID, text: 'News', resume: true }))
+    await Effect.runPromise(engine.sessions.wait({ sessionID }))
+  }
+  await writeFile(a, `0\n${await readFile(a, 'utf8')}`)
+
+  const messageID = (await transcript())[0]!.id
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  expect(await Effect.runPromise(engine.sessions.revert.commit({ sessionID }))).toEqual({ skippedFiles: [b] })
+  expect(await readFile(a, 'utf8')).toBe('0\n1\n2\nthree\n4\nfive\n6\n7\n')
+  expect(await readFile(b, 'utf8')).toBe('1\n2\nthree3\n4\n5\n6\nseven\n')
+  await close()
+})
+
 test('a fork has the same past and is the newest session', async () => {
   const forked: string[] = []
   const { engine, sessionID, ask, prompt, event, model, transcript, close } = await startTestEngine({

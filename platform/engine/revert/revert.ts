@@ -3,11 +3,12 @@ import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
 import { storeOp } from '../store/database.ts'
-import type { FileChange, FileChangeStore } from '../store/file-changes.ts'
+import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { restoreFile } from '../tools/text-file.ts'
-import { fileHash } from './file-journal.ts'
+import { contentOf } from './file-journal.ts'
+import { takeBack } from './take-back.ts'
 
 export function stageRevert(store: EngineStore, sessionID: string, revert: StagedRevert): void {
   if (store.transcript.place(sessionID, revert.messageID) === undefined) {
@@ -23,9 +24,10 @@ export const commitRevert = (store: EngineStore, sessionID: string): Op<{ readon
     if (!revert) return { skippedFiles: [] }
     const { fileChanges } = store
     const changes = revert.files ? yield* storeOp(() => fileChanges.since(sessionID, revert.messageID)) : []
-    const skippedFiles = yield* Effect.promise(() => restoreFiles(fileChanges, changes))
+    const skippedFiles = yield* storeOp(() => restoreFiles(fileChanges, changes))
     yield* storeOp(() =>
       store.write(() => {
+        fileChanges.forget(changes)
         store.transcript.deleteFrom(sessionID, revert.messageID)
         store.sessions.stageRevert(sessionID, undefined)
       }),
@@ -33,26 +35,46 @@ export const commitRevert = (store: EngineStore, sessionID: string): Op<{ readon
     return { skippedFiles }
   })
 
-/** Gives the files that were left alone, since somebody else has changed them or they can't be written. */
-async function restoreFiles(store: FileChangeStore, changes: readonly FileChange[]): Promise<string[]> {
-  const skipped: string[] = []
-  for (const [path, ofFile] of Map.groupBy(changes, (change) => change.path)) {
-    const { before, mode } = ofFile[0]!
-    const now = await fileHash(path)
-    if (now === before) continue
-    const isUntouched = now === ofFile.at(-1)!.after
-    const bytes = before === undefined ? undefined : store.content(before)
-    if (!isUntouched || !restore(path, bytes, mode)) skipped.push(path)
-  }
-  return skipped
+/** Gives the files that were left alone, since others have changed the same places or they can't be written. */
+function restoreFiles(store: FileChangeStore, changes: readonly FileChange[]): string[] {
+  const ofFiles = Map.groupBy(changes, ({ path }) => path)
+  return [...ofFiles].filter(([path, ofFile]) => !putBack(store, path, ofFile)).map(([path]) => path)
 }
 
-function restore(path: string, bytes: Uint8Array | undefined, mode = 0o644): boolean {
+/** Takes the agent's changes back one by one, the newest first. What others have changed between them and since stays. */
+function putBack(store: FileChangeStore, path: string, changes: readonly FileChange[]): boolean {
+  const now = contentOf(path)
+  if (now === 'not covered') return false
+  const { before, mode = 0o644 } = changes[0]!
+  // Also when this was cut off and is repeated.
+  if (hashIn(now?.data) === before) return true
+  let content: Content = now?.data
+  for (const change of changes.toReversed()) {
+    const earlier = without(store, change, content)
+    if (earlier === 'unfit') return false
+    content = earlier
+  }
   try {
-    if (bytes) restoreFile(path, bytes, mode)
-    else rmSync(path)
+    if (content) restoreFile(path, content, now?.mode ?? mode)
+    else rmSync(path, { force: true })
     return true
   } catch {
     return false
   }
 }
+
+/** Of a file; undefined when there is none. */
+type Content = Uint8Array | undefined
+
+function without(store: FileChangeStore, { before, after }: FileChange, now: Content): Content | 'unfit' {
+  const former = before === undefined ? undefined : store.content(before)
+  if (hashIn(now) === after) return former
+  const left = after === undefined ? undefined : store.content(after)
+  const text = now && left && former && takeBack({ before: asText(former), after: asText(left) }, asText(now))
+  return text === undefined ? 'unfit' : Buffer.from(text, 'latin1')
+}
+
+const hashIn = (content: Content) => content && hashOf(content)
+
+/** Nothing is lost on the way there and back, whatever the encoding. */
+const asText = (content: Uint8Array) => Buffer.from(content).toString('latin1')

@@ -8,6 +8,8 @@ export interface Inbox {
   readonly add: (sessionID: string, waiting: WaitingMessage) => void
   readonly remove: (messageID: string) => void
   readonly wantsAnswer: (sessionID: string) => boolean
+  /** Whether a person has said something that wants an answer. */
+  readonly hasPrompt: (sessionID: string) => boolean
   /** What waits now will join the transcript, but no longer asks for an answer. */
   readonly expectNoAnswer: (sessionID: string) => void
 }
@@ -31,6 +33,8 @@ export function makeInbox({ sql }: Database): Inbox {
     remove: (messageID) => void sql.run`DELETE FROM inbox WHERE id = ${messageID}`,
     wantsAnswer: (sessionID) =>
       sql.get`SELECT 1 FROM inbox WHERE session_id = ${sessionID} AND resume = 1` !== undefined,
+    hasPrompt: (sessionID) =>
+      sql.get`SELECT 1 FROM inbox WHERE session_id = ${sessionID} AND resume = 1 AND type = 'user'` !== undefined,
     expectNoAnswer: (sessionID) => void sql.run`UPDATE inbox SET resume = 0 WHERE session_id = ${sessionID}`,
   }
 }

@@ -84,4 +84,25 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
         PRIMARY KEY (plugin_id, key)
       ) STRICT;
     `),
+  // A turn may change a file more than once, with a person's work between.
+  (db) =>
+    db.exec(`
+      CREATE TABLE file_edit (
+        id INTEGER PRIMARY KEY,
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        message_id TEXT NOT NULL REFERENCES message ON DELETE CASCADE,
+        path TEXT NOT NULL,
+        before TEXT REFERENCES blob,
+        after TEXT,
+        mode INTEGER
+      ) STRICT;
+      INSERT INTO file_edit (session_id, message_id, path, before, after, mode)
+        SELECT session_id, message_id, path, before, after, mode FROM file_change ORDER BY rowid;
+      DROP TABLE file_change;
+      ALTER TABLE file_edit RENAME TO file_change;
+      CREATE INDEX file_change_session ON file_change (session_id);
+      CREATE INDEX file_change_message ON file_change (message_id, path);
+      CREATE INDEX file_change_before ON file_change (before);
+      CREATE INDEX file_change_after ON file_change (after);
+    `),
 ]

@@ -9,6 +9,8 @@ export interface SessionStore {
   readonly list: (filter?: Parameters<SessionOperations['list']>[0]) => readonly SessionInfo[]
   /** Child sessions, oldest first. */
   readonly children: (parentID: string) => readonly SessionInfo[]
+  /** The session and all below it. */
+  readonly family: (id: string) => readonly string[]
   readonly add: (session: SessionInfo) => void
   readonly rename: (id: string, title: string) => void
   readonly setAgent: (id: string, agent: string) => void
@@ -67,6 +69,10 @@ export function makeSessionStore({ sql }: Database): SessionStore {
         sessionOf,
       )
     },
+    family: (id) =>
+      sql.all`WITH RECURSIVE family (id) AS (
+        SELECT ${id} UNION SELECT session.id FROM session JOIN family ON parent_id = family.id)
+        SELECT id FROM family`.map((row) => String(row.id)),
     add(session) {
       const { id, parentID, title, agent, model, location, metadata, time } = session
       sql.run`

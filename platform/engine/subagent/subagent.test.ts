@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Effect } from 'effect'
@@ -71,6 +71,25 @@ test('a running parent reads of the end within the same run; it is told once, wh
   expect((await engine.transcript()).filter(({ type }) => type === 'idle')).toHaveLength(1)
 })
 
+test('an agent that was stopped reads of the end when it is spoken to again', async () => {
+  const parentRests = Promise.withResolvers<void>()
+  const never = new Promise(() => {})
+  await start(
+    [[spawn], ['I look, ', { until: never }], ['3, it says.']],
+    [[{ until: parentRests.promise }, '3 files.']],
+  )
+  await engine.prompt('How many files?')
+  await engine.event('session.text.delta')
+  await engine.interrupt()
+  parentRests.resolve()
+  await engine.event('session.execution.succeeded')
+  expect(await runPromise(engine.engine.sessions.active())).toEqual({})
+
+  await engine.ask('And?')
+  const told = engine.model.requests.at(-1)!.body.messages.slice(-2)
+  expect(told).toMatchObject([{ content: expect.stringContaining('3 files.') }, { content: 'And?' }])
+})
+
 test('a subagent that fails before its first answer says why', async () => {
   engine = await startTestEngine({
     answers: [[spawn], ['I wait.'], ['Too bad.']],
@@ -116,6 +135,34 @@ test('a subagent that somebody stops wakes nobody, and can go on with what it kn
   })
 })
 
+test('a subagent that waits for its own reports only when they are done; stopping it stops them', async () => {
+  const server = { call: 'shell', input: { command: 'sleep 60', background: true } }
+  await start([[spawn], ['I wait.']], [[spawn, server], [{ until: new Promise(() => {}) }], ['I wait, too.']])
+  await engine.ask('How many files?')
+  await engine.event('session.execution.succeeded', 2)
+  const results = async () => (await engine.transcript()).filter(({ type }) => type === 'synthetic')
+  expect(await results()).toEqual([])
+
+  const { job } = engine.engine.experimental
+  const [child] = await runPromise(job.list({ sessionID: engine.sessionID }))
+  await runPromise(job.cancel({ id: child!.id }))
+  expect(await runPromise(job.list({ sessionID: child!.id }))).toMatchObject([
+    { kind: 'shell', status: 'cancelled' },
+    { kind: 'subagent', status: 'cancelled' },
+  ])
+  expect(await results()).toMatchObject([{ text: expect.stringMatching(/status="stopped".*\nI wait, too\./) }])
+  expect(await runPromise(engine.engine.sessions.active())).toEqual({})
+})
+
+test('a task that is only handed on ends somewhere', async () => {
+  engine = await startTestEngine({
+    aside: ({ body }) => (body.messages.length === 2 ? [spawn] : ['I wait.']),
+  })
+  await engine.ask('How many files?')
+  expect((await engine.event('session.tool.failed')).error.message).toMatch('Do this yourself.')
+  expect(engine.events.filter(({ type }) => type === 'session.created')).toHaveLength(6)
+})
+
 test('after a crash the parent of a subagent that was running knows that it has stopped', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'subagent-test-'))
   const database = join(folder, 'engine.db')
@@ -137,4 +184,23 @@ test('after a crash the parent of a subagent that was running knows that it has 
     { type: 'synthetic', text: expect.stringContaining('id="ses_child" status="stopped"') },
   ])
   await rm(folder, { recursive: true })
+})
+
+test('what subagents did to files is reverted with the turn, once they have ended', async () => {
+  const goOn = Promise.withResolvers<void>()
+  const write = { call: 'write', input: { path: 'a.txt', content: 'child' } }
+  await start([[spawn], ['I wait.'], ['Thanks.']], [[write], [{ until: goOn.promise }, 'Done.']])
+  const { sessionID } = engine
+  const { revert } = engine.engine.sessions
+  await engine.ask('Let it write')
+  await engine.event('session.tool.success', 2)
+  const messageID = (await engine.transcript())[0]!.id
+  await runPromise(revert.stage({ sessionID, messageID, files: true }))
+  await expect(runPromise(revert.commit({ sessionID }))).rejects.toThrow('A subagent is running.')
+
+  goOn.resolve()
+  await engine.event('session.execution.succeeded', 3)
+  await engine.wait()
+  expect(await runPromise(revert.commit({ sessionID }))).toEqual({ skippedFiles: [] })
+  expect(await readdir(engine.folder)).not.toContain('a.txt')
 })

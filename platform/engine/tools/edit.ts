@@ -25,12 +25,12 @@ export const editTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDe
   input: Input,
   execute: Effect.fnUntraced(function* (input: Input, context: ToolContext) {
     const path = yield* openPath(needs, context, 'edit', input.path)
-    const change = withFile(input.path, () => {
+    const change = () => {
       const edited = input.oldString === '' ? newFile(path, input) : editedFile(path, input)
       replaceFile(path, edited.text)
       return edited
-    })
-    const { before, text, count } = yield* needs.files.around(context, [path], change)
+    }
+    const { before, text, count } = yield* withFile(input.path, () => needs.files.around(context, [path], change))
     return {
       content: `Applied ${count} edit(s) to ${input.path} (${Buffer.byteLength(text)} bytes).`,
       metadata: { path, appliedEdits: count, diff: diffOf([{ path: input.path, before, after: text }]) },

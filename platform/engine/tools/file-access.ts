@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
@@ -28,6 +29,10 @@ export const openPaths = Effect.fnUntraced(function* (
   if (inHome) return yield* refusal(`"~" has no meaning in ${inHome}. The home folder is ${homedir()}.`)
   const home = yield* realLocation(location.directory)
   const opened = yield* Effect.forEach(given, (path) => realLocation(resolve(location.directory, path)))
+  // Whoever writes a file makes its folders, and so a second project in the place of one that was moved.
+  if (opened.some((path) => isInside(home, path)) && !existsSync(home)) {
+    return yield* refusal(`The working folder ${location.directory} isn't there any more: it was moved or deleted.`)
+  }
 
   const free = [home]
   if (actions.every((action) => readingActions.has(action))) {

@@ -1,5 +1,17 @@
 import { execFileSync } from 'node:child_process'
-import { chmod, mkdir, mkdtemp, readFile, realpath, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Effect, Schema } from 'effect'
@@ -36,7 +48,7 @@ async function run(name: string, input: unknown): Promise<EngineToolResult> {
   const tools = fileTools({
     permission,
     paths: { config: home, shells: join(home, 'shell'), toolOutput: join(home, 'tool-output') },
-    files: { around: (_call, _paths, change) => change },
+    files: { around: (_call, _paths, change) => change() },
   })
   const tool = tools.find((tool) => tool.name === name)!
   const decoded = Schema.decodeUnknownSync(tool.input as Schema.Decoder<unknown>)(input)
@@ -96,6 +108,12 @@ test('write and edit keep the mode, the line ends and everything else', async ()
   const long = 'echo 1\n'.repeat(50_000)
   await files({ 'project/run.sh': long })
   expect(await call('edit', { path: 'run.sh', oldString: long, newString: '' })).toMatch('Applied 1 edit(s)')
+})
+
+test('a working folder that was moved is not begun anew', async () => {
+  await rename(folder, join(home, 'moved'))
+  expect(await call('write', { path: 'new/a.txt', content: '' })).toMatch(`${folder} isn't there any more`)
+  expect(await call('write', { path: join(home, 'a.txt'), content: '' })).toMatch('Wrote 0 bytes')
 })
 
 test('edit refuses what is not clear', async () => {

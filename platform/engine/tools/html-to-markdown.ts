@@ -1,3 +1,5 @@
+import Turndown from 'turndown'
+
 /** How many elements may lie within each other. */
 const deepest = 250
 /** Elements that have no end, or end where the next one begins. */
@@ -5,10 +7,9 @@ const endsByItself =
   /^(area|base|br|col|colgroup|dd|dt|embed|hr|img|input|li|link|meta|option|p|source|t[dhr]|tbody|thead|tfoot|track|wbr)$/i
 
 /** The text of the page at `address` for a model to read. */
-export async function htmlToMarkdown(html: string, address: string): Promise<string> {
+export function htmlToMarkdown(html: string, address: string): string {
   const visible = withoutScripts(html)
   if (isTooDeep(visible)) return visible.replace(/<[^<>]*>/g, ' ')
-  const { default: Turndown } = await import('turndown')
   const markdown = new Turndown({ headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' })
   // Nothing is going to render this, and names should stay as they are written.
   markdown.escape = (text) => text
@@ -40,7 +41,7 @@ const withoutScripts = (html: string) =>
     .map((part) => part.split(/<(?:script|style)\b/i, 1)[0])
     .join(' ')
 
-/** Such a page would hold everything up for minutes. Nobody writes it by hand: its elements were never closed. */
+/** Such a page would take minutes. Nobody writes it by hand: its elements were never closed. */
 function isTooDeep(html: string): boolean {
   let depth = 0
   for (const [, close, name = '', rest = ''] of html.matchAll(/<(\/?)([a-z][^\s/<>]*)([^<>]*)/gi)) {

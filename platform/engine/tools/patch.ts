@@ -34,12 +34,12 @@ export const patchTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
     // Rules that protect folders look at `edit`.
     const paths = yield* openPaths(needs, context, ['patch', 'edit'], names)
     const places = new Map(names.map((name, index) => [name, paths[index]!]))
-    const change = withFile('The patch', () => {
+    const change = () => {
       const { drafts, changed } = draftFiles(changes, (name) => places.get(name)!)
       writeDrafts(drafts)
       return changed
-    })
-    const changed = yield* needs.files.around(context, paths, change)
+    }
+    const changed = yield* withFile('The patch', () => needs.files.around(context, paths, change))
     return { content: changes.map(describe).join('\n'), metadata: { files: paths, diff: diffOf(changed) } }
   }),
 })

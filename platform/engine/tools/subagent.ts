@@ -1,5 +1,5 @@
 import { Effect, Schema } from 'effect'
-import type { EngineModelRef } from '../contract/common.ts'
+import type { EngineModelRef, EngineToolError } from '../contract/common.ts'
 import type { AgentRecord, ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { chosenModel } from '../turn/chosen-model.ts'
@@ -7,6 +7,9 @@ import { refusal } from './refusal.ts'
 
 /** Readers of transcripts know a subagent's task by this line. */
 const preamble = 'You are a subagent spawned by another session.'
+
+/** How many subagents may stand below each other. Some models hand on whatever they are given, without end. */
+const deepest = 5
 
 const Input = Schema.Struct({
   agent: Schema.String,
@@ -41,6 +44,9 @@ export const subagentTool = (needs: Needs): ToolDefinition => {
         const ids = available().map(({ id }) => id)
         return yield* refusal(`There is no subagent "${input.agent}". Choose from: ${ids.join(', ')}.`)
       }
+      if (!input.sessionID && (yield* depthOf(needs, parentID)) >= deepest) {
+        return yield* refusal('There are too many subagents above you already. Do this yourself.')
+      }
       const resources = [agent.id]
       yield* permission.assert({ sessionID: parentID, action: 'subagent', resources, save: resources })
 
@@ -58,6 +64,15 @@ export const subagentTool = (needs: Needs): ToolDefinition => {
     }),
   }
 }
+
+/** 0 for a session that is no subagent. */
+const depthOf = ({ sessions }: Pick<Needs, 'sessions'>, sessionID: string): Effect.Effect<number, EngineToolError> =>
+  sessions.get({ sessionID }).pipe(
+    Effect.mapError(({ message }) => refusal(message)),
+    Effect.flatMap(({ parentID }) =>
+      parentID === undefined ? Effect.succeed(0) : Effect.map(depthOf({ sessions }, parentID), (depth) => depth + 1),
+    ),
+  )
 
 const newChild = Effect.fnUntraced(function* (
   needs: Needs,

@@ -19,6 +19,7 @@ const pages: Record<string, { type: string; body: string | Buffer }> = {
   },
   '/data.json': { type: 'application/json', body: '{"<b>": 1}' },
   '/unclosed': { type: 'text/html', body: `<script>${'i<n;'.repeat(999)}</script>${'<span>x'.repeat(20_000)}` },
+  '/huge': { type: 'text/html', body: '<p>One <b>more</b> <a href="/x">paragraph</a></p>'.repeat(20_000) },
   '/long': { type: 'text/plain', body: 'x'.repeat(3_000_000) },
   '/photo': { type: 'image/png', body: Buffer.from([0x89, 0x50, 0]) },
 }
@@ -60,6 +61,12 @@ f(
   expect(await read(`${origin}/data.json`)).toBe('{"<b>": 1}')
   expect(await read(`${origin}/long`)).toHaveLength(100_000)
   expect(await read(`${origin}/unclosed`)).toMatch(/^( +x){20000}$/)
+})
+
+test('a long page is read beside everything else', async () => {
+  const before = performance.eventLoopUtilization()
+  expect(await read(`${origin}/huge`)).toMatch(/^One \*\*more\*\* \[paragraph\]/)
+  expect(performance.eventLoopUtilization(before).utilization).toBeLessThan(0.5)
 })
 
 test('what is no page is told', async () => {

@@ -2,7 +2,7 @@ import { Effect, Schema } from 'effect'
 import { EngineToolError } from '../contract/common.ts'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
-import { htmlToMarkdown } from './html-to-markdown.ts'
+import { readHtml } from './read-html.ts'
 import { refusal } from './refusal.ts'
 
 const timeLimitMs = 30_000
@@ -48,7 +48,7 @@ async function fetchText(url: URL, signal: AbortSignal): Promise<string> {
   if (bytes.includes(0)) throw refusal(`${url} is no text, but ${type || 'binary data'}.`)
   const charset = /charset=["']?([\w-]+)/i.exec(type + bytes.toString('latin1', 0, 1024))?.[1]
   const text = new TextDecoder(charset).decode(bytes)
-  const shown = type.includes('html') ? await htmlToMarkdown(text, response.url) : text
+  const shown = type.includes('html') ? await readHtml(text, response.url, signal) : text
   return shown || '(The page holds no text.)'
 }
 

@@ -14,15 +14,15 @@ export const writeTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
   input: Input,
   execute: Effect.fnUntraced(function* ({ path: given, content }: typeof Input.Type, context: ToolContext) {
     const path = yield* openPath(needs, context, 'write', given)
-    const change = withFile(given, () => {
+    const change = () => {
       const before = peekText(path)
       // The model has read this sign in the place of bytes that are no UTF-8.
       if (before === undefined && content.includes('\uFFFD')) readText(path)
       const text = before ? inStyleOf(before, content) : content
       replaceFile(path, text)
       return { before, text }
-    })
-    const { before, text } = yield* needs.files.around(context, [path], change)
+    }
+    const { before, text } = yield* withFile(given, () => needs.files.around(context, [path], change))
     const bytesWritten = Buffer.byteLength(text)
     return {
       content: `Wrote ${bytesWritten} bytes to ${given}.`,

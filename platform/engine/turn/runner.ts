@@ -77,7 +77,9 @@ export function makeRunner({
         if (goesOn) store.sessions.setRunning(sessionID, true)
       })
     try {
-      goesOn = !stopped && store.inbox.wantsAnswer(sessionID)
+      // Only a person makes a stopped agent go on.
+      const { hasPrompt, wantsAnswer } = store.inbox
+      goesOn = !stopped && (ending.outcome === 'interrupted' ? hasPrompt(sessionID) : wantsAnswer(sessionID))
       storeEnd()
     } catch (cause) {
       goesOn = false

@@ -134,9 +134,9 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       storeArrived(id)
       return transcriptView(store.transcript.read(id))
     }),
-    prompt: on(({ id }, { text, files }) => {
+    prompt: on(({ id }, { text, files, resume = true }) => {
       const time = { created: Date.now() }
-      return admit(id, { message: { type: 'user', id: newID('msg'), text, files, time }, resume: true })
+      return admit(id, { message: { type: 'user', id: newID('msg'), text, files, time }, resume })
     }),
     synthetic: on(({ id }, { text, resume, metadata }) => {
       const time = { created: Date.now() }
@@ -166,6 +166,10 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
           on(({ id }) => {
             if (!runner.isIdle(id)) {
               throw new EngineError({ code: 'unavailable', message: 'The session is running. Stop it to revert.' })
+            }
+            // It would go on changing files, and report to somebody who knows nothing of it.
+            if (store.sessions.family(id).some((member) => runner.active().has(member))) {
+              throw new EngineError({ code: 'unavailable', message: 'A subagent is running. Stop it to revert.' })
             }
             return Fiber.join(runner.upkeep(id, Effect.uninterruptible(commitRevert(store, id))))
           })(i),

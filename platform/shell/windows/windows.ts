@@ -211,9 +211,9 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   }
 }
 
-/** Black, until the first real page is there. For a moment the title bar shows the address, up to its question mark. */
+/** Nothing but a title. Until the page is there the title bar shows its address, up to the question mark. */
 function emptyPage(title: string): string {
-  const head = `<meta charset="utf-8"><title>${title.replaceAll('<', '&lt;')}</title>`
-  const style = '<style>html { background: black; color: black }</style>'
-  return `data:text/html,${encodeURIComponent(title)}?${encodeURIComponent(head + style)}`
+  const head = '<meta charset="utf-8"><meta name="color-scheme" content="dark"><style>body { display: none }</style>'
+  const page = `${head}<title>${title.replaceAll('<', '&lt;')}</title>`
+  return `data:text/html,${encodeURIComponent(title)}?${encodeURIComponent(page)}`
 }

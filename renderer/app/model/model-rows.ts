@@ -82,11 +82,24 @@ const cloudRow = (entry: ModelPickerEntry): Row => ({
   detailNote: 'Vantrel Cloud · USD credits',
 })
 
+/** How many tokens the chosen model can keep in mind, as far as that is known. */
+export function chosenContextLimit(
+  model: Pick<AppModel, 'availableModels' | 'localModel' | 'selectedModel'>,
+): number | undefined {
+  const { availableModels, localModel, selectedModel } = model
+  const entry = availableModels.find(({ id }) => id === selectedModel)
+  return isAgentTavikModelId(selectedModel) ? agentContextLimit(localModel, entry) : entry?.contextLimit
+}
+
+/** The agent has that of the model on which it runs. */
+const agentContextLimit = (localModel: LocalModelSnapshot | null, entry: ModelPickerEntry | undefined) =>
+  localModel?.qwen4?.effectiveContextTokens ?? entry?.contextLimit
+
 function agentTavikRow(entry: ModelPickerEntry, { localModel }: RowSources): Row {
   const qwen4 = localModel?.qwen4
   const engine = qwen4?.installed ? 'Quorlix Qwen4-35B-A3B' : 'Offline scaffold'
   return {
-    ...usual({ ...entry, contextLimit: qwen4?.effectiveContextTokens ?? entry.contextLimit }, pickerModels.agentTavik),
+    ...usual({ ...entry, contextLimit: agentContextLimit(localModel, entry) }, pickerModels.agentTavik),
     name: pickerModels.agentTavik.name,
     providerId: 'agent-tavik',
     providerName: 'Vantrel',

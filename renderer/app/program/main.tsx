@@ -1,6 +1,7 @@
 import '../../ui/kit.css'
 import { Layer } from 'effect'
 import { mount } from '#platform/page/index.ts'
+import { installWindowFocusTracker } from '../../ui/headless/window-focus.ts'
 import { appCommands } from '../commands/app-commands.ts'
 import { CloudWriter } from '../commands/cloud-writer.ts'
 import { cloudServices } from './cloud-services.ts'
@@ -11,6 +12,7 @@ import { VantrelApp } from './vantrel-app.tsx'
 
 const desktop = findDesktopWindow()
 dressDocument(desktop)
+installWindowFocusTracker()
 installScrollRestoration()
 registerServiceWorker()
 mount(

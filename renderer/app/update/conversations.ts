@@ -112,7 +112,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     model.focusMode ? model : set(model, { sidebarOpen: columns > 1, chatInfoOpen: columns > 2 }),
   ToggledSidebarSearch: (model) =>
     model.sidebarSearchOpen || model.sidebarSearchQuery
-      ? set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '' })
+      ? [set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '' }), FocusComposer({ force: true })]
       : openSearch(model),
   FocusedSidebarSearch: openSearch,
   UpdatedSidebarSearch: (model, { value }) => set(model, { sidebarSearchQuery: value }),

@@ -176,6 +176,22 @@ function missingNotice({ snapshot, selectedModel, busy, ways }: Situation): Stat
     message: AppMsg.RequestedOpenLocalModelsSettings(),
     quiet: true,
   }
+  const ownServer = variant.modelFamily === 'qwen4-35b-a3b' && snapshot.qwen4?.server.baseUrl
+  if (ownServer) {
+    return {
+      ...common,
+      ring: alertRing,
+      title: 'No model server',
+      detail: `Nothing answers at ${ownServer}`,
+      action: {
+        label: 'Check again',
+        testId: 'app-local-server-look-btn',
+        message: AppMsg.LocalModelClickedReprobeHardware(),
+        quiet: true,
+        disabled: busy,
+      },
+    }
+  }
   const folder = (name: string) => `${snapshot.modelsRootDir}/${name}`
   if (!canFetchModels(snapshot) && variant.modelFamily === 'qwen4-35b-a3b' && snapshot.qwen4?.binaryAvailable) {
     // Its server takes any model, and does without a GPU.

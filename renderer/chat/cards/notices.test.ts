@@ -87,6 +87,13 @@ test.each<[when: string, snapshot: object, qwen4: object, title?: string, detail
     'No local model',
     'Put a GGUF file into /models/qwen4-35b-a3b',
   ],
+  [
+    "the person's own server has gone",
+    {},
+    { server: { state: 'idle', baseUrl: 'http://127.0.0.1:8080' } },
+    'No model server',
+    'Nothing answers at http://127.0.0.1:8080',
+  ],
 ])('the agent on this machine, when %s', (_, more, qwen4, title, detail) => {
   const model = { ...local, localModel: snapshot(more, qwen4) }
   const notice = localModelNotice(model, false)

@@ -2,6 +2,7 @@ import { derive, memo } from '#platform/page/index.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { chosenContextLimit } from '../../app/model/model-rows.ts'
 import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
 import { ChatInfoSidebar, type ChatInfoSidebarProps } from './chat-info-sidebar.tsx'
@@ -24,7 +25,7 @@ export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppChatInfoSid
     local={desktop || model.authState === 'local_only'}
     running={model.streaming || model.submitting}
     stats={model.messages.findLast(({ stats }) => stats)?.stats}
-    contextLimit={model.availableModels.find(({ id }) => id === model.selectedModel)?.contextLimit}
+    contextLimit={chosenContextLimit(model)}
     outputs={outputsOf(model.messages)}
     onMessage={onMessage}
   />
@@ -45,7 +46,6 @@ interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
   readonly running: boolean
   /** How the newest reply went of which that is known. */
   readonly stats: TurnStats | undefined
-  /** The tokens that the chosen model can keep in mind. */
   readonly contextLimit: number | undefined
   readonly outputs: readonly ChatInfoOutputItem[]
   readonly onMessage: (message: AppMsg) => void

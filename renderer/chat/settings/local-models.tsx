@@ -100,6 +100,8 @@ function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, can
     return { title: hardwareSummaryText(hardware), subtitle: `${formatBytes(hardware.freeDiskBytes)} free for models` }
   }
   if (canRun) return { title: "This device can't run the models below.", subtitle: hardware.reason }
+  const ownServer = qwen4?.server.baseUrl
+  if (ownServer) return { title: 'No model server', subtitle: `Nothing answers at ${ownServer}` }
   // Its server takes any model, and does without a GPU.
   if (qwen4?.binaryAvailable) {
     return { title: 'No local model', subtitle: `Put a GGUF file into ${modelsRootDir}/qwen4-35b-a3b` }

@@ -90,7 +90,11 @@ const Threads = memo((props: ThreadsProps) => {
           <SearchField
             query={props.query}
             onInput={(value) => onMessage(AppMsg.UpdatedSidebarSearch({ value }))}
-            onEnter={() => firstFound && onMessage(AppMsg.SelectedConversation({ id: firstFound.id }))}
+            onEnter={() => {
+              if (!firstFound) return
+              onMessage(AppMsg.SelectedConversation({ id: firstFound.id }))
+              onMessage(AppMsg.ToggledSidebarSearch())
+            }}
             onEscape={() => onMessage(AppMsg.ToggledSidebarSearch())}
           />
         )

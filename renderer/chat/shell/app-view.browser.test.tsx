@@ -65,9 +65,17 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
   await userEvent.keyboard('{Escape}')
   await hasFocus('app-input')
 
+  find('app-sidebar-search-toggle')!.focus()
+  await userEvent.keyboard('Hi')
+  await hasFocus('app-input')
+
   await userEvent.keyboard('{Control>}k{/Control}')
   await hasFocus('app-sidebar-search')
   await userEvent.keyboard('Roof{Escape}')
+  await hasFocus('app-input')
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await hasFocus('app-sidebar-search')
+  await userEvent.keyboard('Roof{Enter}')
   await hasFocus('app-input')
   expect(find('app-sidebar-search')).toBeNull()
   await userEvent.keyboard('{Control>}k{/Control}')
@@ -77,8 +85,8 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
   expect(find('app-sidebar')!.checkVisibility()).toBe(false)
 
   find('app-input')!.blur()
-  await userEvent.keyboard('Hi')
-  expect(find('app-input')!.textContent).toBe('Hi')
+  await userEvent.keyboard('!')
+  expect(find('app-input')!.textContent).toBe('Hi!')
 })
 
 test('an earlier prompt comes back as it was typed', async () => {

@@ -65,7 +65,9 @@ const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
   const focusEditor = () => main.querySelector<HTMLElement>('[data-vx-editor]')?.focus()
   const catchTyping = ({ altKey, ctrlKey, defaultPrevented, key, metaKey }: KeyboardEvent) => {
     const isText = key.length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey
-    if (isText && !defaultPrevented && document.activeElement === document.body && !isModalOpen()) focusEditor()
+    // Letters mean nothing to a plain button, which keeps the focus after a click.
+    const isFree = document.activeElement?.matches('body, button:not([role]), a')
+    if (isText && !defaultPrevented && isFree && !isModalOpen()) focusEditor()
   }
   window.addEventListener('keydown', catchTyping)
   return {

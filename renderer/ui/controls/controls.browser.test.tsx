@@ -80,7 +80,9 @@ test('a field leaves keys to the browser that its owner does not act on', async 
   await userEvent.type(find('input'), 'axb')
   expect(find('input')).toHaveProperty('value', 'ab')
   await userEvent.click(find('button'))
-  expect([find('input'), element.querySelector('button')]).toEqual([expect.objectContaining({ value: '' }), null])
+  expect(element.querySelector('button')).toBeNull()
+  await userEvent.keyboard('c')
+  expect(find('input')).toHaveProperty('value', 'c')
 })
 
 test('a checkbox is ticked by the space bar and by its label, and a form gets it', async () => {

@@ -72,8 +72,14 @@ export const Input = ({ value, disabled, readOnly, invalid, onInput, onClear, ..
           size="3xs"
           uniform
           pill
-          attrs={{ 'aria-label': 'Clear input' }}
-          onClick={onClear}
+          attrs={{
+            'aria-label': 'Clear input',
+            onClick: ({ currentTarget }) => {
+              // The button goes away with the text, and whoever empties a field wants to type anew.
+              currentTarget.parentElement?.querySelector('input')?.focus()
+              onClear?.()
+            },
+          }}
         >
           <Icon name="x" size={14} />
         </Button>

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { Textarea } from '../controls/textarea.tsx'
 import '../kit.css'
-import { autosizeSignature, readLineHeight, readRowsAttribute } from './autosize.ts'
+import { autosizeSignature, autosizeTextarea, readLineHeight, readRowsAttribute } from './autosize.ts'
 
 const box = 'box-sizing:border-box;line-height:20px;padding:8px;border:1px solid;width:200px;font-size:10px'
 
@@ -34,6 +34,21 @@ test('it also follows texts that the program sets, and its width', async () => {
   await vi.waitFor(() => expect(rows()).toBeGreaterThan(before))
   send(play(''))
   await vi.waitFor(() => expect(rows()).toBe(1))
+})
+
+test('a page that is scrolled to its end stays there while somebody types', () => {
+  const value = Array(20).fill('x').join('\n')
+  const { element } = show(Stage, {
+    draw: () => (
+      <div style="height:100px;overflow:auto">
+        <Textarea value={value} maxRows={20} autoResize attrs={{ style: box }} />
+      </div>
+    ),
+  })
+  const page = element.querySelector('div')!
+  page.scrollTop = 300
+  autosizeTextarea(element.querySelector('textarea')!)
+  expect(page.scrollTop).toBe(300)
 })
 
 test('what the measurement reads', () => {

@@ -1,4 +1,5 @@
 import { port } from '#platform/page/index.ts'
+import { setStyleProps } from './document/inline-style.ts'
 
 /**
  * Text areas that grow with their text. The view says between which heights with `data-autosize-min-rows` and
@@ -57,9 +58,13 @@ export function autosizeTextarea(area: HTMLTextAreaElement): void {
     px(style.maxHeight) || heightOf(readRowsAttribute(area, 'data-autosize-max-rows')) || Number.POSITIVE_INFINITY
 
   const { scrollTop } = area
+  // A page that got shorter meanwhile would scroll.
+  const keptFree = area.clientHeight - px(style.paddingTop) - px(style.paddingBottom) + px(style.marginBottom)
+  const restoreMargin = setStyleProps(area, { 'margin-bottom': `${keptFree}px` })
   area.style.overflowY = 'hidden'
   area.style.height = '0px'
   const needed = area.scrollHeight + borders
+  restoreMargin()
   const height = Math.min(most, Math.max(least, needed))
   area.style.height = height > 0 ? `${Math.ceil(height)}px` : ''
   if (needed <= most + 1) return

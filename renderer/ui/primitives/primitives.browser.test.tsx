@@ -1,7 +1,7 @@
 import type { VNode } from 'preact'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { Stage, show } from '#platform/page/stage.fixture.tsx'
+import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { Button } from './button.tsx'
 import { CopyButton } from './copy-button.tsx'
 import { LinkButton } from './link-button.tsx'
@@ -23,6 +23,17 @@ test('a button that works or is disabled takes no clicks, and says which it is',
     [0, 'true', 'true', false],
   ])
   expect(draw(<Button size="xs" attrs={{ 'data-size': 'own' }} />).dataset.size).toBe('own')
+})
+
+test('a button that has worked is where the focus was', async () => {
+  const { element, send } = show(Stage, { draw: (scene) => <Button loading={scene === 'working'}>Save</Button> })
+  const button = element.querySelector('button')!
+  button.focus()
+  send(play('working'))
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  send(play('done'))
+  await drawn()
+  expect(document.activeElement).toBe(button)
 })
 
 test.each([

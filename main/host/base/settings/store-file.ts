@@ -1,15 +1,14 @@
-import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { databaseFileEnds, openOrReplaceDamaged } from '../../../support/damaged-database.ts'
 
 /** A path that keeps everything in memory. */
 export const IN_MEMORY = ':memory:'
 
 const busyLimit = 5000
 const keptFolders = 12
-const sqliteCorrupt = 11
-const sqliteNotADatabase = 26
 
 /** The settings store's database: values by key, and the folders that were opened last. Every operation may fail. */
 export interface StoreFile {
@@ -27,7 +26,7 @@ export interface StoreFile {
 }
 
 export function openStoreFile(file: string): StoreFile {
-  const database = openDatabase(file)
+  const database = openOrReplaceDamaged(file, openDatabase)
   tightenPermissions(file)
 
   const read = database.prepare('SELECT value FROM kv WHERE key = ?')
@@ -74,33 +73,15 @@ function openDatabase(file: string): DatabaseSync {
     return database
   } catch (error) {
     database.close()
-    if (!isDamage(error)) throw error
-    setAside(file)
-    return openDatabase(file)
+    throw error
   }
 }
-
-/** The lowest byte is the kind of error, the rest says more about it. */
-const isDamage = (error: unknown) =>
-  [sqliteCorrupt, sqliteNotADatabase].includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)
-
-/** A damaged file would end every start. It stays beside the new one, in case that something can be saved from it. */
-function setAside(file: string) {
-  const damaged = `${file}.damaged-${Date.now()}`
-  console.error(`The settings can't be read. They are kept as ${damaged}.`)
-  for (const end of fileEnds) {
-    if (existsSync(file + end)) renameSync(file + end, damaged + end)
-  }
-}
-
-/** The database and what SQLite writes beside it. */
-const fileEnds = ['', '-wal', '-shm']
 
 /** Nobody but the owner may read the store. */
 function tightenPermissions(file: string) {
   if (file === IN_MEMORY) return
   tighten(path.dirname(file), 0o700)
-  for (const end of fileEnds) {
+  for (const end of databaseFileEnds) {
     if (existsSync(file + end)) tighten(file + end, 0o600)
   }
 }

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
@@ -12,6 +13,10 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 import type { CloudAccount, CloudSession } from './cloud-account.ts'
 
 const focusReverifyInterval = 300_000
+/** For a cloud that says nothing, as in a network that wants to be logged in to. */
+const firstAnswerLimit = 5000
+/** How long a person sees the sign-in page after the cloud is back, at most. */
+const outageInterval = 10_000
 
 /**
  * Keeps the runtime, the settings, the engine and the pages in step with the account: signed in, local only or signed
@@ -23,6 +28,7 @@ export class AuthCoordinator {
   #isChecking = false
   #isLoggingOut = false
   #lastVerifiedAt = 0
+  #nextLook: NodeJS.Timeout | undefined
 
   constructor(account: CloudAccount, getRuntime: () => DesktopRuntime) {
     this.#getRuntime = getRuntime
@@ -149,7 +155,15 @@ export class AuthCoordinator {
       return
     }
     this.#lastVerifiedAt = Date.now()
-    const { session, offline } = await this.#account.verifyOrRefreshSessionWithStatus()
+    const answer = this.#account.verifyOrRefreshSessionWithStatus()
+    // Until they hear of an account or of none, pages show nothing.
+    if (!wasVerified && !(await comesWithin(firstAnswerLimit, answer)) && !this.#isLocalByChoice()) {
+      await this.#continueOffline(false)
+      await answer
+      // Whoever works by now isn't disturbed. The next check will tell.
+      if (runtime.engine.isTurnActive()) return
+    }
+    const { session, offline } = await answer
     // Chosen while the cloud took its time.
     if (this.#isLocalByChoice()) return
 
@@ -186,6 +200,10 @@ export class AuthCoordinator {
     } else {
       runtime.engine.setAccessToken(null)
       this.pushAuthStateToWeb(null)
+      clearTimeout(this.#nextLook)
+      this.#nextLook = setTimeout(() => {
+        this.verifyAuthStateOnRecovery('online').catch(report('look-again'))
+      }, outageInterval).unref()
     }
   }
 
@@ -243,6 +261,9 @@ export class AuthCoordinator {
     localModels?.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
   }
 }
+
+const comesWithin = (limit: number, answer: Promise<unknown>): Promise<boolean> =>
+  Promise.race([answer.then(() => true), wait(limit, false, { ref: false })])
 
 /** Its model's server answers on this computer. */
 const isTavikServed = ({ localServers }: DesktopRuntime) => localServers.qwen4.getServerSnapshot().state === 'ready'

@@ -4,7 +4,7 @@ import { booleanOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { conversationMetadataKey } from '../../../engine/sessions.ts'
 import type { VantrelEngine } from '../../../engine/vantrel-engine.ts'
-import { readArchivedTranscript } from '../../../memory/transcripts/conversation-archive.ts'
+import { conversationArchive, readArchivedTranscript } from '../../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../../memory/transcripts/conversation-search-index.ts'
 import { invokeFamily } from '../../ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
@@ -26,9 +26,10 @@ export const conversationInvokes = invokeFamily<Pick<DesktopRuntime, 'engine' | 
     const transcript = stored.length > 0 ? stored : readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
     return { ok: true, messages: conversationMessages(transcript, { isRunning: engine.isTurnActive(id) }) }
   },
-  ideUpdateLocalConversation(_, params) {
+  async ideUpdateLocalConversation(_, params) {
     const id = trimmedTextOf(params.id)
     if (!id) return noId
+    await conversationArchive.settled() // the index has one writer at a time, for which this process would stand still
     using index = new ConversationSearchIndex()
     index.choose(id, {
       title: textOf(params.title),

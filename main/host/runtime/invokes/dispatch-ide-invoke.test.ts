@@ -67,6 +67,13 @@ test('settings take only what they can hold, and the model has a way of its own'
   expect(await invoke('wallet:steal')).toEqual({ ok: false, error: 'Unknown IDE method: wallet:steal' })
 })
 
+test('a page hears of its models however long git takes', async () => {
+  const { runtime } = await startTestRuntime()
+  Object.assign(runtime.windowBus, { refreshGitStatusAndPush: () => new Promise(() => {}) })
+  const state = await invoker(runtime)('ideGetState')
+  expect(state).toMatchObject({ ok: true, git: { files: [] }, prefs: { fontSize: expect.any(Number) } })
+})
+
 test.each([
   [
     { _tag: 'WalletNotSentError', code: 'offline', message: 'Not sent.' },

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { listGitBranchesAndWorktrees } from '../../../exec/workspace/git-worktrees.ts'
@@ -5,6 +6,9 @@ import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from 
 import { desktopShell } from '../../base/shell.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { readProviders } from './provider-invokes.ts'
+
+/** For git, on a slow disk or in a huge repository: pages wait here for their models too, and hear of its state later. */
+const gitPatience = 1000
 
 let reading: Promise<IdeInvokeResult> | null = null
 
@@ -19,8 +23,8 @@ export function readWorkspaceState(runtime: DesktopRuntime): Promise<IdeInvokeRe
 async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
   const { engine, localModels, openRequests, updater, windowBus } = runtime
   const [git, branches, localModel, providers] = await Promise.all([
-    part('git', windowBus.refreshGitStatusAndPush(), { isGitRepo: false, files: [] }),
-    part('branches', listGitBranchesAndWorktrees(runtime.activeCwd), { branches: [], worktrees: [] }),
+    part('git', soon(windowBus.refreshGitStatusAndPush()), { isGitRepo: false, files: [] }),
+    part('branches', soon(listGitBranchesAndWorktrees(runtime.activeCwd)), { branches: [], worktrees: [] }),
     part('local-models', localModels?.getSnapshotAsync(), null),
     part('providers', readProviders(runtime), {}),
   ])
@@ -52,10 +56,13 @@ async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
   }
 }
 
+const soon = <Part>(reading: Promise<Part>): Promise<Part | undefined> =>
+  Promise.race([reading, wait(gitPatience, undefined, { ref: false })])
+
 /** A part that can't be read is empty; the others still count. */
 async function part<Part, Empty>(
   name: string,
-  reading: Promise<Part> | undefined,
+  reading: Promise<Part | undefined> | undefined,
   empty: Empty,
 ): Promise<Part | Empty> {
   try {

@@ -16,11 +16,10 @@ interface Queue {
  */
 export class PromptIntake {
   readonly #getRuntime: () => DesktopRuntime
-  readonly #readPdf: ReadPdf | undefined
+  readonly #readPdf: ReadPdf
   readonly #queues = new Map<string, Queue>()
 
-  /** Without `readPdf`, a PDF reaches only models that can look at it. */
-  constructor(getRuntime: () => DesktopRuntime, readPdf?: ReadPdf) {
+  constructor(getRuntime: () => DesktopRuntime, readPdf: ReadPdf) {
     this.#getRuntime = getRuntime
     this.#readPdf = readPdf
   }

@@ -1,5 +1,4 @@
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
-import { isTextOnlyModelSelection } from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { composePromptFromChips } from '#shared/text/prompt-context.ts'
 import type { PromptAttachment } from '../../../engine/turns/attachments.ts'
@@ -21,21 +20,19 @@ const mostWholePdfs = 2
 const largestWholePdf = 6 * 1024 * 1024
 const readPart = { maxPages: 50, maxChars: 60_000 }
 
-/** The prompt with the texts of its documents, and what goes to the model as it is: images and small PDFs. */
+/** The prompt with the texts of its documents, and what goes along as it is: images and small PDFs. */
 export async function readDocuments(
-  { files, images, model, text }: Prompt,
-  readPdf?: ReadPdf,
+  { files, images, text }: Prompt,
+  readPdf: ReadPdf,
 ): Promise<{ text: string; attachments: readonly PromptAttachment[] }> {
-  const wholePdfs = isTextOnlyModelSelection(model)
-    ? []
-    : files
-        .filter(isSmallPdf)
-        .slice(0, mostWholePdfs)
-        .map(({ name, mimeType, dataBase64 = '' }) => ({ name, mimeType, data: dataBase64 }))
+  const wholePdfs = files
+    .filter(isSmallPdf)
+    .slice(0, mostWholePdfs)
+    .map(({ name, mimeType, dataBase64 = '' }) => ({ name, mimeType, data: dataBase64, inText: true }))
   const documents: FileAttachment[] = []
   for (const file of files) {
-    const document = file.extractedText === undefined ? await readText(file, readPdf) : file
-    if (document) documents.push(document)
+    if (file.extractedText !== undefined) documents.push(file)
+    else if (file.category === 'pdf' && file.dataBase64) documents.push(await readText(file, file.dataBase64, readPdf))
   }
   return {
     text: documents.length > 0 ? composePromptFromChips({ prompt: text, fileAttachments: documents }) : text,
@@ -48,14 +45,16 @@ const isSmallPdf = ({ category, dataBase64 }: FileAttachment) =>
 
 const bytesOf = (base64: string) => Buffer.byteLength(base64, 'base64')
 
-async function readText(file: FileAttachment, readPdf?: ReadPdf): Promise<FileAttachment | null> {
-  if (file.category !== 'pdf' || !file.dataBase64 || !readPdf) return null
+/** In place of a text that can't be read stands the reason, so that the person hears it from the agent. */
+async function readText(file: FileAttachment, base64: string, readPdf: ReadPdf): Promise<FileAttachment> {
+  const bytes = Buffer.from(base64, 'base64')
+  const document = { ...file, sizeBytes: file.sizeBytes || bytes.length }
   try {
-    const bytes = Buffer.from(file.dataBase64, 'base64')
     const { text, ...facts } = await readPdf(bytes, readPart)
-    return { ...file, ...facts, sizeBytes: file.sizeBytes || bytes.length, extractedText: text }
+    return { ...document, ...facts, extractedText: text }
   } catch (error) {
     logNonFatalError('desktop/ipc-router', error, 'inspect-pdf-attachment')
-    return null
+    const reason = error instanceof Error ? error.message : String(error)
+    return { ...document, extractedText: `[The text could not be read: ${reason}]` }
   }
 }

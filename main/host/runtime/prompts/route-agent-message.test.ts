@@ -36,6 +36,15 @@ test('Stop also stops a prompt that the engine does not have yet', async () => {
   expect(JSON.stringify(model.requests[0]!.body.messages)).not.toContain('Read this.')
 })
 
+test('the agent hears why it has no text of a document', async () => {
+  const { model, page, say } = await startTestRuntime({ answers: [['I see.']] })
+  say({ method: 'submit', conversationId: 'c1', text: 'Read.', fileAttachments: [{ ...pdf, dataBase64: 'AAAA' }] })
+  await page.hears({ kind: 'ended', ending: 'finished' })
+  expect(model.requests[0]!.body.messages.at(-1).content).toMatch(
+    /\n\[The text could not be read: Invalid PDF file: missing %PDF- header\.]\n<\/attached_context>$/,
+  )
+})
+
 test('a cloud model needs an account, and the person reads why', async () => {
   const { page, runtime, say } = await startTestRuntime()
   say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Hi.', model: cloudModel })

@@ -8,6 +8,7 @@ import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-mode
 import { VantrelEngine } from '../../../engine/vantrel-engine.ts'
 import { watchProviders } from '../../../inference/status/provider-statuses.ts'
 import { conversationArchive } from '../../../memory/transcripts/conversation-archive.ts'
+import { inspectPdfBuffer } from '../../../tools/pdf/inspect-pdf-buffer.ts'
 import { DesktopLogger } from '../../base/logger.ts'
 import type { SecretSlot } from '../../base/secret-slot.ts'
 import { openDesktopStore } from '../../base/settings/desktop-store.ts'
@@ -28,7 +29,10 @@ import type { ReadPdf } from './read-documents.ts'
 import { routeAgentMessage } from './route-agent-message.ts'
 
 /** A runtime with a real engine, whose model a scripted peer plays, and with one window, until the test ends. */
-export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions & { readPdf?: ReadPdf } = {}) {
+export async function startTestRuntime({
+  readPdf = inspectPdfBuffer,
+  ...script
+}: ChatModelOptions & { readPdf?: ReadPdf } = {}) {
   const model = await startChatModelPeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
   vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))

@@ -101,8 +101,9 @@ function notify({ prefs, windowBus }: DesktopRuntime, title: string, body: strin
   showDesktopNotification(windowBus.primaryWindow(), prefs.notificationsEnabled, title, body)
 }
 
+/** Whether the session has really ended. A cloud that can't say so for the moment has ended nothing. */
 function checkAccount({ authCoordinator, localOnlyMode }: DesktopRuntime, context: string): void {
-  if (!localOnlyMode) authCoordinator.verifyAuthStateAsync().catch(report(context))
+  if (!localOnlyMode) authCoordinator.verifyAuthStateAsync({ background: true }).catch(report(context))
 }
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/engine-event-bridge', error, context)

@@ -70,7 +70,11 @@ export class Updater {
 
   /** A person asked. The state tells what comes of it. */
   requestUpdateCheck(): void {
-    const { isPackaged } = this.#options
+    const { isPackaged, onState } = this.#options
+    if (this.#isDownloaded) {
+      onState(this.#state) // a check that fails would take the way to install it
+      return
+    }
     if (!isPackaged && !this.#followsCommits) {
       this.#set({ status: 'up_to_date', detail: 'Local dev build' })
       return

@@ -81,6 +81,9 @@ test('the focus moves in, goes round inside and comes back', async () => {
 test('when nothing in it can have the focus, the popup has it', async () => {
   const { send } = showDialog()
   await userEvent.click(button('Open dialog'))
+  button('First').disabled = true
+  await vi.waitFor(() => expect(document.activeElement!.id).toBe('dialog'))
+  button('Last').focus()
   send(play('emptied'))
   await vi.waitFor(() => expect(focused()).toBe('dialog'))
   await userEvent.keyboard('{Tab}')
@@ -102,6 +105,12 @@ test('the focus comes back also when the dialog is taken away at once', async ()
   expect([focused(), button('Button').inert]).toEqual(['dialog', true])
   await userEvent.keyboard('{Escape}')
   expect([focused(), button('Button').inert]).toEqual(['Button', false])
+})
+
+test('a double click opens it and leaves the focus inside', async () => {
+  const { log } = showDialog()
+  await userEvent.dblClick(button('Open dialog'))
+  await vi.waitFor(() => expect([log, focused()]).toEqual([['opened'], 'First']))
 })
 
 test('a press closes it that begins and ends beside it', async () => {

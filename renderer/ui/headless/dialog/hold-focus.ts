@@ -45,10 +45,11 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
   }
   document.addEventListener('keydown', turnAround, { signal })
 
-  // When the focused element is removed, hidden or disabled, nobody is told.
+  // When the focused element is removed, hidden or disabled, nobody is told, and the browser takes the focus only later.
   const findLostFocus = () =>
     requestAnimationFrame(() => {
-      if (isOurs() && hasLostFocus() && lastInside && !isShownAndEnabled(lastInside)) focusElement(popup, ring)
+      if (!isOurs() || !lastInside || isShownAndEnabled(lastInside)) return
+      if (hasLostFocus() || focused() === lastInside) focusElement(popup, ring)
     })
   const observer = new MutationObserver(findLostFocus)
   observer.observe(portal, {

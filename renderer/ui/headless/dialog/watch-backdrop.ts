@@ -45,13 +45,19 @@ export function watchBackdrop(
   }
   const click = (event: MouseEvent) => {
     const byKeyOrScript = event.detail === 0 && listens() && isTopmostOverlay(portal)
-    if ((beganBeside || byKeyOrScript) && isBeside(event.target))
-      pressed(pointerKind((event as PointerEvent).pointerType))
+    // The second click of a double one was meant for the button that has opened the dialog.
+    const isMeant = event.detail < 2 && isBeside(event.target)
+    if (isMeant && (beganBeside || byKeyOrScript)) pressed(pointerKind((event as PointerEvent).pointerType))
     beganBeside = false
   }
   document.addEventListener('pointerdown', begin, { capture: true, signal })
   document.addEventListener('pointerup', end, { capture: true, signal })
   document.addEventListener('click', click, { capture: true, signal })
+
+  const keepFocus = (event: MouseEvent) => {
+    if (isBeside(event.target)) event.preventDefault()
+  }
+  portal.addEventListener('mousedown', keepFocus, { signal })
 
   const keepStill = (event: TouchEvent) => {
     if (event.touches.length < 2 && !popup.contains(event.target as Node)) event.preventDefault()

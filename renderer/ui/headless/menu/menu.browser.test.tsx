@@ -67,6 +67,15 @@ test('Tab leads from the button on, as if the menu were not there', async () => 
   expect([isOpen(), focused()]).toEqual([false, 'Menu'])
 })
 
+test('a key that is held too long does only one thing', async () => {
+  const picked = showMenu()
+  named('Menu').focus()
+  await userEvent.keyboard('{Enter>3/}')
+  expect([picked, isOpen(), focused()]).toEqual([[], true, 'Pin'])
+  await userEvent.keyboard('{Enter>3/}')
+  expect([picked, isOpen(), focused()]).toEqual([['pin'], false, 'Menu'])
+})
+
 test('the focus follows the pointer and goes back to the button after a choice', async () => {
   const picked = showMenu()
   await userEvent.click(named('Menu'))

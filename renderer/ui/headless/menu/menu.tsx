@@ -18,6 +18,7 @@ export const Menu = component<MenuShape>('Menu', {
     const popupId = props.id ?? id('popup')
     const byHover = model.openReason === 'trigger-hover'
     const list = listPopup({ model, props, id, popupId, orientation, byHover })
+    const byValue = new Map(items.map((item) => [item.value, item]))
     const instant = { 'data-instant': model.instant ?? undefined }
     let triggerId = id('trigger')
 
@@ -87,7 +88,7 @@ export const Menu = component<MenuShape>('Menu', {
           },
         })),
       item: (element, value) => {
-        const item = items.find((item) => item.value === value)
+        const item = byValue.get(value)
         if (!item) throw new Error(`Menu: no item in the items prop has the value "${value}"`)
         return amend(element, (own) => ({
           ...list.itemAttrs(value, item.disabled),

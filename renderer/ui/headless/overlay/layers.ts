@@ -20,10 +20,12 @@ export function pushOverlayLayer(layer: OverlayLayer): () => void {
   if (layers.length === 0) listenForEscape()
   layers.push(layer)
   followGestureBack()
+  ignoreHeldKey()
   return () => {
     layers.splice(layers.indexOf(layer), 1)
     if (layers.length === 0) listening.abort()
     followGestureBack()
+    ignoreHeldKey()
   }
 }
 
@@ -47,6 +49,25 @@ function listenForEscape() {
     topmost(layers)?.dismissed('escape-key')
   }
   document.addEventListener('keydown', close, { signal })
+}
+
+let keyReleased: AbortController | undefined
+
+/**
+ * The key that has opened or closed an overlay may still be down. It must not go on to press what has the focus now, such
+ * as the first item of a menu, nor close what lies below.
+ */
+function ignoreHeldKey() {
+  keyReleased?.abort()
+  const released = new AbortController()
+  keyReleased = released
+  const options = { capture: true, signal: released.signal }
+  const ignore = (event: KeyboardEvent) => {
+    if (!event.repeat) released.abort()
+    else if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
+  }
+  document.addEventListener('keydown', ignore, options)
+  document.addEventListener('keyup', () => released.abort(), options)
 }
 
 let watched: { readonly layer: OverlayLayer; readonly watcher: CloseWatcher } | null = null

@@ -17,8 +17,9 @@ export const Select = component<SelectShape>('Select', {
     const popupId = id('popup')
     const triggerId = props.id ?? id('trigger')
     const list = listPopup({ model, props, id, popupId })
+    const byValue = new Map(items.map((item) => [item.value, item]))
     const itemOf = (value: string) => {
-      const item = items.find((item) => item.value === value)
+      const item = byValue.get(value)
       if (!item) throw new Error(`Select: no item in the items prop has the value "${value}"`)
       return item
     }

@@ -1,0 +1,99 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { inspectPdfBuffer } from './inspect-pdf-buffer.ts'
+
+const limits = { maxPages: 50, maxChars: 60_000 }
+
+const prices = `BT /F1 12 Tf
+  1 0 0 1 72 700 Tm (Tea) Tj  1 0 0 1 300 700 Tm (3.50) Tj
+  1 0 0 1 72 720 Tm (Price) Tj  1 0 0 1 105 720 Tm (list) Tj
+  1 0 0 1 72 640 Tm (All of them \\(today\\)) Tj
+ET`
+const pricesText = 'Price list\nTea  3.50\n\nAll of them (today)'
+
+test('text stands in lines, columns and paragraphs as on its page', async () => {
+  const read = { engine: 'library', truncated: false, likelyVisualOrScanned: false }
+  const long = `BT /F1 8 Tf 72 720 Td (${'Plant trees. '.repeat(10)}) Tj ET`
+  const text = `--- Page 1 ---\n${pricesText}\n\n--- Page 2 ---\n[no extractable text on this page]\n\n--- Page 3 ---\n`
+  expect(await inspectPdfBuffer(pdf([prices, '', long]), limits)).toEqual({
+    ...{ ...read, pageCount: 3 },
+    text: text + 'Plant trees. '.repeat(10).trim(),
+  })
+  expect(await inspectPdfBuffer(pdf([prices]), limits)).toMatchObject({ text: pricesText, pageCount: 1 })
+})
+
+test('a reader learns that there is more', async () => {
+  const book = pdf([prices, prices])
+  const cut = await inspectPdfBuffer(book, { ...limits, maxChars: 20 })
+  expect(cut).toMatchObject({
+    truncated: true,
+    text: expect.stringMatching(/^--- Page 1 ---\nPrice\n\n\[Truncated at 20 /),
+  })
+  const onePage = await inspectPdfBuffer(book, { ...limits, maxPages: 1 })
+  expect(onePage).toMatchObject({ truncated: true, pageCount: 2, text: `--- Page 1 ---\n${pricesText}` })
+})
+
+test('what the library does not read is read by others, and no file is left', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'vantrel-pdf-'))
+  vi.stubEnv('TMPDIR', folder)
+  try {
+    const large = pdf([prices], { filling: 48 * 1024 * 1024 })
+    expect(await inspectPdfBuffer(large, limits)).toMatchObject({
+      engine: 'poppler',
+      text: expect.stringMatching(/^Price list\nTea +3\.50\n+All of them \(today\)$/),
+    })
+    const damaged = Buffer.from(pdf([prices]).toString().replaceAll('/Pages', '/Papes'))
+    expect(await inspectPdfBuffer(damaged, limits)).toMatchObject({
+      engine: 'fallback',
+      text: 'Tea\n3.50\nPrice\nlist\nAll of them (today)',
+    })
+    expect(await readdir(folder)).toEqual([])
+  } finally {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true })
+  }
+})
+
+const lock = `/Filter /Standard /V 1 /R 2 /P -4 /O <${'00'.repeat(32)}> /U <${'00'.repeat(32)}>`
+test.each([
+  ['PDF buffer is empty.', 'invalid_pdf', Buffer.of()],
+  ['Invalid PDF file: missing %PDF- header.', 'invalid_pdf', Buffer.from('<html>')],
+  ['PDF exceeds 100 MiB limit.', 'oversized', Buffer.alloc(100 * 1024 * 1024 + 1)],
+  ['Encrypted PDF files are not supported.', 'encrypted', pdf([prices], { trailer: `/Encrypt << ${lock} >>` })],
+  [
+    'Encrypted PDF files require a password and cannot be extracted.',
+    'encrypted',
+    pdf([prices], { trailer: `/Encr#79pt << ${lock} >> /ID [<00> <00>]` }),
+  ],
+])('%s', async (message, code, file) => {
+  await expect(inspectPdfBuffer(file, limits)).rejects.toMatchObject({ code, message })
+})
+
+/** A file with these pages, given by what draws them. */
+function pdf(pages: readonly string[], { trailer = '', filling = 0 } = {}): Buffer {
+  const stream = (content: string) => `<< /Length ${content.length} >>\nstream\n${content}\nendstream`
+  const kids = pages.map((_, index) => `${5 + 2 * index} 0 R`)
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    `<< /Type /Pages /Kids [${kids.join(' ')}] /Count ${pages.length} >>`,
+    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    stream(' '.repeat(filling)),
+    ...pages.flatMap((content, index) => [
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F1 3 0 R >> >>
+         /Contents ${6 + 2 * index} 0 R >>`,
+      stream(content),
+    ]),
+  ]
+  let file = '%PDF-1.7\n'
+  const places = objects.map((object, index) => {
+    const place = file.length
+    file += `${index + 1} 0 obj\n${object}\nendobj\n`
+    return `${String(place).padStart(10, '0')} 00000 n \n`
+  })
+  const size = objects.length + 1
+  const table = `xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`
+  const end = `trailer\n<< /Size ${size} /Root 1 0 R ${trailer} >>\nstartxref\n${file.length}\n%%EOF\n`
+  return Buffer.from(file + table + end)
+}

@@ -1,0 +1,68 @@
+import { TextDiff } from 'effect'
+
+/** To compare longer texts, or more changes, would hold everything else up. In characters and lines. */
+const longestText = 1_000_000
+const mostEdits = 1000
+
+/** A text before a change and after it. */
+export interface TextChange {
+  readonly before: string
+  readonly after: string
+}
+
+/**
+ * The text as it would be if the change had never been made; what others have changed stays. Undefined where they have
+ * changed the same lines.
+ */
+export function takeBack({ before, after }: TextChange, now: string): string | undefined {
+  if ([before, after, now].some(({ length }) => length > longestText)) return undefined
+  const lines = linesOf(after)
+  const undoing = replacements(lines, linesOf(before))
+  const others = replacements(lines, linesOf(now)).filter((other) => !undoing.some((own) => isSame(own, other)))
+  if (undoing.some((own) => others.some((other) => isSamePlace(own, other)))) return undefined
+
+  const pieces: string[] = []
+  let place = 0
+  for (const { start, end, by } of [...undoing, ...others].sort((a, b) => a.start - b.start || a.end - b.end)) {
+    pieces.push(lines.slice(place, start).join(''), by)
+    place = end
+  }
+  pieces.push(lines.slice(place).join(''))
+  const text = pieces.filter(Boolean)
+  // A last line without an end would run into what others have added below.
+  return text.slice(0, -1).every((piece) => piece.endsWith('\n')) ? text.join('') : undefined
+}
+
+/** The lines from `start` up to `end`, which may be none, become another text. */
+interface Replacement {
+  readonly start: number
+  end: number
+  by: string
+}
+
+function replacements(lines: readonly string[], changed: readonly string[]): Replacement[] {
+  const found: Replacement[] = []
+  let place = 0
+  for (const { _tag, items } of TextDiff.diff(lines, changed, { maxEdits: mostEdits })) {
+    if (_tag === 'Equal') {
+      place += items.length
+      continue
+    }
+    let last = found.at(-1)
+    if (last?.end !== place) {
+      last = { start: place, end: place, by: '' }
+      found.push(last)
+    }
+    if (_tag === 'Insert') last.by += items.join('')
+    else last.end = place += items.length
+  }
+  return found
+}
+
+const isSamePlace = (a: Replacement, b: Replacement) =>
+  (a.start < b.end && b.start < a.end) || (a.start === b.start && a.end === b.end)
+
+const isSame = (a: Replacement, b: Replacement) => a.start === b.start && a.end === b.end && a.by === b.by
+
+/** With their ends. */
+const linesOf = (text: string) => text.split(/(?<=\n)/)
