@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
@@ -7,13 +9,20 @@ import { writeModelFile } from '#test/peers/model-file.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
 
+// Every program looks for a server there, also those of other tests. So the one of this test has to take another port.
+const usualPort = createServer((_, response) => response.writeHead(404).end())
+
 let app: LaunchedApp
 let page: ShellPage
 beforeAll(async () => {
+  await once(usualPort.listen(8093, '127.0.0.1'), 'listening')
   app = await launchApp({ script })
   page = (await app.firstWindow()).page
 })
-afterAll(() => app.close())
+afterAll(async () => {
+  await app.close()
+  usualPort.close()
+})
 
 const answer = `Hello.${' And so on.'.repeat(2000)}`
 

@@ -1,6 +1,3 @@
-/** Whoever runs one there does so for another test, or for themselves. */
-const localModelServer = 'http://127.0.0.1:8093'
-
 /**
  * The internet, for a program that runs in the test's own process: what it asks of an address that is listed here is
  * answered by a peer, of which the list says where it is. Nobody is at any other address.
@@ -14,7 +11,6 @@ export function startInternet(peers: Readonly<Record<string, string>>) {
     const request = new Request(input, init)
     const { url, headers, method } = request
     const { hostname, origin } = new URL(url)
-    if (origin === localModelServer) throw new TypeError('fetch failed')
     if (hostname === '127.0.0.1') return fetch(input, init)
     // The signal of the new request only follows the given one, and is forgotten with it.
     const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)

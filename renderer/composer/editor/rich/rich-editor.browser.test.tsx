@@ -16,11 +16,16 @@ async function open(props: Parameters<typeof VXComposer>[0] = {}) {
 }
 
 test('it takes over where one is writing, but not from an input method', async () => {
+  const whenIdle = vi.spyOn(window, 'requestIdleCallback').mockReturnValue(0)
   show(VXComposer, { autoFocus: true })
   const field = surface().element() as HTMLTextAreaElement
   document.execCommand('insertText', false, 'One\nTwo')
   field.setSelectionRange(5, 6)
   await compose('に')
+  // Only now the page has time to load it.
+  const [[load]] = whenIdle.mock.calls as [[IdleRequestCallback]]
+  whenIdle.mockRestore()
+  requestIdleCallback(load)
   await import('./open-rich-editor.ts')
   await new Promise((resolve) => requestIdleCallback(() => setTimeout(resolve, 100)))
   expect(field.isConnected).toBe(true)
