@@ -5,33 +5,33 @@ import { modelFetch } from '#platform/engine/index.ts'
 import { type Figure, median } from './figure.ts'
 import { processorTime, readAnswer, startSteadyModel } from './steady-model.ts'
 
-const processes = 3 // of each reader
-const answers = 25
-/** Answers until the code of a process is compiled. */
-const warmUp = 10
+const processes = 4
+const answers = 20
+/** Answers until the code of a process is compiled, which are read several at a time. */
+const warmUp = 30
 
-/** All read at the same time, so that whatever else the machine does slows down both kinds. */
 const readers = {
   provider: askThroughProvider,
   bare: (url: string) => modelFetch(`${url}/chat/completions`),
 }
 
+type Times = Record<keyof typeof readers, number[]>
+
 /** The processor time of an answer of 1,000 deltas a second on its way through a provider. */
 export async function measureProvider(): Promise<Figure[]> {
-  const { url, end } = await startSteadyModel()
-  const [value, bare] = await Promise.all([timeOf('provider', url), timeOf('bare', url)])
-  end()
-  return [{ what: '1,000 deltas through a provider', value, reference: { what: 'a bare reader', value: bare } }]
+  const runs = await Promise.all(Array.from({ length: processes }, timesOfProcess))
+  const timeOf = (reader: keyof Times) => median(runs.flatMap((times) => times[reader]))
+  const reference = { what: 'a bare reader', value: timeOf('bare') }
+  return [{ what: '1,000 deltas through a provider', value: timeOf('provider'), reference }]
 }
 
-async function timeOf(reader: keyof typeof readers, url: string): Promise<number> {
-  const runs = Array.from({ length: processes }, async () => {
-    const child = fork(import.meta.filename, [reader, url])
-    const [times] = (await once(child, 'message')) as [number[]]
-    child.kill()
-    return times.slice(warmUp)
-  })
-  return median((await Promise.all(runs)).flat())
+async function timesOfProcess(): Promise<Times> {
+  const { url, end } = await startSteadyModel()
+  const child = fork(import.meta.filename, [url])
+  const [times] = (await once(child, 'message')) as [Times]
+  child.kill()
+  end()
+  return times
 }
 
 async function askThroughProvider(url: string): Promise<Response> {
@@ -49,12 +49,19 @@ async function askThroughProvider(url: string): Promise<Response> {
   return answer.response
 }
 
-const [, , reader, url] = process.argv
-if (url && (reader === 'provider' || reader === 'bare')) {
-  const times: number[] = []
-  while (times.length < answers) {
-    const answer = await readers[reader](url)
-    times.push(await processorTime(() => readAnswer(answer)))
+const [, , url] = process.argv
+if (process.send && url) {
+  const readAtOnce = (reader: keyof Times) =>
+    Promise.all(Array.from({ length: 10 }, async () => readAnswer(await readers[reader](url))))
+  for (let read = 0; read < warmUp; read += 10) await Promise.all([readAtOnce('provider'), readAtOnce('bare')])
+
+  // Two processes never run equally fast, so both readers take turns in one. Neither always comes after the other.
+  const times: Times = { provider: [], bare: [] }
+  for (let turn = 0; turn < answers; turn += 2) {
+    for (const reader of ['provider', 'bare', 'bare', 'provider'] as const) {
+      const answer = await readers[reader](url)
+      times[reader].push(await processorTime(() => readAnswer(answer)))
+    }
   }
-  process.send?.(times)
+  process.send(times)
 }

@@ -30,6 +30,7 @@ export function readAnswer(answer: Response): Promise<void> {
 }
 
 if (process.argv[2] === 'model') {
+  process.on('disconnect', () => process.exit())
   const event = (delta: object, finish_reason: string | null = null) => {
     const chunk = { id: 'chatcmpl-1', object: 'chat.completion.chunk', created: 1, model: 'qwen4-35b-a3b' }
     return `data: ${JSON.stringify({ ...chunk, choices: [{ index: 0, delta, finish_reason }] })}\n\n`

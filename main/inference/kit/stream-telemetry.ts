@@ -1,8 +1,9 @@
-import { type JsonRecord, listOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
 import { filterText, isEventStream, type TextFilter } from '../../local-servers/protocol/response-body.ts'
 import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
 import { buildInferenceTelemetry, type RequestFacts, rounded } from './build-telemetry.ts'
 import { tell } from './callbacks.ts'
+import { type ChunkPattern, classifyStreamDelta, deltaLike, patternOf, type StreamDelta } from './stream-delta.ts'
 import { extractServerMetrics, extractUsageCounters, type ServerMetrics, type UsageCounters } from './usage.ts'
 
 export interface StreamTelemetryOptions extends RequestFacts {
@@ -27,21 +28,34 @@ export function captureStreamTelemetry(response: Response, options: StreamTeleme
 
 function streamWatcher(meter: AnswerMeter): TextFilter {
   let begun = ''
+  let pattern: ChunkPattern | undefined
   const takeLine = (line: string) => {
-    if (!line.startsWith('data:')) return
-    const data = line.slice(5).trim()
-    if (data === '[DONE]') meter.end()
-    else meter.take(parseRecord(data) ?? {})
+    const alike = pattern && deltaLike(pattern, line)
+    if (alike) return meter.count(alike)
+    const field = line.trim()
+    if (!field.startsWith('data:')) return
+    const data = field.slice(5).trim()
+    if (data === '[DONE]') return meter.end()
+    const chunk = parseRecord(data) ?? {}
+    meter.takeFigures(chunk)
+    const delta = classifyStreamDelta(chunk)
+    if (!delta) return
+    meter.count(delta)
+    pattern = patternOf(line, delta)
   }
   return {
     take(text) {
-      const lines = (begun + text).split('\n')
-      begun = lines.pop()!
-      for (const line of lines) takeLine(line.trim())
+      let start = 0
+      for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+        takeLine(begun + text.slice(start, end))
+        begun = ''
+        start = end + 1
+      }
+      begun += text.slice(start)
       return text
     },
     stop() {
-      takeLine(begun.trim())
+      takeLine(begun)
       meter.end()
     },
   }
@@ -55,7 +69,7 @@ function completionWatcher(meter: AnswerMeter): TextFilter {
       return text
     },
     stop() {
-      meter.take(parseRecord(body ?? '') ?? {})
+      meter.takeFigures(parseRecord(body ?? '') ?? {})
       meter.end()
     },
   }
@@ -76,7 +90,8 @@ class AnswerMeter {
     this.#options = options
   }
 
-  take(payload: JsonRecord): void {
+  /** What the provider says itself of an answer or a part of it. */
+  takeFigures(payload: JsonRecord): void {
     this.#metrics = extractServerMetrics(payload) ?? this.#metrics
     const usage = extractUsageCounters(payload)
     if (usage) {
@@ -84,8 +99,9 @@ class AnswerMeter {
       this.#completionTokens = Math.max(this.#completionTokens, usage.completionTokens)
       this.#reasoningTokens = Math.max(this.#reasoningTokens, usage.reasoningTokens)
     }
-    const delta = classifyStreamDelta(payload)
-    if (!delta) return
+  }
+
+  count(delta: StreamDelta): void {
     this.#completionTokens += 1
     if (delta.isReasoning) this.#reasoningTokens += 1
     this.#lastToken = performance.now()
@@ -94,8 +110,9 @@ class AnswerMeter {
   }
 
   #tellProgress({ isReasoning, isToolCall, piece }: StreamDelta, firstToken: number, now: number) {
+    if (now - this.#toldAt < progressPauseMs) return
     const { onStreamProgress, startPerfMs, modelId, sessionId } = this.#options
-    if (!onStreamProgress || now - this.#toldAt < progressPauseMs) return
+    if (!onStreamProgress) return
     this.#toldAt = now
     const seconds = Math.max(0.01, (now - firstToken) / 1000)
     const progress = {
@@ -137,43 +154,3 @@ class AnswerMeter {
     return { promptTokens: 0, cachedTokens: 0, completionTokens, reasoningTokens }
   }
 }
-
-export interface StreamDelta {
-  readonly isReasoning: boolean
-  readonly isToolCall: boolean
-  /** The beginning of what came. */
-  readonly piece: string
-}
-
-/** What a chunk brings, in either of the two formats that providers speak. Null when it's nothing of the answer. */
-export function classifyStreamDelta(event: JsonRecord): StreamDelta | null {
-  const typed = classifyTypedEvent(textOf(event.type), textOf(event.delta))
-  if (typed) return typed
-  const [choice] = listOf(event.choices, recordOf)
-  const { reasoning_content, reasoning, tool_calls, content } = recordOf(choice?.delta) ?? {}
-  const thought = textOf(reasoning_content) || textOf(reasoning)
-  if (thought) return reasoningDelta(thought)
-  if (Array.isArray(tool_calls) && tool_calls.length > 0) return toolCallDelta
-  const text = textOf(content)
-  return text ? textDelta(text) : null
-}
-
-function classifyTypedEvent(type: string | undefined, delta: string | undefined): StreamDelta | null {
-  switch (type) {
-    case 'response.reasoning_summary_text.delta':
-    case 'response.reasoning_text.delta':
-      return delta ? reasoningDelta(delta) : null
-    case 'response.output_text.delta':
-      return delta ? textDelta(delta) : null
-    case 'response.function_call_arguments.delta':
-    case 'response.function_call_arguments.done':
-      return toolCallDelta
-    default:
-      return null
-  }
-}
-
-const pieceLength = 20
-const toolCallDelta: StreamDelta = { isReasoning: false, isToolCall: true, piece: '<tool_call>' }
-const textDelta = (text: string) => ({ isReasoning: false, isToolCall: false, piece: text.slice(0, pieceLength) })
-const reasoningDelta = (text: string) => ({ ...textDelta(text), isReasoning: true })
