@@ -23,8 +23,6 @@ beforeAll(async () => {
   cloud = await startCloudPeer({
     routes: {
       'POST /api/auth/sync-token': backend.grant,
-      ...{ 'GET /api/credits/status': {}, 'GET /api/environments': {}, 'GET /api/desktop/hosts': {} },
-      ...{ 'GET /api/teams': {}, 'GET /api/projects': {} },
     },
   })
   model = await startChatModelPeer({

@@ -12,5 +12,3 @@ export class AgentTurnError extends Data.TaggedError('AgentTurnError')<{
   readonly sessionId?: string
   readonly cause?: unknown
 }> {}
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -2,9 +2,10 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { Context, Deferred, Effect, Exit, Layer, Scope, Stream } from 'effect'
 import { type EngineApi, type EngineEvent, EngineService, engineLayer } from '#platform/engine/index.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { EngineHostContext } from './context.ts'
-import { AgentEngineBootError, messageOf } from './errors.ts'
+import { AgentEngineBootError } from './errors.ts'
 import { pluginHost } from './plugin-host.ts'
 
 /**

@@ -5,10 +5,9 @@ import { Redacted } from 'effect'
 import { engineNames } from '#platform/engine/index.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { ApiKeySource } from '#shared/contracts/status.ts'
-import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
-import { parseJsonRecord } from '../local-servers/protocol/parse-json.ts'
 
 /** The names under which the person's own keys are kept. */
 export const ERGO_API_KEY_SECRET_NAME = 'quorlix.ergo.apiKey'
@@ -54,7 +53,7 @@ export function readEngineAuthProviderKey(
 
 function readKey(file: string, provider: string): string | undefined {
   try {
-    return trimmedTextOf(recordOf(parseJsonRecord(readFileSync(file, 'utf8'))?.[provider])?.key)
+    return trimmedTextOf(recordOf(parseRecord(readFileSync(file, 'utf8'))?.[provider])?.key)
   } catch {
     return undefined
   }

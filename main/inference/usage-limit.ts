@@ -1,8 +1,8 @@
 import type { UsageLimitFailure, UsageLimitScope } from '#shared/contracts/usage-limit.ts'
-import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { sanitizeNoticeText } from '#shared/text/redact.ts'
 import { findReset, type ResponseHeaders } from './usage-limit/find-reset.ts'
-import { classifyProviderQuotaError, type ProviderQuotaMatch, parseRecord } from './usage-limit/provider-quota-error.ts'
+import { classifyProviderQuotaError, type ProviderQuotaMatch } from './usage-limit/provider-quota-error.ts'
 import { classifyQuotaWindow, parseQuotaResetNotice } from './usage-limit/quota-reset-notice.ts'
 import { scopeFromWords, speaksOfUsageLimit } from './usage-limit/wording.ts'
 
@@ -67,7 +67,7 @@ export function classifyUsageLimitFailure(failure: ProviderFailure): UsageLimitF
 type Told = ReturnType<typeof readFailure>
 
 function readFailure({ body, ending = '', status, text }: ProviderFailure) {
-  const fields = recordOf(body) ?? parseRecord(textOf(body))
+  const fields = recordOf(body) ?? parseRecord(textOf(body) ?? '')
   const error = recordOf(fields?.error) ?? fields
   const codexErrorInfo = error?.codexErrorInfo ?? fields?.codexErrorInfo
   const rateLimit = recordOf(

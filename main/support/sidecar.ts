@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import path from 'node:path'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { findFreeLocalPort } from './free-port.ts'
 import { isProgramRunning, stopLeftover } from './leftover-process.ts'
@@ -236,12 +237,11 @@ export class HttpSidecarSupervisor<Health, Ready> {
   }
 
   #spawnError(failure: string, command: string, cause: unknown) {
-    const reason = cause instanceof Error ? cause.message : cause
     return new SidecarSpawnError({
       sidecarName: this.name,
       command,
       cause,
-      message: `${failure} ${this.name}: ${reason}`,
+      message: `${failure} ${this.name}: ${messageOf(cause)}`,
     })
   }
 

@@ -36,6 +36,9 @@ describe.each(['textarea', 'rich'] as const)('in the %s editor', (editorEngine) 
     await expect.poll(text).toBe('One\nTwo')
     prefillComposer('Three', true)
     await expect.poll(text).toBe('One\nTwo Three')
+    await userEvent.click(page.getByTestId('vx-send-btn'))
+    await userEvent.keyboard('Four')
+    expect(text()).toBe('Four')
   })
 
   test('an input method has its keys for itself, and its text arrives once', async () => {

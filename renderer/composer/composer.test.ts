@@ -63,6 +63,8 @@ test('follow-ups are edited in place of the draft', () => {
     props,
   )
   expect(editing.model).toMatchObject({ prompt: 'Two', attachments: [image] })
+  const again = tell(editing.model, [Msg.UpdatedPrompt({ value: 'Three' }), Msg.StartedEditingLatestQueued()], props)
+  expect(again.model.prompt).toBe('Three')
   expect(tell(editing.model, [Msg.PressedEscape()], props).model).toMatchObject({ prompt: 'Draft', attachments: [] })
 
   const typed = Msg.UpdatedPrompt({ value: '/clear' })
@@ -140,6 +142,7 @@ test('earlier prompts come back one after another, unless something is written',
     ...['c', 'b', 'a', 'a', 'b', 'c', ''],
   ])
   expect(walk(written('Hi'), back!)).toEqual(['Hi'])
+  expect(tell(written('', { chips: [chip] }), [back!], { promptHistory }).model.chips).toEqual([chip])
   expect(walk(written(''), back!, Msg.UpdatedPrompt({ value: 'c2' }), back!, forward!)).toEqual(['c', 'c2', 'c2', 'c2'])
 })
 
@@ -161,6 +164,16 @@ test('files are read beside each other, and a prompt waits for all of them', () 
 
   const blind = tell(written(''), [files('a.png')], { attachDisabledReason: 'Text only.' })
   expect(blind).toMatchObject({ model: { attachmentError: 'Text only.', imagesInWork: 0 }, events: [] })
+})
+
+test('a page that is still being read gets into no other prompt', () => {
+  const url = 'https://a.b'
+  const read = Msg.CompletedIngestUrl({ url, chip, error: null })
+  const reading = tell(written('See https://a.b'), [Msg.ClickedIngestUrl({ url })])
+  expect(tell(reading.model, [read]).model.chips).toEqual([chip])
+  expect(tell(reading.model, [submit, read]).model.chips).toEqual([])
+  const cleared = [Msg.UpdatedPrompt({ value: '/clear' }), submit, read]
+  expect(tell(reading.model, cleared).model.chips).toEqual([])
 })
 
 test('long texts become files, up to twenty', () => {

@@ -1,7 +1,9 @@
 import { Data, Effect } from 'effect'
 import { decodeSyncToken, type SyncToken } from '#shared/contracts/sync-token.ts'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { callDesktopRpc } from './channel.ts'
+import { desktopHostState } from './desktop-host-state.ts'
 import { hostGlobals, type Listen } from './host-globals.ts'
 import { getIdeBridge } from './ide-bridge.ts'
 
@@ -15,7 +17,7 @@ export const invokeDesktopIde = Effect.fnUntraced(function* (method: string, par
   if (!bridge) return yield* failed('No workspace on this device.')
   const answer = yield* Effect.tryPromise({
     try: () => bridge.invokeIde(method, params),
-    catch: (error) => failed(error instanceof Error ? error.message : String(error)),
+    catch: (error) => failed(messageOf(error)),
   })
   return answer.ok ? answer : yield* failed(answer.error || 'Failed.')
 })
@@ -47,6 +49,11 @@ type Call = (
 ) => Effect.Effect<unknown, DesktopBridgeError>
 
 const calls: Readonly<Record<string, Call>> = {
+  'app.getState': () =>
+    Effect.map(
+      Effect.orElseSucceed(invokeDesktopIde('ideGetState'), () => ({})),
+      desktopHostState,
+    ),
   'shell.openExternal': ({ url }, failed) =>
     Effect.suspend(() => (openExternalUrl(url) ? done : failed('Invalid external URL for shell.openExternal'))),
   'window.action': ({ action }) => {

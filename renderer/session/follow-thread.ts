@@ -13,11 +13,23 @@ export function followThread(): void {
   for (const toEnd of threads) toEnd()
 }
 
-/**
- * Keeps a transcript at its end while it grows, until the person scrolls up. The element scrolls and has one child, which
- * holds all that is said.
- */
+/** Keeps the transcript at its end while it grows. Whoever has scrolled up stays there until `followThread` is called. */
 export const FollowThreadEnd = port('session/FollowThreadEnd', (element) => {
+  const { toEnd, detach } = stayAtEnd(element)
+  threads.add(toEnd)
+  return {
+    detach() {
+      threads.delete(toEnd)
+      detach()
+    },
+  }
+})
+
+/** Does the same for what grows beside the transcript. Only the person moves it. */
+export const FollowEnd = port('session/FollowEnd', (element) => ({ detach: stayAtEnd(element).detach }))
+
+/** The element scrolls and has one child, which holds all that it shows. */
+function stayAtEnd(element: HTMLElement) {
   let isFollowing = true
   let lastTop = 0
   let clickedAt = Number.NEGATIVE_INFINITY
@@ -47,13 +59,12 @@ export const FollowThreadEnd = port('session/FollowThreadEnd', (element) => {
   if (element.firstElementChild) growth.observe(element.firstElementChild)
   element.addEventListener('scroll', readPosition, { passive: true })
   element.addEventListener('click', noteClick)
-  threads.add(toEnd)
   return {
+    toEnd,
     detach() {
       growth.disconnect()
       element.removeEventListener('scroll', readPosition)
       element.removeEventListener('click', noteClick)
-      threads.delete(toEnd)
     },
   }
-})
+}

@@ -1,9 +1,10 @@
+import { messageOf } from './message-of.ts'
 import { redactSecrets } from './redact.ts'
 
 /** Reports a failure that the caller carries on from. A line appears only while error debugging is on. */
 export function logNonFatalError(scope: string, error: unknown, context?: string): void {
   if (!isErrorDebugEnabled()) return
-  const message = redactSecrets(error instanceof Error ? error.message : String(error))
+  const message = redactSecrets(messageOf(error))
   console.debug(`[${scope}] non-fatal error${context ? ` (${context})` : ''}: ${message}`)
 }
 

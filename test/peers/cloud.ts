@@ -28,10 +28,9 @@ export type CloudReply =
   'lost' | { readonly status: number; readonly json?: unknown; readonly headers?: Record<string, string> }
 
 /** What every page with an account asks for; most tests have nothing there. */
-const usual: Readonly<Record<string, unknown>> = {
-  ...{ 'GET /api/credits/status': {}, 'GET /api/teams': {}, 'GET /api/projects': {} },
-  ...{ 'GET /api/environments': {}, 'GET /api/desktop/hosts': {} },
-}
+const usual: Readonly<Record<string, unknown>> = Object.fromEntries(
+  ['credits/status', 'desktop/hosts', 'environments', 'projects', 'teams'].map((name) => [`GET /api/${name}`, {}]),
+)
 
 const code = '123456'
 const person = { account: 'acc_ada', email: 'ada@example.org', label: 'Ada', workos_user_id: 'user_ada' }

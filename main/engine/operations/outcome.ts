@@ -1,8 +1,8 @@
 import { Cause, Data, Effect } from 'effect'
 import type { EngineApi } from '#platform/engine/index.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { messageOf } from '../errors.ts'
 import { startEngine } from '../start.ts'
 
 /** What came of something that a person asked for: what it gives, or why it couldn't be done. */

@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/text/message-of.ts'
 import { redactSecrets } from '#shared/text/redact.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -10,7 +11,7 @@ export function reportFailedStart(error: unknown): void {
   getDesktopLogger().error('boot', message)
   process.stderr.write(`${message}\n`)
   if (windows.all().length > 0 && !isSmokeExit()) return
-  app.complain(redactSecrets(error instanceof Error ? error.message : String(error)))
+  app.complain(redactSecrets(messageOf(error)))
   app.exit(1) // without a window nobody could end it
 }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/text/message-of.ts'
 import { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import { watchProviders } from '../../inference/status/provider-statuses.ts'
 import { DesktopLocalKeyManager } from '../../memory/keys/local-key-manager.ts'
@@ -118,7 +119,7 @@ function openLocalKeys(logger: DesktopLogger): DesktopLocalKeyManager | undefine
   try {
     return new DesktopLocalKeyManager({ keyringCipher: desktopShell.strings })
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = messageOf(error)
     logger.warn(
       'security',
       `Local at-rest encryption is unavailable because the keyring encryption is inactive: ${reason}`,

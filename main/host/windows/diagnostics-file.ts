@@ -1,6 +1,7 @@
 import { arch, homedir, platform, release } from 'node:os'
 import path from 'node:path'
 import type { ShellWindow } from '#platform/shell/types.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { isSecretFieldName, redactSecrets } from '#shared/text/redact.ts'
 import { writeFileAtomic } from '../../support/atomic-file.ts'
 import { desktopChannel } from '../base/renderer-address.ts'
@@ -31,7 +32,7 @@ export async function exportDiagnosticsFile(
     if (reveal ?? !given) desktopShell.files.showInFolder(file)
     return { ok: true, path: file }
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) }
+    return { ok: false, error: messageOf(error) }
   }
 }
 

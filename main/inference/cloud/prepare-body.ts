@@ -1,5 +1,4 @@
-import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
+import { type JsonRecord, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { sanitizeInlineMediaInMessages, stripInlineMedia } from './media/sanitize-media.ts'
 import { carryOverThoughtSignatures } from './signatures/request-signatures.ts'
 import { isVertexEndpoint, prepareVertexChatRequest } from './vertex-request.ts'
@@ -23,7 +22,7 @@ function toolName(tool: unknown): string {
 
 /** The same request with texts in the place of its media. */
 export function withoutMedia(bodyText: string): string {
-  const body = parseJsonRecord(bodyText)
+  const body = parseRecord(bodyText)
   if (!Array.isArray(body?.messages)) return bodyText
   const reason = 'upstream model could not decode inline attachment (malformed or corrupted file)'
   return JSON.stringify({ ...body, messages: stripInlineMedia(body.messages, reason) })

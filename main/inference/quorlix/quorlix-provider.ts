@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { define, type EnginePlugin, engineNames, type SessionHooks } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
@@ -158,7 +159,7 @@ class QuorlixRequests {
       failure.decision = { retry: true, delayMs: retryDelayMs }
     } catch (error) {
       // It says why the server is gone for good, which tells more than the connection that it left.
-      failure.decision.reason = error instanceof Error ? error.message : String(error)
+      failure.decision.reason = messageOf(error)
     }
   }
 

@@ -1,4 +1,5 @@
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { buildUpstreamHeaders } from '../kit/request-body.ts'
 
 /** How an endpoint has answered, in the words of the settings. */
@@ -38,6 +39,6 @@ export async function askEndpoint(question: EndpointQuestion): Promise<EndpointA
     const isRefused = wrongKey && (status === 401 || status === 403)
     return settled(null, isRefused ? `${wrongKey} (HTTP ${status}).` : `HTTP ${status} from ${url}`)
   } catch (error) {
-    return settled(null, error instanceof Error ? error.message : String(error))
+    return settled(null, messageOf(error))
   }
 }

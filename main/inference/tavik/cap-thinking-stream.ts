@@ -1,5 +1,4 @@
-import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '../../local-servers/protocol/parse-json.ts'
+import { type JsonRecord, listOf, numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import {
   EventSplitter,
   eventData,
@@ -66,7 +65,7 @@ class ThinkingCap implements TextFilter {
   }
 
   #takeEvent(event: string) {
-    const [choice] = listOf(parseJsonRecord(eventData(event) ?? '')?.choices, recordOf)
+    const [choice] = listOf(parseRecord(eventData(event) ?? '')?.choices, recordOf)
     const { reasoning_content, content, tool_calls } = recordOf(choice?.delta) ?? {}
     this.#thought += textOf(reasoning_content) ?? ''
     const said = textOf(content) ?? ''
@@ -109,7 +108,7 @@ function rewriteSseChunks(events: string, cutTokens: number): string {
 }
 
 function addToUsage(event: string, cutTokens: number): string {
-  const chunk = parseJsonRecord(eventData(event) ?? '')
+  const chunk = parseRecord(eventData(event) ?? '')
   const usage = recordOf(chunk?.usage)
   if (!usage) return event
   const details = recordOf(usage.completion_tokens_details)

@@ -1,6 +1,7 @@
 import { modelFetch, type SessionHooks } from '#platform/engine/index.ts'
 import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
@@ -130,7 +131,7 @@ export class TavikRequests {
       : Promise.resolve()
     return restart.then(
       () => ({ retry: true, delayMs: 250 }),
-      (error) => ({ retry: false, delayMs: 0, reason: error instanceof Error ? error.message : String(error) }),
+      (error) => ({ retry: false, delayMs: 0, reason: messageOf(error) }),
     )
   }
 

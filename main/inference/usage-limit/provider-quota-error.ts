@@ -1,5 +1,5 @@
 import type { UsageLimitScope } from '#shared/contracts/usage-limit.ts'
-import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, parseRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { durationPhrase, parseDateMs, parseDurationMs, timeOf, zonedTime } from './retry-times.ts'
 
 /** What a provider says of a quota that is used up. */
@@ -28,7 +28,7 @@ export function classifyProviderQuotaError(
   nowMs = Date.now(),
 ): ProviderQuotaMatch | null {
   const found: Findings = { isQuota: false }
-  readFields(recordOf(body) ?? parseRecord(textOf(body)), found)
+  readFields(recordOf(body) ?? parseRecord(textOf(body) ?? ''), found)
   readText((text ?? textOf(body) ?? '').trim(), found)
   const { isQuota, ...match } = found
   if (!isQuota) return null
@@ -83,7 +83,7 @@ const wait = new RegExp(
 const quotaWords = /\b(?:quota|exhausted|rate[\s_-]*limit|capacity|resets?\s+in)\b/i
 
 function readText(text: string, found: Findings): void {
-  readFields(parseRecord(/\{.*\}/s.exec(text)?.[0]), found)
+  readFields(parseRecord(/\{.*\}/s.exec(text)?.[0] ?? ''), found)
 
   const scope = scopes[reason.exec(text)?.[1]?.toUpperCase() ?? '']
   const resetAtMs = parseDateMs(resetTime.exec(text)?.[1] ?? '')
@@ -97,11 +97,3 @@ function readText(text: string, found: Findings): void {
 
 /** How long a text says to wait: `resets in 2 hours`, `retry after 500ms`. */
 export const parseWait = (text: string): number | undefined => parseDurationMs(wait.exec(text)?.[1] ?? '') || undefined
-
-export function parseRecord(text = ''): JsonRecord | undefined {
-  try {
-    return recordOf(JSON.parse(text))
-  } catch {
-    return
-  }
-}

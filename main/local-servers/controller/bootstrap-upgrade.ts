@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { BootstrapUpgradeState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import { zuzuravVariants } from '../../models/catalogue/zuzurav-variants.ts'
@@ -114,7 +115,7 @@ export class BootstrapUpgrade {
   }
 
   #fail(cause: unknown) {
-    const error = cause instanceof Error ? cause.message : String(cause)
+    const error = messageOf(cause)
     if (this.#end.signal.aborted || isStopped(error)) this.#state = idle
     else {
       this.#state = { ...this.#state, phase: 'failed', statusText: `Bootstrap upgrade failed: ${error}`, error }

@@ -2,6 +2,7 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import type { InferenceTelemetry } from '../../inference/telemetry.ts'
 import { modelCatalog } from '../../models/catalogue/catalogue.ts'
 import { readLogTail } from '../../support/log-lines.ts'
@@ -59,7 +60,7 @@ export class LocalModelController {
     if (!family) return swarm?.handleInvoke(method, params) ?? null
     const answer = await family
       .handle(this.#desk, method, params)
-      .catch((error) => ({ ok: false, error: error instanceof Error ? error.message : String(error) }))
+      .catch((error) => ({ ok: false, error: messageOf(error) }))
     if (!questions.includes(method)) pages.now()
     return { ...answer, snapshot: buildSnapshot() }
   }

@@ -2,6 +2,7 @@ import type { ModelServerState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { isLocalModelSelection } from '#shared/models/model-selection.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
 import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
@@ -78,5 +79,3 @@ export class ModelServers {
     }
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { RollbackNotice } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs, LocalModelEntryConfig, VerifiedLocalSelection } from '#shared/contracts/prefs.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveLocalModelConfig } from '../../host/base/settings/local-model-prefs.ts'
 import { modelFamilyOf } from '../../models/catalogue/catalogue.ts'
@@ -126,7 +127,7 @@ export class VerifiedModels {
       }
       return { ok: true }
     } catch (cause) {
-      const error = cause instanceof Error ? cause.message : String(cause)
+      const error = messageOf(cause)
       const rollbackNotice = await this.#rollBack(variant.id, error)
       return { ok: false, error, rolledBack: Boolean(rollbackNotice), ...(rollbackNotice && { rollbackNotice }) }
     }

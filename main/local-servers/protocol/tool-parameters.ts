@@ -1,5 +1,4 @@
 import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { parseJson } from './parse-json.ts'
 
 /** What a tool's parameters are, by the tool's name and then by the parameter's. */
 export type ToolParameterTypes = ReadonlyMap<string, ReadonlyMap<string, ParameterType>>
@@ -66,3 +65,12 @@ function decimal(word: string): number | undefined {
 
 /** Never -0, which JSON doesn't know. */
 const truncated = (number: number | undefined) => (number === undefined ? undefined : Math.trunc(number) + 0)
+
+/** Undefined for a text that is no JSON. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,10 +1,10 @@
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
-import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '../protocol/parse-json.ts'
+import { type JsonRecord, listOf, numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { isEventStream } from '../protocol/response-body.ts'
-import { ModelQualificationError, messageOf } from './qualification-error.ts'
+import { ModelQualificationError } from './qualification-error.ts'
 
 /** A server whose model is tested, and the moment (of `performance.now`) at which the test has to be over. */
 export interface TestedServer {
@@ -125,7 +125,7 @@ async function readStream(body: ReadableStream, start: number): Promise<Measured
   let firstTokenMs: number | undefined
   let countedTokens = 0
   for await (const line of createInterface({ input: Readable.fromWeb(body) })) {
-    const event = line.startsWith('data:') ? parseJsonRecord(line.slice(5)) : undefined
+    const event = line.startsWith('data:') ? parseRecord(line.slice(5)) : undefined
     if (!event) continue
     const delta = recordOf(listOf(event.choices, recordOf)[0]?.delta)
     if (delta?.content || delta?.reasoning_content) {

@@ -1,4 +1,5 @@
-import { parseJsonRecord } from '../protocol/parse-json.ts'
+import { parseRecord } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { extractQwen4ToolCalls } from '../protocol/tool-call-text.ts'
 import { indexToolParameterTypes } from '../protocol/tool-parameters.ts'
 import {
@@ -10,7 +11,6 @@ import {
   type TestedServer,
 } from './ask-model.ts'
 import { buildSolidPngProbeImage } from './probe-image.ts'
-import { messageOf } from './qualification-error.ts'
 import { isMandatory, type ProbeId, type QualificationMetrics, type QualificationProbeResult } from './receipt.ts'
 import { redactQualificationDetail } from './redact-detail.ts'
 import { stripThinkTags } from './think-tags.ts'
@@ -174,7 +174,7 @@ function judgeToolCall({ content, toolCalls }: ModelAnswer): Outcome & { readonl
   }
   const [call] = calls
   if (!call) return failed('p2_missing_tool_call', 'Model did not emit a lookup_repo_status tool call.', text)
-  const { repo, limit } = parseJsonRecord(call.argumentsJson) ?? {}
+  const { repo, limit } = parseRecord(call.argumentsJson) ?? {}
   if (call.name !== tool.function.name || repo !== 'vantrel' || limit !== 3) {
     const problem = 'Tool call name or typed arguments did not match schema.'
     return failed('p2_invalid_tool_arguments', problem, `${call.name}(${call.argumentsJson})`)

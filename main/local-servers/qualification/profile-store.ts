@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { writeFileAtomicSync } from '../../support/atomic-file.ts'
-import { parseJsonRecord } from '../protocol/parse-json.ts'
 import type { QualificationReceipt } from './receipt.ts'
 import { redactQualificationDetail } from './redact-detail.ts'
 
@@ -34,7 +33,7 @@ export class ModelProfileStore {
 /** None when there is no file, or one that others have written. */
 function readProfiles(file: string): Record<string, QualificationReceipt> {
   try {
-    const { schemaVersion, profiles } = parseJsonRecord(readFileSync(file, 'utf8')) ?? {}
+    const { schemaVersion, profiles } = parseRecord(readFileSync(file, 'utf8')) ?? {}
     const entries = schemaVersion === 1 ? Object.values(recordOf(profiles) ?? {}) : []
     return Object.fromEntries(entries.filter(isReceipt).map((receipt) => [receipt.profileKey, receipt]))
   } catch {

@@ -2,5 +2,3 @@
 export class ModelQualificationError extends Error {
   readonly _tag = 'ModelQualificationError'
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

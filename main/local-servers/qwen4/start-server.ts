@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import { type HttpSidecarSupervisor, localRoot } from '../../support/sidecar.ts'
 import type { SearchPlaces } from '../search-places.ts'
@@ -48,7 +49,7 @@ export async function startServer(
     return { root, health, contextTokens: health.ctx ?? serving.contextTokens, adapter: serving.adapter, serving }
   } catch (error) {
     if (signal.aborted) throw error
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     if (serving.mtpPath && /already has a NextN MTP block/i.test(message)) {
       return startServer(paths, { ...choices, modelDrafts: true }, options)
     }

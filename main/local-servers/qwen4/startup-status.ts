@@ -1,4 +1,4 @@
-import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, numberOf, parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** What a server does while it starts, in words. */
 export interface Qwen4StartupStatus {
@@ -17,7 +17,7 @@ const phases: Readonly<Record<string, string>> = {
 /** Reads a line of the server's log; null when it tells nothing of the kind. */
 export function parseRepackProgress(line: string): Qwen4StartupStatus | null {
   const start = line.indexOf(prefix)
-  const status = start < 0 ? undefined : recordOf(parseJson(line.slice(start + prefix.length)))
+  const status = start < 0 ? undefined : parseRecord(line.slice(start + prefix.length))
   const phase = trimmedTextOf(status?.phase)
   if (!status || !phase) return null
   const detail = trimmedTextOf(status.detail) ?? repackDetail(status)
@@ -36,11 +36,3 @@ function repackDetail(status: JsonRecord): string | undefined {
 }
 
 const inPercent = (share: number) => `${Math.min(Math.max(Math.round(share), 0), 100)}%`
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}

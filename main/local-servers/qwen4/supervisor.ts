@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../host/base/env.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
@@ -452,5 +453,3 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     }
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { ZuzuravServerView } from '#shared/contracts/local-model.ts'
 import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { HttpSidecarSupervisor, localRoot, parsePortValue } from '../../support/sidecar.ts'
 import { TypedEventEmitter } from '../../support/typed-emitter.ts'
 import { buildSpawnArgs, drafterEnv, isDrafting, requestKey, type ZuzuravLaunchRequest } from './launch.ts'
@@ -130,8 +131,7 @@ export class QuorlixProcessSupervisor extends TypedEventEmitter<{ state: [Zuzura
       this.#drafts = isDrafting(request)
       return ready(port, health)
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      if (!signal.aborted) this.#set({ ...gone, ...model, state: 'failed', error: message })
+      if (!signal.aborted) this.#set({ ...gone, ...model, state: 'failed', error: messageOf(error) })
       throw error
     }
   }

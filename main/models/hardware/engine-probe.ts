@@ -1,5 +1,14 @@
 import type { LocalModelBackend } from '#shared/contracts/local-model.ts'
-import { booleanOf, type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import {
+  booleanOf,
+  type JsonRecord,
+  listOf,
+  numberOf,
+  parseRecord,
+  recordOf,
+  textOf,
+  trimmedTextOf,
+} from '#shared/json/fields.ts'
 import type { RawGpuDevice } from './raw-gpu-device.ts'
 
 /** What the engine's program says of the hardware when it's run with `--probe-hw`. Numbers that it leaves out are 0. */
@@ -26,8 +35,9 @@ export interface EngineProbe {
 
 /** Null when it isn't one JSON record. */
 export function readEngineProbe(output: string): EngineProbe | null {
-  const told = parseRecord(output)
-  if (!told) return null
+  const record = parseRecord(output)
+  if (!record) return null
+  const told = camelNamed(record)
   const number = (name: string) => numberOf(told[name]) ?? 0
   return {
     ok: Boolean(told.ok),
@@ -48,15 +58,6 @@ export function readEngineProbe(output: string): EngineProbe | null {
     cudaDriverFloorOk: booleanOf(told.cudaDriverFloorOk) ?? true,
     devices: listOf(told.devices, recordOf).map((device, index) => readDevice(camelNamed(device), index)),
     error: trimmedTextOf(told.error) ?? null,
-  }
-}
-
-function parseRecord(output: string): JsonRecord | null {
-  try {
-    const told = recordOf(JSON.parse(output))
-    return told ? camelNamed(told) : null
-  } catch {
-    return null
   }
 }
 

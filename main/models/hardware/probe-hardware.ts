@@ -1,5 +1,6 @@
 import { totalmem } from 'node:os'
 import path from 'node:path'
+import { messageOf } from '#shared/text/message-of.ts'
 import type { SearchPlaces } from '../../local-servers/search-places.ts'
 import { resolveQwen4ServeBinaryPath } from '../catalogue/server-programs.ts'
 import { appleGpu, askSystem } from './ask-system.ts'
@@ -48,7 +49,7 @@ async function askEngine(binaryPath: string, env: NodeJS.ProcessEnv): Promise<En
     const output = await runTool(binaryPath, ['--probe-hw'], { timeout: engineLimitMs, env })
     return readEngineProbe(output) ?? `${call} returned invalid JSON`
   } catch (error) {
-    return `${call} failed: ${error instanceof Error ? error.message : error}`
+    return `${call} failed: ${messageOf(error)}`
   }
 }
 

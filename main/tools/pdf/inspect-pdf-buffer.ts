@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
 import { Data } from 'effect'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { extractPdfWithPoppler } from './extract-pdf-with-poppler.ts'
 import { formatPdfPages, isLikelyVisualOrScanned, type PdfDocument } from './pdf-document.ts'
@@ -67,7 +68,7 @@ async function readDocument(pdf: Uint8Array, limits: ReadLimits): Promise<{ engi
         : readInThread(engine, pdf, limits))
       return { engine, document }
     } catch (error) {
-      reason = error instanceof Error ? error.message : String(error)
+      reason = messageOf(error)
       if (/password|encrypted/i.test(reason)) {
         const locked = 'Encrypted PDF files require a password and cannot be extracted.'
         throw new PdfReadError({ code: 'encrypted', message: engine === 'library' ? locked : notSupported })

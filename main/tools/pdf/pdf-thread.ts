@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '#shared/text/message-of.ts'
 import type { ReadLimits } from './inspect-pdf-buffer.ts'
 
 /** What `inspect-pdf-buffer.ts` starts. */
@@ -18,5 +19,5 @@ try {
   parentPort?.postMessage(await read())
 } catch (error) {
   // Errors of the library's own kinds would arrive without their message.
-  throw new Error(error instanceof Error ? error.message : String(error))
+  throw new Error(messageOf(error))
 }

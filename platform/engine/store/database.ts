@@ -1,14 +1,13 @@
-import { chmodSync, closeSync, existsSync, openSync, renameSync } from 'node:fs'
+import { chmodSync, closeSync, openSync } from 'node:fs'
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite'
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
+import { openOrReplaceDamaged } from './damaged-database.ts'
 import { migrations } from './migrations.ts'
 
 const ownerOnly = 0o600
 const busyTimeoutMs = 3000
-/** SQLite's codes for a corrupt file and for one that is no database. */
-const damage = [11, 26]
 
 export interface Database {
   /** Tags for queries: ``sql.get`SELECT ... ${value}` `` binds the value and keeps the statement prepared. */
@@ -21,7 +20,9 @@ export interface Database {
 }
 
 /** Opens the file, or makes it, and brings its tables up to date. */
-export function openDatabase(path: string): Database {
+export const openDatabase = (path: string): Database => openOrReplaceDamaged(path, open)
+
+function open(path: string): Database {
   const inMemory = path === ':memory:'
   if (!inMemory) {
     closeSync(openSync(path, 'a', ownerOnly))
@@ -36,21 +37,9 @@ export function openDatabase(path: string): Database {
     for (const table of ['session', 'inbox', 'shell', 'permission_rule']) db.exec(`SELECT * FROM ${table}`)
   } catch (error) {
     db.close()
-    if (!isDamage(error)) throw error
-    setAside(path)
-    return openDatabase(path)
+    throw error
   }
   return { sql: db.createTagStore(), write, afterCommit, close: () => db.close() }
-}
-
-/** The lowest byte is the kind of error, the rest says more about it. */
-const isDamage = (error: unknown) => damage.includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)
-
-/** A damaged file would end every start. It stays beside the new one, in case that something can be saved from it. */
-function setAside(path: string): void {
-  const damaged = `${path}.damaged-${Date.now()}`
-  console.error(`The session database is damaged. It is kept as ${damaged}.`)
-  for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, damaged + end)
 }
 
 /** Runs a synchronous piece of work on the store as an operation; what it throws becomes an `EngineError`. */

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 
 /** Asks the host for something. A host that is missing or fails is an answer too. */
@@ -10,6 +11,6 @@ export const askHost = (method: string, params: object = {}): Effect.Effect<IdeI
     try {
       return await bridge.invokeIde(method, { ...params })
     } catch (error) {
-      return { ok: false, error: error instanceof Error ? error.message : String(error) }
+      return { ok: false, error: messageOf(error) }
     }
   })

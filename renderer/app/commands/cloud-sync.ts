@@ -18,7 +18,8 @@ export interface CloudSync {
     text: string
     attachments?: readonly ImageAttachment[]
     cwd: string
-    isFirstMessage: boolean
+    /** Of a conversation that the cloud doesn't have yet. */
+    title?: string
     model?: string
   }): Promise<boolean>
   /** `readWhole` gives what the turn may lack, or null. */

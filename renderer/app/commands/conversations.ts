@@ -3,6 +3,7 @@ import { ChatMessage } from '#shared/contracts/chat-session.ts'
 import { listOf } from '#shared/json/fields.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { maybeFlag, number, recordReader, text } from '../../base/readers.ts'
+import { readStoredStringList, writeStoredStringList } from '../../base/stored-lists.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
@@ -13,6 +14,7 @@ import {
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
 import type { ConversationSummary } from '../model/conversations.ts'
+import { joinBeginning } from '../model/join-beginning.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
@@ -61,7 +63,8 @@ export const latestInCloud = Effect.fnUntraced(function* (
   const cloud = yield* CloudSync
   const latest = yield* Effect.promise(() => cloud.loadLatestConversation(shownBefore))
   if (!latest) return { conversationId: '', messages: [] }
-  return { ...latest, messages: toAppMessages(latest.messages, latest.conversationId) }
+  const { conversationId } = latest
+  return { ...latest, messages: yield* addBeginning(conversationId, toAppMessages(latest.messages, conversationId)) }
 })
 
 /** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
@@ -83,7 +86,8 @@ export const loadFromCloud = Effect.fnUntraced(function* (
   const cloud = yield* CloudSync
   const snapshot = yield* Effect.promise(() => cloud.loadConversationSnapshot(conversationId))
   if (!snapshot) return null
-  return { lastEventSeq: snapshot.lastEventSeq, messages: toAppMessages(snapshot.messages, conversationId) }
+  const messages = yield* addBeginning(conversationId, toAppMessages(snapshot.messages, conversationId))
+  return { lastEventSeq: snapshot.lastEventSeq, messages }
 })
 
 export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Effect.fn.Return<Latest> {
@@ -100,6 +104,20 @@ export const loadHere = (id: string) =>
     const messages = listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message)))
     return reply.ok ? { messages: localToAppMessages(messages, id) } : null
   })
+
+/** Conversations whose beginning is on this machine alone. */
+const BEGUN_HERE_KEY = 'vx.conversations.begunHere.v1'
+const MOST_BEGUN_HERE = 200
+
+export function noteBeginningHere(conversationId: string): void {
+  const others = readStoredStringList(BEGUN_HERE_KEY).filter((id) => id !== conversationId)
+  writeStoredStringList(BEGUN_HERE_KEY, [conversationId, ...others].slice(0, MOST_BEGUN_HERE))
+}
+
+const addBeginning = (conversationId: string, messages: readonly AppMessage[]) =>
+  readStoredStringList(BEGUN_HERE_KEY).includes(conversationId)
+    ? Effect.map(loadHere(conversationId), (here) => joinBeginning(messages, here?.messages ?? []))
+    : Effect.succeed(messages)
 
 const decodeMessage = Schema.decodeUnknownOption(ChatMessage)
 

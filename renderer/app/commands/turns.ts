@@ -19,7 +19,7 @@ import {
 import { AppMsg } from '../model/messages.ts'
 import { CloudSync } from './cloud-sync.ts'
 import { CloudWriter } from './cloud-writer.ts'
-import { loadHere } from './conversations.ts'
+import { loadHere, noteBeginningHere } from './conversations.ts'
 
 const FADE_MS = 650
 
@@ -41,8 +41,11 @@ export const turnCommands = Layer.mergeAll(
     Effect.sync(() => void postDesktopMessage({ method: 'interrupt', ...named(conversationId) })),
   ),
 
-  SaveAppUserMessage.layer(({ projectId, ...message }) =>
-    CloudSync.use((cloud) => Effect.promise(() => cloud.saveUserMessage(message))).pipe(
+  SaveAppUserMessage.layer(({ projectId, hasBeginningHere, ...message }) =>
+    CloudSync.use((cloud) => {
+      if (hasBeginningHere) noteBeginningHere(message.conversationId)
+      return Effect.promise(() => cloud.saveUserMessage(message))
+    }).pipe(
       Effect.andThen((isSaved) =>
         isSaved && projectId ? joinProject(message.conversationId, projectId) : Effect.void,
       ),

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { DesktopInitialState, NativeThemeState } from '#shared/ipc/initial-state.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { initAppModel } from '../model/app-model.ts'
 import { type DesktopWindow, dressDocument, knownAtStart, readPageFacts } from './desktop-window.ts'
 
@@ -70,10 +71,14 @@ test('the first model holds what the host and this browser know', () => {
     selectedModel: 'google/gemini-4-neon',
   })
   root.dataset.mobileOs = 'ios'
+  hostGlobals.__VX_MOBILE_INIT__ = { appVersion: '2.0' }
+  onTestFinished(() => {
+    delete hostGlobals.__VX_MOBILE_INIT__
+  })
   expect(initAppModel(readPageFacts(null), knownAtStart(null))).toMatchObject({
     sidebarOpen: false,
     chatInfoOpen: false,
     cwd: '',
-    appVersion: null,
+    appVersion: 'v2.0',
   })
 })

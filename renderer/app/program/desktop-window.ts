@@ -3,6 +3,7 @@ import type { DesktopInitialState, NativeThemeState } from '#shared/ipc/initial-
 import { readStoredActiveTeamId } from '../../base/active-team.ts'
 import { readSidebarWidth, setSidebarWidth } from '../../base/sidebar-width.ts'
 import { readStoredStringList } from '../../base/stored-lists.ts'
+import { readMobileInit } from '../../host-bridge/phone-bridge.ts'
 import {
   applyColorTheme,
   defaultColorTheme,
@@ -62,7 +63,10 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
     placeBefore: readPlace(),
     queuedFollowUps: readQueue(),
   }
-  if (!desktop) return remembered
+  if (!desktop) {
+    const { appVersion: version, channel } = readMobileInit() ?? {}
+    return { ...remembered, appVersion: formatVersionLabel({ version, channel }) }
+  }
   const state = desktop.initialState
   const cwd = state.cwd.trim()
   const folders = [cwd, ...state.recentCwds.map((folder) => folder.trim())].filter(Boolean)

@@ -125,6 +125,13 @@ test('what the cloud has of the shown conversation joins it without changing wha
   const joined = sync([...stored, message('convex-b', 'user', 'From the phone')])
   expect(joined.messages.slice(0, 2)).toEqual(shown)
   expect(idsOf(joined.messages)).toEqual(['msg-1', 'msg-2', 'convex-b'])
+  // The cloud doesn't have what was said before the person signed in.
+  const before = [message('msg-8', 'user', 'Before'), message('msg-9', 'assistant', 'Yes')]
+  const later = sync([...stored, message('convex-b', 'user', 'From the phone')], 6, {
+    ...model,
+    messages: [...before, ...shown],
+  })
+  expect(idsOf(later.messages)).toEqual(['msg-8', 'msg-9', 'msg-1', 'msg-2', 'convex-b'])
   // Another device has begun a turn, and ended it without a word.
   const begun = sync([...stored, message('convex-c', 'assistant', '', { streaming: true })])
   expect(idsOf(begun.messages)).toEqual(['msg-1', 'msg-2', 'convex-c'])

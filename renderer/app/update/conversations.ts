@@ -1,6 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { same } from '#platform/page/same.ts'
-import { isSignedInOrLocal } from '../model/account.ts'
+import { isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { collectChildSessionIds } from '../model/child-sessions.ts'
@@ -12,6 +12,7 @@ import {
   mergeConversationSummaries,
   upsertConversationSummary,
 } from '../model/conversations.ts'
+import { joinBeginning } from '../model/join-beginning.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
 import { sameMessageList } from '../model/same-messages.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
@@ -25,7 +26,7 @@ import { showToast } from './show-toast.ts'
 export const conversationHandlers: AppHandlers<ConversationMessages> = {
   ConvexHydrated: (model, { result }, _, { now }) => {
     const { accountId, conversationId, messages } = result
-    if (!isOfAccount(model, accountId)) return model
+    if (!isAskedFor(model, accountId)) return model
     const listed = set(model, {
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
@@ -45,14 +46,15 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     ]
   },
   ConversationsSynced: (model, { accountId, conversations }) => {
-    if (!isInCloud(model, accountId)) return model
+    if (!isOfAccount(model, accountId)) return model
     return set(model, { conversations: syncedList(model, conversations), conversationsLoading: false })
   },
   ConversationSynced: (model, { snapshot }, _, { now }) => {
-    const { accountId, conversationId, lastEventSeq, messages, updatedMs } = snapshot
+    const { accountId, conversationId, lastEventSeq, updatedMs } = snapshot
     const isShown = conversationId !== '' && conversationId === model.conversationId && !model.loadingConversationId
-    if (!isInCloud(model, accountId) || !isShown || isBusy(model)) return model
+    if (!isOfAccount(model, accountId) || !isShown || isBusy(model)) return model
     if (lastEventSeq > 0 && lastEventSeq < model.lastSyncedSeq) return model
+    const messages = joinBeginning(snapshot.messages, model.messages)
     if (isBehind(messages, model.messages)) return model
 
     const summary = model.conversations.find(({ id }) => id === conversationId)
@@ -83,7 +85,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
   ConversationLoaded: (model, { result }, _, { now }) => {
     const { accountId, conversationId, gen, ok, messages, lastEventSeq = 0 } = result
     const isExpected = gen === model.conversationLoadGen && conversationId === model.conversationId
-    if (!isOfAccount(model, accountId) || !isExpected || isBusy(model)) return model
+    if (!isAskedFor(model, accountId) || !isExpected || isBusy(model)) return model
     const synced = set(model, { lastSyncedSeq: Math.max(model.lastSyncedSeq, lastEventSeq) })
     if (!model.loadingConversationId) {
       const isOld = lastEventSeq < model.lastSyncedSeq || isBehind(messages, model.messages)
@@ -159,11 +161,8 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
 }
 
 /** Answers carry the account that they were asked for; it is empty for conversations of this machine. */
-const isOfAccount = (model: AppModel, accountId: string) =>
+const isAskedFor = (model: AppModel, accountId: string) =>
   isSignedInOrLocal(model.authState) && accountId === model.authAccountId
-
-const isInCloud = (model: AppModel, accountId: string) =>
-  model.authState === 'signed_in' && accountId === model.authAccountId
 
 const isBusy = ({ submitting, streaming }: AppModel) => submitting || streaming
 

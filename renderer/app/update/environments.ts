@@ -1,6 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import { same } from '#platform/page/same.ts'
 import { mergeEnvironmentList } from '../../cloud/records/environments.ts'
+import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppRequest } from '../model/app-shape.ts'
 import { FetchAppEnvironments, ProbeAppLocalHost, SaveEnvironmentPrefs } from '../model/commands/environments.ts'
@@ -34,9 +35,7 @@ export const environmentHandlers: AppHandlers<EnvironmentMessages> = {
     return [next, ...(same({ ...env, ...choice }, env) ? [] : rememberChoice(next.env))]
   },
   DesktopHostsLiveSynced: (model, { accountId, hosts }) =>
-    model.authState === 'signed_in' && accountId === model.authAccountId
-      ? setEnv(model, { hosts, ...keepTarget(model.env, hosts) })
-      : model,
+    isOfAccount(model, accountId) ? setEnv(model, { hosts, ...keepTarget(model.env, hosts) }) : model,
 
   EnvPresenceRefreshRequested: (model) => {
     const { localPairedOrigin: origin, loading } = model.env

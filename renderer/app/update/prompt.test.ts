@@ -28,7 +28,10 @@ test('the first prompt makes a conversation, in the project where it was begun',
   })
   expect(first.asked).toMatchObject([
     ['SubmitAppPrompt', { conversationId: 'id-1', text: `Use ${invite}` }],
-    ['SaveAppUserMessage', { text: 'Use [REDACTED_CLOUD_INVITE]', isFirstMessage: true, projectId: 'p' }],
+    [
+      'SaveAppUserMessage',
+      { text: 'Use [REDACTED_CLOUD_INVITE]', title: 'Use [REDACTED_CLOUD_INVITE]', projectId: 'p' },
+    ],
     ['FollowThread', undefined],
     ['FocusComposer', { force: true }],
   ])
@@ -36,6 +39,19 @@ test('the first prompt makes a conversation, in the project where it was begun',
   const images = submit(local, { prompt: '', attachments: [image, image] })
   expect(images.model.conversations[0]?.title).toBe('2 images')
   expect(namesOf(images)).not.toContain('SaveAppUserMessage')
+})
+
+test('the cloud gets the title that the list shows, also of a conversation that began without an account', () => {
+  const titleOf = (model = signedIn) => {
+    const { asked } = submit(model, { fileAttachments: [document] })
+    const [, saved] = asked.find(([name]) => name === 'SaveAppUserMessage') ?? []
+    return (saved as { title?: string }).title
+  }
+  const roof = { id: 'c', title: 'Roof', workspace: '', sourceDevice: '', updatedMs: 1 }
+  const begun = { conversationId: 'c', conversations: [roof], messages: [message('msg-1', 'user', 'Mend the roof')] }
+  expect(titleOf()).toBe('Hi')
+  expect(titleOf({ ...signedIn, ...begun })).toBe('Roof')
+  expect(titleOf({ ...signedIn, ...begun, lastSyncedSeq: 2 })).toBeUndefined()
 })
 
 test('a conversation from the cloud tells the agent here what was said', () => {

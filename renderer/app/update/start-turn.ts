@@ -73,7 +73,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
         text: shownText,
         attachments,
         cwd: model.cwd,
-        isFirstMessage: model.messages.length === 0,
+        ...(model.lastSyncedSeq === 0 && { title: summary.title, hasBeginningHere: model.messages.length > 0 }),
         model: answersWith,
         projectId: model.newChatProjectId ?? undefined,
       }),

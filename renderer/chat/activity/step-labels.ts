@@ -1,4 +1,4 @@
-import { withoutReversal } from '../transcript/markdown/hidden-characters.ts'
+import { withoutReversal } from '../../base/hidden-characters.ts'
 
 /** One-line labels for what an agent ran and thought. */
 

@@ -1,9 +1,9 @@
 import { Port, port } from '#platform/page/index.ts'
 import type { PendingPermission, PermissionReply } from '#shared/contracts/questions.ts'
+import { showHidden } from '../../base/hidden-characters.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
-import { showHidden } from '../transcript/markdown/hidden-characters.ts'
 import './cards.css'
 
 export interface PermissionCardProps {

@@ -90,7 +90,8 @@ function scopeOf({ tp, env, chatInfoGitBranch, cwd, local, running, onMessage: s
     return { ...place, hostLabel: 'Local', executionTarget: 'desktop', onOpenEnvironmentSettings }
   }
   const environmentName = env.environments.find(({ id }) => id === env.activeEnvId)?.name
-  return { ...place, environmentName, executionTarget: 'cloud' }
+  const onOpenEnvironmentSettings = () => send(AppMsg.EnvOpenedEnvironments())
+  return { ...place, environmentName, executionTarget: 'cloud', onOpenEnvironmentSettings }
 }
 
 const usualContextLimit = 128_000

@@ -2,7 +2,7 @@ import { Port } from '#platform/page/index.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { BackgroundJobState } from '../../app/model/work.ts'
 import { formatBytes } from '../../base/format.ts'
-import { FollowThreadEnd } from '../../session/follow-thread.ts'
+import { FollowEnd } from '../../session/follow-thread.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { jobStatusLabel } from '../activity/labels.ts'
@@ -46,7 +46,7 @@ export const InlineJobPane = ({ job, loading, onMessage }: InlineJobPaneProps) =
           Showing latest tail ({formatBytes(outputBytes)} total)
         </p>
       )}
-      <Port of={FollowThreadEnd}>
+      <Port of={FollowEnd}>
         <div key={`job-scroll-${id}`} class="vx-info-output" data-testid="app-job-scroll">
           {text ? (
             <pre data-testid="app-job-output">{text}</pre>

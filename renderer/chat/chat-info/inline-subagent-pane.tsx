@@ -1,7 +1,7 @@
 import { Port } from '#platform/page/index.ts'
 import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { FollowThreadEnd } from '../../session/follow-thread.ts'
+import { FollowEnd } from '../../session/follow-thread.ts'
 import { Textarea } from '../../ui/controls/textarea.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
@@ -23,7 +23,7 @@ export const InlineSubagentPane = ({ subagent, draft, submitting, onMessage }: I
   const running = subagent.status === 'running'
   return (
     <div class="vx-info-subagent" data-status={subagent.status} data-testid="app-subagent-pane">
-      <Port of={FollowThreadEnd}>
+      <Port of={FollowEnd}>
         <div class="vx-info-subagent-scroll" data-testid="app-subagent-scroll">
           <div class="vx-info-talk">
             <Conversation subagent={subagent} onMessage={onMessage} />

@@ -1,5 +1,5 @@
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
-import { withoutReversal } from '../transcript/markdown/hidden-characters.ts'
+import { withoutReversal } from '../../base/hidden-characters.ts'
 
 export type FileKind = 'image' | 'video' | 'code' | 'doc' | 'file'
 

@@ -1,5 +1,5 @@
 import { Layer } from 'effect'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { component } from '#platform/page/index.ts'
 import { show } from '#platform/page/stage.fixture.tsx'
@@ -14,6 +14,7 @@ import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
 import { addPrompt } from '../../app/update/add-prompt.ts'
 import { appHandlers } from '../../app/update/app-handlers.ts'
 import { desktop, local } from '../../app/update/tell.fixture.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { AppView } from './app-view.tsx'
 
 const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
@@ -94,6 +95,15 @@ test('an earlier prompt comes back as it was typed', async () => {
   await hasFocus('app-input')
   await userEvent.keyboard('{ArrowUp}')
   await expect.poll(() => (find('app-input') as HTMLTextAreaElement).value).toBe('Read this')
+})
+
+test('in the app of a phone one types into a plain field', () => {
+  hostGlobals.__VX_MOBILE_INIT__ = { os: 'ios' }
+  onTestFinished(() => {
+    delete hostGlobals.__VX_MOBILE_INIT__
+  })
+  open({})
+  expect([find('app-input')!.tagName, document.querySelector('.vx-rich-editor-host')]).toEqual(['TEXTAREA', null])
 })
 
 test('a conversation is renamed in the list', async () => {

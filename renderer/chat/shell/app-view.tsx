@@ -2,6 +2,7 @@ import type { Here } from '#platform/page/index.ts'
 import { isSignedInOrLocal } from '../../app/model/account.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
 import { LogoMark } from '../../ui/icons/logo-mark.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
@@ -30,8 +31,8 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   const { chatInfoOpen, focusMode, settingsOpen, sidebarOpen } = model
   const showsChatInfo = chatInfoOpen && !focusMode && !settingsOpen
   return renderAppViewportFrame({
-    platform: 'desktop',
     ...{ focusMode, sidebarOpen },
+    platform: hasMobileBridge() ? 'mobile' : 'desktop',
     rightPaneMode: showsChatInfo ? 'chat_info' : 'closed',
     header: (
       <AppHeader

@@ -8,6 +8,7 @@ import type { AppMessage } from '../../app/model/transcript.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { VXComposer } from '../../composer/composer.tsx'
 import type { PageCommand } from '../../composer/model.ts'
+import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
 import { readPrompt } from '../transcript/prompt-parts.ts'
 import { mentionSources } from './mention-sources.ts'
 
@@ -28,6 +29,8 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
       {...mentionSources(model)}
       sessionId={model.conversationId}
       draftKey={String(model.accountGen)}
+      // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
+      editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
       autoFocus
       promptHistory={promptHistory(model.messages)}
       running={streaming}

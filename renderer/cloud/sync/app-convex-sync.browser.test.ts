@@ -38,7 +38,7 @@ test('writes of a conversation come in order, and its deltas only while the turn
   const sync = open()
   const settled = vi.fn()
   sync.onWriteSettled(settled)
-  const asked = sync.saveUserMessage({ ...turn, isFirstMessage: true })
+  const asked = sync.saveUserMessage({ ...turn, title: 'Hi' })
   const delta = { conversationId: 'c', turnId: 't', kind: 'text_delta', text: 'Hel', deltaSeq: 1 } as const
   const early = sync.appendStreamDelta(delta)
   expect(sync.hasInFlightWrite('c')).toBe(true)
@@ -68,7 +68,7 @@ test('what is said without a network waits for it, but not for the next person',
     return { status: 'success', value: null }
   }
   const sync = open()
-  const first = sync.saveUserMessage({ ...turn, isFirstMessage: true })
+  const first = sync.saveUserMessage({ ...turn, title: 'Hi' })
   const second = sync.saveAssistantTurn(reply)
   await vi.waitFor(() => expect(calls).toHaveLength(3), 5000)
   isOnline = true
@@ -80,7 +80,7 @@ test('what is said without a network waits for it, but not for the next person',
   expect(operations().slice(3)).toEqual(['app-u:c:t', 'app-a:c:t'])
 
   isOnline = false
-  const third = sync.saveUserMessage({ ...turn, isFirstMessage: false })
+  const third = sync.saveUserMessage(turn)
   sync.forget()
   expect(await third).toBe(false)
 })

@@ -5,7 +5,6 @@ import { truncateUtf8Bytes } from '#shared/text/bytes.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { CloudSync } from '../../app/commands/cloud-sync.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
-import { conversationTitleFromText } from '../../session/conversation-title.ts'
 import { encodeAttachmentsToolArgs } from '../../session/images.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
@@ -57,7 +56,7 @@ export class AppConvexSync {
   // Writing
 
   saveUserMessage(message: UserMessage): Promise<boolean> {
-    const { conversationId, turnId, attachments = [], isFirstMessage } = message
+    const { conversationId, turnId, attachments = [], title } = message
     const standIn = attachments.length > 0 ? imageAnalysisPrompt(attachments.length) : ''
     const text = truncateUtf8Bytes(message.text.trim() ? message.text : standIn, TEXT_BYTES)
     if (!text) return Promise.resolve(false)
@@ -66,8 +65,9 @@ export class AppConvexSync {
     const imageCall = { toolId: `att-${turnId}`, toolName: 'attachments', createdMs: createdMs + 1 }
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
-    const title = isFirstMessage ? { title: conversationTitleFromText(text) } : {}
-    return this.#write(conversationId, () => [{ ...writeOf('app-u', message), userText: text, ...title, events }])
+    return this.#write(conversationId, () => [
+      { ...writeOf('app-u', message), userText: text, ...(title && { title }), events },
+    ])
   }
 
   /** A turn that is too much for the backend is stored with its reply alone. */

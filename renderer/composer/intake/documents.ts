@@ -34,7 +34,7 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
     case 'code':
     case 'csv':
     case 'ipynb': {
-      const extractedText = await file.text()
+      const extractedText = await readText(file)
       return { ...document, extractedText, extractedChars: extractedText.length }
     }
     case 'pdf': // the host reads it
@@ -42,6 +42,17 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
     default: // only the cloud can read the others
       return couldNotAttach(file)
   }
+}
+
+async function readText(file: File): Promise<string> {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  return new TextDecoder(encodingOf(bytes)).decode(bytes)
+}
+
+/** Some programs of Windows write UTF-16, and say so in the first two bytes. */
+function encodingOf([first, second]: Uint8Array): string {
+  if (first === 0xff && second === 0xfe) return 'utf-16le'
+  return first === 0xfe && second === 0xff ? 'utf-16be' : 'utf-8'
 }
 
 /** A page of the web lets the cloud read the file. Null where nobody does; a text says why the cloud refuses it. */

@@ -81,6 +81,7 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
           IngestUrl({ url }).as((read) => Msg.CompletedIngestUrl({ url, chip: null, error: null, ...read })),
         ],
   CompletedIngestUrl: (model, { url, chip, error }) => {
+    if (url !== model.ingestingUrl) return model
     if (!chip) return set(model, { ingestingUrl: null, attachmentError: error })
     const others = model.chips.filter((other) => other.meta?.url !== url && other.refId !== url)
     return set(model, { chips: [...others, chip], ingestingUrl: null, attachmentError: null })

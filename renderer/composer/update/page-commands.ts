@@ -1,12 +1,5 @@
-import {
-  type ComposerModel,
-  type ComposerNext,
-  type ComposerProps,
-  Event,
-  emptyDraft,
-  type PageCommand,
-} from '../model.ts'
-import { rewrite } from './rewrite.ts'
+import { type ComposerModel, type ComposerNext, type ComposerProps, Event, type PageCommand } from '../model.ts'
+import { emptyComposer, rewrite } from './rewrite.ts'
 
 /** Commands that the program carries out itself. All others are prompts, which the agent's side understands. */
 const pageCommands: readonly string[] = ['clear', 'compact', 'side', 'btw', 'settings', 'model'] satisfies PageCommand[]
@@ -30,7 +23,7 @@ export function runPageCommand(
   args: string,
   { models = [] }: ComposerProps,
 ): ComposerNext {
-  const done = rewrite(model, command === 'clear' ? emptyDraft : { prompt: '' }, { attachmentError: null })
+  const done = command === 'clear' ? emptyComposer(model) : rewrite(model, { prompt: '' }, { attachmentError: null })
   const wanted = command === 'model' && args.toLowerCase()
   const chosen =
     wanted && models.find(({ id, label, disabled }) => !disabled && `${id}\n${label}`.toLowerCase().includes(wanted))

@@ -1,6 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { MOST_IMAGES } from '../../session/images.ts'
-import { type ComposerDraft, type ComposerModel, MOST_FILES } from '../model.ts'
+import { type ComposerDraft, type ComposerModel, emptyDraft, MOST_FILES } from '../model.ts'
 
 /** Writes the draft, or parts of it, from outside the editor, which takes over the new text. */
 export const rewrite = (
@@ -18,6 +18,10 @@ export const rewrite = (
     pasteNotice: null,
     ...others,
   })
+
+/** Without a draft. A page that is still being read gets into no other one. */
+export const emptyComposer = (model: ComposerModel, others: Partial<ComposerModel> = {}): ComposerModel =>
+  rewrite(model, emptyDraft, { attachmentError: null, ingestingUrl: null, ...others })
 
 export const draftOf = ({ prompt, chips, attachments, fileAttachments }: ComposerDraft): ComposerDraft => ({
   prompt,

@@ -1,7 +1,6 @@
-import { cancel, set } from '#platform/page/index.ts'
+import { set } from '#platform/page/index.ts'
 import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
-import { IngestUrl } from '../intake/commands.ts'
 import {
   type ComposerDraft,
   type ComposerHandlers,
@@ -10,11 +9,10 @@ import {
   type ComposerProps,
   Event,
   editorTestId,
-  emptyDraft,
   type SubmitMessages,
 } from '../model.ts'
 import { readPageCommand, runPageCommand } from './page-commands.ts'
-import { draftOf, isEmptyDraft, joinDrafts, rewrite } from './rewrite.ts'
+import { draftOf, emptyComposer, isEmptyDraft, joinDrafts, rewrite } from './rewrite.ts'
 
 /** Sending a prompt, and the follow-ups that wait. */
 export const submitHandlers: ComposerHandlers<SubmitMessages> = {
@@ -54,9 +52,7 @@ export const canSubmit = (model: ComposerModel, { sendDisabled, submitting }: Co
 
 function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): ComposerNext {
   if (!canSubmit(model, props)) return model
-  const sent = rewrite(model, emptyDraft, { submitted: draftOf(model), attachmentError: null, ingestingUrl: null })
-  // A page that is still being read would get into the next prompt.
-  return [sent, submitted(model, otherWay, props), model.ingestingUrl !== null && cancel(IngestUrl)]
+  return [emptyComposer(model, { submitted: draftOf(model) }), submitted(model, otherWay, props)]
 }
 
 /** A prompt that is sent while a turn runs says what is to happen with it. */
@@ -82,7 +78,8 @@ function deliveryOf(otherWay: boolean, { dispatchMode = 'queue' }: ComposerProps
 }
 
 function startEditing(model: ComposerModel, queued: QueuedTurn | undefined, { sessionId }: ComposerProps) {
-  if (!queued) return model
+  // Asked again, it would lose what was changed.
+  if (!queued || queued.id === model.editing?.id) return model
   const { id, text, contextChips = [], attachments = [], fileAttachments = [] } = queued
   return rewrite(
     model,

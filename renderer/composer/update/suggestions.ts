@@ -38,8 +38,15 @@ export const suggestionHandlers: ComposerHandlers<SuggestionMessages> = {
   SteppedHistory: (model, { direction }, { promptHistory = [] }) => {
     const step = stepPromptHistory(direction, promptHistory, model.historyPosition, model.prompt)
     if (!step) return model
-    const { prompt, chips, position } = step
-    return rewrite(model, { prompt, chips }, { historyPosition: position, mentionDismissedForPrompt: prompt })
+    const { prompt, position } = step
+    // What the person attached stays. What an earlier prompt had comes and goes with it.
+    const recalled = promptHistory.flatMap(({ chips }) => chips)
+    const attached = model.chips.filter((chip) => !recalled.includes(chip))
+    return rewrite(
+      model,
+      { prompt, chips: joinById(attached, step.chips) },
+      { historyPosition: position, mentionDismissedForPrompt: prompt },
+    )
   },
 }
 

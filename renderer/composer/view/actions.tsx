@@ -24,6 +24,7 @@ export const ComposerActions = ({ model, props, send }: ComposerParts) => {
             'aria-label': props.stopAriaLabel ?? 'Stop run',
             title: 'Stop (Esc)',
             'data-quiet': besideTurn ? 'true' : undefined,
+            onMouseDown: keepFocus,
           }}
           onClick={() => send(Msg.RequestedStop())}
         >
@@ -39,6 +40,7 @@ export const ComposerActions = ({ model, props, send }: ComposerParts) => {
           attrs={{
             'aria-label': besideTurn ? delivery : (props.sendAriaLabel ?? 'Send message'),
             title: model.editing ? 'Save edit' : besideTurn ? delivery : 'Send',
+            onMouseDown: keepFocus,
           }}
           onClick={() => send(Msg.RequestedSubmit())}
         >
@@ -48,3 +50,6 @@ export const ComposerActions = ({ model, props, send }: ComposerParts) => {
     </>
   )
 }
+
+/** These buttons go or are switched off when they are pressed, and the person writes on. */
+const keepFocus = (event: MouseEvent) => event.preventDefault()

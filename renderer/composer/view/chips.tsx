@@ -1,4 +1,3 @@
-import type { ComponentChildren } from 'preact'
 import type {
   ContextChip,
   ContextChipKind,
@@ -107,7 +106,6 @@ interface RemoveButtonProps {
   readonly name: string
   readonly testId: string
   readonly onClick: () => void
-  readonly children?: ComponentChildren
 }
 
 export const RemoveButton = ({ name, testId, onClick }: RemoveButtonProps) => (

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { databaseFileEnds, openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { databaseFileEnds, openOrReplaceDamaged } from '../../../support/damaged-database.ts'
 
 /** A path that keeps everything in memory. */
 export const IN_MEMORY = ':memory:'

@@ -1,5 +1,6 @@
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
@@ -59,5 +60,3 @@ function ask(nothing: object, asked: Ask): Ask {
     }
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/text/message-of.ts'
 import type { PromptAttachment } from '../../../engine/turns/attachments.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type ReadPdf, readDocuments } from './read-documents.ts'
@@ -80,7 +81,7 @@ export class PromptIntake {
     try {
       await (steers ? engine.steer(text, options) : engine.sendPrompt(text, options))
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       const conversation = conversationId ? { conversationId } : {}
       // The turn that it was said into goes on without it. When that has ended, pages wait for this one's end.
       if (engine.isTurnActive(conversationId || undefined))

@@ -1,4 +1,5 @@
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { composePromptFromChips } from '#shared/text/prompt-context.ts'
 import type { PromptAttachment } from '../../../engine/turns/attachments.ts'
@@ -54,7 +55,7 @@ async function readText(file: FileAttachment, base64: string, readPdf: ReadPdf):
     return { ...document, ...facts, extractedText: text }
   } catch (error) {
     logNonFatalError('desktop/ipc-router', error, 'inspect-pdf-attachment')
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = messageOf(error)
     return { ...document, extractedText: `[The text could not be read: ${reason}]` }
   }
 }

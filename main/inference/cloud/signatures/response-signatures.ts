@@ -1,5 +1,4 @@
-import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { parseJsonRecord } from '../../../local-servers/protocol/parse-json.ts'
+import { type JsonRecord, listOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { filterText, isEventStream, isJson, type TextFilter } from '../../../local-servers/protocol/response-body.ts'
 import {
   encodeThoughtSignatureEnvelope,
@@ -56,7 +55,7 @@ const mayHoldThoughts = (text: string) => text.includes('"thought')
 
 /** Takes a completion, or a chunk of one. */
 export function rewriteThoughtSignaturePayload(text: string, writer: SignatureWriter): string {
-  const payload = mayHoldThoughts(text) ? parseJsonRecord(text) : undefined
+  const payload = mayHoldThoughts(text) ? parseRecord(text) : undefined
   if (!payload || !Array.isArray(payload.choices)) return text
   const choices = listOf(payload.choices, recordOf).map(({ delta, message, ...choice }) => ({
     ...choice,

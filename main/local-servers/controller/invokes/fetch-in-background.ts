@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/text/message-of.ts'
 import { isStopped } from '../bootstrap-upgrade.ts'
 import type { ModelDesk } from '../model-desk.ts'
 
@@ -12,7 +13,7 @@ export function fetchInBackground(
     try {
       await download
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = messageOf(error)
       if (!isStopped(reason)) logger.warn('quorlix', `Download failed for ${id}: ${reason}`)
       return
     }

@@ -39,7 +39,10 @@ export const SaveAppUserMessage = hostCommand<{
   text: string
   attachments?: readonly ImageAttachment[]
   cwd: string
-  isFirstMessage: boolean
+  /** Of a conversation that the cloud doesn't have yet. */
+  title?: string
+  /** Something was said before, without an account. */
+  hasBeginningHere?: boolean
   model?: string
   /** Puts the conversation into a project. */
   projectId?: string

@@ -3,6 +3,7 @@ import { Effect, Layer } from 'effect'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
+import { handFilesToComposer } from '../../../session/composer-bridge.ts'
 import { ChatAppShell } from './chat-app-shell.tsx'
 import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
 
@@ -11,7 +12,7 @@ const message = (id: string, role: ChatTransportMessage['role'], text: string, s
 })
 
 /** A host with two threads. Its agent answers slowly, and refuses what is rude. */
-function openHost(): ChatTransport {
+function openHost(heard: string[]): ChatTransport {
   const threads = new Map<string, ChatTransportMessage[]>([
     ['a', [message('1', 'user', 'What is up?'), message('2', 'assistant', 'The **sky**.')]],
     ['b', []],
@@ -36,6 +37,7 @@ function openHost(): ChatTransport {
     createConversation: () => Effect.succeed('new'),
     sendMessage: ({ conversationId, prompt }) =>
       Effect.sync(() => {
+        heard.push(prompt)
         const accepted = !prompt.includes('stupid')
         if (accepted) {
           threads.get(conversationId)?.push(message('3', 'user', prompt), message('4', 'assistant', 'Hello', true))
@@ -57,7 +59,8 @@ async function say(text: string) {
 
 test('a thread is opened, and its agent answers', async () => {
   await page.viewport(1200, 800)
-  show(ChatAppShell, {}, Layer.succeed(ChatTransport)(openHost()) as Layer.Layer<never>)
+  const heard: string[] = []
+  show(ChatAppShell, {}, Layer.succeed(ChatTransport)(openHost(heard)) as Layer.Layer<never>)
 
   await shown('chat-shell-thread-a-hit').click()
   await sees('chat-shell-assistant-msg', 'The sky.')
@@ -66,4 +69,10 @@ test('a thread is opened, and its agent answers', async () => {
   await sees('chat-shell-assistant-msg', 'Hello there.')
   await say('You are stupid')
   await sees('chat-shell-error', 'This message was not sent.')
+
+  handFilesToComposer([new File(['Ten nails'], 'list.txt', { type: 'text/plain' })])
+  await sees('chat-shell-composer-bar', 'list.txt')
+  await say('Buy this')
+  await vi.waitFor(() => expect(heard.at(-1)).toContain('Ten nails'), 5000)
+  expect(shown('chat-shell-user-msg').last().element().textContent).toBe('Buy this')
 })

@@ -7,10 +7,12 @@ import { Sidebar, type ThreadItem } from '../../../chat/shell/sidebar.tsx'
 import { renderAppViewportFrame } from '../../../chat/shell/viewport-frame.tsx'
 import { MarkdownMessage } from '../../../chat/transcript/markdown/markdown-message.tsx'
 import { MessageError } from '../../../chat/transcript/message-error.tsx'
+import { readPrompt } from '../../../chat/transcript/prompt-parts.ts'
 import { VXComposer } from '../../../composer/composer.tsx'
 import { Input } from '../../../ui/controls/input.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { LoadingRing } from '../../../ui/primitives/status-ring.tsx'
+import { composePromptText } from '../../update/compose-prompt.ts'
 import { type ChatAppShellShape, Msg } from './chat-shell-model.ts'
 import type { ChatConversationSummary, ChatTransportMessage } from './chat-transport.ts'
 import '../../../chat/shell/app-view.css'
@@ -166,11 +168,14 @@ const Center = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
             ariaLabel="Message"
             running={streaming}
             allowFolderAttach={false}
+            attachDisabledReason="Images can't be sent from here."
             testId="chat-shell-composer-bar"
             textareaTestId="chat-shell-input"
             sendTestId="chat-shell-send"
             stopTestId="chat-shell-stop"
-            onSubmitted={({ prompt }) => send(Msg.SubmittedPrompt({ prompt }))}
+            onSubmitted={({ prompt: text, fileAttachments, chips }) =>
+              send(Msg.SubmittedPrompt({ prompt: composePromptText({ text, fileAttachments, chips }) }))
+            }
             onStopped={() => send(Msg.RequestedStopTurn())}
           />
         </div>
@@ -185,7 +190,7 @@ const MessageRow = memo(({ message }: { message: ChatTransportMessage }) => {
     <div class="vx-message" data-role={role} data-testid={`chat-shell-${role}-msg`}>
       {role === 'user' ? (
         <div class="vx-prompt">
-          <div class="vx-prompt-text">{text}</div>
+          <div class="vx-prompt-text">{shortPrompt(text)}</div>
         </div>
       ) : (
         text && <MarkdownMessage content={text} className="vx-app-reply" streaming={streaming} copyableCode />
@@ -194,6 +199,12 @@ const MessageRow = memo(({ message }: { message: ChatTransportMessage }) => {
     </div>
   )
 })
+
+/** What was typed, or the names of what was sent without a word. */
+function shortPrompt(text: string): string {
+  const { typed, attached } = readPrompt(text)
+  return typed || attached.map(({ name }) => name).join(', ')
+}
 
 const ChatInfo = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
   const { diffFiles, connectors, ...place } = model.rightRail

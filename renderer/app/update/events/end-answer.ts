@@ -68,8 +68,7 @@ function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Tur
   const isSaved = model.authState === 'signed_in' && conversationId !== '' && isOwnTurn({ activeTurnId: turnId })
   return [
     setTurn(model, conversationId, { messages: messages.with(place, reply), activeTurnId: turnId, streaming: true }),
-    isSaved &&
-      SaveAppUserMessage({ conversationId, turnId, text, attachments, cwd, isFirstMessage: false, model: reply.model }),
+    isSaved && SaveAppUserMessage({ conversationId, turnId, text, attachments, cwd, model: reply.model }),
   ]
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MarkdownNode } from '#platform/page/index.ts'
-import { showHidden } from './hidden-characters.ts'
+import { showHidden } from '../../../base/hidden-characters.ts'
 import { readMarkdown } from './read-markdown.ts'
 
 /** The parts of a text in short: `Paragraph(Link:https://a.b(…))`. */

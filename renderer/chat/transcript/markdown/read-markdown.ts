@@ -1,5 +1,5 @@
 import { completeMarkdown, type MarkdownDocument, parseMarkdown } from '#platform/page/index.ts'
-import { withoutReversal } from './hidden-characters.ts'
+import { withoutReversal } from '../../../base/hidden-characters.ts'
 import { rewriteMarkdown } from './rewrite-markdown.ts'
 import { splitAtGaps, splitMarkdownBlocks } from './split-blocks.ts'
 

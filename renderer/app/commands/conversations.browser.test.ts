@@ -1,0 +1,37 @@
+import { Effect, Layer } from 'effect'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Run } from '#platform/page/index.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
+import { LoadAppConversation } from '../model/commands/conversations.ts'
+import { SaveAppUserMessage } from '../model/commands/turns.ts'
+import { appCommands } from './app-commands.ts'
+import { CloudSync, withoutCloudSync } from './cloud-sync.ts'
+import { CloudWriter } from './cloud-writer.ts'
+
+test('a conversation that began without an account is whole after the person has signed in', async () => {
+  const said = { id: '', role: 'user' as const, activity: [], errorText: '', createdMs: 1 }
+  const inCloud = { conversationId: 'c', lastEventSeq: 1, messages: [{ ...said, text: 'Cellar' }] }
+  const cloud = Layer.effect(
+    CloudSync,
+    Effect.map(CloudSync, (none) => ({ ...none, loadConversationSnapshot: async () => inCloud })),
+  ).pipe(Layer.provide(withoutCloudSync))
+  const services = Layer.provide(appCommands, Layer.merge(cloud, CloudWriter.layer))
+  const run = <Answer>({ work }: Run<Answer>) =>
+    Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, services))
+
+  const here = ['Roof', 'Cellar'].map((text) => {
+    return { id: text, role: 'user', text, turn: 1, thinking: '', tools: [], ending: null, streaming: false }
+  })
+  hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde: async () => ({ ok: true, messages: here }) }
+  onTestFinished(() => {
+    delete hostGlobals.__vxIdeBridge
+    localStorage.clear()
+  })
+  const load = async () => {
+    const { result } = await run(LoadAppConversation({ accountId: 'a', conversationId: 'c', gen: 1 }))
+    return result.messages.map(({ text }) => text)
+  }
+  expect(await load()).toEqual(['Cellar'])
+  await run(SaveAppUserMessage({ conversationId: 'c', turnId: 't', text: 'Cellar', cwd: '', hasBeginningHere: true }))
+  expect(await load()).toEqual(['Roof', 'Cellar'])
+})

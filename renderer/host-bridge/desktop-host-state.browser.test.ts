@@ -1,0 +1,27 @@
+import { Effect } from 'effect'
+import { expect, onTestFinished, test } from 'vitest'
+import { callDesktopBridge } from './desktop-calls.ts'
+import { hostGlobals } from './host-globals.ts'
+
+test('the state of the desktop is known also while its workspace says nothing', async () => {
+  let answer: object = { ok: false, error: 'Starting.' }
+  hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde: async () => ({ ok: true, ...answer }) }
+  onTestFinished(() => {
+    delete hostGlobals.__vxIdeBridge
+  })
+  const state = () => Effect.runPromise(callDesktopBridge('app.getState'))
+  expect(await state()).toMatchObject({ folder: '', folderLabel: 'workspace', gitDirty: false, models: [] })
+  answer = {
+    cwd: 'C:\\work\\roof\\',
+    git: { branch: 'main', files: [{}] },
+    prefs: { selectedModel: 'local' },
+    models: [{ id: 'local', name: 'Local', local: true }, { id: 'a/b' }, {}],
+  }
+  expect(await state()).toMatchObject({
+    ...{ folderLabel: 'roof', gitBranch: 'main', gitDirty: true, defaultModel: 'local' },
+    models: [
+      { id: 'local', label: 'Local', provider: 'Quorlix' },
+      { id: 'a/b', label: 'a/b', provider: 'Vantrel' },
+    ],
+  })
+})
