@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest'
 import { brokenRule } from './layers.ts'
 
-const value = (file: string, target: string) => brokenRule({ file, target, typeOnly: false })
-const type = (file: string, target: string) => brokenRule({ file, target, typeOnly: true })
-
 test.each([
   ['main/tools/files.ts', '../support/git.ts'],
   ['main/tools/files.ts', './text.ts'],
@@ -16,7 +13,7 @@ test.each([
   ['bench/provider.ts', '../main/inference/requests.ts'],
   ['shared/records.ts', 'effect/Schema'],
 ])('%s may import %s', (file, target) => {
-  expect(value(file, target)).toBeUndefined()
+  expect(brokenRule({ file, target })).toBeUndefined()
 })
 
 test.each([
@@ -32,10 +29,5 @@ test.each([
   ['main/tools/files.ts', '../../shared/text.ts', 'another top folder is imported by its name, #shared/text.ts'],
   ['main/tools/files.ts', '#main/support/git.ts', 'imports inside main/ are relative'],
 ])('%s may not import %s', (file, target, rule) => {
-  expect(value(file, target)).toBe(rule)
-})
-
-test('types are free within a top folder only', () => {
-  expect(type('main/support/git.ts', '../tools/files.ts')).toBeUndefined()
-  expect(type('renderer/chat/view.tsx', '#main/tools/files.ts')).toBe('renderer/chat/ may not import main/')
+  expect(brokenRule({ file, target })).toBe(rule)
 })

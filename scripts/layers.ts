@@ -3,32 +3,48 @@ import path from 'node:path'
 import { parseSync } from 'vite'
 
 /**
- * Lowest first: a folder imports values only from itself and from those named before it; types are free. Folders in one
- * list don't import each other. What a lower folder needs of a higher one it declares as an interface, and the assembly
- * at the top hands it in.
+ * Lowest first, one height a line: a folder imports, types included, only from itself and from those on lines before its
+ * own. What it needs of a higher one it declares as an interface, and the assembly at the top hands it in.
  */
-const heights: Record<string, (string | string[])[]> = {
+const heights: Record<string, string[][]> = {
   main: [
-    ...['support', 'host/base', 'host/ipc', 'host/schemes', 'host/account', 'host/windows'],
-    ...['memory', 'wallet', 'acp', 'voice'],
-    'guards',
-    'models',
-    'exec',
-    ...['local-servers', 'inference'],
-    ...['tools', 'delegates'],
-    ...['tavik/core', 'harness', 'engine'],
-    ...['tavik/control', 'bench'],
-    ...['host/worldwright', 'host/runtime', 'host/entry'],
+    ['support'],
+    ['host/base'],
+    ['host/ipc'],
+    ['host/schemes'],
+    ['host/account'],
+    ['host/windows'],
+    ['host/feature.ts'],
+    ['memory', 'wallet', 'acp'],
+    ['guards'],
+    ['models'],
+    ['exec'],
+    ['local-servers'],
+    ['inference'],
+    ['tools', 'voice'],
+    ['delegates'],
+    ['tavik/core'],
+    ['harness'],
+    ['engine'],
+    ['tavik/control'],
+    ['bench', 'worldwright'],
+    ['program'],
+    ['program/entry'],
   ],
   renderer: [
-    ...['base', 'host-bridge'],
-    'ui',
-    ...['session', 'e2ee'],
-    'cloud',
-    'app/model',
+    ['base'],
+    ['host-bridge'],
+    ['ui'],
+    ['e2ee'],
+    ['cloud'],
+    ['session'],
+    ['app/model'],
     ['voice', 'wallet', 'composer', 'rsi', 'swarm', 'mesh'],
-    'chat',
-    ...['app/update', 'app/commands', 'app/subscriptions', 'app/program'],
+    ['chat'],
+    ['app/update'],
+    ['app/commands'],
+    ['app/subscriptions'],
+    ['app/program'],
   ],
 }
 
@@ -59,11 +75,10 @@ export interface Import {
   file: string
   /** What stands between the quotes. */
   target: string
-  typeOnly: boolean
 }
 
 /** The rule that an import breaks, in words, or nothing. */
-export function brokenRule({ file, target, typeOnly }: Import): string | undefined {
+export function brokenRule({ file, target }: Import): string | undefined {
   const relative = target.startsWith('.')
   if (!relative && !target.startsWith('#')) return // a package
   if (!file.includes('/') || /^(test|bench)\//.test(file)) return // settings and tests see everything
@@ -80,7 +95,7 @@ export function brokenRule({ file, target, typeOnly }: Import): string | undefin
   if (allowed.some((folder) => isIn(to, folder))) return
   if (top !== toTop) return isTest && toTop === 'test' ? undefined : `${room}/ may not import ${toTop}/`
 
-  if (room === toRoom || typeOnly || isTest) return
+  if (room === toRoom || isTest) return
   if (room === top) return `${path.posix.dirname(file)}/ needs a height in scripts/layers.ts`
   if (!foldersBelow(room, top).includes(toRoom)) return `${toRoom}/ does not stand below ${room}/`
 }
@@ -100,11 +115,10 @@ function importsOf(file: string, source: string): Import[] {
   const { staticImports, staticExports, dynamicImports } = parseSync(file, source).module
   const named = [...staticImports, ...staticExports].flatMap((statement) => {
     const request = 'moduleRequest' in statement ? statement.moduleRequest : statement.entries[0]?.moduleRequest
-    const typeOnly = statement.entries.length > 0 && statement.entries.every((entry) => entry.isType)
-    return request ? [{ file, target: request.value, typeOnly }] : []
+    return request ? [{ file, target: request.value }] : []
   })
   const loaded = dynamicImports.map(({ moduleRequest: { start, end } }) => source.slice(start + 1, end - 1))
-  return [...named, ...loaded.map((target) => ({ file, target, typeOnly: false }))]
+  return [...named, ...loaded.map((target) => ({ file, target }))]
 }
 
 const isIn = (file: string, folder: string) => file === folder || file.startsWith(`${folder}/`)
@@ -113,13 +127,13 @@ const topFolder = (file: string) => file.split('/', file.startsWith('platform/')
 const rooms = [
   ...Object.entries(heights).flatMap(([top, order]) => order.flat().map((folder) => `${top}/${folder}`)),
   ...Object.keys(mayImport).filter((folder) => folder.includes('/')),
-]
+].sort((a, b) => b.length - a.length) // a room within another comes first
 
 /** The folder with a height or a line of its own that a file lies in, else its top folder. */
 const roomOf = (file: string) => rooms.find((room) => isIn(file, room)) ?? topFolder(file)
 
 function foldersBelow(room: string, top: string): string[] {
-  const order = (heights[top] ?? []).map((row) => [row].flat().map((folder) => `${top}/${folder}`))
+  const order = (heights[top] ?? []).map((row) => row.map((folder) => `${top}/${folder}`))
   const height = order.findIndex((row) => row.includes(room))
   return order.slice(0, Math.max(height, 0)).flat()
 }

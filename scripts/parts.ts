@@ -76,7 +76,7 @@ export const parts: Record<PartName, Part> = {
         outDir: path.dirname(builtMain),
         minify: false,
         ssr: true,
-        rolldownOptions: { input: { main: path.join(root, 'main/host/entry/main.ts') } },
+        rolldownOptions: { input: { main: path.join(root, 'main/program/entry/main.ts') } },
       },
     },
   },

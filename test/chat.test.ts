@@ -4,7 +4,7 @@ import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shel
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const thread = byId('app-thread')
 

@@ -6,7 +6,7 @@ import { type BackendPeer, startBackendPeer } from '#test/peers/backend.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const thread = byId('app-thread')
 

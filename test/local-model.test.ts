@@ -7,7 +7,7 @@ import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 
 // Every program looks for a server there, also those of other tests. So the one of this test has to take another port.
 const usualPort = createServer((_, response) => response.writeHead(404).end())

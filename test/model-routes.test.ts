@@ -8,7 +8,7 @@ import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { startInternet } from '#test/peers/internet.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 
 interface Route {
   readonly address: string

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 
 let model: ChatModelPeer
 let app: LaunchedApp

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/host/entry/main.ts')
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
 let outside: string

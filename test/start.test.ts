@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 
 const root = path.dirname(import.meta.dirname)
-const source = path.join(root, 'main/host/entry/main.ts')
+const source = path.join(root, 'main/program/entry/main.ts')
 const built = path.join(root, 'dist/main/main.js')
 
 let app: LaunchedApp

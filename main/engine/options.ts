@@ -1,7 +1,7 @@
 import type { EngineModelRef, EnginePlugin } from '#platform/engine/index.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
-import type { EngineHostEvent } from './host-event.ts'
-import type { HostStores } from './operations/host-stores.ts'
+import type { EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { HostStores } from '../memory/host-stores.ts'
 import type { PluginHost } from './plugin-host.ts'
 import type { FastPath } from './turns/fast-path.ts'
 

@@ -1,4 +1,4 @@
-import type { InferenceTelemetry } from '../inference/telemetry.ts'
+import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { refreshAuthHeader } from './auth.ts'
 import {
   type ContainerBinding,

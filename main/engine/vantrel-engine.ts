@@ -4,7 +4,8 @@ import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '#
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
-import type { InferenceTelemetry } from '../inference/telemetry.ts'
+import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { setAuthHeader } from './auth.ts'
 import {
   bindConversationContainer,
@@ -19,7 +20,6 @@ import { closeEngine } from './close.ts'
 import type { EngineHostContext, HarnessDiagnostics, RecentTool } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
-import type { EndedEvent, EngineHostEvent } from './host-event.ts'
 import { cancelQuestion, type QuestionAnswers, replyPermission, replyQuestion } from './operations/answer-requests.ts'
 import { compactSession } from './operations/compact-session.ts'
 import { getConfigFilePath } from './operations/config-file.ts'

@@ -1,4 +1,5 @@
 import type {
+  BackgroundJobDetail,
   BackgroundJobRecord,
   SessionWakeup,
   SubagentActivityDelta,
@@ -8,8 +9,12 @@ import type {
 } from '#shared/contracts/agent-work.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { booleanOf, type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import type { BackgroundJobState } from '../app/model/work.ts'
 import { count, flag, list, number, oneOf, type Reader, recordReader, text, trimmed } from '../base/readers.ts'
+
+/** A job as the page holds it. Its output is empty until it has been fetched. */
+export interface BackgroundJobState extends BackgroundJobDetail {
+  detailLoaded: boolean
+}
 
 /** Reads what the host tells of subagents, background jobs and turns that an agent began by itself. */
 

@@ -1,5 +1,5 @@
 import type { ImageMimeType } from '#shared/contracts/composer-payload.ts'
-import { isSupportedImageType } from './images.ts'
+import { isSupportedImageType } from '../base/images.ts'
 
 /** What the page takes for an image file, and how large images may be that go with a prompt. */
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
+import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import { createEngineHostContext } from '../create-context.ts'
-import type { EngineHostEvent } from '../host-event.ts'
 import { sessionOf } from '../sessions.ts'
 import { routeEngineEvent } from './route-engine-event.ts'
 

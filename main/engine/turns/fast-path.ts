@@ -1,4 +1,4 @@
-import type { EngineHostEvent } from '../host-event.ts'
+import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 
 /** Answers simple prompts to Agent Tavik by rule, before any model is asked. */
 export interface FastPath {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { InferenceTelemetry } from '../../inference/telemetry.ts'
+import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import { newTurnPerfRecord, recordTurnDelta, turnStats } from './turn-stats.ts'
 
 const request = (measured: Partial<InferenceTelemetry>) =>

@@ -1,6 +1,6 @@
 import type { Tokens } from '#platform/engine/index.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
-import type { InferenceTelemetry } from '../../inference/telemetry.ts'
+import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 
 /** What is noted while a turn runs. Times are those of the monotonic clock, in milliseconds. */
 export interface TurnPerfRecord {

@@ -1,6 +1,5 @@
 import { textOf } from '#shared/json/fields.ts'
 import { type InvokeHandler, invokeFamily } from '../../host/ipc/invoke-family.ts'
-import type { DesktopRuntime, WindowBus } from '../../host/runtime/desktop-runtime.ts'
 import {
   commitGitChanges,
   discardGitFileChange,
@@ -14,15 +13,12 @@ import {
 } from './git-changes.ts'
 import { readGitFileDiff } from './git-file-diff.ts'
 import { createGitWorktree, listGitBranchesAndWorktrees } from './git-worktrees.ts'
+import type { WorkspaceHost } from './workspace-host.ts'
 
-export interface GitInvokeContext extends Pick<DesktopRuntime, 'activeCwd' | 'applyWorkingDirectory'> {
-  readonly windowBus: Pick<WindowBus, 'lastGitSnapshot' | 'refreshGitStatusAndPush'>
-}
-
-type Handler = InvokeHandler<GitInvokeContext>
+type Handler = InvokeHandler<WorkspaceHost>
 
 /** What pages do with the repository of the active folder. */
-export const gitInvokes = invokeFamily<GitInvokeContext>({
+export const gitInvokes = invokeFamily<WorkspaceHost>({
   ideGitStatus: async ({ windowBus }) => ({ ok: true, git: await windowBus.refreshGitStatusAndPush() }),
   async ideGitDiff({ activeCwd, windowBus }, { path, mode }) {
     const { cwd, files = [] } = windowBus.lastGitSnapshot ?? {}

@@ -1,6 +1,6 @@
 import { numberOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { CloudSession } from '../runtime/auth/cloud-account.ts'
+import type { CloudSession } from './cloud-account.ts'
 import { type CloudAnswer, type CloudApi, isGood, isRefusal } from './cloud-api.ts'
 import type { StoredSession } from './stored-session.ts'
 

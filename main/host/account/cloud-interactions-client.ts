@@ -1,6 +1,6 @@
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
-import type { CloudSession } from '../runtime/auth/cloud-account.ts'
+import type { CloudSession } from './cloud-account.ts'
 import { CloudApi, isGood } from './cloud-api.ts'
 
 const requestLimit = 10_000

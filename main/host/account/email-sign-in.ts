@@ -1,6 +1,6 @@
 import { textOf } from '#shared/json/fields.ts'
-import type { AccountAnswer, SignInResult } from '../runtime/auth/cloud-account.ts'
 import type { AccountSession } from './account-session.ts'
+import type { AccountAnswer, SignInResult } from './cloud-account.ts'
 import { type CloudApi, isGood } from './cloud-api.ts'
 import { finishSignIn, notSignedIn } from './finish-sign-in.ts'
 

@@ -1,6 +1,6 @@
 import { recordOf, textOf } from '#shared/json/fields.ts'
-import type { SignInResult } from '../runtime/auth/cloud-account.ts'
 import { type AccountSession, endOfToken } from './account-session.ts'
+import type { SignInResult } from './cloud-account.ts'
 import { type CloudAnswer, type CloudApi, isGood } from './cloud-api.ts'
 
 /** What to tell the person when the cloud gives no session. */

@@ -5,7 +5,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { writeFileAtomicSync } from '../../support/atomic-file.ts'
 import { resolveConfigRoot } from '../base/config-folder.ts'
 import type { SecretSlot } from '../base/secret-slot.ts'
-import type { CloudSession } from '../runtime/auth/cloud-account.ts'
+import type { CloudSession } from './cloud-account.ts'
 
 /** The session as it outlives the program: the account in a file, the tokens where the keyring seals them. */
 export class StoredSession {

@@ -1,4 +1,4 @@
-import type { InferenceTelemetry } from '../telemetry.ts'
+import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import type { ServerMetrics, UsageCounters } from './usage.ts'
 
 /** When something happened, by the monotonic clock, in milliseconds. */

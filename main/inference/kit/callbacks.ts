@@ -1,5 +1,5 @@
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
+import type { InferenceTelemetry, StreamProgress } from '../../host/ipc/telemetry.ts'
 
 /** What every provider tells the program, and asks it. */
 export interface ProviderCallbacks {

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
+import type { InferenceTelemetry, StreamProgress } from '../../host/ipc/telemetry.ts'
 import { buildInferenceTelemetry } from './build-telemetry.ts'
 import { captureStreamTelemetry, type StreamTelemetryOptions } from './stream-telemetry.ts'
 

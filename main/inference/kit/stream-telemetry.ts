@@ -1,6 +1,6 @@
 import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
+import type { InferenceTelemetry, StreamProgress } from '../../host/ipc/telemetry.ts'
 import { filterText, isEventStream, type TextFilter } from '../../local-servers/protocol/response-body.ts'
-import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
 import { buildInferenceTelemetry, type RequestFacts, rounded } from './build-telemetry.ts'
 import { tell } from './callbacks.ts'
 import { type ChunkPattern, classifyStreamDelta, deltaLike, patternOf, type StreamDelta } from './stream-delta.ts'

@@ -1,5 +1,5 @@
+import type { InferenceTelemetry, StreamProgress } from '../../host/ipc/telemetry.ts'
 import { filterText } from '../../local-servers/protocol/response-body.ts'
-import type { InferenceTelemetry, StreamProgress } from '../telemetry.ts'
 import type { RequestFacts } from './build-telemetry.ts'
 import { captureStreamTelemetry } from './stream-telemetry.ts'
 

@@ -3,8 +3,8 @@ import { cloudModelCatalog } from '#shared/models/cloud-models.ts'
 import { type ModelPickerEntry, pickerEntry, pickerModels } from '#shared/models/picker-models.ts'
 import { resolveErgoLocalPaths } from '../../local-servers/ergo/paths.ts'
 import { resolveQwen4LocalPaths } from '../../local-servers/qwen4/paths.ts'
-import type { SearchPlaces } from '../../local-servers/search-places.ts'
 import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
+import type { SearchPlaces } from '../../models/search-places.ts'
 import type { ProviderStatuses } from './provider-statuses.ts'
 
 export interface ModelSources {

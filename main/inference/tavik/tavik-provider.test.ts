@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import type { InferenceRoute } from '../../exec/routing/route.ts'
-import type { InferenceTelemetry } from '../telemetry.ts'
+import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import type { TavikProviderOptions } from './options.ts'
 import { TavikLocalProvider } from './tavik-provider.ts'
 

@@ -1,6 +1,6 @@
 import path from 'node:path'
+import type { SearchPlaces } from '../../models/search-places.ts'
 import { isFilledFile } from '../filled-file.ts'
-import type { SearchPlaces } from '../search-places.ts'
 
 /** The parts of the local Ergo server; null stands for one that isn't there. */
 export interface ErgoLocalPaths {

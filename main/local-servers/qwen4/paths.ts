@@ -2,8 +2,8 @@ import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../host/base/env.ts'
+import type { SearchPlaces } from '../../models/search-places.ts'
 import { isFilledFile } from '../filled-file.ts'
-import type { SearchPlaces } from '../search-places.ts'
 import { type Qwen4ServePlatform, qwen4ServePlatformSpec } from './platform.ts'
 
 interface Parts {

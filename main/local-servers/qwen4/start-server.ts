@@ -1,7 +1,7 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
+import type { SearchPlaces } from '../../models/search-places.ts'
 import { type HttpSidecarSupervisor, localRoot } from '../../support/sidecar.ts'
-import type { SearchPlaces } from '../search-places.ts'
 import type { ActiveServer } from './active-server.ts'
 import type { Qwen4Health } from './health.ts'
 import { qwen4Launch } from './launch.ts'

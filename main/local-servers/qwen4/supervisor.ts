@@ -6,9 +6,9 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../host/base/env.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import { type LocalModelPrefs, resolveLocalModelConfig } from '../../host/base/settings/local-model-prefs.ts'
+import type { SearchPlaces } from '../../models/search-places.ts'
 import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
-import type { SearchPlaces } from '../search-places.ts'
 import { type ActiveServer, findServerAt } from './active-server.ts'
 import {
   type ActiveAdapter,

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import type { ArchivedConversation, ConversationArchive } from '../../engine/operations/host-stores.ts'
+import type { ArchivedConversation, ConversationArchive } from '../host-stores.ts'
 import { readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'

@@ -1,4 +1,4 @@
-import type { ArchivedConversation } from '../../engine/operations/host-stores.ts'
+import type { ArchivedConversation } from '../host-stores.ts'
 import { writeConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import type { SearchPlaces } from '../../local-servers/search-places.ts'
+import type { SearchPlaces } from '../search-places.ts'
 
 /** The program that serves Zuzurav 2 Mini; null when this computer doesn't have it. */
 export function resolveZuzuravServeBinaryPath(places: SearchPlaces): string | null {

@@ -1,6 +1,6 @@
 import type { LocalGpuDevice, LocalModelBackend } from '#shared/contracts/local-model.ts'
-import type { SearchPlaces } from '../../local-servers/search-places.ts'
 import { recommendZuzuravContextTokens } from '../catalogue/recommend.ts'
+import type { SearchPlaces } from '../search-places.ts'
 
 /** What this computer has for models. MB are 1024² bytes; GB are MB / 1024, rounded. */
 export interface HardwareReport {

@@ -2,12 +2,12 @@ import { Effect, Layer } from 'effect'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Run } from '#platform/page/index.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
+import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
 import { HydrateAppConvex } from '../model/commands/conversations.ts'
 import { RunLocalModelAction, SaveSubqConfig } from '../model/commands/providers.ts'
 import { SubmitAppPrompt } from '../model/commands/turns.ts'
 import { appCommands } from './app-commands.ts'
-import { withoutCloudSync } from './cloud-sync.ts'
 import { CloudWriter } from './cloud-writer.ts'
 
 /** The desktop: takes every prompt, and answers the page's questions as a test says. */

@@ -1,11 +1,11 @@
 import { Effect, Layer } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Run } from '#platform/page/index.ts'
+import { CloudSync, withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { LoadAppConversation } from '../model/commands/conversations.ts'
 import { SaveAppUserMessage } from '../model/commands/turns.ts'
 import { appCommands } from './app-commands.ts'
-import { CloudSync, withoutCloudSync } from './cloud-sync.ts'
 import { CloudWriter } from './cloud-writer.ts'
 
 test('a conversation that began without an account is whole after the person has signed in', async () => {

@@ -5,6 +5,8 @@ import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { maybeFlag, number, recordReader, text } from '../../base/readers.ts'
 import { readStoredStringList, writeStoredStringList } from '../../base/stored-lists.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
+import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
@@ -13,7 +15,6 @@ import {
   SetAppConversation,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
-import type { ConversationSummary } from '../model/conversations.ts'
 import { joinBeginning } from '../model/join-beginning.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
@@ -21,7 +22,6 @@ import type { ConvexHydrateResult } from '../model/results.ts'
 import { localToAppMessages, toAppMessages } from '../model/stored-messages.ts'
 import type { AppMessage } from '../model/transcript.ts'
 import { askHost } from './ask-host.ts'
-import { CloudSync } from './cloud-sync.ts'
 
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(

@@ -2,10 +2,11 @@ import { Effect, Layer } from 'effect'
 import type { AgentPrompt } from '#shared/ipc/events.ts'
 import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { normalizeImageAttachments } from '../../base/images.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
+import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { postDesktopMessage, postForAck } from '../../host-bridge/channel.ts'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
-import { normalizeImageAttachments } from '../../session/images.ts'
 import {
   InterruptAppTurn,
   ProcessAppImages,
@@ -17,7 +18,6 @@ import {
   SubmitAppPrompt,
 } from '../model/commands/turns.ts'
 import { AppMsg } from '../model/messages.ts'
-import { CloudSync } from './cloud-sync.ts'
 import { CloudWriter } from './cloud-writer.ts'
 import { loadHere, noteBeginningHere } from './conversations.ts'
 

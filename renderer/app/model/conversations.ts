@@ -1,15 +1,4 @@
-/** One conversation as the sidebar lists it. */
-export interface ConversationSummary {
-  id: string
-  title: string
-  /** The folder that it works in. */
-  workspace: string
-  /** The device on which it began; empty for conversations that are kept on this machine alone. */
-  sourceDevice: string
-  updatedMs: number
-  pinned?: boolean
-  projectId?: string
-}
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 
 export interface SidebarFields {
   /** Newest first. */

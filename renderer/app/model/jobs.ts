@@ -1,5 +1,5 @@
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
-import type { BackgroundJobState } from './work.ts'
+import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
 
 /** Keeps the list of background jobs. Records are pushed without output; that is fetched. */
 

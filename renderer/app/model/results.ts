@@ -1,4 +1,4 @@
-import type { ConversationSummary } from './conversations.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppMessage } from './transcript.ts'
 
 /** What sign-in and the loading of conversations answer. */

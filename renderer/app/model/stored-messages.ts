@@ -1,21 +1,8 @@
-import type { ActivityItem, ChatMessage } from '#shared/contracts/chat-session.ts'
-import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { ChatMessage } from '#shared/contracts/chat-session.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import { readMessageStats } from '../../base/message-stats.ts'
+import type { CloudMessage } from '../../cloud/sync/cloud-sync.ts'
 import type { AppMessage } from './transcript.ts'
-
-/** A message as the cloud keeps it. */
-export interface CloudMessage {
-  id: string
-  role: 'user' | 'assistant'
-  text: string
-  attachments?: readonly ImageAttachment[]
-  activity: readonly ActivityItem[]
-  errorText: string
-  createdMs: number
-  /** It still grows, on another device. */
-  streaming?: boolean
-}
 
 /** Messages from the cloud as the transcript shows them, with the figures that this browser remembers of replies. */
 export function toAppMessages(messages: readonly CloudMessage[], conversationId = ''): readonly AppMessage[] {

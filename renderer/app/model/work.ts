@@ -1,9 +1,5 @@
-import type { BackgroundJobDetail, SessionWakeup, SubagentDetail } from '#shared/contracts/agent-work.ts'
-
-/** A job as the page holds it. Its output is empty until it has been fetched. */
-export interface BackgroundJobState extends BackgroundJobDetail {
-  detailLoaded: boolean
-}
+import type { SessionWakeup, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
 
 /** What works beside the turn of the shown conversation. */
 export interface WorkFields {

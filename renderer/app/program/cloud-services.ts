@@ -1,8 +1,8 @@
 import { Context, Effect, Layer } from 'effect'
 import { ConvexBrowserClient } from '../../cloud/convex-browser-client.ts'
 import { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
+import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { StreamDeltaUpload } from '../../cloud/sync/stream-delta-upload.ts'
-import { CloudSync } from '../commands/cloud-sync.ts'
 import { CloudLive } from '../subscriptions/cloud-live.ts'
 import { AccountLive } from './account-live.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppModel } from '../model/app-model.ts'
-import type { ConversationSummary } from '../model/conversations.ts'
 import { AppMsg } from '../model/messages.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 

@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { same } from '#platform/page/same.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
@@ -7,11 +8,7 @@ import { collectChildSessionIds } from '../model/child-sessions.ts'
 import { LoadAppConversation, SetAppConversation, UpdateAppConversationMeta } from '../model/commands/conversations.ts'
 import { FocusComposer, FocusField, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
-import {
-  type ConversationSummary,
-  mergeConversationSummaries,
-  upsertConversationSummary,
-} from '../model/conversations.ts'
+import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
 import { joinBeginning } from '../model/join-beginning.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
 import { sameMessageList } from '../model/same-messages.ts'

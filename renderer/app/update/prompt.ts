@@ -1,6 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
-import { MOST_IMAGES } from '../../session/images.ts'
+import { MOST_IMAGES } from '../../base/images.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
 import { FocusComposer, FollowThread, ReturnSubmittedDraft } from '../model/commands/page.ts'

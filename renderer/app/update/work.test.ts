@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
-import type { BackgroundJobState } from '../model/work.ts'
 import { signedIn, tell } from './tell.fixture.ts'
 
 const job = (id: string, status: string) => ({ id, status, endedAtMs: 5 }) as BackgroundJobState

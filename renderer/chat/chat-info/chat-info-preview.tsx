@@ -1,7 +1,7 @@
 import { memo, Port, port } from '#platform/page/index.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { ChatInfoPreviewState } from '../../app/model/chat-info.ts'
-import { imageDataUrl } from '../../session/images.ts'
+import { imageDataUrl } from '../../base/images.ts'
 import { CodeText } from '../../ui/code/code-text.tsx'
 import type { DiffLine } from '../../ui/code/diff.ts'
 import { DiffCounts, DiffLineContent } from '../../ui/code/diff-parts.tsx'

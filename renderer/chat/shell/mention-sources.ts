@@ -2,9 +2,10 @@ import { derive, perItem } from '#platform/page/index.ts'
 import type { ThreadRef } from '#shared/contracts/composer-payload.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { type ConversationSummary, conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { conversationDisplayTitle } from '../../app/model/conversations.ts'
 import { modelPickerRows } from '../../app/model/model-rows.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { MentionModel, SuggestionSources } from '../../composer/suggest/types.ts'
 
 const MOST_THREADS = 24

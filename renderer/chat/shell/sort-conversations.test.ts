@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ConversationSummary } from '../../app/model/conversations.ts'
 import type { ProjectSummary } from '../../cloud/records/teams.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { type ConversationsToSort, sortConversations } from './sort-conversations.ts'
 
 const HOUR = 60 * 60 * 1000

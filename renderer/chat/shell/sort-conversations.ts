@@ -1,5 +1,6 @@
 import type { AppModel } from '../../app/model/app-model.ts'
-import { type ConversationSummary, conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { conversationDisplayTitle } from '../../app/model/conversations.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { partitionRecentConversations } from './recent-conversations.ts'
 
 export interface ConversationsToSort {

@@ -1,6 +1,6 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
-import { imageDataUrl } from '../../session/images.ts'
+import { imageDataUrl } from '../../base/images.ts'
 import { Dialog } from '../../ui/headless/dialog/dialog.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 

@@ -1,5 +1,17 @@
 import { listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import type { ConversationSummary } from '../../app/model/conversations.ts'
+
+/** One conversation as the sidebar lists it. */
+export interface ConversationSummary {
+  id: string
+  title: string
+  /** The folder that it works in. */
+  workspace: string
+  /** The device on which it began; empty for conversations that are kept on this machine alone. */
+  sourceDevice: string
+  updatedMs: number
+  pinned?: boolean
+  projectId?: string
+}
 
 /** The backend's conversations as the sidebar lists them, newest first: not archived ones, and none without a word. */
 export function toConversationSummaries(rows: unknown): readonly ConversationSummary[] {

@@ -1,7 +1,7 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
-import type { CloudMessage } from '../../app/model/stored-messages.ts'
-import { decodeAttachmentsToolArgs } from '../../session/images.ts'
+import { decodeAttachmentsToolArgs } from '../../base/images.ts'
+import type { CloudMessage } from './cloud-sync.ts'
 import type { TurnEvent } from './session-snapshot.ts'
 
 /** The messages that the stored events of a conversation tell. */

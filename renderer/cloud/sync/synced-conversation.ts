@@ -1,4 +1,4 @@
-import type { CloudMessage } from '../../app/model/stored-messages.ts'
+import type { CloudMessage } from './cloud-sync.ts'
 import { eventsToChatMessages, replyIdOf } from './event-messages.ts'
 import type { SessionSnapshot } from './session-snapshot.ts'
 

@@ -1,5 +1,6 @@
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import { base64Encode } from '#shared/text/base64.ts'
+import { MOST_IMAGES } from '../../base/images.ts'
 import {
   imageMimeTypeForFile,
   isImageFile,
@@ -9,7 +10,6 @@ import {
   MOST_INLINE_IMAGE_CHARS,
   MOST_PREVIEW_CHARS,
 } from '../../session/image-files.ts'
-import { MOST_IMAGES } from '../../session/images.ts'
 import { type Intake, readFiles } from './read-files.ts'
 
 /** Makes images of a prompt out of files: small enough to be sent, and with a preview for lists. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { imageDataUrl } from '../../session/images.ts'
+import { imageDataUrl } from '../../base/images.ts'
 import { intakeDocuments } from './documents.ts'
 import { intakeImageFiles } from './images.ts'
 

@@ -1,7 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import { formatByteSize } from '#shared/text/format.ts'
+import { MOST_IMAGES } from '../../base/images.ts'
 import { isImageFile } from '../../session/image-files.ts'
-import { MOST_IMAGES } from '../../session/images.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import { IngestUrl, ProcessDocuments, ProcessImages } from '../intake/commands.ts'
 import { type ComposerHandlers, Event, editorTestId, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'

@@ -1,6 +1,6 @@
 import type { ContextChip, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import { previewDataUrl } from '../../base/images.ts'
 import type { DiffReviewComment } from '../../session/diff-comments.ts'
-import { previewDataUrl } from '../../session/images.ts'
 
 /** Chips that stand for something in another part of the page. */
 

@@ -1,5 +1,5 @@
 import { set } from '#platform/page/index.ts'
-import { MOST_IMAGES } from '../../session/images.ts'
+import { MOST_IMAGES } from '../../base/images.ts'
 import { type ComposerDraft, type ComposerModel, emptyDraft, MOST_FILES } from '../model.ts'
 
 /** Writes the draft, or parts of it, from outside the editor, which takes over the new text. */

@@ -1,4 +1,4 @@
-import { previewDataUrl } from '../../session/images.ts'
+import { previewDataUrl } from '../../base/images.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'

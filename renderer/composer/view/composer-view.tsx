@@ -1,5 +1,5 @@
 import { type Here, Port } from '#platform/page/index.ts'
-import { MOST_IMAGES } from '../../session/images.ts'
+import { MOST_IMAGES } from '../../base/images.ts'
 import { WordSwitcher } from '../../ui/controls/word-switcher.tsx'
 import type { ComposerKeys } from '../editor/keys.ts'
 import { ComposerTextarea } from '../editor/plain/composer-textarea.tsx'

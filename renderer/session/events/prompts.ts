@@ -1,6 +1,6 @@
+import { decodeAttachmentsToolArgs } from '../../base/images.ts'
 import type { ChatEventV2 } from '../../cloud/contract/events.ts'
 import { decodeComposerContext } from '../composer-markers.ts'
-import { decodeAttachmentsToolArgs } from '../images.ts'
 import { stripPromptEnvelope } from './prompt-envelope.ts'
 import { stopRunningActivity } from './reply-activity.ts'
 import type { Phase, SessionFold } from './session-fold.ts'

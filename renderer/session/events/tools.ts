@@ -1,7 +1,7 @@
 import { mergeCommandLabel } from '#shared/contracts/activity-timeline.ts'
 import type { ChatMessage, ToolRun } from '#shared/contracts/chat-session.ts'
+import { decodeAttachmentsToolArgs, IMAGES_TOOL } from '../../base/images.ts'
 import type { ChatEventV2 } from '../../cloud/contract/events.ts'
-import { decodeAttachmentsToolArgs, IMAGES_TOOL } from '../images.ts'
 import { finishCommandActivity, finishViewActivity, startToolActivity } from './reply-activity.ts'
 import type { SessionFold } from './session-fold.ts'
 

@@ -1,4 +1,4 @@
-import type { ConversationSummary } from '../conversations.ts'
+import type { ConversationSummary } from '../../../cloud/sync/conversation-summaries.ts'
 import type { ConversationLoadResult, ConvexHydrateResult, LiveConversationSnapshot } from '../results.ts'
 
 /** Which conversation is shown, and the sidebar that lists them. */

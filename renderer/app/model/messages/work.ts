@@ -1,5 +1,5 @@
 import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
-import type { BackgroundJobState } from '../work.ts'
+import type { BackgroundJobState } from '../../../host-bridge/agent-work.ts'
 
 /** Subagents and background jobs, and the pane that shows them. */
 export interface WorkMessages {

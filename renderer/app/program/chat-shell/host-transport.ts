@@ -1,7 +1,7 @@
 import { Effect, Layer } from 'effect'
 import { fetchIdeGitChanges } from '../../../chat/chat-info/git-changes.ts'
+import { CloudSync } from '../../../cloud/sync/cloud-sync.ts'
 import { postDesktopMessage, postForAck } from '../../../host-bridge/channel.ts'
-import { CloudSync } from '../../commands/cloud-sync.ts'
 import { latestHere, latestInCloud, loadFromCloud, loadHere } from '../../commands/conversations.ts'
 import type { AppMessage } from '../../model/transcript.ts'
 import {

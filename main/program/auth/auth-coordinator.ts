@@ -1,0 +1,271 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import {
+  isAgentTavikModelSelection,
+  isStrictLocalModelSelection,
+  shouldEnterOfflineLocalOnlyMode,
+} from '#shared/models/model-selection.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { CloudAccount, CloudSession } from '../../host/account/cloud-account.ts'
+import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+const focusReverifyInterval = 300_000
+/** For a cloud that says nothing, as in a network that wants to be logged in to. */
+const firstAnswerLimit = 5000
+/** How long a person sees the sign-in page after the cloud is back, at most. */
+const outageInterval = 10_000
+
+/**
+ * Keeps the runtime, the settings, the engine and the pages in step with the account: signed in, local only or signed
+ * out.
+ */
+export class AuthCoordinator {
+  readonly #getRuntime: () => DesktopRuntime
+  readonly #account: CloudAccount
+  #isChecking = false
+  #isLoggingOut = false
+  #lastVerifiedAt = 0
+  #nextLook: NodeJS.Timeout | undefined
+
+  constructor(account: CloudAccount, getRuntime: () => DesktopRuntime) {
+    this.#getRuntime = getRuntime
+    this.#account = account
+    account.onSessionChange((session) => this.#followSession(session))
+  }
+
+  // What the pages are told
+
+  /** The state as it is known now. While it's being found out, its result follows. */
+  syncWindowAuthState(): void {
+    const { authVerified, localOnlyMode } = this.#getRuntime()
+    if (authVerified) this.pushAuthStateToWeb(this.#account.currentSession)
+    else if (localOnlyMode) this.pushAuthLocalOnlyToWeb()
+    else if (!this.#isChecking) this.pushAuthStateToWeb(null)
+  }
+
+  pushAuthLocalOnlyToWeb(): void {
+    this.#push({ state: 'local_only', accountId: '', email: '', label: 'Local Mode' })
+  }
+
+  /** Null: signed out. */
+  pushAuthStateToWeb(session: CloudSession | null): void {
+    const { accountId = '', email = '', label = '' } = session ?? {}
+    this.#push({ state: session ? 'signed_in' : 'signed_out', accountId, email, label })
+  }
+
+  #push(state: { state: 'signed_in' | 'local_only' | 'signed_out'; accountId: string; email: string; label: string }) {
+    this.#getRuntime().windowBus.pushEventToWeb({ kind: 'auth', ...state })
+  }
+
+  // What a person does
+
+  /** Takes over a session that the cloud has just given or confirmed. */
+  activateVerifiedSession(session: CloudSession, { hydrateJobs = false } = {}): void {
+    const runtime = this.#getRuntime()
+    this.#lastVerifiedAt = Date.now()
+    runtime.authVerified = true
+    runtime.localOnlyMode = false
+
+    const { localOnlyMode, vantrelMode, runtimeTrack, selectedModel } = runtime.prefs
+    const needsCloudModel = isAgentTavikModelSelection(selectedModel) && !isTavikServed(runtime)
+    if (localOnlyMode || vantrelMode !== 'cloud' || runtimeTrack !== 'pro' || needsCloudModel) {
+      runtime.applyPrefs({
+        localOnlyMode: false,
+        vantrelMode: 'cloud',
+        runtimeTrack: 'pro',
+        egressPolicy: 'pro_cloud',
+        ...(needsCloudModel && { selectedModel: defaultCloudModelId }),
+      })
+    }
+    runtime.engine.setAccessToken(session.accessToken)
+    this.pushAuthStateToWeb(session)
+    this.#warmUp({ hydrateJobs })
+  }
+
+  /** From now on nothing goes to the cloud, also after the next start. */
+  enterLocalOnlyMode(): Readonly<DesktopPrefs> {
+    this.#goLocal({ forGood: true })
+    return this.#getRuntime().prefs
+  }
+
+  exitLocalOnlyMode(): void {
+    const runtime = this.#getRuntime()
+    runtime.localOnlyMode = false
+    if (runtime.prefs.localOnlyMode) runtime.applyPrefs({ localOnlyMode: false })
+    const session = this.#account.currentSession
+    if (session) this.verifyAuthStateAsync({ wantsAccount: true }).catch(report('exit-local-only'))
+    else this.pushAuthStateToWeb(null)
+  }
+
+  async performLogout(): Promise<void> {
+    const runtime = this.#getRuntime()
+    this.#isLoggingOut = true
+    try {
+      runtime.applyPrefs({ egressPolicy: runtime.prefs.offlineForced ? 'strict_local' : 'local_with_byo' })
+      this.#stopTurns()
+      const toldCloud = this.#account.logout() // here the session is gone at once
+      runtime.authVerified = false
+      // Pages forget the account at this, which they don't when the network is gone.
+      this.pushAuthStateToWeb(null)
+      this.#goLocal({ forGood: true })
+      await toldCloud
+      runtime.logger.info('auth', 'Logged out')
+      runtime.windowBus.focusWebInput()
+    } finally {
+      this.#isLoggingOut = false
+    }
+  }
+
+  // Checking the account
+
+  /**
+   * Asks the cloud whether the session is still good. In the background, a person whose session is notices nothing.
+   * Who has none goes on locally, unless they are about to sign in.
+   */
+  async verifyAuthStateAsync({ background = false, wantsAccount = false } = {}): Promise<void> {
+    if (this.#isChecking) return
+    this.#isChecking = true
+    try {
+      await this.#verify({ background, wantsAccount })
+    } finally {
+      this.#isChecking = false
+    }
+    if (!background) this.#getRuntime().windowBus.focusWebInput()
+  }
+
+  /** The window has the focus again, the network is back, or the computer woke up. */
+  async verifyAuthStateOnRecovery(reason: 'focus' | 'online' | 'resume'): Promise<void> {
+    const { authVerified, localOnlyMode, engine } = this.#getRuntime()
+    if (this.#isLocalByChoice()) return
+    if (!authVerified && !this.#account.currentSession) return
+    if (localOnlyMode && engine.isTurnActive()) return
+    if (reason === 'focus' && Date.now() - this.#lastVerifiedAt < focusReverifyInterval) return
+    await this.verifyAuthStateAsync({ background: true })
+  }
+
+  async #verify({ background, wantsAccount }: { background: boolean; wantsAccount: boolean }) {
+    const runtime = this.#getRuntime()
+    const wasVerified = runtime.authVerified
+    const accountId = this.#account.currentSession?.accountId
+    if (this.#isLocalByChoice()) {
+      this.#goLocal({ hydrateJobs: true })
+      return
+    }
+    this.#lastVerifiedAt = Date.now()
+    const answer = this.#account.verifyOrRefreshSessionWithStatus()
+    // Until they hear of an account or of none, pages show nothing.
+    if (!wasVerified && !(await comesWithin(firstAnswerLimit, answer)) && !this.#isLocalByChoice()) {
+      await this.#continueOffline(false)
+      await answer
+      // Whoever works by now isn't disturbed. The next check will tell.
+      if (runtime.engine.isTurnActive()) return
+    }
+    const { session, offline } = await answer
+    // Chosen while the cloud took its time.
+    if (this.#isLocalByChoice()) return
+
+    if (session) {
+      if (background && wasVerified && session.accountId === accountId) {
+        runtime.engine.setAccessToken(session.accessToken)
+        return
+      }
+      runtime.logger.info('auth', `Session verified (${session.email || session.accountId})`)
+      this.activateVerifiedSession(session, { hydrateJobs: true })
+    } else if (offline) await this.#continueOffline(background && wasVerified)
+    else if (runtime.localOnlyMode) this.#goLocal({ hydrateJobs: true })
+    else if (!wasVerified && !wantsAccount) this.#goLocal({ forGood: true })
+  }
+
+  /** The cloud can't be reached. */
+  async #continueOffline(keepsSession: boolean) {
+    const runtime = this.#getRuntime()
+    if (keepsSession) {
+      runtime.logger.info('auth', 'Background auth check skipped while offline — keeping session')
+      return
+    }
+    await runtime.localModels?.ensureProbed().catch(report('offline-local-model-probe'))
+    runtime.authVerified = false
+    const hasInstalledLocalWeights =
+      runtime.localServers.qwen4.resolvePaths().installed || runtime.localModels?.hasAnyInstalledVariant() === true
+    const { selectedModel } = runtime.prefs
+    if (shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) {
+      runtime.logger.info(
+        'auth',
+        'Offline (WorkOS unreachable) — keeping local Zuzurav 2 Mini usable in local_only mode',
+      )
+      this.#goLocal()
+    } else {
+      runtime.engine.setAccessToken(null)
+      this.pushAuthStateToWeb(null)
+      clearTimeout(this.#nextLook)
+      this.#nextLook = setTimeout(() => {
+        this.verifyAuthStateOnRecovery('online').catch(report('look-again'))
+      }, outageInterval).unref()
+    }
+  }
+
+  /** The session was renewed, or the cloud has ended it. */
+  #followSession(session: CloudSession | null) {
+    const runtime = this.#getRuntime()
+    runtime.authVerified &&= session !== null
+    if (runtime.localOnlyMode) return
+    runtime.engine.setAccessToken(session?.accessToken ?? null)
+    if (session || this.#isLoggingOut) return
+    runtime.logger.warn('auth', 'Session lost (refresh rejected)')
+    this.#stopTurns()
+    this.pushAuthStateToWeb(null)
+  }
+
+  /** They work with the account that is no longer there. */
+  #stopTurns() {
+    const { engine, prompts, replyPreviews } = this.#getRuntime()
+    prompts.cancelAll()
+    replyPreviews.clear()
+    engine.interruptAll().catch(report('logout-interrupt-all'))
+  }
+
+  // Working without the cloud
+
+  /** The saved choice, not a start without a network. */
+  #isLocalByChoice(): boolean {
+    const { localOnlyMode, prefs } = this.#getRuntime()
+    return localOnlyMode && prefs.localOnlyMode
+  }
+
+  #goLocal({ forGood = false, hydrateJobs = false } = {}) {
+    const runtime = this.#getRuntime()
+    runtime.localOnlyMode = true
+    runtime.engine.setAccessToken(null)
+    const patch: Partial<DesktopPrefs> = {
+      ...(forGood &&
+        !runtime.prefs.localOnlyMode && { localOnlyMode: true, vantrelMode: 'local', runtimeTrack: 'local' }),
+      ...(!isAgentTavikModelSelection(runtime.prefs.selectedModel) && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID }),
+    }
+    if (Object.keys(patch).length > 0) runtime.applyPrefs(patch)
+    this.pushAuthLocalOnlyToWeb()
+    this.#warmUp({ hydrateJobs })
+  }
+
+  /** Starts what the first prompt will need. */
+  #warmUp({ hydrateJobs }: { hydrateJobs: boolean }) {
+    const { engine, localModels, localOnlyMode, logger, prefs } = this.#getRuntime()
+    const start = localOnlyMode ? 'Local-only warm start' : 'Warm start'
+    engine
+      .start()
+      .then(() => (hydrateJobs ? engine.hydrateJobsForConversation() : undefined))
+      .catch((error: Error) => logger.warn('engine', `${start} failed: ${error.message}`))
+    if (isSmokeExit() || !isStrictLocalModelSelection(prefs.selectedModel)) return
+    localModels?.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
+  }
+}
+
+const comesWithin = (limit: number, answer: Promise<unknown>): Promise<boolean> =>
+  Promise.race([answer.then(() => true), wait(limit, false, { ref: false })])
+
+/** Its model's server answers on this computer. */
+const isTavikServed = ({ localServers }: DesktopRuntime) => localServers.qwen4.getServerSnapshot().state === 'ready'
+
+const report = (context: string) => (error: unknown) => logNonFatalError('desktop/auth', error, context)

@@ -1,0 +1,72 @@
+import { recordOf, textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { getAppVersionLabel } from '../host/base/build-info.ts'
+import { desktopShell } from '../host/base/shell.ts'
+import { isSmokeExit } from '../host/base/smoke-env.ts'
+import { bringForward } from '../host/windows/bring-forward.ts'
+import { createPrimaryWindow, setWindowCreatedHook } from '../host/windows/desktop-window.ts'
+import { setWorkspaceSource } from '../host/windows/initial-state.ts'
+import type { BootedDesktop } from './booted-desktop.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+import { disposeDesktopRuntime } from './dispose.ts'
+import { ensureDesktopRuntime } from './ensure-runtime.ts'
+import { handleIdeInvoke } from './handle-ide-invoke.ts'
+import { holdQuit } from './hold-quit.ts'
+import { keepAwakeWhile } from './keep-awake.ts'
+import { menuActions } from './menu-actions.ts'
+import { routeAgentMessage } from './prompts/route-agent-message.ts'
+import { buildApplicationMenu } from './pushes/application-menu.ts'
+
+/** Brings to life what stands behind the windows, and gives what answers them from now on. */
+export function bootstrapDesktop(): BootedDesktop {
+  const { app, menus, power } = desktopShell
+  const runtime = ensureDesktopRuntime()
+  const { authCoordinator, authManager, engine, logger, windowBus } = runtime
+  logger.info('boot', `Vantrel Desktop ${getAppVersionLabel()} starting`)
+
+  const stopKeepingAwake = keepAwakeWhile(() => engine.isTurnActive(), power)
+  const isQuitting = holdQuit(app, async () => {
+    stopKeepingAwake()
+    await disposeDesktopRuntime(runtime)
+  })
+  setWorkspaceSource(() => ({ cwd: runtime.activeCwd, recentCwds: [...runtime.recentCwds] }))
+  setWindowCreatedHook((window) => windowBus.attachWindowListeners(window))
+  menus.setApplicationMenu(buildApplicationMenu(menuActions(runtime)))
+  authManager.setGitHubCallbackHandler(() => windowBus.pushEventToWeb({ kind: 'creditsRefresh' }))
+  power.on('resume', () => {
+    authCoordinator.verifyAuthStateOnRecovery('resume').catch(report('power-monitor-resume-auth'))
+  })
+  tellOpenPages(runtime)
+  startBackgroundWork(runtime)
+
+  const show = () => bringForward(windowBus.primaryWindow() ?? createPrimaryWindow())
+  return {
+    show,
+    async handleIdeInvoke(request) {
+      return isQuitting() ? { ok: false, error: 'Desktop runtime is not ready' } : handleIdeInvoke(runtime, request)
+    },
+    handleMessage(payload, sender) {
+      if (!isQuitting()) routeAgentMessage(runtime, payload, sender)
+      else windowBus.pushSubmitAckToWeb(textOf(recordOf(payload)?.id) ?? '', false, sender)
+    },
+    handleIncomingDeepLink(link) {
+      authManager.handleDeepLink(link)
+      show()
+    },
+  }
+}
+
+/** A page that has loaded by now has missed what pages are told when they load. */
+function tellOpenPages({ authCoordinator, updater, windowBus }: DesktopRuntime) {
+  windowBus.pushCwdStateToWeb()
+  windowBus.pushEventToWeb({ kind: 'update', ...updater.currentUpdateState() })
+  authCoordinator.verifyAuthStateAsync().catch(report('verify-auth'))
+}
+
+function startBackgroundWork({ localModels, updater }: DesktopRuntime) {
+  if (isSmokeExit()) return
+  updater.start()
+  localModels?.ensureProbed().catch(report('startup-local-model-probe'))
+}
+
+const report = (context: string) => (error: unknown) => logNonFatalError('desktop/main', error, context)

@@ -1,0 +1,120 @@
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
+import type { GitStatusSnapshot } from '#shared/contracts/git.ts'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
+import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
+import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import type { VantrelEngine } from '../engine/vantrel-engine.ts'
+import type { CloudAccount } from '../host/account/cloud-account.ts'
+import type { DesktopLogger } from '../host/base/logger.ts'
+import type { SecretSlot } from '../host/base/secret-slot.ts'
+import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
+import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
+import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
+import type { InferenceHud } from '../local-servers/hud/inference-invokes.ts'
+import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
+import type { AuthCoordinator } from './auth/auth-coordinator.ts'
+import type { LocalServers } from './local-servers.ts'
+import type { PromptIntake } from './prompts/prompt-intake.ts'
+import type { OpenRequests } from './pushes/open-requests.ts'
+import type { ReplyPreviews } from './pushes/reply-previews.ts'
+import type { Updater } from './updates/updater.ts'
+import type { FolderSwitch } from './working-folder.ts'
+
+/**
+ * The one record by which the parts of the main process reach each other: services, what the program's state is, and
+ * what changes it. It lives until the program quits.
+ */
+export interface DesktopRuntime {
+  readonly logger: DesktopLogger
+  readonly store: DesktopStore
+  readonly windowBus: WindowBus
+  readonly engine: VantrelEngine
+  readonly authManager: CloudAccount
+  readonly authCoordinator: AuthCoordinator
+  readonly updater: Updater
+  readonly openRequests: OpenRequests
+  readonly prompts: PromptIntake
+  /** Absent without the system's keyring. */
+  readonly localKeyManager: DesktopLocalKeyManager | undefined
+  /** Seals what is kept of conversations outside the engine. */
+  readonly transcriptKey: Buffer | undefined
+  readonly localServers: LocalServers
+  /** Whom the person uses with a server or a key of their own. */
+  readonly providers: ProviderStatuses
+  /** Tests can do without them. */
+  readonly localModels?: LocalModels
+  readonly inferenceHud: InferenceHud
+
+  /** As they are stored now. */
+  readonly prefs: Readonly<DesktopPrefs>
+  /** Saves some settings, tells everyone who depends on them, and gives all of them. */
+  applyPrefs(patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs>
+  /** A blank id chooses Agent Tavik. */
+  selectModel(id: string): Readonly<DesktopPrefs>
+  /** Of a secret that the keyring seals. */
+  secret(name: string): SecretSlot
+
+  /** The cloud has confirmed the account in this run. */
+  authVerified: boolean
+  /** Agents work without the cloud now. The setting of this name is what the next start begins with. */
+  localOnlyMode: boolean
+
+  readonly activeCwd: string
+  /** Newest first; begins with the active folder. */
+  readonly recentCwds: readonly string[]
+  /** False when it is no folder, or when the shown turn still works in the old one. */
+  applyWorkingDirectory(folder: string): boolean
+  /** For a folder that a page names: asks before it opens one that wasn't open before. */
+  requestWorkingDirectory(folder: string): Promise<FolderSwitch>
+  /** Lets the person choose one. */
+  pickWorkingDirectory(): Promise<boolean>
+
+  /** The beginning of each running answer, by conversation, for the notification at its end. */
+  readonly replyPreviews: ReplyPreviews
+}
+
+/** Everything that the main process says to its pages by itself. */
+export interface WindowBus {
+  /** The main window that had the focus last. */
+  primaryWindow(): ShellWindow | null
+  windowCount(): number
+  pushEventToWeb(event: AgentWorkerEvent): void
+  pushIdeEventToWeb(event: IdeEvent): void
+  sendToFocusedRenderer(channel: DesktopIpcChannel, payload?: unknown): void
+  /** Without an id nobody waits for the answer, and none is sent. */
+  pushRpcReplyToWeb(id: string, result: unknown, target: ShellPage): void
+  pushSubmitAckToWeb(id: string, accepted: boolean, target: ShellPage): void
+  /** Puts the cursor where the person types prompts. */
+  focusWebInput(): void
+  pushCwdStateToWeb(): void
+  /**
+   * Reads the state of the active folder and tells the pages. `fresh` doesn't take the answer of a read that is under
+   * way, for those who have just changed something.
+   */
+  refreshGitStatusAndPush(options?: { fresh?: boolean; minIntervalMs?: number }): Promise<GitStatusSnapshot>
+  readonly lastGitSnapshot: GitStatusSnapshot | null
+  /** Makes a window one of the main windows, and keeps its page up to date. */
+  attachWindowListeners(window: ShellWindow): void
+}
+
+/** The models on this computer and the servers that run them. */
+export interface LocalModels {
+  /** Null for a method that isn't one of theirs. */
+  handleInvoke(method: string, params: Readonly<Record<string, unknown>>): Promise<IdeInvokeResult | null>
+  getSnapshotAsync(): Promise<LocalModelSnapshot>
+  handlePrefsChanged(before: Readonly<DesktopPrefs>, after: Readonly<DesktopPrefs>): void
+  /** Looks once what is there and what this computer can run. */
+  ensureProbed(): Promise<void>
+  /** Tells the pages what is there now, whoever has put or started it. */
+  lookAgain(): Promise<void>
+  hasAnyInstalledVariant(): boolean
+  /** Starts the chosen model's server when the person wants it warm. */
+  probeAndPrewarmIfConfigured(): Promise<void>
+  /** Keeps the figures of the last answer. */
+  recordTelemetry(request: InferenceTelemetry): void
+  /** For support. */
+  getDiagnostics(): Promise<unknown>
+  dispose(): void
+}

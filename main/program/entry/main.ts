@@ -1,0 +1,28 @@
+// Comes first: it takes the switches of smoke runs out of the environment before anything else can read them.
+import '../../host/base/smoke-env.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import { shouldDisableGpuCompositing } from './gpu-compositing.ts'
+import { openProgram } from './open-program.ts'
+import { reportFailedStart } from './report-failed-start.ts'
+
+const { app } = desktopShell
+
+prepareShell()
+try {
+  if (await app.requestSingleInstance()) await openProgram()
+  else app.exit(0) // the program runs already, and has our arguments
+} catch (error) {
+  reportFailedStart(error)
+}
+
+function prepareShell() {
+  app.userDataPath = process.env.VX_USER_DATA_DIR?.trim() || app.userDataPath
+  const { commandLine } = app
+  if (isSmokeExit()) commandLine.append('headless', 'new')
+  if (shouldDisableGpuCompositing()) commandLine.append('disable-gpu-compositing')
+  if (isSmokeExit() || (!app.isPackaged && process.env.VX_DEV_USE_REAL_KEYCHAIN !== '1')) {
+    commandLine.append('use-mock-keychain')
+    commandLine.append('password-store', 'basic')
+  }
+}

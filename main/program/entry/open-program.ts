@@ -1,0 +1,79 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
+import { getDesktopLogger } from '../../host/base/logger.ts'
+import { resolveLoginShellEnv } from '../../host/base/login-shell-env.ts'
+import { pageLoadGate } from '../../host/base/quiet-gate.ts'
+import { resolveDevRendererOrigin } from '../../host/base/renderer-address.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import { registerSchemes } from '../../host/schemes/schemes.ts'
+import { createPrimaryWindow, getPrimaryWindow } from '../../host/windows/desktop-window.ts'
+import { registerEarlyIpcHandlers } from '../../host/windows/early-handlers.ts'
+import { savedPlacement } from '../../host/windows/window-placement.ts'
+import { Reception } from './reception.ts'
+import { describeFault } from './report-failed-start.ts'
+
+const { app, strings } = desktopShell
+/** A page that takes longer has its own trouble. */
+const longestLoad = 5000
+let isBooted = false
+
+/** Shows the first window, and then loads what stands behind it. */
+export async function openProgram(): Promise<void> {
+  process.on('unhandledRejection', reportFault)
+  process.on('uncaughtException', reportFault)
+  const reception = new Reception()
+  reception.openLinkIn(process.argv)
+  app.on('open-url', (link) => reception.openLink(link))
+  app.on('activate', () => reception.show())
+  app.on('second-instance', (args) => {
+    reception.openLinkIn(args)
+    reception.show()
+  })
+  // On macOS a program lives on without windows, but only when it could open a new one.
+  app.on('all-windows-closed', () => {
+    if (!isBooted || process.platform !== 'darwin') app.quit()
+  })
+
+  try {
+    const { page } = await openFirstWindow()
+    await bootBehind(page, reception)
+  } finally {
+    reception.close()
+  }
+}
+
+async function openFirstWindow(): Promise<ShellWindow> {
+  registerSchemes()
+  const place = savedPlacement()
+  const { x, y } = place ?? {}
+  const bounds = place && x !== undefined && y !== undefined ? { ...place, x, y } : undefined
+  const started = app.start({ bounds, maximized: place?.isMaximized })
+  // The browser needs a second to start, in which this process would be idle.
+  registerEarlyIpcHandlers()
+  loadRuntime().catch(() => {}) // whoever needs it finds and reports the fault
+  await started
+  return createPrimaryWindow()
+}
+
+const loadRuntime = () => import('../boot.ts')
+
+/** Starts everything else. The page comes first: it gets the processor until it can be seen. */
+async function bootBehind(page: ShellPage, reception: Reception) {
+  const keyring = strings.prepare()
+  const loaded = new Promise<void>((resolve) => page.on('load-finished', resolve))
+  await Promise.race([loaded, wait(longestLoad, undefined, { ref: false })])
+  if (!resolveDevRendererOrigin()) await pageLoadGate.wait(40, 400)
+
+  void resolveLoginShellEnv()
+  await keyring // account, keys and sealed stores are opened at once
+  if (!getPrimaryWindow()) return // closed meanwhile, and the program with it
+  const { bootstrapDesktop } = await loadRuntime()
+  reception.handTo(bootstrapDesktop())
+  isBooted = true
+  if (!app.commandLine.has('headless')) app.registerLinks('vantrel')
+}
+
+/** One part's fault must not end what agents do in all others. */
+function reportFault(error: unknown) {
+  getDesktopLogger().error('process', describeFault(error))
+}

@@ -1,0 +1,19 @@
+import { messageOf } from '#shared/text/message-of.ts'
+import { redactSecrets } from '#shared/text/redact.ts'
+import { getDesktopLogger } from '../../host/base/logger.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import { isSmokeExit } from '../../host/base/smoke-env.ts'
+
+/** Says why the program isn't there, in the log, in the terminal and, when no window is open, on the desktop. */
+export function reportFailedStart(error: unknown): void {
+  const { app, windows } = desktopShell
+  const message = redactSecrets(`Vantrel Desktop failed to boot: ${describeFault(error)}`)
+  getDesktopLogger().error('boot', message)
+  process.stderr.write(`${message}\n`)
+  if (windows.all().length > 0 && !isSmokeExit()) return
+  app.complain(redactSecrets(messageOf(error)))
+  app.exit(1) // without a window nobody could end it
+}
+
+export const describeFault = (error: unknown) =>
+  error instanceof Error ? (error.stack ?? error.message) : String(error)

@@ -1,0 +1,37 @@
+import { cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { ERGO_MODEL_OPTION_ID, FIREWORKS_MODEL_OPTION_ID, SUBQ_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import type { TavikUnavailableFallback } from '../engine/options.ts'
+import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
+
+export interface FallbackSources {
+  readonly providers: ProviderStatuses
+  /** Null when nobody is signed in, or when the cloud isn't wanted. */
+  readonly getCloudAuthHeader: () => Promise<string | null>
+}
+
+/** Who answers when no server on this computer can: the cloud, else whoever the person has a key or an address for. */
+export async function findFallbackModel(
+  localError: string,
+  { providers, getCloudAuthHeader }: FallbackSources,
+): Promise<TavikUnavailableFallback | null> {
+  const { fireworks, subq, ergo } = providers
+  const candidates = [
+    [await getCloudAuthHeader().catch(() => null), `${cloudProviderId}/${defaultCloudModelId}`, 'Vantrel Cloud'],
+    [fireworks.current.configured, FIREWORKS_MODEL_OPTION_ID, 'Fireworks'],
+    [subq.current.configured, SUBQ_MODEL_OPTION_ID, 'SubQ'],
+    [ergo.current.configured, ERGO_MODEL_OPTION_ID, 'Ergo'],
+  ] as const
+  const found = candidates.find(([isThere]) => isThere)
+  if (!found) return null
+  const [, fallbackModelId, routeLabel] = found
+  return { fallbackModelId, routeLabel, reason: summarizeLocalFailure(localError) }
+}
+
+const longestReason = 140
+
+/** The first sentence or line. */
+function summarizeLocalFailure(error: string): string {
+  const [sentence = ''] = error.trim().split(/\n|(?<=[.!?])\s/)
+  if (!sentence) return 'Local Agent Tavik unavailable'
+  return sentence.length > longestReason ? `${sentence.slice(0, longestReason - 3)}…` : sentence
+}

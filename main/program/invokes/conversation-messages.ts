@@ -1,0 +1,111 @@
+import type { AssistantMessage, EngineSessionMessage, PromptFile } from '#platform/engine/index.ts'
+import type { SessionWakeup } from '#shared/contracts/agent-work.ts'
+import type { ChatMessage } from '#shared/contracts/chat-session.ts'
+import { type FileAttachment, type ImageAttachment, ImageMimeType } from '#shared/contracts/composer-payload.ts'
+import { cloudProviderId } from '#shared/models/cloud-models.ts'
+import { timelineOf } from '../../engine/events/activity.ts'
+import { isAnswer } from '../../engine/events/transcript.ts'
+import { buildSessionWakeups } from '../../engine/events/wakeups.ts'
+
+/** What an agent did and said at a stretch. */
+interface Reply {
+  readonly answers: readonly [AssistantMessage, ...AssistantMessage[]]
+  /** Null while it goes on. */
+  readonly ending: string | null
+  readonly endedAt: number
+}
+type Prompt = Extract<EngineSessionMessage, { type: 'user' }>
+type Message = Omit<ChatMessage, 'turn' | 'thinking' | 'tools'>
+
+/** A stored transcript as a chat shows it. With `isRunning`, the last reply is still under way. */
+export function conversationMessages(
+  transcript: readonly EngineSessionMessage[],
+  { isRunning = false } = {},
+): ChatMessage[] {
+  const wakeups = new Map(buildSessionWakeups(transcript).map((wakeup) => [wakeup.id, wakeup]))
+  const parts = exchange(transcript, isRunning)
+  const messages = parts.map((part) =>
+    'answers' in part ? replyMessage(part, wakeups.get(part.answers[0].id)) : promptMessage(part),
+  )
+  const last = parts.at(-1)
+  if (isRunning && last && !('answers' in last)) messages.push(awaitedReply(last))
+  return messages
+    .filter((message) => message !== null)
+    .map((message, index) => ({ ...message, turn: index + 1, thinking: '', tools: [] }))
+}
+
+const endings = { succeeded: 'finished', failed: 'error', interrupted: 'interrupted' }
+
+function exchange(transcript: readonly EngineSessionMessage[], isRunning: boolean): (Prompt | Reply)[] {
+  const parts: (Prompt | Reply)[] = []
+  let answers: AssistantMessage[] = []
+  const endReply = (ending: string | null, endedAt: number) => {
+    const [first, ...others] = answers
+    if (first) parts.push({ answers: [first, ...others], ending, endedAt })
+    answers = []
+  }
+  for (const message of transcript) {
+    if (isAnswer(message)) answers.push(message)
+    else if (message.type === 'idle') endReply(endings[message.outcome], message.time.created)
+    else if (message.type === 'user') {
+      endReply('finished', message.time.created)
+      parts.push(message)
+    }
+  }
+  const { created = 0, completed = created } = answers.at(-1)?.time ?? {}
+  endReply(isRunning ? null : 'finished', completed)
+  return parts
+}
+
+/** Null for a turn in which the agent only took note of something. */
+function replyMessage({ answers, ending, endedAt }: Reply, wakeup?: SessionWakeup): Message | null {
+  if (wakeup?.acknowledgedQuietly) return null
+  const { id, time } = answers[0]
+  const { error, model } = answers.at(-1)!
+  const { activity, reply } = wakeup ? { ...wakeup, reply: wakeup.text } : timelineOf(id, answers)
+  return {
+    // Pages are also told of what an agent began by itself, and find it again by this id.
+    id: wakeup ? `msg-wakeup-${id}` : id,
+    role: 'assistant',
+    text: reply,
+    activity,
+    ...(model.id && { model: model.providerID === cloudProviderId ? model.id : `${model.providerID}/${model.id}` }),
+    startedAtMs: time.created,
+    ...(ending && { durationMs: Math.max(0, endedAt - time.created) }),
+    ending,
+    ...(ending === 'error' && error && { errorText: error.message }),
+    streaming: ending === null,
+  }
+}
+
+/** To a prompt of the running turn that the agent has said nothing to yet. */
+const awaitedReply = ({ id, time }: Prompt): Message => ({
+  id: `${id}-reply`,
+  role: 'assistant',
+  text: '',
+  startedAtMs: time.created,
+  ending: null,
+  streaming: true,
+})
+
+function promptMessage({ files = [], id, text }: Prompt): Message {
+  const sent = files.map((file, index) => attachmentOf(`${id}-${index + 1}`, file))
+  return {
+    id,
+    role: 'user',
+    // Behind it may stand documents that the person attached.
+    text: text.replace(/\n\n<attached_context>\n[\s\S]*<\/attached_context>$/, ''),
+    attachments: sent.filter((file) => 'data' in file),
+    fileAttachments: sent.filter((file) => 'category' in file),
+    ending: null,
+    streaming: false,
+  }
+}
+
+function attachmentOf(id: string, { name, uri }: PromptFile): ImageAttachment | FileAttachment {
+  const [, type = '', data = ''] = /^data:([^;,]*)[^,]*,(.*)$/s.exec(uri) ?? []
+  const mimeType = ImageMimeType.literals.find((known) => known === type)
+  if (mimeType) return { id, name, mimeType, data }
+  const sizeBytes = Buffer.byteLength(data, 'base64')
+  return { id, name, mimeType: type, sizeBytes, category: 'pdf', dataBase64: data, status: 'ready' }
+}

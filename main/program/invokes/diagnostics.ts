@@ -1,0 +1,28 @@
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { type DiagnosticsExport, exportDiagnosticsFile } from '../../host/windows/diagnostics-file.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+/** Writes what support needs to know into a file of the person's choice. */
+export async function exportDiagnostics(runtime: DesktopRuntime): Promise<DiagnosticsExport> {
+  const { engine, localModels, logger, updater, windowBus } = runtime
+  const git = windowBus.lastGitSnapshot ?? (await windowBus.refreshGitStatusAndPush().catch(withoutGit))
+  const quorlix = await localModels?.getDiagnostics().catch((error: Error) => ({ error: error.message }))
+  return exportDiagnosticsFile(windowBus.primaryWindow(), () => ({
+    workspace: {
+      cwd: runtime.activeCwd,
+      recentCount: runtime.recentCwds.length,
+      gitBranch: git?.branch ?? '',
+      gitChangedFiles: git?.files.length ?? 0,
+    },
+    prefs: runtime.prefs,
+    engine: engine.getDiagnostics(),
+    quorlix,
+    updater: updater.currentUpdateState(),
+    logs: logger.getRecentEntries(),
+  }))
+}
+
+function withoutGit(error: unknown): null {
+  logNonFatalError('desktop/runtime-factory', error, 'diagnostics-git-snapshot')
+  return null
+}

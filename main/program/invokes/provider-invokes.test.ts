@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest'
+import { ERGO_API_KEY_SECRET_NAME } from '../../inference/provider-keys.ts'
+import { findFallbackModel } from '../fallback-model.ts'
+import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { dispatchIdeInvoke } from './dispatch-ide-invoke.ts'
+
+test('a server of the person is asked as soon as it is named, and steps in for the local one', async () => {
+  const routes = { 'GET /health': { ok: true, model: 'big', max_ctx: 65_536 } }
+  const { model, page, runtime } = await startTestRuntime({ routes })
+  const invoke = (method: string, params = {}) => dispatchIdeInvoke(runtime, { method, params })
+  const ergoStatus = expect.objectContaining({ url: model.url, reachable: true, model: 'big', hasApiKey: true })
+  const models = expect.arrayContaining([
+    expect.objectContaining({ id: 'quorlix/ergo-1.1t', ready: true, contextLimit: 65_536 }),
+  ])
+  const answer = await invoke('ergoSetEndpoint', { url: ` ${model.url} `, apiKey: 'mine' })
+  expect(answer).toMatchObject({ ok: true, ergoStatus, models, prefs: { ergoEndpointUrl: model.url } })
+  expect(page.told).toContainEqual({ kind: 'ergo_status', ergoStatus, models })
+  expect(await invoke('ideGetState')).toMatchObject({ ergoStatus, models })
+
+  const { providers } = runtime
+  const findFallback = (header: string | null) =>
+    findFallbackModel('No model here. Get one.', { providers, getCloudAuthHeader: async () => header })
+  expect(await findFallback(null)).toEqual({
+    fallbackModelId: 'quorlix/ergo-1.1t',
+    routeLabel: 'Ergo',
+    reason: 'No model here.',
+  })
+  expect(await findFallback('Bearer x')).toMatchObject({ fallbackModelId: 'vantrel/google/gemini-4-neon' })
+
+  // What isn't named stays, and nothing typed is no key.
+  await invoke('ergoSetEndpoint')
+  expect(runtime.secret(ERGO_API_KEY_SECRET_NAME).load()).toBe('mine')
+  await invoke('ergoSetEndpoint', { url: '', apiKey: ' ' })
+  expect(runtime.secret(ERGO_API_KEY_SECRET_NAME).load()).toBeNull()
+  expect(await findFallback(null)).toBeNull()
+})
+
+test('another server does not get the key of the last one', async () => {
+  const { runtime } = await startTestRuntime()
+  const key = runtime.secret(ERGO_API_KEY_SECRET_NAME)
+  const setEndpoint = (params: object) =>
+    dispatchIdeInvoke(runtime, { method: 'ergoSetEndpoint', params: { ...params } })
+  await setEndpoint({ url: 'http://127.0.0.1:1', apiKey: 'mine' })
+  await setEndpoint({ url: 'http://127.0.0.1:2/v1' })
+  expect(key.load()).toBe('mine')
+  await setEndpoint({ url: 'http://localhost:2' })
+  expect(key.load()).toBeNull()
+})
+
+test('without a key nobody is asked', async () => {
+  vi.stubEnv('FIREWORKS_API_KEY', '')
+  const { runtime } = await startTestRuntime()
+  const { fireworksStatus } = await dispatchIdeInvoke(runtime, { method: 'fireworksSetApiKey', params: { apiKey: '' } })
+  expect(fireworksStatus).toMatchObject({ configured: false, keySource: 'none', checkedAtMs: expect.any(Number) })
+})

@@ -1,0 +1,112 @@
+import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
+import {
+  ERGO_API_KEY_SECRET_NAME,
+  FIREWORKS_API_KEY_SECRET_NAME,
+  resolveEffectiveErgoEndpointUrl,
+  SUBQ_API_KEY_SECRET_NAME,
+} from '../../inference/provider-keys.ts'
+import { buildDesktopModelsList } from '../../inference/status/models-list.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+const dictationMethods = [
+  'dictationGetStatus',
+  'dictationSetConfig',
+  'dictationDownloadModel',
+  'dictationStart',
+  'dictationChunk',
+  'dictationStop',
+  'dictationCancel',
+  'dictationTranscribeWav',
+]
+const noDictation = () => ({ ok: false, error: 'Local dictation controller unavailable' })
+
+/** Servers and keys of the person's own. Whoever changes one learns at once whether it works. */
+export const providerInvokes = invokeFamily<DesktopRuntime>({
+  ergoGetStatus: refreshErgo,
+  async ergoSetEndpoint(runtime, { url, apiKey }) {
+    const { ergoEndpointUrl: before } = runtime.prefs
+    const ergoEndpointUrl = textOf(url)?.trim() ?? before
+    // The key of one server is never shown to another one.
+    const isElsewhere = ergoHost(ergoEndpointUrl) !== ergoHost(before)
+    if (textOf(apiKey) !== undefined || isElsewhere) saveKey(runtime, ERGO_API_KEY_SECRET_NAME, apiKey)
+    const prefs = runtime.applyPrefs({ ergoEndpointUrl })
+    return { ...(await refreshErgo(runtime)), prefs }
+  },
+
+  fireworksGetStatus: refreshFireworks,
+  fireworksSetApiKey: (runtime, { apiKey }) => {
+    saveKey(runtime, FIREWORKS_API_KEY_SECRET_NAME, apiKey)
+    return refreshFireworks(runtime)
+  },
+  fireworksClearApiKey: (runtime) => {
+    saveKey(runtime, FIREWORKS_API_KEY_SECRET_NAME, '')
+    return refreshFireworks(runtime)
+  },
+
+  subqGetStatus: refreshSubq,
+  subqSetConfig: (runtime, { apiKey }) => {
+    if (textOf(apiKey) !== undefined) saveKey(runtime, SUBQ_API_KEY_SECRET_NAME, apiKey)
+    return refreshSubq(runtime)
+  },
+
+  ...Object.fromEntries(dictationMethods.map((method) => [method, noDictation])),
+})
+
+const ergoHost = (ergoEndpointUrl: string) => URL.parse(resolveEffectiveErgoEndpointUrl({ ergoEndpointUrl }))?.hostname
+
+/** Nothing typed means that the key is to go. */
+function saveKey({ secret }: DesktopRuntime, name: string, typed: unknown): void {
+  const key = trimmedTextOf(typed)
+  if (key) secret(name).save(key)
+  else secret(name).clear()
+}
+
+async function refreshErgo(runtime: DesktopRuntime) {
+  const ergoStatus = await runtime.providers.ergo.refresh()
+  const told = { ergoStatus, models: await listModels(runtime) }
+  runtime.windowBus.pushIdeEventToWeb({ kind: 'ergo_status', ...told })
+  return { ok: true, ...told }
+}
+
+async function refreshFireworks(runtime: DesktopRuntime) {
+  const fireworksStatus = await runtime.providers.fireworks.refresh()
+  const told = { fireworksStatus, models: await listModels(runtime) }
+  runtime.windowBus.pushIdeEventToWeb({ kind: 'fireworks_status', ...told })
+  return { ok: true, ...told }
+}
+
+async function refreshSubq(runtime: DesktopRuntime) {
+  const subqStatus = await runtime.providers.subq.refresh()
+  const told = { subqStatus, models: await listModels(runtime) }
+  runtime.windowBus.pushIdeEventToWeb({ kind: 'subq_status', ...told })
+  return { ok: true, ...told }
+}
+
+async function listModels({ localModels, localServers, providers }: DesktopRuntime) {
+  const localModel = (await localModels?.getSnapshotAsync()) ?? null
+  return buildDesktopModelsList({ localModel, providers, places: localServers.places })
+}
+
+const oldAfterMs = 60_000
+
+/** What is known of the providers now. Those that nobody has asked for a while are asked, and pages hear of it later. */
+export async function readProviders(runtime: DesktopRuntime): Promise<JsonRecord> {
+  const { ergo, fireworks, subq } = runtime.providers
+  const all = [
+    [ergo.current, refreshErgo],
+    [fireworks.current, refreshFireworks],
+    [subq.current, refreshSubq],
+  ] as const
+  for (const [{ configured, checkedAtMs }, refresh] of all) {
+    if (!configured || Date.now() - checkedAtMs < oldAfterMs) continue
+    refresh(runtime).catch((error) => logNonFatalError('desktop/ipc-session', error, 'refresh-provider'))
+  }
+  return {
+    ergoStatus: ergo.current,
+    subqStatus: subq.current,
+    fireworksStatus: fireworks.current,
+    models: await listModels(runtime),
+  }
+}

@@ -1,0 +1,38 @@
+import { textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+/** What a person does with the session that the window shows, and with the tool servers of all sessions. */
+export const sessionInvokes = invokeFamily<DesktopRuntime>({
+  ideCompactSession: ({ engine }) => engine.compactSession(),
+  ideForkSession: ({ engine }) => engine.forkSession(),
+  async ideRevertSession({ engine, windowBus }, { files }) {
+    const result = await engine.revertLastTurn(files !== false)
+    if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
+    return result
+  },
+  async ideExportTranscript({ engine }) {
+    const result = await engine.exportSessionMarkdown()
+    if (result.ok) desktopShell.clipboard.writeText(result.markdown)
+    return result
+  },
+  ideAskBtw: ({ engine }, { question }) => engine.askSideQuestion(textOf(question) ?? ''),
+
+  async ideMcpStatus({ engine }) {
+    const [servers, configPath] = await Promise.all([engine.listMcpServers(), engine.getConfigFilePath()])
+    return { ok: true, servers, configPath }
+  },
+  async ideMcpToggle({ engine }, { name, connect }) {
+    const result = await engine.toggleMcpServer(textOf(name) ?? '', connect === true)
+    return { ...result, servers: await engine.listMcpServers() }
+  },
+  async ideOpenConfig({ engine }) {
+    const path = await engine.getConfigFilePath()
+    const error = await desktopShell.files.openPath(path)
+    return error ? { ok: false, error, path } : { ok: true, path }
+  },
+})
+
+const report = (context: string) => (error: unknown) => logNonFatalError('desktop/ipc-session', error, context)

@@ -1,0 +1,102 @@
+import { homedir } from 'node:os'
+import path from 'node:path'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { DesktopLogger } from '../host/base/logger.ts'
+import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
+import { desktopShell } from '../host/base/shell.ts'
+import { activeQwen4Variant } from '../local-servers/controller/active-variants.ts'
+import { KnownHardware } from '../local-servers/controller/known-hardware.ts'
+import { ModelFolder } from '../local-servers/controller/model-folder.ts'
+import type { WeightStore } from '../local-servers/controller/weight-store.ts'
+import { ZuzuravServer } from '../local-servers/controller/zuzurav-server.ts'
+import { ErgoLocalSupervisor } from '../local-servers/ergo/supervisor.ts'
+import {
+  createLocalSidecarExclusivity,
+  createStopOtherServers,
+  type LocalServerFacade,
+  type StopOtherServers,
+} from '../local-servers/exclusivity.ts'
+import { Qwen4LocalSupervisor } from '../local-servers/qwen4/supervisor.ts'
+import { QuorlixLocalModelManager } from '../local-servers/zuzurav/local-model-manager.ts'
+import { QuorlixProcessSupervisor } from '../local-servers/zuzurav/process-supervisor.ts'
+import { qwen4Variants } from '../models/catalogue/qwen4-variants.ts'
+import { resolveZuzuravKernelsPath, resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
+import { zuzuravVariants } from '../models/catalogue/zuzurav-variants.ts'
+import { probeGpuHardware } from '../models/hardware/probe-hardware.ts'
+import type { SearchPlaces } from '../models/search-places.ts'
+
+/** The models on this computer and their servers. None runs before somebody asks for its address. */
+export interface LocalServers {
+  readonly places: SearchPlaces
+  readonly hardware: KnownHardware
+  readonly store: WeightStore
+  /** Of the model that Agent Tavik works with. */
+  readonly qwen4: Qwen4LocalSupervisor
+  readonly zuzurav: ZuzuravServer
+  readonly stopOthers: StopOtherServers
+  /** By which everyone gets their addresses. */
+  readonly facade: LocalServerFacade
+  readonly logger: DesktopLogger
+  /** Stops them for good: a turn that is just ending starts none again. */
+  dispose(): Promise<void>
+}
+
+export function createLocalServers(places: SearchPlaces, prefs: DesktopStore, logger: DesktopLogger): LocalServers {
+  const getPrefs = () => prefs.getPrefs()
+  const store = new ModelFolder(path.join(places.homeDir, '.vantrel/models'))
+  const hardware = new KnownHardware(() => probeGpuHardware({ places, modelsFolder: store.rootDir }))
+  const ergo = new ErgoLocalSupervisor({ places, logger })
+  const zuzurav = new ZuzuravServer({ manager: manageZuzurav(places, store, hardware, getPrefs), hardware, getPrefs })
+  const qwen4: Qwen4LocalSupervisor = new Qwen4LocalSupervisor({
+    places,
+    getPrefs,
+    variants: qwen4Variants,
+    getHardwareVerdict: () =>
+      hardware.lastVerdict(activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)),
+    ensureHardwareProbed: () => hardware.ensureProbed(),
+    logger,
+  })
+  const stopOthers = createStopOtherServers({
+    zuzurav: () => zuzurav.stop(),
+    ergo: () => ergo.stop(),
+    qwen4: () => qwen4.stop(),
+  })
+  return {
+    ...{ places, hardware, store, qwen4, zuzurav, stopOthers, logger },
+    facade: createLocalSidecarExclusivity({ zuzurav, ergo, qwen4, stopOthers }),
+    async dispose() {
+      await Promise.allSettled([zuzurav.manager.supervisor.close(), ergo.close(), qwen4.close()])
+    },
+  }
+}
+
+function manageZuzurav(
+  places: SearchPlaces,
+  store: WeightStore,
+  hardware: KnownHardware,
+  getPrefs: () => Readonly<DesktopPrefs>,
+): QuorlixLocalModelManager {
+  const supervisor = new QuorlixProcessSupervisor({
+    homeDir: places.homeDir,
+    env: places.env,
+    findProgram() {
+      const binaryPath = resolveZuzuravServeBinaryPath(places)
+      return { binaryPath, kernelsPath: resolveZuzuravKernelsPath(binaryPath, places) }
+    },
+  })
+  const activeVariantId = zuzuravVariants[0]!.id
+  return new QuorlixLocalModelManager({ store, hardware, supervisor, getPrefs, activeVariantId })
+}
+
+/** Where this computer may have their programs and models. */
+export function searchPlaces(): SearchPlaces {
+  const { appPath, isPackaged, resourcesPath } = desktopShell.app
+  return {
+    platform: process.platform,
+    arch: process.arch,
+    env: process.env,
+    homeDir: homedir(),
+    resourcesPath,
+    ...(!isPackaged && { repoRoot: appPath }),
+  }
+}

@@ -1,0 +1,93 @@
+import type { VantrelEngineOptions } from '../engine/options.ts'
+import type { PluginHost } from '../engine/plugin-host.ts'
+import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
+import type { SecretSlot } from '../host/base/secret-slot.ts'
+import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
+import type { InferenceTelemetry, StreamProgress } from '../host/ipc/telemetry.ts'
+import { FireworksProvider } from '../inference/byok/fireworks-provider.ts'
+import { SubqProvider } from '../inference/byok/subq-provider.ts'
+import { createNeonCloudProvider } from '../inference/cloud/cloud-provider.ts'
+import {
+  FIREWORKS_API_KEY_SECRET_NAME,
+  resolveEffectiveErgoEndpointUrl,
+  resolveErgoApiKey,
+  resolveFireworksApiKey,
+  resolveSubqApiKey,
+} from '../inference/provider-keys.ts'
+import { QuorlixLocalProvider } from '../inference/quorlix/quorlix-provider.ts'
+import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
+import { TavikLocalProvider } from '../inference/tavik/tavik-provider.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+import { findFallbackModel } from './fallback-model.ts'
+import type { LocalServers } from './local-servers.ts'
+
+interface ModelSources {
+  readonly localServers: LocalServers
+  readonly store: DesktopStore
+  readonly secret: (name: string) => SecretSlot
+  readonly providers: ProviderStatuses
+  readonly apiOrigin: string
+  /** Null when nobody is signed in, or when the cloud isn't wanted. */
+  readonly getCloudAuthHeader: () => Promise<string | null>
+  /** Whose views show how the models of this computer work. */
+  readonly current: () => Pick<DesktopRuntime, 'inferenceHud' | 'localModels'>
+}
+
+/** Which models answer the agents. */
+export function modelOptions(
+  sources: ModelSources,
+): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'resolveAgentTavikUnavailableFallback'> {
+  const { localServers, store, secret, providers, apiOrigin, current } = sources
+  const { qwen4, zuzurav, facade } = localServers
+  const hooks = {
+    ...facade,
+    getQwen4StartupStatus: () => qwen4.getStartupStatus(),
+    getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
+    getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
+  }
+  const watched = (host: PluginHost) => ({
+    ...host,
+    onTelemetry(request: InferenceTelemetry) {
+      host.onTelemetry(request)
+      current().localModels?.recordTelemetry(request)
+      current().inferenceHud.hub.recordTurnTelemetry(request)
+    },
+    onStreamProgress: (progress: StreamProgress) => current().inferenceHud.hub.recordStreamProgress(progress),
+  })
+  return {
+    quorlix: hooks,
+    plugins: (host) => [
+      createNeonCloudProvider({ ...host, getApiOrigin: () => apiOrigin }),
+      TavikLocalProvider({
+        ...watched(host),
+        ...hooks,
+        getContextLimit: hooks.getQwen4ContextLimit,
+        isVisionReady: () => qwen4.isVisionReady(),
+        isMtpActive: () => qwen4.isMtpActive(),
+      }),
+      QuorlixLocalProvider({
+        ...watched(host),
+        ...hooks,
+        getContextLimit: () => zuzurav.contextTokens,
+        getModelDisplayName: () => zuzurav.modelName,
+        isDuzezeActive: () => zuzurav.getServerSnapshot().duzezeActive,
+        isDeterministic: process.env.VX_QUORLIX_DETERMINISTIC === '1',
+        getReasoningEffort: () => store.getPrefs().localModelReasoningEffort,
+        isQwen4VisionReady: () => qwen4.isVisionReady(),
+        isQwen4MtpActive: () => qwen4.isMtpActive(),
+        resolveErgoServerBaseUrl: () => resolveEffectiveErgoEndpointUrl(store.getPrefs()),
+        getErgoApiKey: () => resolveErgoApiKey(secret),
+      }),
+      SubqProvider({
+        ...host,
+        getApiKey: () => resolveSubqApiKey(secret),
+        getBaseUrl: () => readDesktopEnvConfig().subqBaseUrl,
+      }),
+      FireworksProvider({
+        ...host,
+        getApiKey: () => resolveFireworksApiKey(secret(FIREWORKS_API_KEY_SECRET_NAME)).apiKey,
+      }),
+    ],
+    resolveAgentTavikUnavailableFallback: ({ localError }) => findFallbackModel(localError, sources),
+  }
+}

@@ -1,0 +1,62 @@
+import type { AgentMessage } from '#shared/ipc/events.ts'
+import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { isAgentTavikModelSelection, isQwen4LocalModelSelection } from '#shared/models/model-selection.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
+
+type Handler = (runtime: DesktopRuntime, message: AgentMessage) => void
+
+/** What a page wants done without an answer; what changes is pushed to all pages. */
+export const silentMessages: Readonly<Record<string, Handler>> = {
+  getUpdateState({ updater, windowBus }) {
+    windowBus.pushEventToWeb({ kind: 'update', ...updater.currentUpdateState() })
+  },
+  checkForUpdate: ({ updater }) => updater.requestUpdateCheck(),
+  applyUpdate({ engine, updater }) {
+    if (!engine.isTurnActive()) updater.applyPendingUpdate()
+  },
+
+  getCwd: ({ windowBus }) => windowBus.pushCwdStateToWeb(),
+  pickCwd: forUsers((runtime) => {
+    runtime.pickWorkingDirectory().catch(report('pick-cwd'))
+  }),
+  setCwd: forUsers((runtime, message) => {
+    const path = textOf(message.path)
+    if (path !== undefined) runtime.requestWorkingDirectory(path).catch(report('set-cwd'))
+  }),
+
+  setConversation: forUsers((runtime, message) => {
+    const { engine } = runtime
+    const conversationId = textOf(message.conversationId) ?? ''
+    const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
+    engine.setConversation(conversationId)
+    prewarm(runtime, 'prewarm-on-conv-switch')
+    if (conversationId.trim() || knownChildIds.length > 0) {
+      engine.hydrateSubagentsForConversation(conversationId, knownChildIds).catch(report('hydrate-subagents'))
+    }
+    engine.hydrateJobsForConversation(conversationId || undefined).catch(report('hydrate-jobs'))
+  }),
+  prewarmInference: (runtime) => prewarm(runtime, 'prewarm-on-composer-focus'),
+  interrupt: forUsers(({ engine, prompts }, message) => {
+    const conversationId = trimmedTextOf(message.conversationId)
+    prompts.cancel(conversationId)
+    engine.interrupt(conversationId).catch(report('interrupt'))
+  }),
+}
+
+function forUsers(handle: Handler): Handler {
+  return (runtime, message) => {
+    if (isSignedInOrLocal(runtime)) handle(runtime, message)
+  }
+}
+
+/** Makes the next answer come sooner, where the chosen model can be reached. */
+function prewarm({ authVerified, engine, localOnlyMode, prefs }: DesktopRuntime, context: string): void {
+  const isCloudOpen = authVerified && !localOnlyMode
+  const isLocal = isAgentTavikModelSelection(prefs.selectedModel) || isQwen4LocalModelSelection(prefs.selectedModel)
+  if ((isCloudOpen || isLocal) && !isSmokeExit()) engine.prewarmInferenceConnection().catch(report(context))
+}
+
+const report = (context: string) => (error: unknown) => logNonFatalError('desktop/ipc-router', error, context)

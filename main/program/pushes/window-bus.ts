@@ -1,0 +1,94 @@
+import type { ShellWindow } from '#platform/shell/types.ts'
+import { type DesktopIpcChannel, DesktopIpcChannels } from '#shared/ipc/channels.ts'
+import type { AgentAck, AgentRpcReply, AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import type { DesktopRuntime, WindowBus } from '../desktop-runtime.ts'
+import { GitRefresh } from './git-refresh.ts'
+
+/** People go to and fro between windows; git isn't asked each time. */
+const focusGitInterval = 3000
+
+export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
+  const windows = new Set<ShellWindow>()
+  let primary: ShellWindow | undefined
+
+  const broadcast = (channel: DesktopIpcChannel, payload: unknown) => {
+    for (const { page } of windows) page.send(channel, payload)
+  }
+  const pushEventToWeb = (event: AgentWorkerEvent) => broadcast(DesktopIpcChannels.EVENT, event)
+  const pushIdeEventToWeb = (event: IdeEvent) => broadcast(DesktopIpcChannels.IDE_EVENT, event)
+  const sendToFocusedRenderer = (channel: DesktopIpcChannel, payload?: unknown) => primary?.page.send(channel, payload)
+
+  const pushCwdStateToWeb = () => {
+    const { activeCwd, recentCwds } = getRuntime()
+    const state = { kind: 'cwd', cwd: activeCwd, recentCwds } as const
+    pushEventToWeb(state)
+    pushIdeEventToWeb(state)
+  }
+
+  const git = new GitRefresh(
+    () => getRuntime().activeCwd,
+    (snapshot) => pushIdeEventToWeb({ kind: 'git', snapshot }),
+  )
+
+  const focusWebInput = () => {
+    sendToFocusedRenderer(DesktopIpcChannels.FOCUS)
+    const { authVerified, engine, localOnlyMode } = getRuntime()
+    if (!authVerified || localOnlyMode || isSmokeExit()) return
+    engine.prewarmInferenceConnection().catch(report('prewarm-inference-connection'))
+  }
+
+  /** The person may have been elsewhere to change something that is shown here. */
+  const onFocus = () => {
+    focusWebInput()
+    getRuntime().localModels?.lookAgain().catch(report('focus-local-models'))
+    git.refresh({ minIntervalMs: focusGitInterval }).catch(report('focus-git-refresh'))
+    getRuntime().authCoordinator.verifyAuthStateOnRecovery('focus').catch(report('focus-auth-recovery'))
+  }
+
+  /** What a page asked before it could hear an answer, it is told now. */
+  const onLoad = () => {
+    const { authCoordinator, updater } = getRuntime()
+    pushCwdStateToWeb()
+    pushEventToWeb({ kind: 'update', ...updater.currentUpdateState() })
+    authCoordinator.syncWindowAuthState()
+    focusWebInput()
+  }
+
+  return {
+    primaryWindow: () => primary ?? null,
+    windowCount: () => windows.size,
+    pushEventToWeb,
+    pushIdeEventToWeb,
+    sendToFocusedRenderer,
+    pushRpcReplyToWeb(id, result, target) {
+      if (id) target.send(DesktopIpcChannels.RPC, { id, result } satisfies AgentRpcReply)
+    },
+    pushSubmitAckToWeb(id, accepted, target) {
+      if (id) target.send(DesktopIpcChannels.ACK, { id, accepted } satisfies AgentAck)
+    },
+    focusWebInput,
+    pushCwdStateToWeb,
+    refreshGitStatusAndPush: (options) => git.refresh(options),
+    get lastGitSnapshot() {
+      return git.last
+    },
+    attachWindowListeners(window) {
+      primary = window
+      if (windows.has(window)) return
+      windows.add(window)
+      window.on('focus', () => {
+        primary = window
+        onFocus()
+      })
+      window.page.on('load-finished', onLoad)
+      window.on('closed', () => {
+        windows.delete(window)
+        if (primary === window) [primary] = windows
+      })
+    },
+  }
+}
+
+const report = (context: string) => (error: unknown) => logNonFatalError('desktop/window-bus', error, context)

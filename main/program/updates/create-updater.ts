@@ -1,0 +1,33 @@
+import { CLOUD_ORIGIN } from '#shared/net/cloud-origins.ts'
+import { getBuildInfo } from '../../host/base/build-info.ts'
+import { readRendererEnvConfig } from '../../host/base/env.ts'
+import { getDesktopLogger } from '../../host/base/logger.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import type { WindowBus } from '../desktop-runtime.ts'
+import { Updater } from './updater.ts'
+
+/** The updater of the running program. */
+export function createUpdater(windowBus: WindowBus): Updater {
+  const { app, dialogs, updater } = desktopShell
+  return new Updater({
+    build: getBuildInfo(),
+    isPackaged: app.isPackaged,
+    cloudOrigin: (readRendererEnvConfig().cloudOrigin ?? CLOUD_ORIGIN).replace(/\/+$/, ''),
+    shellUpdater: updater,
+    logger: getDesktopLogger(),
+    onState: (state) => windowBus.pushEventToWeb({ kind: 'update', ...state }),
+    async confirmRestart(version) {
+      const buttons = ['Restart & Update', 'Later']
+      const chosen = await dialogs.message(windowBus.primaryWindow(), {
+        kind: 'info',
+        title: 'Update Ready',
+        message: `Vantrel ${version} is ready.`,
+        detail: 'Restart to update.',
+        buttons,
+        defaultId: 0,
+        cancelId: 1,
+      })
+      return chosen === 0
+    },
+  })
+}

@@ -1,0 +1,101 @@
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { resolveDirectory } from '../host/base/resolve-directory.ts'
+import type { WorkspaceState } from '../host/base/settings/desktop-store.ts'
+import { desktopShell } from '../host/base/shell.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+
+export type FolderSwitch =
+  | { readonly ok: true; readonly cwd: string /** The person was asked. */; readonly prompted: boolean }
+  | { readonly ok: false; readonly reason: 'invalid' | 'apply_failed' | 'busy' | 'canceled' }
+
+/** Where agents work: the folder that is open now, and those that were open before. */
+export class WorkingFolder {
+  readonly #getRuntime: () => DesktopRuntime
+  /** Were open before, so the person knows them. */
+  readonly #trusted: Set<string>
+  #state: WorkspaceState
+  #isAsking = false
+
+  constructor(getRuntime: () => DesktopRuntime, start: WorkspaceState) {
+    this.#getRuntime = getRuntime
+    this.#state = start
+    this.#trusted = new Set(start.recentCwds)
+  }
+
+  get active(): string {
+    return this.#state.cwd
+  }
+
+  get recent(): readonly string[] {
+    return this.#state.recentCwds
+  }
+
+  /** False when it is no folder, or when the shown turn still works in the old one. */
+  open(path: string): boolean {
+    const { engine, logger, store, windowBus } = this.#getRuntime()
+    const cwd = resolveDirectory(path)
+    if (!cwd || !engine.setCwd(cwd)) {
+      windowBus.pushCwdStateToWeb()
+      return false
+    }
+    this.#trusted.add(cwd)
+    this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
+    logger.info('workspace', `Switched cwd to ${cwd}`)
+    windowBus.pushCwdStateToWeb()
+    windowBus
+      .refreshGitStatusAndPush({ fresh: true })
+      .catch((error) => logNonFatalError('desktop/main', error, 'cwd-refresh-git'))
+    windowBus.focusWebInput()
+    return true
+  }
+
+  /** For a folder that a page names: a person has to know it, or say yes to it. */
+  async request(path: string): Promise<FolderSwitch> {
+    const { logger, windowBus } = this.#getRuntime()
+    const refuse = (reason: 'invalid' | 'busy' | 'canceled'): FolderSwitch => {
+      windowBus.pushCwdStateToWeb()
+      return { ok: false, reason }
+    }
+    const open = (cwd: string, prompted: boolean): FolderSwitch =>
+      this.open(cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
+
+    const folder = resolveDirectory(path)
+    if (!folder) return refuse('invalid')
+    if (this.#trusted.has(folder)) return open(folder, false)
+    if (this.#isAsking) {
+      logger.warn('security', `Ignored concurrent workspace re-root request to ${folder}`)
+      return refuse('busy')
+    }
+    this.#isAsking = true
+    const confirmed = await this.#confirm(folder).finally(() => {
+      this.#isAsking = false
+    })
+    if (confirmed) return open(folder, true)
+    logger.warn('security', `User declined workspace re-root to ${folder}`)
+    return refuse('canceled')
+  }
+
+  /** Lets the person choose one. */
+  async pick(): Promise<boolean> {
+    const { windowBus } = this.#getRuntime()
+    const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
+    const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options)
+    if (folder) return this.open(folder)
+    windowBus.focusWebInput()
+    return false
+  }
+
+  async #confirm(folder: string): Promise<boolean> {
+    const buttons = ['Cancel', 'Switch Folder']
+    const chosen = await desktopShell.dialogs.message(this.#getRuntime().windowBus.primaryWindow(), {
+      kind: 'warning',
+      title: 'Switch Folder',
+      message: 'Switch to this folder?',
+      detail: `${folder}\n\nAllow only if you recognize it.`,
+      buttons,
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return chosen === 1
+  }
+}

@@ -1,0 +1,77 @@
+import { Context, Layer } from 'effect'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { ConversationSummary } from './conversation-summaries.ts'
+
+/** The account's copy of conversations in the cloud. Null where it can't be reached. */
+export interface CloudSync {
+  /** The list, with `shownBefore` if it is still among them, or else with the newest. */
+  loadLatestConversation(
+    shownBefore?: string,
+  ): Promise<(CloudTranscript & { conversations: readonly ConversationSummary[] }) | null>
+  loadConversationSnapshot(conversationId: string): Promise<CloudTranscript | null>
+  /** Whether the cloud has taken it. */
+  saveUserMessage(message: {
+    conversationId: string
+    turnId: string
+    text: string
+    attachments?: readonly ImageAttachment[]
+    cwd: string
+    /** Of a conversation that the cloud doesn't have yet. */
+    title?: string
+    model?: string
+  }): Promise<boolean>
+  /** `readWhole` gives what the turn may lack, or null. */
+  saveAssistantTurn(
+    turn: SaidInTurn & { conversationId: string; turnId: string; ending: string; cwd: string; model?: string },
+    readWhole?: () => Promise<SaidInTurn | null>,
+  ): Promise<boolean>
+  /** Text of a reply that still grows; sent in batches. */
+  bufferStreamDelta(conversationId: string, turnId: string, kind: 'thinking_delta' | 'text_delta', text: string): void
+  /** Drops what has not been sent yet, without an id of all conversations. */
+  discardStreamDeltas(conversationId?: string): void
+  /** Reads now what is new. */
+  refresh(): void
+  /** Drops the access to the account. */
+  forget(): void
+}
+
+export interface SaidInTurn {
+  text: string
+  activity: readonly ActivityItem[]
+  errorText: string
+}
+
+export interface CloudTranscript {
+  /** Empty when there is none. */
+  conversationId: string
+  lastEventSeq: number
+  messages: readonly CloudMessage[]
+}
+
+/** A message as the cloud keeps it. */
+export interface CloudMessage {
+  id: string
+  role: 'user' | 'assistant'
+  text: string
+  attachments?: readonly ImageAttachment[]
+  activity: readonly ActivityItem[]
+  errorText: string
+  createdMs: number
+  /** It still grows, on another device. */
+  streaming?: boolean
+}
+
+export const CloudSync = Context.Service<CloudSync>('vantrel/CloudSync')
+
+/** For a page that keeps nothing in the cloud. */
+export const withoutCloudSync = Layer.succeed(CloudSync)({
+  loadLatestConversation: async () => null,
+  loadConversationSnapshot: async () => null,
+  saveUserMessage: async () => false,
+  saveAssistantTurn: async () => false,
+  bufferStreamDelta() {},
+  discardStreamDeltas() {},
+  refresh() {},
+  forget() {},
+})
