@@ -68,7 +68,7 @@ export async function bindConversationRemoteExecution(
   conversation.remoteExecution = binding
   if (from.hostId === to.hostId && from.cwd === to.cwd) return null
 
-  if (conversation.sessionId) ctx.clearWorkspaceContext?.(conversation.sessionId)
+  if (conversation.sessionId) ctx.options.forgetWorkspaceFiles?.(conversation.sessionId)
   const probe = binding && probeOnSwitch ? await lookAt(binding) : null
   const note = ctx.options.describeExecutionHostChange?.({
     fromLabel: from.hostLabel,

@@ -78,8 +78,6 @@ export interface EngineHostContext {
   readonly harnessDiagnostics: HarnessDiagnostics
   /** The latest request to a model on this computer or one of the person's own. */
   localTelemetry: InferenceTelemetry | null
-  /** Makes Agent Tavik's server forget the files of a session. */
-  clearWorkspaceContext: ((sessionId: string) => void) | null
 }
 
 export interface HostConversation {
@@ -124,10 +122,6 @@ export interface HostSession {
   authLost: boolean
   /** Asked for by the person. Called when the new summary stands. */
   onCompacted: (() => void) | null
-  /** Raised by the harness when the model repeats itself. */
-  samplingBump: 0 | 1 | 2
-  /** Of the latest model request, until the harness has taken it. */
-  stepReasoningTokens: number | undefined
   /** Ids of permission requests and questions that wait for the person. */
   readonly openRequests: Set<string>
 }

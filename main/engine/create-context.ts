@@ -61,7 +61,6 @@ export function createEngineHostContext(
       tavikClassEExecRefusals: 0,
     },
     localTelemetry: null,
-    clearWorkspaceContext: null,
   }
   return ctx
 }

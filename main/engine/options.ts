@@ -47,6 +47,8 @@ export interface VantrelEngineOptions extends HostStores {
   readonly prewarmCooldownMs?: number
 
   readonly externalSubagentAdapters?: readonly ExternalSubagentAdapter[]
+  /** Makes Agent Tavik's server forget the files of a session. */
+  readonly forgetWorkspaceFiles?: (sessionId: string) => void
   /** Tells a conversation's model that its tools run on another computer now. */
   readonly describeExecutionHostChange?: (change: ExecutionHostChange) => string
 }

@@ -1,3 +1,4 @@
+import { samplingBump, stepReasoning } from '../guards/step-figures.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { refreshAuthHeader } from './auth.ts'
 import {
@@ -38,8 +39,6 @@ export interface PluginHost {
   /** How much livelier the model should be, because it repeats itself. */
   readonly shouldBumpSampling: (sessionId: SessionId) => 0 | 1 | 2
   readonly onClassEExecReceipt: (receipt: { readonly ok: boolean; readonly code?: string }) => void
-  /** Takes the operation that makes Agent Tavik's server forget the files of a session. */
-  readonly registerWorkspaceContextClearer: (clear: (sessionId: string) => void) => void
 
   readonly diagnostics: HarnessDiagnostics
   readonly isManualCompactionInFlight: (sessionId: SessionId) => boolean
@@ -88,20 +87,17 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
       ctx.harnessDiagnostics.streamLoopsAborted += 1
     },
     onBeforeQwen4Request: () => abortLocalPrefixPrewarm(ctx),
-    shouldBumpSampling: (sessionId) => known(sessionId)?.samplingBump ?? 0,
+    shouldBumpSampling: (sessionId) => (sessionId && samplingBump.peek(sessionId)?.level) || 0,
     onClassEExecReceipt: ({ ok, code }) => {
       ctx.harnessDiagnostics.tavikClassEExecCalls += 1
       if (!ok && code !== 'constraint_refused') ctx.harnessDiagnostics.tavikClassEExecRefusals += 1
-    },
-    registerWorkspaceContextClearer: (clear) => {
-      ctx.clearWorkspaceContext = clear
     },
 
     diagnostics: ctx.harnessDiagnostics,
     isManualCompactionInFlight: (sessionId) => Boolean(known(sessionId)?.onCompacted),
     onCompactionCompleted: (sessionId) => known(sessionId)?.onCompacted?.(),
     onSamplingRepeatBumpChange: (sessionId, active, level) => {
-      if (sessionId) sessionOf(ctx, sessionId).samplingBump = active ? (level === 2 ? 2 : 1) : 0
+      if (sessionId) samplingBump.of(sessionId).level = active ? (level === 2 ? 2 : 1) : 0
     },
     isAutonomousTurn: (sessionId) => known(sessionId)?.turn?.autonomous ?? false,
     onTurnAcknowledged: (sessionId) => {
@@ -110,9 +106,9 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
     },
     hasPendingSessionApproval: (sessionId) => (known(sessionId)?.openRequests.size ?? 0) > 0,
     consumeLatestStepReasoningTokens: (sessionId) => {
-      const session = known(sessionId)
-      const tokens = session?.stepReasoningTokens
-      if (session) session.stepReasoningTokens = undefined
+      const step = sessionId ? stepReasoning.peek(sessionId) : undefined
+      const tokens = step?.tokens
+      if (step) step.tokens = undefined
       return tokens
     },
   }

@@ -25,8 +25,6 @@ export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSessio
     stop: null,
     authLost: false,
     onCompacted: null,
-    samplingBump: 0,
-    stepReasoningTokens: undefined,
     openRequests: new Set(),
   }
   ctx.sessions.set(sessionId, session)

@@ -36,7 +36,7 @@ interface ModelSources {
 /** Which models answer the agents. */
 export function modelOptions(
   sources: ModelSources,
-): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'resolveAgentTavikUnavailableFallback'> {
+): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'forgetWorkspaceFiles' | 'resolveAgentTavikUnavailableFallback'> {
   const { localServers, store, secret, providers, apiOrigin, current } = sources
   const { qwen4, zuzurav, facade } = localServers
   const hooks = {
@@ -54,8 +54,10 @@ export function modelOptions(
     },
     onStreamProgress: (progress: StreamProgress) => current().inferenceHud.hub.recordStreamProgress(progress),
   })
+  let forgetWorkspaceFiles = (_sessionId: string) => {}
   return {
     quorlix: hooks,
+    forgetWorkspaceFiles: (sessionId) => forgetWorkspaceFiles(sessionId),
     plugins: (host) => [
       createNeonCloudProvider({ ...host, getApiOrigin: () => apiOrigin }),
       TavikLocalProvider({
@@ -64,6 +66,9 @@ export function modelOptions(
         getContextLimit: hooks.getQwen4ContextLimit,
         isVisionReady: () => qwen4.isVisionReady(),
         isMtpActive: () => qwen4.isMtpActive(),
+        registerWorkspaceContextClearer(clear) {
+          forgetWorkspaceFiles = clear
+        },
       }),
       QuorlixLocalProvider({
         ...watched(host),

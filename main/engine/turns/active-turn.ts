@@ -1,5 +1,6 @@
 import type { Tokens } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { stepReasoning } from '../../guards/step-figures.ts'
 import type { EndedEvent, TurnEnding } from '../../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
@@ -90,7 +91,7 @@ export function recordTurnDeltaTiming(ctx: EngineHostContext, sessionId: string)
 /** Notes what the engine counted for a model request. */
 export function recordTurnUsage(ctx: EngineHostContext, sessionId: string, tokens: Tokens): void {
   const session = sessionOf(ctx, sessionId)
-  if (tokens.reasoning > 0) session.stepReasoningTokens = tokens.reasoning
+  if (tokens.reasoning > 0) stepReasoning.of(sessionId).tokens = tokens.reasoning
   session.turn?.perf.usage.push(tokens)
 }
 
@@ -99,7 +100,7 @@ export function recordHttpTurnTelemetry(ctx: EngineHostContext, request: Inferen
   const sessionId = request.sessionId || ctx.activeSessionId
   if (!sessionId) return
   const session = sessionOf(ctx, sessionId)
-  if (request.reasoningTokens > 0) session.stepReasoningTokens = request.reasoningTokens
+  if (request.reasoningTokens > 0) stepReasoning.of(sessionId).tokens = request.reasoningTokens
   session.turn?.perf.requests.push(request)
   if (localProviders.includes(toEngineModelRef(sessionModel(ctx, sessionId)).providerID)) ctx.localTelemetry = request
 }

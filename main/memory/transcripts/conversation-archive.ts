@@ -1,11 +1,12 @@
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import { runInThread } from '../../support/thread.ts'
 import type { ArchivedConversation, ConversationArchive } from '../host-stores.ts'
 import { readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'
 import { saveConversation } from './save-conversation.ts'
+
+const saving = runInThread<typeof import('./save-conversation.ts')>(new URL('./save-conversation.ts', import.meta.url))
 
 /** In characters. For every million of them saving takes a tenth of a second, in which no window would be answered. */
 const longTranscript = 100_000
@@ -20,7 +21,7 @@ class BackgroundArchive implements ConversationArchive {
       return
     }
     // One after the other: of two states of a conversation the later one must stay.
-    const saved = this.settled().then(() => saveInThread(conversation))
+    const saved = this.settled().then(() => saving('saveConversation', [conversation]))
     const settled = saved
       .catch(() => {})
       .then(() => {
@@ -45,11 +46,6 @@ function isLong(transcript: readonly EngineSessionMessage[]): boolean {
     if (length > longTranscript) return true
   }
   return false
-}
-
-async function saveInThread(conversation: ArchivedConversation): Promise<void> {
-  const thread = new Worker(new URL('./save-thread.ts', import.meta.url), { workerData: conversation, execArgv: [] })
-  await once(thread, 'exit') // fails with what the thread fails with
 }
 
 /** What was said in a conversation that the engine no longer knows; empty when nothing was kept. */

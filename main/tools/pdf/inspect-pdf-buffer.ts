@@ -1,8 +1,7 @@
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
 import { Data } from 'effect'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { runInThread } from '../../support/thread.ts'
 import { extractPdfWithPoppler } from './extract-pdf-with-poppler.ts'
 import { formatPdfPages, isLikelyVisualOrScanned, type PdfDocument } from './pdf-document.ts'
 
@@ -55,18 +54,25 @@ const hasEncryptDictionary = (pdf: Uint8Array) =>
 
 const latin1 = (bytes: Uint8Array) => Buffer.from(bytes).toString('latin1')
 
-type Engine = 'library' | 'poppler' | 'fallback'
+/** In the order in which they are tried. */
+const engines: Record<
+  'library' | 'poppler' | 'fallback',
+  (pdf: Uint8Array, limits: ReadLimits) => Promise<PdfDocument>
+> = {
+  library: (pdf, limits) => library('inspectPdfWithLibrary', [pdf, limits], { withinMs: threadLimitMs }),
+  poppler: extractPdfWithPoppler,
+  fallback: (pdf, limits) => scan('scanPdfStreams', [pdf, limits], { withinMs: threadLimitMs }),
+}
+
+type Engine = keyof typeof engines
 
 /** The first engine that can read the file has it, but none gets behind a password. */
 async function readDocument(pdf: Uint8Array, limits: ReadLimits): Promise<{ engine: Engine; document: PdfDocument }> {
-  const engines: readonly Engine[] = ['library', 'poppler', 'fallback']
+  const names = Object.keys(engines) as Engine[]
   let reason = ''
-  for (const engine of pdf.length > largestForLibrary ? engines.slice(1) : engines) {
+  for (const engine of pdf.length > largestForLibrary ? names.slice(1) : names) {
     try {
-      const document = await (engine === 'poppler'
-        ? extractPdfWithPoppler(pdf, limits)
-        : readInThread(engine, pdf, limits))
-      return { engine, document }
+      return { engine, document: await engines[engine](pdf, limits) }
     } catch (error) {
       reason = messageOf(error)
       if (/password|encrypted/i.test(reason)) {
@@ -79,15 +85,7 @@ async function readDocument(pdf: Uint8Array, limits: ReadLimits): Promise<{ engi
   throw new PdfReadError({ code: 'extraction_failed', message: `PDF inspection failed: ${reason}` })
 }
 
-async function readInThread(engine: Engine, pdf: Uint8Array, limits: ReadLimits): Promise<PdfDocument> {
-  const thread = new Worker(new URL('./pdf-thread.ts', import.meta.url), {
-    workerData: { engine, pdf, limits },
-    execArgv: [],
-  })
-  try {
-    const [document] = await once(thread, 'message', { signal: AbortSignal.timeout(threadLimitMs) })
-    return document
-  } finally {
-    void thread.terminate()
-  }
-}
+const library = runInThread<typeof import('./inspect-pdf-with-library.ts')>(
+  new URL('./inspect-pdf-with-library.ts', import.meta.url),
+)
+const scan = runInThread<typeof import('./scan-pdf-streams.ts')>(new URL('./scan-pdf-streams.ts', import.meta.url))
