@@ -12,7 +12,7 @@ export interface VantrelEngineOptions extends HostStores {
   readonly apiOrigin: string
   readonly inferenceUrl?: string
   /** Providers, harness and tools, in the order in which the engine starts them. */
-  readonly plugins: (host: PluginHost) => readonly EnginePlugin[]
+  readonly plugins: (host: PluginHost) => readonly EnginePlugin[] | Promise<readonly EnginePlugin[]>
   /** Hears of every event before the listeners do. */
   readonly onEvent?: (event: EngineHostEvent) => void
 

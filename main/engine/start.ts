@@ -1,7 +1,13 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { Context, Deferred, Effect, Exit, Layer, Scope, Stream } from 'effect'
-import { type EngineApi, type EngineEvent, EngineService, engineLayer } from '#platform/engine/index.ts'
+import {
+  type EngineApi,
+  type EngineEvent,
+  type EnginePlugin,
+  EngineService,
+  engineLayer,
+} from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { EngineHostContext } from './context.ts'
@@ -39,9 +45,13 @@ async function boot(ctx: EngineHostContext): Promise<EngineApi> {
 const bootEngine = Effect.fnUntraced(function* (ctx: EngineHostContext) {
   const { config, database } = ctx.paths
   yield* createFolders(database === ':memory:' ? [config] : [config, path.dirname(database)])
+  const plugins = yield* Effect.tryPromise({
+    try: async () => ctx.options.plugins(pluginHost(ctx)),
+    catch: bootError,
+  })
   const scope = yield* Scope.make()
   const started = Effect.gen(function* () {
-    const engine = Context.get(yield* Layer.buildWithScope(engineLayer(definition(ctx)), scope), EngineService)
+    const engine = Context.get(yield* Layer.buildWithScope(engineLayer(definition(ctx, plugins)), scope), EngineService)
     yield* listen(ctx, engine, scope)
     ctx.engineScope = scope
     return engine
@@ -55,13 +65,13 @@ const createFolders = (folders: readonly string[]) =>
     catch: bootError,
   })
 
-const definition = (ctx: EngineHostContext) => ({
+const definition = (ctx: EngineHostContext, plugins: readonly EnginePlugin[]) => ({
   app: { name: 'vantrel', version: '1.0.0' },
   database: { path: ctx.paths.database },
   config: { directory: ctx.paths.config, project: false, claude: false } as const,
   instructions: { claude: false } as const,
   fs: { filewatcher: false, fff: false } as const,
-  plugins: ctx.options.plugins(pluginHost(ctx)),
+  plugins,
 })
 
 /** Returns when no event can be missed any more. */

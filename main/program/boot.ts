@@ -21,17 +21,17 @@ import { buildApplicationMenu } from './pushes/application-menu.ts'
 export function bootstrapDesktop(): BootedDesktop {
   const { app, menus, power } = desktopShell
   const runtime = ensureDesktopRuntime()
-  const { authCoordinator, authManager, engine, logger, windowBus } = runtime
+  const { authCoordinator, authManager, features, logger, windowBus } = runtime
   logger.info('boot', `Vantrel Desktop ${getAppVersionLabel()} starting`)
 
-  const stopKeepingAwake = keepAwakeWhile(() => engine.isTurnActive(), power)
+  const stopKeepingAwake = keepAwakeWhile(() => features.isBusy(), power)
   const isQuitting = holdQuit(app, async () => {
     stopKeepingAwake()
     await disposeDesktopRuntime(runtime)
   })
   setWorkspaceSource(() => ({ cwd: runtime.activeCwd, recentCwds: [...runtime.recentCwds] }))
   setWindowCreatedHook((window) => windowBus.attachWindowListeners(window))
-  menus.setApplicationMenu(buildApplicationMenu(menuActions(runtime)))
+  menus.setApplicationMenu(buildApplicationMenu(menuActions(runtime), features))
   authManager.setGitHubCallbackHandler(() => windowBus.pushEventToWeb({ kind: 'creditsRefresh' }))
   power.on('resume', () => {
     authCoordinator.verifyAuthStateOnRecovery('resume').catch(report('power-monitor-resume-auth'))
@@ -63,10 +63,10 @@ function tellOpenPages({ authCoordinator, updater, windowBus }: DesktopRuntime) 
   authCoordinator.verifyAuthStateAsync().catch(report('verify-auth'))
 }
 
-function startBackgroundWork({ localModels, updater }: DesktopRuntime) {
+function startBackgroundWork({ features, updater }: DesktopRuntime) {
   if (isSmokeExit()) return
   updater.start()
-  localModels?.ensureProbed().catch(report('startup-local-model-probe'))
+  features.start()
 }
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/main', error, context)

@@ -1,22 +1,21 @@
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import type { GitStatusSnapshot } from '#shared/contracts/git.ts'
-import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
-import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { VantrelEngine } from '../engine/vantrel-engine.ts'
 import type { CloudAccount } from '../host/account/cloud-account.ts'
 import type { DesktopLogger } from '../host/base/logger.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
 import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
-import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
-import type { InferenceHud } from '../local-servers/hud/inference-invokes.ts'
+import type { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
 import type { AuthCoordinator } from './auth/auth-coordinator.ts'
+import type { FeatureSet } from './feature-set.ts'
 import type { LocalServers } from './local-servers.ts'
 import type { PromptIntake } from './prompts/prompt-intake.ts'
+import type { TypedCommands } from './prompts/typed-commands.ts'
 import type { OpenRequests } from './pushes/open-requests.ts'
 import type { ReplyPreviews } from './pushes/reply-previews.ts'
 import type { Updater } from './updates/updater.ts'
@@ -31,11 +30,13 @@ export interface DesktopRuntime {
   readonly store: DesktopStore
   readonly windowBus: WindowBus
   readonly engine: VantrelEngine
+  readonly features: FeatureSet
   readonly authManager: CloudAccount
   readonly authCoordinator: AuthCoordinator
   readonly updater: Updater
   readonly openRequests: OpenRequests
   readonly prompts: PromptIntake
+  readonly typedCommands: TypedCommands
   /** Absent without the system's keyring. */
   readonly localKeyManager: DesktopLocalKeyManager | undefined
   /** Seals what is kept of conversations outside the engine. */
@@ -43,9 +44,7 @@ export interface DesktopRuntime {
   readonly localServers: LocalServers
   /** Whom the person uses with a server or a key of their own. */
   readonly providers: ProviderStatuses
-  /** Tests can do without them. */
-  readonly localModels?: LocalModels
-  readonly inferenceHud: InferenceHud
+  readonly localModels: LocalModelController
 
   /** As they are stored now. */
   readonly prefs: Readonly<DesktopPrefs>
@@ -97,24 +96,4 @@ export interface WindowBus {
   readonly lastGitSnapshot: GitStatusSnapshot | null
   /** Makes a window one of the main windows, and keeps its page up to date. */
   attachWindowListeners(window: ShellWindow): void
-}
-
-/** The models on this computer and the servers that run them. */
-export interface LocalModels {
-  /** Null for a method that isn't one of theirs. */
-  handleInvoke(method: string, params: Readonly<Record<string, unknown>>): Promise<IdeInvokeResult | null>
-  getSnapshotAsync(): Promise<LocalModelSnapshot>
-  handlePrefsChanged(before: Readonly<DesktopPrefs>, after: Readonly<DesktopPrefs>): void
-  /** Looks once what is there and what this computer can run. */
-  ensureProbed(): Promise<void>
-  /** Tells the pages what is there now, whoever has put or started it. */
-  lookAgain(): Promise<void>
-  hasAnyInstalledVariant(): boolean
-  /** Starts the chosen model's server when the person wants it warm. */
-  probeAndPrewarmIfConfigured(): Promise<void>
-  /** Keeps the figures of the last answer. */
-  recordTelemetry(request: InferenceTelemetry): void
-  /** For support. */
-  getDiagnostics(): Promise<unknown>
-  dispose(): void
 }

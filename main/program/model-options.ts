@@ -1,3 +1,4 @@
+import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { VantrelEngineOptions } from '../engine/options.ts'
 import type { PluginHost } from '../engine/plugin-host.ts'
 import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
@@ -21,7 +22,7 @@ import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallbackModel } from './fallback-model.ts'
 import type { LocalServers } from './local-servers.ts'
 
-interface ModelSources {
+export interface ModelSources {
   readonly localServers: LocalServers
   readonly store: DesktopStore
   readonly secret: (name: string) => SecretSlot
@@ -29,14 +30,20 @@ interface ModelSources {
   readonly apiOrigin: string
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
-  /** Whose views show how the models of this computer work. */
-  readonly current: () => Pick<DesktopRuntime, 'inferenceHud' | 'localModels'>
+  /** Whose features hear how the models of this computer work. */
+  readonly current: () => Pick<DesktopRuntime, 'features'>
 }
 
-/** Which models answer the agents. */
-export function modelOptions(
-  sources: ModelSources,
-): Pick<VantrelEngineOptions, 'plugins' | 'quorlix' | 'forgetWorkspaceFiles' | 'resolveAgentTavikUnavailableFallback'> {
+export interface ModelOptions {
+  readonly options: Pick<
+    VantrelEngineOptions,
+    'quorlix' | 'forgetWorkspaceFiles' | 'resolveAgentTavikUnavailableFallback'
+  >
+  readonly plugins: (host: PluginHost) => readonly EnginePlugin[]
+}
+
+/** Which models answer the agents: their providers, and what the engine host itself asks of them. */
+export function modelOptions(sources: ModelSources): ModelOptions {
   const { localServers, store, secret, providers, apiOrigin, current } = sources
   const { qwen4, zuzurav, facade } = localServers
   const hooks = {
@@ -49,15 +56,17 @@ export function modelOptions(
     ...host,
     onTelemetry(request: InferenceTelemetry) {
       host.onTelemetry(request)
-      current().localModels?.recordTelemetry(request)
-      current().inferenceHud.hub.recordTurnTelemetry(request)
+      current().features.tell('onTelemetry', request)
     },
-    onStreamProgress: (progress: StreamProgress) => current().inferenceHud.hub.recordStreamProgress(progress),
+    onStreamProgress: (progress: StreamProgress) => current().features.tell('onStreamProgress', progress),
   })
   let forgetWorkspaceFiles = (_sessionId: string) => {}
   return {
-    quorlix: hooks,
-    forgetWorkspaceFiles: (sessionId) => forgetWorkspaceFiles(sessionId),
+    options: {
+      quorlix: hooks,
+      forgetWorkspaceFiles: (sessionId) => forgetWorkspaceFiles(sessionId),
+      resolveAgentTavikUnavailableFallback: ({ localError }) => findFallbackModel(localError, sources),
+    },
     plugins: (host) => [
       createNeonCloudProvider({ ...host, getApiOrigin: () => apiOrigin }),
       TavikLocalProvider({
@@ -93,6 +102,5 @@ export function modelOptions(
         getApiKey: () => resolveFireworksApiKey(secret(FIREWORKS_API_KEY_SECRET_NAME)).apiKey,
       }),
     ],
-    resolveAgentTavikUnavailableFallback: ({ localError }) => findFallbackModel(localError, sources),
   }
 }

@@ -6,21 +6,11 @@ import type { DesktopRuntime } from './desktop-runtime.ts'
 /** Saves some settings, tells everyone who depends on them, and gives all of them. */
 export function applyPrefs(runtime: DesktopRuntime, patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs> {
   const before = runtime.prefs
-  const prefs = savePrefs(runtime, patch)
-  runtime.localModels?.handlePrefsChanged(before, prefs)
-  return prefs
-}
-
-/** The same for the local models, who know what they have changed. */
-export function savePrefs(runtime: DesktopRuntime, patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs> {
-  const before = runtime.prefs
   const prefs = runtime.store.savePrefs(patch)
   runtime.engine.setModel(prefs.selectedModel)
-  if (prefs.selectedModel !== before.selectedModel) {
-    runtime.inferenceHud.hub.notifySelectedModelChanged(prefs.selectedModel)
-  }
   if (prefs.colorTheme !== before.colorTheme) applyThemeToAllWindows(windowThemeFor(prefs.colorTheme))
   runtime.windowBus.pushIdeEventToWeb({ kind: 'prefs', prefs })
+  runtime.features.tell('onPrefsChange', prefs, before)
   return prefs
 }
 

@@ -1,5 +1,6 @@
-import { textOf } from '#shared/json/fields.ts'
-import { type InvokeHandler, invokeFamily } from '../../host/ipc/invoke-family.ts'
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import { type JsonRecord, textOf } from '#shared/json/fields.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import {
   commitGitChanges,
   discardGitFileChange,
@@ -15,10 +16,10 @@ import { readGitFileDiff } from './git-file-diff.ts'
 import { createGitWorktree, listGitBranchesAndWorktrees } from './git-worktrees.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
 
-type Handler = InvokeHandler<WorkspaceHost>
+type Handler = (host: WorkspaceHost, said: JsonRecord) => Promise<{ ok: boolean } & JsonRecord>
 
 /** What pages do with the repository of the active folder. */
-export const gitInvokes = invokeFamily<WorkspaceHost>({
+export const gitInvokes = invokeFamily<UntypedCalls, WorkspaceHost>({
   ideGitStatus: async ({ windowBus }) => ({ ok: true, git: await windowBus.refreshGitStatusAndPush() }),
   async ideGitDiff({ activeCwd, windowBus }, { path, mode }) {
     const { cwd, files = [] } = windowBus.lastGitSnapshot ?? {}
@@ -48,7 +49,7 @@ export const gitInvokes = invokeFamily<WorkspaceHost>({
 })
 
 /** Answers with the state after the change, which all pages get too. */
-function change(make: (folder: string, params: Parameters<Handler>[1]) => Promise<GitOutcome>): Handler {
+function change(make: (folder: string, params: JsonRecord) => Promise<GitOutcome>): Handler {
   return async ({ activeCwd, windowBus }, params) => {
     const outcome = await make(activeCwd, params)
     return { ...outcome, git: await windowBus.refreshGitStatusAndPush({ fresh: true }) }

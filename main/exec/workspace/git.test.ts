@@ -123,7 +123,8 @@ test('pages work with the repository of the active folder', async () => {
     },
     windowBus: { lastGitSnapshot: null, refreshGitStatusAndPush: () => readGitStatus(activeCwd) },
   }
-  const invoke = (method: string, params = {}) => gitInvokes.handle(context, method, params)
+  const invokes = gitInvokes(() => context)
+  const invoke = (method: string, params = {}) => invokes[method]!(params)
 
   expect(await invoke('ideGitInit')).toMatchObject({ ok: true, git: { isGitRepo: true } })
   writeFileSync(path.join(activeCwd, 'a.ts'), 'a')

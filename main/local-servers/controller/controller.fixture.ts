@@ -80,13 +80,13 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
     desktop: { pickGgufFile: async () => null, revealDir: () => true, openFile: async () => false },
   })
   onTestFinished(async () => {
-    models.dispose()
+    models.close()
     await Promise.all([qwen4.stop(), zuzurav.stop()])
     rmSync(homeDir, { recursive: true })
   })
   return {
     ...{ models, pushed, qwen4, turn, settings },
-    invoke: async (method: string, params = {}) => (await models.handleInvoke(method, params))!,
+    invoke: async (method: string, params = {}) => models.invokes[method]!(params),
     states: () => [qwen4.getServerSnapshot().state, zuzurav.getServerSnapshot().state],
     /** Puts a file there as a person would. The server of Qwen4 takes it from `.vantrel`. */
     putFile(file: string, size = 5) {

@@ -34,7 +34,6 @@ test('a model is there once its file is, and one server runs at a time', async (
     error: 'Unknown local model variant: zuzurav-3',
   })
   expect((await invoke('localModelStartDownload')).error).toContain('Put a GGUF file into')
-  expect(await models.handleInvoke('localModelSwarmSearch', {})).toBeNull()
 })
 
 test('a variant that fails its test makes way for the last one that passed', async () => {
@@ -66,7 +65,10 @@ test('a variant that fails its test makes way for the last one that passed', asy
 test('a running server follows the settings, and an idle one stays idle', async () => {
   const { models, invoke, putFile, pushed, qwen4, settings, states } = await startController({ vramGB: 4 })
   putFile(`${qwen4Folder}/anything.gguf`)
-  const change = (patch: object) => models.handlePrefsChanged(settings.getPrefs(), settings.savePrefs(patch))
+  const change = (patch: object) => {
+    const before = settings.getPrefs()
+    models.onPrefsChange(settings.savePrefs(patch), before)
+  }
   change({ localModelQwen4ContextTokens: 8192 })
   expect([pushed.length, states()[0]]).toEqual([1, 'idle'])
 

@@ -1,8 +1,9 @@
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
-import type { JsonRecord } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { Feature } from '../../host/feature.ts'
+import type { Invokes } from '../../host/ipc/invoke-family.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import { modelCatalog } from '../../models/catalogue/catalogue.ts'
 import { readLogTail } from '../../support/log-lines.ts'
@@ -40,11 +41,23 @@ const shownSettings = [
 ] as const
 
 /** The models on this computer, for pages, agents and the rest of the program. */
-export class LocalModelController {
+export class LocalModelController implements Feature {
   readonly #desk: ModelDesk
+  readonly invokes: Invokes
+  /** What follows from a change of their own the models do themselves. */
+  #isSaving = false
 
   constructor(options: LocalModelOptions) {
-    this.#desk = createModelDesk(options)
+    const savePrefs: LocalModelOptions['savePrefs'] = (patch) => {
+      this.#isSaving = true
+      try {
+        return options.savePrefs(patch)
+      } finally {
+        this.#isSaving = false
+      }
+    }
+    this.#desk = createModelDesk({ ...options, savePrefs })
+    this.invokes = this.#answers()
     const { pages, qwen4, store, zuzurav } = this.#desk
     qwen4.onStartupStatusChange(() => (qwen4.getStartupStatus() ? pages.soon() : pages.now()))
     zuzurav.manager.supervisor.on('state', () => pages.now())
@@ -53,16 +66,20 @@ export class LocalModelController {
     store.transfers?.on('companion-change', () => pages.now())
   }
 
-  /** Null for a method that isn't one of theirs. */
-  async handleInvoke(method: string, params: JsonRecord): Promise<IdeInvokeResult | null> {
-    const { buildSnapshot, pages, swarm } = this.#desk
-    const family = families.find(({ methods }) => methods.includes(method))
-    if (!family) return swarm?.handleInvoke(method, params) ?? null
-    const answer = await family
-      .handle(this.#desk, method, params)
-      .catch((error) => ({ ok: false, error: messageOf(error) }))
-    if (!questions.includes(method)) pages.now()
-    return { ...answer, snapshot: buildSnapshot() }
+  /** Every answer shows how things stand after it. */
+  #answers(): Invokes {
+    const { buildSnapshot, pages } = this.#desk
+    const invokes = Object.assign({}, ...families.map((family) => family(() => this.#desk))) as Invokes
+    return Object.fromEntries(
+      Object.entries(invokes).map(([method, handle]) => [
+        method,
+        async (said) => {
+          const answer = await handle(said).catch((error) => ({ ok: false, error: messageOf(error) }))
+          if (!questions.includes(method)) pages.now()
+          return { ...answer, snapshot: buildSnapshot() }
+        },
+      ]),
+    )
   }
 
   buildSnapshot(): LocalModelSnapshot {
@@ -76,6 +93,10 @@ export class LocalModelController {
 
   ensureProbed(): Promise<void> {
     return this.#desk.ensureProbed()
+  }
+
+  onFocus(): void {
+    this.lookAgain().catch((error) => logNonFatalError('desktop/local-model', error, 'focus'))
   }
 
   /** People put model files there and start servers themselves. After the first look it's worth a second one. */
@@ -92,7 +113,8 @@ export class LocalModelController {
     await this.#desk.servers.prewarm()
   }
 
-  handlePrefsChanged(before: Readonly<DesktopPrefs>, after: Readonly<DesktopPrefs>): void {
+  onPrefsChange(after: Readonly<DesktopPrefs>, before: Readonly<DesktopPrefs>): void {
+    if (this.#isSaving) return
     const { inBackground, pages, servers } = this.#desk
     const differ = (...names: readonly (keyof DesktopPrefs)[]) => names.some((name) => before[name] !== after[name])
     if (differ(...shownSettings)) pages.now()
@@ -112,7 +134,7 @@ export class LocalModelController {
   }
 
   /** Keeps the figures of the last answer. */
-  recordTelemetry(request: InferenceTelemetry): void {
+  onTelemetry(request: InferenceTelemetry): void {
     const { decodeTokPerSec, promptTokens, cachedTokens, cacheHitRate, completionTokens, reasoningTokens } = request
     const { prefillMs, decodeMs, elapsedMs, duzezeActive, atMs } = request
     this.#desk.last.telemetry = {
@@ -127,14 +149,17 @@ export class LocalModelController {
     return qwen4.resolvePaths().installed || modelCatalog.some(({ id }) => store.isInstalled(id))
   }
 
-  /** For support. */
-  async getDiagnostics() {
+  async state() {
+    return { localModel: await this.getSnapshotAsync() }
+  }
+
+  async diagnostics() {
     const snapshot = await this.getSnapshotAsync()
-    return { snapshot, logTail: await readLogTail(snapshot.logPath, 40) }
+    return { quorlix: { snapshot, logTail: await readLogTail(snapshot.logPath, 40) } }
   }
 
   /** What has come of a transfer stays for the next start. */
-  dispose(): void {
+  close(): void {
     const { bootstrap, pages, store } = this.#desk
     pages.dispose()
     bootstrap.dispose()

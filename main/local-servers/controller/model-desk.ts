@@ -2,8 +2,6 @@ import path from 'node:path'
 import type { LocalModelSnapshot, LocalModelTelemetry } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
-import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
-import type { JsonRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { SecretSlot } from '../../host/base/secret-slot.ts'
@@ -29,7 +27,7 @@ export interface LocalModelOptions {
   readonly zuzurav: ZuzuravServer
   readonly stopOthers: StopOtherServers
   readonly getPrefs: () => Readonly<DesktopPrefs>
-  /** Also tells the pages. What follows from a change for the models is the caller's business. */
+  /** Also tells the pages and everyone else who depends on them. */
   readonly savePrefs: (patch: Partial<DesktopPrefs>) => Readonly<DesktopPrefs>
   readonly pushSnapshot: (snapshot: LocalModelSnapshot) => void
   readonly isTurnActive: () => boolean
@@ -53,8 +51,6 @@ export interface DesktopActions {
 /** Shares models with other people. */
 export interface ModelSwarm {
   getSnapshot(): SwarmSeedingStatus
-  /** Null for a method that isn't one of its own. */
-  handleInvoke(method: string, params: JsonRecord): Promise<IdeInvokeResult | null>
   /** Another one is stored, or none any more. */
   useDriftmarkKey(): void
 }

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import type { CloudAccount, CloudSession } from '../../host/account/cloud-account.ts'
-import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { startTestRuntime } from '../runtime.fixture.ts'
 import { AuthCoordinator } from './auth-coordinator.ts'
 
 test('a sign-in page that only an outage has brought goes by itself', async () => {

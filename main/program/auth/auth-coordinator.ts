@@ -186,10 +186,10 @@ export class AuthCoordinator {
       runtime.logger.info('auth', 'Background auth check skipped while offline — keeping session')
       return
     }
-    await runtime.localModels?.ensureProbed().catch(report('offline-local-model-probe'))
+    await runtime.localModels.ensureProbed().catch(report('offline-local-model-probe'))
     runtime.authVerified = false
     const hasInstalledLocalWeights =
-      runtime.localServers.qwen4.resolvePaths().installed || runtime.localModels?.hasAnyInstalledVariant() === true
+      runtime.localServers.qwen4.resolvePaths().installed || runtime.localModels.hasAnyInstalledVariant()
     const { selectedModel } = runtime.prefs
     if (shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) {
       runtime.logger.info(
@@ -258,7 +258,7 @@ export class AuthCoordinator {
       .then(() => (hydrateJobs ? engine.hydrateJobsForConversation() : undefined))
       .catch((error: Error) => logger.warn('engine', `${start} failed: ${error.message}`))
     if (isSmokeExit() || !isStrictLocalModelSelection(prefs.selectedModel)) return
-    localModels?.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
+    localModels.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
   }
 }
 

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
 import { booleanOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { conversationMetadataKey } from '../../engine/sessions.ts'
@@ -14,7 +15,10 @@ import { conversationMessages } from './conversation-messages.ts'
  * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
  * signs out leaves nothing of them to the next person.
  */
-export const conversationInvokes = invokeFamily<Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>>({
+export const conversationInvokes = invokeFamily<
+  UntypedCalls,
+  Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>
+>({
   ideListLocalConversations({ authManager }) {
     using index = new ConversationSearchIndex()
     return { ok: true, conversations: index.listLocalConversations(authManager.currentSession?.accountId) }

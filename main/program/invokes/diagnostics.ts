@@ -4,9 +4,9 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 /** Writes what support needs to know into a file of the person's choice. */
 export async function exportDiagnostics(runtime: DesktopRuntime): Promise<DiagnosticsExport> {
-  const { engine, localModels, logger, updater, windowBus } = runtime
+  const { engine, features, logger, updater, windowBus } = runtime
   const git = windowBus.lastGitSnapshot ?? (await windowBus.refreshGitStatusAndPush().catch(withoutGit))
-  const quorlix = await localModels?.getDiagnostics().catch((error: Error) => ({ error: error.message }))
+  const shares = await features.gather('diagnostics')
   return exportDiagnosticsFile(windowBus.primaryWindow(), () => ({
     workspace: {
       cwd: runtime.activeCwd,
@@ -16,7 +16,7 @@ export async function exportDiagnostics(runtime: DesktopRuntime): Promise<Diagno
     },
     prefs: runtime.prefs,
     engine: engine.getDiagnostics(),
-    quorlix,
+    ...shares,
     updater: updater.currentUpdateState(),
     logs: logger.getRecentEntries(),
   }))

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { startTestRuntime } from '../runtime.fixture.ts'
 import { dispatchIdeInvoke, toIpcErrorResult } from './dispatch-ide-invoke.ts'
 
 const invoker =

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloudPeer } from '#test/peers/cloud.ts'
 import type { CloudAccount } from '../../host/account/cloud-account.ts'
-import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { startTestRuntime } from '../runtime.fixture.ts'
 import { dispatchIdeInvoke } from './dispatch-ide-invoke.ts'
 
 test('an agent goes on with the answer that has come for it', async () => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ERGO_API_KEY_SECRET_NAME } from '../../inference/provider-keys.ts'
 import { findFallbackModel } from '../fallback-model.ts'
-import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { startTestRuntime } from '../runtime.fixture.ts'
 import { dispatchIdeInvoke } from './dispatch-ide-invoke.ts'
 
 test('a server of the person is asked as soon as it is named, and steps in for the local one', async () => {

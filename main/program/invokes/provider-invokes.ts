@@ -1,3 +1,4 @@
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -23,7 +24,7 @@ const dictationMethods = [
 const noDictation = () => ({ ok: false, error: 'Local dictation controller unavailable' })
 
 /** Servers and keys of the person's own. Whoever changes one learns at once whether it works. */
-export const providerInvokes = invokeFamily<DesktopRuntime>({
+export const providerInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
   ergoGetStatus: refreshErgo,
   async ergoSetEndpoint(runtime, { url, apiKey }) {
     const { ergoEndpointUrl: before } = runtime.prefs
@@ -85,7 +86,7 @@ async function refreshSubq(runtime: DesktopRuntime) {
 }
 
 async function listModels({ localModels, localServers, providers }: DesktopRuntime) {
-  const localModel = (await localModels?.getSnapshotAsync()) ?? null
+  const localModel = await localModels.getSnapshotAsync()
   return buildDesktopModelsList({ localModel, providers, places: localServers.places })
 }
 

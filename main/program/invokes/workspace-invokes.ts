@@ -1,4 +1,5 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -8,7 +9,7 @@ import { exportDiagnostics } from './diagnostics.ts'
 import { readWorkspaceState } from './workspace-state.ts'
 
 /** The state of the workspace, settings, windows and logs. */
-export const workspaceInvokes = invokeFamily<DesktopRuntime>({
+export const workspaceInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
   ideGetState: readWorkspaceState,
   ideSetPrefs: setPrefs,
   ideSetPreferences: setPrefs,
@@ -54,5 +55,5 @@ async function setPrefs(runtime: DesktopRuntime, params: JsonRecord) {
   if (typeof params.selectedModel === 'string') patch.selectedModel = AGENT_TAVIK_MODEL_OPTION_ID
   // Whoever stores them checks each value.
   const prefs = runtime.applyPrefs(patch as Partial<DesktopPrefs>)
-  return { ok: true, prefs, localModel: (await runtime.localModels?.getSnapshotAsync()) ?? null }
+  return { ok: true, prefs, localModel: await runtime.localModels.getSnapshotAsync() }
 }

@@ -21,12 +21,12 @@ export function readWorkspaceState(runtime: DesktopRuntime): Promise<IdeInvokeRe
 }
 
 async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
-  const { engine, localModels, openRequests, updater, windowBus } = runtime
-  const [git, branches, localModel, providers] = await Promise.all([
+  const { engine, features, openRequests, updater, windowBus } = runtime
+  const [git, branches, providers, shares] = await Promise.all([
     part('git', soon(windowBus.refreshGitStatusAndPush()), { isGitRepo: false, files: [] }),
     part('branches', soon(listGitBranchesAndWorktrees(runtime.activeCwd)), { branches: [], worktrees: [] }),
-    part('local-models', localModels?.getSnapshotAsync(), null),
     part('providers', readProviders(runtime), {}),
+    features.gather('state'),
   ])
   const { permissions, questions } = openRequests.list()
   const { channel, commit, version } = getBuildInfo()
@@ -36,7 +36,7 @@ async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
     cwd: runtime.activeCwd,
     recentCwds: runtime.recentCwds,
     prefs: runtime.prefs,
-    localModel,
+    ...shares,
     ...providers,
     git,
     worktrees: branches.worktrees,

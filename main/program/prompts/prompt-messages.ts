@@ -1,5 +1,5 @@
 import type { AgentMessage } from '#shared/ipc/events.ts'
-import { trimmedTextOf } from '#shared/json/fields.ts'
+import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { readPrompt } from './read-prompt.ts'
@@ -27,6 +27,10 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   const isAllowed =
     shouldBypassCloudAuthForSubmit(model) || (runtime.authVerified && runtime.authManager.isAuthenticated)
   if (!isAllowed) askToSignIn(runtime, message)
+  if (isAllowed && runtime.typedCommands.run(textOf(message.text) ?? '', trimmedTextOf(message.conversationId))) {
+    acknowledge(true)
+    return
+  }
   const prompt = isAllowed ? readPrompt(message, model) : null
   acknowledge(prompt !== null)
   if (!prompt) return

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { startTestRuntime } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
-import { startTestRuntime } from './test-runtime.ts'
 
 const pdf = { id: 'f1', name: 'plan.pdf', mimeType: 'application/pdf', dataBase64: 'JVBERi0=', status: 'ready' }
 const planText = { text: 'Plant trees.', truncated: false, pageCount: 1, likelyVisualOrScanned: false }

@@ -18,6 +18,16 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
     if (!engine.isTurnActive()) updater.applyPendingUpdate()
   },
 
+  getAuth({ authCoordinator, authVerified, engine, localOnlyMode }) {
+    if (authVerified || localOnlyMode) {
+      authCoordinator.syncWindowAuthState()
+      engine.hydrateJobsForConversation().catch(report('hydrate-jobs'))
+    } else authCoordinator.verifyAuthStateAsync().catch(report('verify'))
+  },
+  networkOnline({ authCoordinator }) {
+    authCoordinator.verifyAuthStateOnRecovery('online').catch(report('network-online-verify-auth'))
+  },
+
   getCwd: ({ windowBus }) => windowBus.pushCwdStateToWeb(),
   pickCwd: forUsers((runtime) => {
     runtime.pickWorkingDirectory().catch(report('pick-cwd'))
@@ -39,9 +49,10 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
     engine.hydrateJobsForConversation(conversationId || undefined).catch(report('hydrate-jobs'))
   }),
   prewarmInference: (runtime) => prewarm(runtime, 'prewarm-on-composer-focus'),
-  interrupt: forUsers(({ engine, prompts }, message) => {
+  interrupt: forUsers(({ engine, prompts, typedCommands }, message) => {
     const conversationId = trimmedTextOf(message.conversationId)
     prompts.cancel(conversationId)
+    typedCommands.interrupt(conversationId ?? engine.getActiveConversationId())
     engine.interrupt(conversationId).catch(report('interrupt'))
   }),
 }

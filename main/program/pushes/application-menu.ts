@@ -1,6 +1,7 @@
 import type { MenuItem, MenuRole } from '#platform/shell/types.ts'
 import { CLOUD_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { openExternalUrl } from '../../host/windows/open-external.ts'
+import type { FeatureSet } from '../feature-set.ts'
 
 /** What the items do that aren't the system's own. */
 export interface MenuActions {
@@ -9,8 +10,6 @@ export interface MenuActions {
   chooseModel(): void
   openSettings(): void
   toggleSidebar(): void
-  /** Without it there is no such item. */
-  toggleQwen4InferenceHud?(): void
   pickFolder(): void
   revealFolder(): void
   exportDiagnostics(): void
@@ -22,7 +21,11 @@ const separator: MenuItem = { type: 'separator' }
 const roles = (...names: MenuRole[]): MenuItem[] => names.map((role) => ({ role }))
 
 /** The menu bar. macOS has a menu of the application, which takes in what stands in the file menu elsewhere. */
-export function buildApplicationMenu(actions: MenuActions, isMac = process.platform === 'darwin'): MenuItem[] {
+export function buildApplicationMenu(
+  actions: MenuActions,
+  features: Pick<FeatureSet, 'menu'>,
+  isMac = process.platform === 'darwin',
+): MenuItem[] {
   const exportDiagnostics = { label: 'Export Diagnostics…', click: actions.exportDiagnostics }
   const checkForUpdates = { label: 'Check for Updates…', click: actions.checkForUpdates }
   const logout = { label: 'Log Out', click: actions.logout }
@@ -55,6 +58,7 @@ export function buildApplicationMenu(actions: MenuActions, isMac = process.platf
         accelerator: 'CmdOrCtrl+Shift+R',
         click: actions.revealFolder,
       },
+      ...features.menu('file'),
       separator,
       ...(isMac
         ? roles('close')
@@ -72,15 +76,12 @@ export function buildApplicationMenu(actions: MenuActions, isMac = process.platf
         : [...roles('delete'), separator, ...roles('selectAll')]),
     ],
   }
-  const { toggleQwen4InferenceHud } = actions
   const view: MenuItem = {
     label: 'View',
     submenu: [
       { label: 'Choose Agent…', accelerator: "CmdOrCtrl+'", click: actions.chooseModel },
       { label: 'Toggle Sidebar', accelerator: 'CmdOrCtrl+B', click: actions.toggleSidebar },
-      ...(toggleQwen4InferenceHud
-        ? [{ label: 'Toggle Inference HUD', accelerator: 'CmdOrCtrl+Shift+I', click: toggleQwen4InferenceHud }]
-        : []),
+      ...features.menu('view'),
       separator,
       ...roles('resetZoom', 'zoomIn', 'zoomOut'),
       separator,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startTestRuntime } from '../prompts/test-runtime.ts'
+import { startTestRuntime } from '../runtime.fixture.ts'
 
 test('a turn that ends takes its own requests along, but not those of outside agents', async () => {
   const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']] })

@@ -12,8 +12,8 @@ const engineRequest = /^(per|frm)_/
 export function createEngineEventBridge(getRuntime: () => DesktopRuntime): (event: EngineHostEvent) => void {
   return (event) => {
     const runtime = getRuntime()
-    const { inferenceHud, logger, openRequests, replyPreviews, windowBus } = runtime
-    inferenceHud.hub.recordEngineEvent(event)
+    const { features, logger, openRequests, replyPreviews, windowBus } = runtime
+    features.tell('onEngineEvent', event)
     switch (event.kind) {
       case 'ready':
         logger.info('engine', 'The engine is ready')

@@ -42,7 +42,7 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
   /** The person may have been elsewhere to change something that is shown here. */
   const onFocus = () => {
     focusWebInput()
-    getRuntime().localModels?.lookAgain().catch(report('focus-local-models'))
+    getRuntime().features.tell('onFocus')
     git.refresh({ minIntervalMs: focusGitInterval }).catch(report('focus-git-refresh'))
     getRuntime().authCoordinator.verifyAuthStateOnRecovery('focus').catch(report('focus-auth-recovery'))
   }

@@ -1,4 +1,5 @@
 import { Result, Schema } from 'effect'
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { changedEntry } from '../verified-models.ts'
@@ -18,7 +19,7 @@ const malformed =
   'Invalid localModelSetSurgicalLora payload (expected { spec: null | { adapterPath, manifest, baseModelSha256 } }).'
 
 /** Adapters that were made for one certain model. They are let in only after a check of file and manifest. */
-export const surgicalLoraInvokes = invokeFamily<ModelDesk>({
+export const surgicalLoraInvokes = invokeFamily<UntypedCalls, ModelDesk>({
   localModelGetSurgicalLora: (desk) => ({ ok: true, ...adapterOf(desk) }),
 
   async localModelSetSurgicalLora(desk, params) {

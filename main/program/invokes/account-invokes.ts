@@ -1,72 +1,37 @@
-import type { AgentMessage } from '#shared/ipc/events.ts'
-import { recordOf, textOf } from '#shared/json/fields.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import type { AccountAnswer, CloudAccount, SignInResult } from '../../host/account/cloud-account.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-
-type Handler = (runtime: DesktopRuntime, message: AgentMessage) => unknown
-
-/** Messages about the account. True for a message that is one of them; its answer then comes by itself. */
-export function handleAuthMessage(
-  runtime: DesktopRuntime,
-  message: AgentMessage,
-  reply: (result: unknown) => void,
-): boolean {
-  const { method } = message
-  if (Object.hasOwn(silent, method)) silent[method]!(runtime, message)
-  else if (Object.hasOwn(answered, method)) void answer(runtime, message, answered[method]!, reply)
-  else return false
-  return true
-}
-
-/** Nobody waits for an answer; the pushed state is one. */
-const silent: Readonly<Record<string, Handler>> = {
-  getAuth({ authCoordinator, authVerified, engine, localOnlyMode }) {
-    if (authVerified || localOnlyMode) {
-      authCoordinator.syncWindowAuthState()
-      engine.hydrateJobsForConversation().catch(report('hydrate-jobs'))
-    } else authCoordinator.verifyAuthStateAsync().catch(report('verify'))
-  },
-  networkOnline({ authCoordinator }) {
-    authCoordinator.verifyAuthStateOnRecovery('online').catch(report('network-online-verify-auth'))
-  },
-}
-
-interface AnsweredMethod {
-  readonly handle: Handler
-  /** For the person, when the failure itself says nothing. */
-  readonly failure: string
-  /** The answer without an account. Absent for methods that need none. */
-  readonly signedOut?: AccountAnswer
-}
 
 const notLoggedIn = 'Not logged in.'
 
-const answered: Readonly<Record<string, AnsweredMethod>> = {
-  enterLocalOnly: {
+/** The account of the person, and what the cloud answers for it. */
+export const accountInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+  enterLocalOnly: answered({
     failure: 'Could not enter local mode.',
     handle({ authCoordinator }) {
       const { selectedModel } = authCoordinator.enterLocalOnlyMode()
       return { ok: true, selectedModel }
     },
-  },
-  exitLocalOnly: {
+  }),
+  exitLocalOnly: answered({
     failure: 'Could not leave local mode.',
     handle({ authCoordinator }) {
       authCoordinator.exitLocalOnlyMode()
       return { ok: true }
     },
-  },
-  authMagicStart: {
+  }),
+  authMagicStart: answered({
     failure: 'Could not start email login.',
     handle: ({ authManager }, { email }) => authManager.startMagicAuth(textOf(email) ?? ''),
-  },
-  authMagicVerify: {
+  }),
+  authMagicVerify: answered({
     failure: 'Could not verify login code.',
     handle: (runtime, { email, code }) =>
       signIn(runtime, (account) => account.verifyMagicAuth(textOf(email) ?? '', textOf(code) ?? '')),
-  },
-  authOAuth: {
+  }),
+  authOAuth: answered({
     failure: 'Login failed.',
     async handle(runtime, { provider, emailHint }) {
       try {
@@ -78,54 +43,36 @@ const answered: Readonly<Record<string, AnsweredMethod>> = {
         runtime.windowBus.primaryWindow()?.focus()
       }
     },
-  },
-  authLogout: {
+  }),
+  authLogout: answered({
     failure: 'Log out failed.',
     async handle({ authCoordinator }) {
       await authCoordinator.performLogout()
       return { ok: true }
     },
-  },
-  authSyncToken: {
+  }),
+  authSyncToken: answered({
     failure: 'Could not mint Convex sync token.',
     signedOut: { ok: false, message: notLoggedIn },
     handle: ({ authManager }, { forceRefresh }) => authManager.getSyncToken(forceRefresh === true),
-  },
-  creditsStatus: {
+  }),
+  creditsStatus: answered({
     failure: 'Could not load credits status.',
     signedOut: { ok: false, error: notLoggedIn },
     handle: ({ authManager }, { teamId }) => authManager.getCreditsStatus(textOf(teamId)?.trim() || undefined),
-  },
-  connectGitHub: {
+  }),
+  connectGitHub: answered({
     failure: 'Could not start GitHub connection.',
     signedOut: { ok: false, message: notLoggedIn },
     handle: ({ authManager }) => authManager.startGitHubConnect(),
-  },
-  cloudApi: {
+  }),
+  cloudApi: answered({
     failure: 'Cloud API request failed.',
     signedOut: { ok: false, status: 401, error: notLoggedIn },
     handle: ({ authManager }, { httpMethod, path, payload }) =>
       authManager.cloudApiRequest(textOf(httpMethod) ?? 'GET', textOf(path) ?? '', recordOf(payload)),
-  },
-}
-
-async function answer(
-  runtime: DesktopRuntime,
-  message: AgentMessage,
-  { handle, failure, signedOut }: AnsweredMethod,
-  reply: (result: unknown) => void,
-) {
-  if (signedOut && !runtime.authVerified) {
-    reply(signedOut)
-    return
-  }
-  try {
-    reply(await handle(runtime, message))
-  } catch (error) {
-    const text = (error instanceof Error ? error.message : textOf(error))?.trim() || failure
-    reply({ ok: false, message: text, error: text, ...(message.method === 'cloudApi' && { status: 500 }) })
-  }
-}
+  }),
+})
 
 async function signIn(runtime: DesktopRuntime, begin: (account: CloudAccount) => Promise<SignInResult>) {
   const { ack, session } = await begin(runtime.authManager)
@@ -133,4 +80,23 @@ async function signIn(runtime: DesktopRuntime, begin: (account: CloudAccount) =>
   return ack
 }
 
-const report = (context: string) => (error: unknown) => logNonFatalError('desktop/auth', error, context)
+interface Answered {
+  readonly handle: (runtime: DesktopRuntime, said: JsonRecord) => AccountAnswer | Promise<AccountAnswer>
+  /** For the person, when the failure itself says nothing. */
+  readonly failure: string
+  /** The answer without an account. Absent for calls that need none. */
+  readonly signedOut?: AccountAnswer & { readonly error?: string }
+}
+
+/** Of a failure pages read the sentence under either name. */
+function answered({ handle, failure, signedOut }: Answered) {
+  return async (runtime: DesktopRuntime, said: JsonRecord) => {
+    if (signedOut && !runtime.authVerified) return signedOut
+    try {
+      return await handle(runtime, said)
+    } catch (error) {
+      const text = (error instanceof Error ? error.message : textOf(error))?.trim() || failure
+      return { ok: false, message: text, error: text, status: 500 }
+    }
+  }
+}

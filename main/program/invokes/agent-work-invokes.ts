@@ -1,14 +1,15 @@
-import type { AgentMessage } from '#shared/ipc/events.ts'
-import { listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import { type JsonRecord, listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
+import { isSignedInOrLocal } from '../prompts/is-signed-in-or-local.ts'
 
-type Answer = { readonly ok: boolean; readonly [field: string]: unknown }
-type Ask = (runtime: DesktopRuntime, message: AgentMessage) => Promise<Answer>
+type Answer = { readonly ok: boolean; readonly error?: string } & JsonRecord
+type Ask = (runtime: DesktopRuntime, said: JsonRecord) => Promise<Answer>
 
-/** What a page asks, mostly of subagents and jobs. */
-export const answeredMessages: Readonly<Record<string, Ask>> = {
+/** What works beside the turn of a conversation: subagents and jobs. */
+export const agentWorkInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
   async setModel(runtime, { model }) {
     const { selectedModel } = runtime.selectModel(textOf(model) ?? '')
     return { ok: true, selectedModel }
@@ -37,24 +38,14 @@ export const answeredMessages: Readonly<Record<string, Ask>> = {
     return { ok: job !== null, job }
   }),
   stopJob: ask({}, ({ engine }, { jobId }) => engine.stopJob(textOf(jobId) ?? '')),
-}
-
-/** Methods of the models on this computer, which know them by themselves. Null when none of them is meant. */
-export async function askLocalModels({ localModels }: DesktopRuntime, message: AgentMessage): Promise<Answer | null> {
-  if (!localModels || !message.method.startsWith('localModel')) return null
-  try {
-    return await localModels.handleInvoke(message.method, recordOf(message.params) ?? message)
-  } catch (error) {
-    return { ok: false, error: messageOf(error) }
-  }
-}
+})
 
 /** `nothing` stands in the answer when there is none. */
 function ask(nothing: object, asked: Ask): Ask {
-  return async (runtime, message) => {
+  return async (runtime, said) => {
     if (!isSignedInOrLocal(runtime)) return { ok: false, error: 'Not logged in.', ...nothing }
     try {
-      return await asked(runtime, message)
+      return await asked(runtime, said)
     } catch (error) {
       return { ok: false, error: messageOf(error), ...nothing }
     }

@@ -1,0 +1,120 @@
+import type { VantrelEngineOptions } from '../engine/options.ts'
+import { VantrelEngine } from '../engine/vantrel-engine.ts'
+import type { CloudAccount } from '../host/account/cloud-account.ts'
+import type { DesktopLogger } from '../host/base/logger.ts'
+import type { SecretSlot } from '../host/base/secret-slot.ts'
+import type { DesktopStore, WorkspaceState } from '../host/base/settings/desktop-store.ts'
+import { watchProviders } from '../inference/status/provider-statuses.ts'
+import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
+import { terminalMirrors } from '../memory/terminal-mirrors.ts'
+import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
+import type { SearchPlaces } from '../models/search-places.ts'
+import { inspectPdfBuffer } from '../tools/pdf/inspect-pdf-buffer.ts'
+import { AuthCoordinator } from './auth/auth-coordinator.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+import { FeatureSet } from './feature-set.ts'
+import { createLocalModels, listFeatures } from './features.ts'
+import { createLocalServers } from './local-servers.ts'
+import { modelOptions } from './model-options.ts'
+import { applyPrefs, selectModel } from './prefs.ts'
+import { PromptIntake } from './prompts/prompt-intake.ts'
+import type { ReadPdf } from './prompts/read-documents.ts'
+import { TypedCommands } from './prompts/typed-commands.ts'
+import { createEngineEventBridge } from './pushes/engine-event-bridge.ts'
+import { OpenRequests } from './pushes/open-requests.ts'
+import { ReplyPreviews } from './pushes/reply-previews.ts'
+import { createWindowBus } from './pushes/window-bus.ts'
+import { createUpdater } from './updates/create-updater.ts'
+import { WorkingFolder } from './working-folder.ts'
+
+/** What the program finds when it starts. Tests bring a small one of their own. */
+export interface World {
+  readonly logger: DesktopLogger
+  readonly store: DesktopStore
+  /** Of a secret that the keyring seals. */
+  readonly secret: (name: string) => SecretSlot
+  readonly account: CloudAccount
+  /** Absent without the system's keyring. */
+  readonly localKeys?: DesktopLocalKeyManager
+  readonly workspace: WorkspaceState
+  /** Environment, home and the program's own folders. */
+  readonly places: SearchPlaces
+  /** Where the engine keeps its data, if not in the usual places. */
+  readonly engine?: Partial<VantrelEngineOptions>
+  readonly readPdf?: ReadPdf
+}
+
+/** Brings the parts of the main process together. They reach each other through `current`, once all of them are there. */
+export function assembleRuntime(world: World): DesktopRuntime {
+  const { logger, store, secret, account, localKeys, places, readPdf = inspectPdfBuffer } = world
+  const current = () => runtime
+  const folder = new WorkingFolder(current, world.workspace)
+  const transcriptKey = localKeys?.deriveStoreKey('transcripts/mirrors.jsonl')
+  const windowBus = createWindowBus(current)
+
+  const localServers = createLocalServers(places, store, logger)
+  const localModels = createLocalModels(localServers, current)
+  const getCloudAuthHeader = async (options?: { readonly force: boolean }) => {
+    const header = current().localOnlyMode ? null : await account.getFreshAuthHeader(options)
+    return current().localOnlyMode ? null : header // chosen while the cloud took its time
+  }
+  const sources = {
+    ...{ localServers, store, secret, getCloudAuthHeader, apiOrigin: account.apiOrigin, current },
+    providers: watchProviders({ getPrefs: () => store.getPrefs(), secret }),
+  }
+  const models = modelOptions(sources)
+  const features = new FeatureSet(listFeatures({ localServers, localModels, modelProviders: models.plugins }, current))
+  const engine = new VantrelEngine({
+    cwd: folder.active,
+    apiOrigin: account.apiOrigin,
+    refreshAuthHeader: getCloudAuthHeader,
+    enforceAgentTavikOnly: true,
+    ...models.options,
+    plugins: (host) => features.plugins(host),
+    archive: {
+      save(conversation) {
+        const session = current().localOnlyMode ? null : account.currentSession
+        return conversationArchive.save({ ...conversation, accountId: session?.accountId })
+      },
+    },
+    terminals: terminalMirrors,
+    localTranscriptEncryptionKey: transcriptKey,
+    onEvent: createEngineEventBridge(current),
+    ...world.engine,
+  })
+  engine.setModel(store.getPrefs().selectedModel)
+
+  const runtime: DesktopRuntime = {
+    ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey },
+    providers: sources.providers,
+    openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
+    prompts: new PromptIntake(current, readPdf),
+    typedCommands: new TypedCommands(current),
+    authManager: account,
+    authCoordinator: new AuthCoordinator(account, current),
+    updater: createUpdater(windowBus),
+    localKeyManager: localKeys,
+
+    get prefs() {
+      return store.getPrefs()
+    },
+    applyPrefs: (patch) => applyPrefs(runtime, patch),
+    selectModel: (id) => selectModel(runtime, id),
+
+    authVerified: false,
+    localOnlyMode: store.getPrefs().localOnlyMode,
+
+    get activeCwd() {
+      return folder.active
+    },
+    get recentCwds() {
+      return folder.recent
+    },
+    applyWorkingDirectory: (path) => folder.open(path),
+    requestWorkingDirectory: (path) => folder.request(path),
+    pickWorkingDirectory: () => folder.pick(),
+
+    replyPreviews: new ReplyPreviews(),
+  }
+  return runtime
+}

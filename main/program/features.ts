@@ -1,0 +1,87 @@
+import { existsSync } from 'node:fs'
+import { fileInvokes } from '../exec/workspace/file-invokes.ts'
+import { gitInvokes } from '../exec/workspace/git-invokes.ts'
+import { desktopShell } from '../host/base/shell.ts'
+import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
+import { revealInFileManager } from '../host/windows/reveal.ts'
+import { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
+import { inferenceHud } from '../local-servers/hud/inference-hud.ts'
+import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
+import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+import type { ProgramFeature } from './feature-set.ts'
+import { accountInvokes } from './invokes/account-invokes.ts'
+import { agentWorkInvokes } from './invokes/agent-work-invokes.ts'
+import { artifactInvokes } from './invokes/artifact-invokes.ts'
+import { conversationInvokes } from './invokes/conversation-invokes.ts'
+import { interactionInvokes } from './invokes/interaction-invokes.ts'
+import { permissionInvokes } from './invokes/permission-invokes.ts'
+import { providerInvokes } from './invokes/provider-invokes.ts'
+import { sessionInvokes } from './invokes/session-invokes.ts'
+import { workspaceInvokes } from './invokes/workspace-invokes.ts'
+import type { LocalServers } from './local-servers.ts'
+import type { ModelOptions } from './model-options.ts'
+
+type Current = () => DesktopRuntime
+
+export interface FeatureSources {
+  readonly localServers: LocalServers
+  readonly localModels: LocalModelController
+  readonly modelProviders: ModelOptions['plugins']
+}
+
+/**
+ * All that the program can do, in the order in which it starts; it ends in the opposite one. Each gets what it needs of
+ * earlier ones, and reaches later ones through `current` once everything stands.
+ */
+export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
+  const { localModels, localServers } = sources
+  const { hardware, qwen4 } = localServers
+  return [
+    { close: () => localServers.dispose() },
+    localModels,
+    inferenceHud({ qwen4, getHardwareReport: () => hardware.report }, current),
+    { plugins: sources.modelProviders },
+    {
+      isBusy: () => current().engine.isTurnActive(),
+      async close() {
+        await current().engine.close()
+        await conversationArchive.settled()
+      },
+    },
+
+    { invokes: workspaceInvokes(current) },
+    { invokes: sessionInvokes(current) },
+    { invokes: conversationInvokes(current) },
+    { invokes: artifactInvokes(current), close: () => getArtifactRegistry().dispose() },
+    { invokes: fileInvokes(current) },
+    { invokes: gitInvokes(current) },
+    { invokes: permissionInvokes(current) },
+    { invokes: interactionInvokes(current) },
+    { invokes: providerInvokes(current) },
+    { invokes: agentWorkInvokes(current) },
+    { invokes: accountInvokes(current) },
+  ]
+}
+
+/** What pages do with the models on this computer. */
+export function createLocalModels(localServers: LocalServers, current: Current): LocalModelController {
+  return new LocalModelController({
+    ...localServers,
+    getPrefs: () => current().prefs,
+    savePrefs: (patch) => current().applyPrefs(patch),
+    pushSnapshot: (snapshot) => current().windowBus.pushIdeEventToWeb({ kind: 'local_model', snapshot }),
+    isTurnActive: () => current().engine.isTurnActive(),
+    hasZuzuravProgram: () => resolveZuzuravServeBinaryPath(localServers.places) !== null,
+    desktop: {
+      async pickGgufFile() {
+        const filters = [{ name: 'GGUF Models', extensions: ['gguf'] }]
+        const dialog = { title: 'Import Local GGUF Checkpoint', filters }
+        const [file = null] = await desktopShell.dialogs.open(current().windowBus.primaryWindow(), dialog)
+        return file
+      },
+      revealDir: revealInFileManager,
+      openFile: async (file) => existsSync(file) && (await desktopShell.files.openPath(file)) === '',
+    },
+  })
+}

@@ -1,0 +1,83 @@
+import { mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import { Events } from '#platform/shell/emitter.ts'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
+import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-model.ts'
+import type { CloudAccount } from '../host/account/cloud-account.ts'
+import { DesktopLogger } from '../host/base/logger.ts'
+import type { SecretSlot } from '../host/base/secret-slot.ts'
+import { openDesktopStore } from '../host/base/settings/desktop-store.ts'
+import { assembleRuntime } from './assemble-runtime.ts'
+import type { ReadPdf } from './prompts/read-documents.ts'
+import { routeAgentMessage } from './prompts/route-agent-message.ts'
+
+/** The real runtime in a small world: a scripted peer plays its model, and there is one window, until the test ends. */
+export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions & { readPdf?: ReadPdf } = {}) {
+  const model = await startChatModelPeer(script)
+  const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
+  vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))
+  const env = { VX_QUORLIX_QWEN4_URL: model.url }
+  const runtime = assembleRuntime({
+    logger: new DesktopLogger(':memory:'),
+    store: openDesktopStore(':memory:'),
+    secret: secretsInMemory(),
+    account: signedOut,
+    workspace: { cwd: folder, recentCwds: [folder] },
+    places: { platform: 'linux', arch: 'x64', env, homeDir: folder },
+    engine: {
+      configDir: path.join(folder, 'config'),
+      databasePath: path.join(folder, 'engine.db'),
+      projectsDir: path.join(folder, 'projects'),
+      searchDbPath: path.join(folder, 'search.db'),
+    },
+    readPdf,
+  })
+  runtime.localOnlyMode = true
+  const page = new TestPage()
+  runtime.windowBus.attachWindowListeners(page.window)
+
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await runtime.features.close()
+    await model.close()
+    await rm(folder, { recursive: true })
+  })
+  const say = (message: object) => routeAgentMessage(runtime, message, page as unknown as ShellPage)
+  return { runtime, model, page, say }
+}
+
+/** Not every computer that runs tests has a keyring. */
+function secretsInMemory(): (name: string) => SecretSlot {
+  const secrets = new Map<string, string>()
+  return (name) => ({
+    load: () => secrets.get(name) ?? null,
+    save: (secret) => void secrets.set(name, secret),
+    clear: () => void secrets.delete(name),
+  })
+}
+
+/** Nobody has signed in. */
+const signedOut = {
+  apiOrigin: 'http://127.0.0.1:9',
+  currentSession: null,
+  isAuthenticated: false,
+  getFreshAuthHeader: async () => null,
+  onSessionChange: () => () => {},
+} as unknown as CloudAccount
+
+/** A window whose page notes everything that it is told, on whatever channel. */
+class TestPage extends Events<{ 'load-finished': [] }> {
+  readonly told: object[] = []
+  readonly window = Object.assign(new Events(), { page: this, isFocused: () => true }) as unknown as ShellWindow
+
+  send(_channel: string, payload: object = {}): void {
+    this.told.push(payload)
+  }
+
+  /** Waits for a message with these members. */
+  hears(members: object): Promise<void> {
+    return vi.waitFor(() => expect(this.told).toContainEqual(expect.objectContaining(members)))
+  }
+}
