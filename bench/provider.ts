@@ -42,7 +42,7 @@ async function askThroughProvider(url: string): Promise<Response> {
     async (id) => id,
   )
   const asked = { sessionID: 'one', kind: 'primary' as const }
-  const outgoing = { ...asked, request: new Request(url, { method: 'POST', body: '{}' }) }
+  const outgoing = { ...asked, body: {}, request: new Request(url, { method: 'POST', body: '{}' }) }
   await requests.prepare(outgoing)
   const answer = { ...asked, request: outgoing.request, response: await modelFetch(outgoing.request) }
   requests.receive(answer)

@@ -111,7 +111,8 @@ export function findBrokenRules(root: string): string[] {
   )
 }
 
-function importsOf(file: string, source: string): Import[] {
+/** What a module imports, also later and for its types alone. */
+export function importsOf(file: string, source: string): Import[] {
   const { staticImports, staticExports, dynamicImports } = parseSync(file, source).module
   const named = [...staticImports, ...staticExports].flatMap((statement) => {
     const request = 'moduleRequest' in statement ? statement.moduleRequest : statement.entries[0]?.moduleRequest

@@ -1,6 +1,6 @@
 import { Data, Effect } from 'effect'
-import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { callDesktopRpc } from '../host-bridge/channel.ts'
+import { numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { askHost } from '../host-bridge/ask-host.ts'
 import { getIdeBridge } from '../host-bridge/ide-bridge.ts'
 
 /** The cloud did not do what was asked. `status` is 0 when no answer came at all. */
@@ -21,16 +21,14 @@ export const cloudRequest = (
   path: string,
   body?: object,
 ): Effect.Effect<unknown, HttpJsonError> =>
-  getIdeBridge() ? askHost(method, path, body) : askOwnOrigin(method, path, body)
+  getIdeBridge() ? askThroughHost(method, path, body) : askOwnOrigin(method, path, body)
 
-const askHost = Effect.fnUntraced(function* (httpMethod: string, path: string, payload?: object) {
-  const reply = yield* Effect.promise(() =>
-    callDesktopRpc('cloudApi', { httpMethod, path, ...(payload && { payload }) }, ANSWER_WITHIN_MS),
-  )
-  if (reply?.ok === true) return reply.data
-  const status = typeof reply?.status === 'number' ? reply.status : 0
-  const fallback = reply ? `Request failed (HTTP ${status}).` : 'Cloud bridge unavailable.'
-  return yield* new HttpJsonError({ message: trimmedTextOf(reply?.error) ?? fallback, status })
+const askThroughHost = Effect.fnUntraced(function* (httpMethod: string, path: string, payload?: object) {
+  const request = { httpMethod, path, ...(payload && { payload: { ...payload } }) }
+  const reply = yield* askHost('cloudApi', request, { withinMs: ANSWER_WITHIN_MS })
+  if (reply.ok) return reply.data
+  const status = numberOf(reply.status) ?? 0
+  return yield* new HttpJsonError({ message: trimmedTextOf(reply.error) ?? `Request failed (HTTP ${status}).`, status })
 })
 
 const askOwnOrigin = Effect.fnUntraced(function* (method: string, path: string, body?: object) {

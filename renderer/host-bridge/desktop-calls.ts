@@ -1,8 +1,7 @@
 import { Data, Effect } from 'effect'
 import { decodeSyncToken, type SyncToken } from '#shared/contracts/sync-token.ts'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { messageOf } from '#shared/text/message-of.ts'
-import { callDesktopRpc } from './channel.ts'
+import { callByName } from './ask-host.ts'
 import { desktopHostState } from './desktop-host-state.ts'
 import { hostGlobals, type Listen } from './host-globals.ts'
 import { getIdeBridge } from './ide-bridge.ts'
@@ -13,12 +12,8 @@ export class DesktopBridgeError extends Data.TaggedError('DesktopBridgeError')<{
 /** Asks the host about the workspace. An answer that isn't `ok` is a failure. */
 export const invokeDesktopIde = Effect.fnUntraced(function* (method: string, params: JsonRecord = {}) {
   const failed = (message: string) => new DesktopBridgeError({ method, message })
-  const bridge = getIdeBridge()
-  if (!bridge) return yield* failed('No workspace on this device.')
-  const answer = yield* Effect.tryPromise({
-    try: () => bridge.invokeIde(method, params),
-    catch: (error) => failed(messageOf(error)),
-  })
+  if (!getIdeBridge()) return yield* failed('No workspace on this device.')
+  const answer = yield* callByName(method, params)
   return answer.ok ? answer : yield* failed(answer.error || 'Failed.')
 })
 
@@ -67,7 +62,7 @@ const calls: Readonly<Record<string, Call>> = {
   'workspace.pickFolder': () =>
     Effect.map(invokeDesktopIde('idePickDirectory'), ({ cwd, branch }) => ({ folder: cwd, branch })),
   'account.getSyncToken': ({ forceRefresh }) =>
-    Effect.promise(() => callDesktopRpc('authSyncToken', { forceRefresh: forceRefresh === true }, TOKEN_WITHIN_MS)),
+    callByName('authSyncToken', { forceRefresh: forceRefresh === true }, TOKEN_WITHIN_MS),
 }
 
 /** Opens a page of the web outside the program. False for anything else. */
@@ -85,8 +80,8 @@ export type SyncTokenResult =
 
 /** The account's credential for the realtime backend. */
 export async function fetchDesktopSyncToken(forceRefresh = false): Promise<SyncTokenResult> {
-  const reply = await callDesktopRpc('authSyncToken', { forceRefresh }, TOKEN_WITHIN_MS)
-  if (reply?.message === 'Not logged in.') return { kind: 'signed_out' }
+  const reply = await Effect.runPromise(callByName('authSyncToken', { forceRefresh }, TOKEN_WITHIN_MS))
+  if (reply.message === 'Not logged in.') return { kind: 'signed_out' }
   const token = decodeSyncToken(reply)
   if (token && token.expiresAtMs > Date.now()) return { kind: 'token', token }
   return token && !forceRefresh ? fetchDesktopSyncToken(true) : { kind: 'fallback' }

@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { GitCalls } from '#shared/ipc/calls/git.ts'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import {
@@ -19,7 +19,7 @@ import type { WorkspaceHost } from './workspace-host.ts'
 type Handler = (host: WorkspaceHost, said: JsonRecord) => Promise<{ ok: boolean } & JsonRecord>
 
 /** What pages do with the repository of the active folder. */
-export const gitInvokes = invokeFamily<UntypedCalls, WorkspaceHost>({
+export const gitInvokes = invokeFamily<GitCalls, WorkspaceHost>({
   ideGitStatus: async ({ windowBus }) => ({ ok: true, git: await windowBus.refreshGitStatusAndPush() }),
   async ideGitDiff({ activeCwd, windowBus }, { path, mode }) {
     const { cwd, files = [] } = windowBus.lastGitSnapshot ?? {}

@@ -117,6 +117,7 @@ test('pages work with the repository of the active folder', async () => {
     get activeCwd() {
       return activeCwd
     },
+    pickWorkingDirectory: async () => false,
     applyWorkingDirectory(folder: string) {
       activeCwd = folder
       return true

@@ -5,6 +5,8 @@ export interface WorkspaceHost {
   readonly activeCwd: string
   /** False when it is no folder, or when the shown turn still works in the old one. */
   applyWorkingDirectory(folder: string): boolean
+  /** Lets the person choose a folder. */
+  pickWorkingDirectory(): Promise<boolean>
   readonly windowBus: {
     readonly lastGitSnapshot: GitStatusSnapshot | null
     /** `fresh`: for those who have just changed something. */

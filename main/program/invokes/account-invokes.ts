@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { AccountCalls } from '#shared/ipc/calls/account.ts'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import type { AccountAnswer, CloudAccount, SignInResult } from '../../host/account/cloud-account.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -7,7 +7,7 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 const notLoggedIn = 'Not logged in.'
 
 /** The account of the person, and what the cloud answers for it. */
-export const accountInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const accountInvokes = invokeFamily<AccountCalls, DesktopRuntime>({
   enterLocalOnly: answered({
     failure: 'Could not enter local mode.',
     handle({ authCoordinator }) {

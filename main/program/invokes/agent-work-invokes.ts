@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { AgentWorkCalls } from '#shared/ipc/calls/agent-work.ts'
 import { type JsonRecord, listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -9,7 +9,7 @@ type Answer = { readonly ok: boolean; readonly error?: string } & JsonRecord
 type Ask = (runtime: DesktopRuntime, said: JsonRecord) => Promise<Answer>
 
 /** What works beside the turn of a conversation: subagents and jobs. */
-export const agentWorkInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const agentWorkInvokes = invokeFamily<AgentWorkCalls, DesktopRuntime>({
   async setModel(runtime, { model }) {
     const { selectedModel } = runtime.selectModel(textOf(model) ?? '')
     return { ok: true, selectedModel }

@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ArtifactCalls } from '#shared/ipc/calls/artifacts.ts'
 import { numberOf, textOf } from '#shared/json/fields.ts'
 import { oneOf } from '../../host/base/settings/rules.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -7,7 +7,7 @@ import { artifactPreviewUrl, getArtifactRegistry } from '../../host/schemes/arti
 const kindOf = oneOf('html', 'svg', 'mermaid', 'markdown', 'code')
 
 /** Documents that agents make, each with its older versions. */
-export const artifactInvokes = invokeFamily<UntypedCalls>({
+export const artifactInvokes = invokeFamily<ArtifactCalls>({
   async artifactCreateOrUpdate(_, params) {
     const id = textOf(params.id) ?? ''
     if (!id.trim()) return { ok: false, error: 'Artifact id is required.' }

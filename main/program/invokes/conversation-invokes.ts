@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ConversationCalls } from '#shared/ipc/calls/conversations.ts'
 import { booleanOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { conversationMetadataKey } from '../../engine/sessions.ts'
@@ -16,7 +16,7 @@ import { conversationMessages } from './conversation-messages.ts'
  * signs out leaves nothing of them to the next person.
  */
 export const conversationInvokes = invokeFamily<
-  UntypedCalls,
+  ConversationCalls,
   Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>
 >({
   ideListLocalConversations({ authManager }) {

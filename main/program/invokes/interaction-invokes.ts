@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { InteractionCalls } from '#shared/ipc/calls/interactions.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { CloudInteractionsClient, type Resumption } from '../../host/account/cloud-interactions-client.ts'
@@ -6,7 +6,7 @@ import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 /** Questions that agents have put to people through the cloud, and the sessions that go on with the answers. */
-export const interactionInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const interactionInvokes = invokeFamily<InteractionCalls, DesktopRuntime>({
   proHydrateSession: (runtime, { cwd, localSessionId, projectId }) =>
     clientOf(runtime).hydrateSessionContext({
       cwd: textOf(cwd),

@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { PermissionCalls } from '#shared/ipc/calls/permissions.ts'
 import { booleanOf, type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import type { QuestionAnswers } from '../../engine/operations/answer-requests.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -9,7 +9,7 @@ import type { OpenRequests } from '../pushes/open-requests.ts'
 import { evaluateComputerUseAction } from './computer-use.ts'
 
 /** What a person allows agents and their panels to do, and what they answer them. */
-export const permissionInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const permissionInvokes = invokeFamily<PermissionCalls, DesktopRuntime>({
   async ideReplyPermission({ engine, openRequests }, { decision, ...params }) {
     const { id, message, sessionId } = requestOf(openRequests, params)
     // Nothing but a clear yes is one.

@@ -1,7 +1,7 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ProviderCalls } from '#shared/ipc/calls/providers.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { invokeFamily } from '../../host/ipc/invoke-family.ts'
+import { type Invokes, invokeFamily } from '../../host/ipc/invoke-family.ts'
 import {
   ERGO_API_KEY_SECRET_NAME,
   FIREWORKS_API_KEY_SECRET_NAME,
@@ -21,10 +21,13 @@ const dictationMethods = [
   'dictationCancel',
   'dictationTranscribeWav',
 ]
-const noDictation = () => ({ ok: false, error: 'Local dictation controller unavailable' })
+const noDictation = async () => ({ ok: false, error: 'Local dictation controller unavailable' })
+
+/** Pages ask for dictation wherever they run. */
+export const dictationInvokes: Invokes = Object.fromEntries(dictationMethods.map((method) => [method, noDictation]))
 
 /** Servers and keys of the person's own. Whoever changes one learns at once whether it works. */
-export const providerInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
   ergoGetStatus: refreshErgo,
   async ergoSetEndpoint(runtime, { url, apiKey }) {
     const { ergoEndpointUrl: before } = runtime.prefs
@@ -51,8 +54,6 @@ export const providerInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
     if (textOf(apiKey) !== undefined) saveKey(runtime, SUBQ_API_KEY_SECRET_NAME, apiKey)
     return refreshSubq(runtime)
   },
-
-  ...Object.fromEntries(dictationMethods.map((method) => [method, noDictation])),
 })
 
 const ergoHost = (ergoEndpointUrl: string) => URL.parse(resolveEffectiveErgoEndpointUrl({ ergoEndpointUrl }))?.hostname

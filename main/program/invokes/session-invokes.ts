@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { SessionCalls } from '#shared/ipc/calls/sessions.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { desktopShell } from '../../host/base/shell.ts'
@@ -6,7 +6,7 @@ import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 /** What a person does with the session that the window shows, and with the tool servers of all sessions. */
-export const sessionInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
   ideCompactSession: ({ engine }) => engine.compactSession(),
   ideForkSession: ({ engine }) => engine.forkSession(),
   async ideRevertSession({ engine, windowBus }, { files }) {

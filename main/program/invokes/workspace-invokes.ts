@@ -1,5 +1,5 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { WorkspaceCalls } from '#shared/ipc/calls/workspace.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -9,7 +9,7 @@ import { exportDiagnostics } from './diagnostics.ts'
 import { readWorkspaceState } from './workspace-state.ts'
 
 /** The state of the workspace, settings, windows and logs. */
-export const workspaceInvokes = invokeFamily<UntypedCalls, DesktopRuntime>({
+export const workspaceInvokes = invokeFamily<WorkspaceCalls, DesktopRuntime>({
   ideGetState: readWorkspaceState,
   ideSetPrefs: setPrefs,
   ideSetPreferences: setPrefs,

@@ -1,6 +1,7 @@
 import { Effect, Layer } from 'effect'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { decodeCreditsStatus } from '../../cloud/records/credits.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
   ConnectAppGitHub,
@@ -12,28 +13,29 @@ import {
 } from '../model/commands/account.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { LoginResult } from '../model/results.ts'
-import { askAgent } from './ask-agent.ts'
 
 const MAIL_WITHIN_MS = 30_000
 /** The person signs in with their browser meanwhile. */
 const OAUTH_WITHIN_MS = 180_000
 const GITHUB_WITHIN_MS = 20_000
+const ANSWER_WITHIN_MS = 15_000
 
 /** Signing in, and the account's credits. */
 export const accountCommands = Layer.mergeAll(
   StartAppMagicAuth.layer(({ email }) =>
-    Effect.map(askAgent('authMagicStart', { email }, MAIL_WITHIN_MS), (reply) =>
+    Effect.map(askHost('authMagicStart', { email }, { withinMs: MAIL_WITHIN_MS }), (reply) =>
       AppMsg.LoginMagicStartSettled({ result: loginResult(reply, 'Could not reach Vantrel login service.') }),
     ),
   ),
   VerifyAppMagicAuth.layer((answer) =>
-    Effect.map(askAgent('authMagicVerify', answer, MAIL_WITHIN_MS), (reply) =>
+    Effect.map(askHost('authMagicVerify', answer, { withinMs: MAIL_WITHIN_MS }), (reply) =>
       AppMsg.LoginAuthSettled({ result: loginResult(reply, 'Could not verify code. Try again.') }),
     ),
   ),
   StartAppOAuth.layer(({ provider, emailHint }) =>
-    Effect.map(askAgent('authOAuth', { provider, ...(emailHint && { emailHint }) }, OAUTH_WITHIN_MS), (reply) =>
-      AppMsg.LoginAuthSettled({ result: loginResult(reply, 'Login did not finish. Try again.') }),
+    Effect.map(
+      askHost('authOAuth', { provider, ...(emailHint && { emailHint }) }, { withinMs: OAUTH_WITHIN_MS }),
+      (reply) => AppMsg.LoginAuthSettled({ result: loginResult(reply, 'Login did not finish. Try again.') }),
     ),
   ),
   SignOut.layer(() =>
@@ -46,14 +48,15 @@ export const accountCommands = Layer.mergeAll(
   ),
 
   FetchAppCredits.layer(({ teamId }) =>
-    Effect.map(askAgent('creditsStatus', teamId?.trim() ? { teamId: teamId.trim() } : {}), (reply) =>
-      AppMsg.CreditsStatusLoaded({ credits: decodeCreditsStatus(reply) }),
+    Effect.map(
+      askHost('creditsStatus', teamId?.trim() ? { teamId: teamId.trim() } : {}, { withinMs: ANSWER_WITHIN_MS }),
+      (reply) => AppMsg.CreditsStatusLoaded({ credits: decodeCreditsStatus(reply) }),
     ),
   ),
   ConnectAppGitHub.layer(() =>
-    Effect.map(askAgent('connectGitHub', {}, GITHUB_WITHIN_MS), (reply) => {
-      const ok = reply?.ok === true
-      const failure = trimmedTextOf(reply?.message) ?? 'Could not start GitHub connection. Try again.'
+    Effect.map(askHost('connectGitHub', {}, { withinMs: GITHUB_WITHIN_MS }), (reply) => {
+      const ok = reply.ok === true
+      const failure = trimmedTextOf(reply.message) ?? 'Could not start GitHub connection. Try again.'
       return AppMsg.CreditsGitHubConnectSettled({
         ok,
         message: ok ? 'Finish in your browser, then return here.' : failure,
@@ -62,12 +65,11 @@ export const accountCommands = Layer.mergeAll(
   ),
 )
 
-function loginResult(reply: JsonRecord | null, failure: string): LoginResult {
-  if (!reply) return { ok: false, message: failure }
+function loginResult(reply: JsonRecord, failure: string): LoginResult {
   return {
     ok: reply.ok === true,
     cancelled: reply.cancelled === true,
-    message: textOf(reply.message),
+    message: textOf(reply.message) ?? (reply.ok === true ? undefined : failure),
     accountId: textOf(reply.accountId),
     email: textOf(reply.email),
     label: textOf(reply.label),

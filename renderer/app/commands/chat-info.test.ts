@@ -1,32 +1,22 @@
 import { Effect } from 'effect'
 import { beforeAll, expect, test } from 'vitest'
 import type { Run } from '#platform/page/index.ts'
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { JsonRecord } from '#shared/json/fields.ts'
 import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
 import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
 import { chatInfoCommands } from './chat-info.ts'
 
 /** The desktop, which answers as a test says. */
 let answer: object = {}
-const posted: AgentMessage[] = []
+const asked: (JsonRecord | undefined)[] = []
 beforeAll(() => {
-  const silent = () => () => {}
-  let reply = (_: { id: string; result: unknown }) => {}
-  const desktop = {
-    agent: {
-      postMessage(message: AgentMessage) {
-        posted.push(message)
-        reply({ id: message.id!, result: answer })
-      },
-      onRpc: (listener: typeof reply) => {
-        reply = listener
-      },
-      ...{ onEvent: silent, onAck: silent },
+  const ide = {
+    async invoke(_: string, said?: JsonRecord) {
+      asked.push(said)
+      return answer
     },
-    ide: { invoke: async () => answer },
-    window: { onFocus: silent },
-    navigation: { onShortcut: silent },
   }
+  const desktop = { ide, agent: {}, window: {}, navigation: {} }
   ;(globalThis as HostGlobals).VantrelDesktop = desktop as unknown as DesktopBridge
 })
 
@@ -49,7 +39,7 @@ test('a fork is what the cloud has made of the request', async () => {
     run(ForkSessionFromTurn({ ...scope, sessionId: 'c', replySeq: 2, turnId: ' ' }), answered)
   const made = await fork({ ok: true, data: { result: { session_id: 'd', copied_turns: 2 } } })
   expect(made).toMatchObject({ sessionId: 'c', ok: true, forkedSessionId: 'd', forkedTitle: 'Fork @2', copiedTurns: 2 })
-  expect(posted.at(-1)?.payload).toEqual({
+  expect(asked.at(-1)?.payload).toEqual({
     ...{ action: 'vantrel.agent_session.fork', scope: 'account', scope_id: 'acc' },
     ...{ input: { session_id: 'c', reply_seq: 2 }, options: { version: 1 } },
   })

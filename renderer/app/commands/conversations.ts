@@ -8,6 +8,7 @@ import { cloudRequest } from '../../cloud/http-json.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
   HydrateAppConvex,
@@ -21,7 +22,6 @@ import type { Place } from '../model/reload-memory.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
 import { localToAppMessages, toAppMessages } from '../model/stored-messages.ts'
 import type { AppMessage } from '../model/transcript.ts'
-import { askHost } from './ask-host.ts'
 
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(

@@ -3,12 +3,12 @@ import { afterDraw } from '#platform/page/index.ts'
 import { rememberMessageStats } from '../../base/message-stats.ts'
 import { writeStoredStringList } from '../../base/stored-lists.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import { prefillComposer, pushComposerAttachments, returnSubmittedDraft } from '../../session/composer-bridge.ts'
 import { followThread } from '../../session/follow-thread.ts'
 import { applyColorTheme } from '../../ui/tokens/color-theme.ts'
 import * as page from '../model/commands/page.ts'
-import { askHost } from './ask-host.ts'
 
 /** Tells the host, this browser and the elements of the page what handlers have decided. */
 export const pageCommands = Layer.mergeAll(

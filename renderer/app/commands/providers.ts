@@ -1,6 +1,7 @@
 import { Effect, Layer } from 'effect'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { trimmedTextOf } from '#shared/json/fields.ts'
+import { askHost, callByName } from '../../host-bridge/ask-host.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 import * as providers from '../model/commands/providers.ts'
 import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
@@ -13,7 +14,6 @@ import {
 } from '../model/host-status.ts'
 import { AppMsg } from '../model/messages.ts'
 import { decodeModelList } from '../model/model-list.ts'
-import { askHost } from './ask-host.ts'
 
 /** Models on this machine, servers and keys of the person's own, and delegates. */
 export const providerCommands = Layer.mergeAll(
@@ -27,7 +27,7 @@ export const providerCommands = Layer.mergeAll(
     }),
   ),
   providers.RunLocalModelAction.layer(({ method, params, clearHfDraft, clearDriftmarkDraft }) =>
-    Effect.map(askHost(method, params), (reply) => {
+    Effect.map(callByName(method, { ...params }), (reply) => {
       // The person has closed the dialog that was to name a file.
       const isCancelled = reply.canceled === true
       const failure = trimmedTextOf(reply.error) ?? `Local model action "${method}" failed.`

@@ -1,6 +1,7 @@
 import { Effect, Layer } from 'effect'
 import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { decodeJobDetail, decodeSubagentDetail } from '../../host-bridge/agent-work.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
 import {
   FetchAppJobDetail,
   FetchAppSubagentDetail,
@@ -11,31 +12,33 @@ import {
   StopAppSubagent,
 } from '../model/commands/work.ts'
 import { AppMsg } from '../model/messages.ts'
-import { askAgent } from './ask-agent.ts'
-import { askHost } from './ask-host.ts'
+
+const patience = { withinMs: 15_000 }
 
 /** Subagents, background jobs, and what agents ask. */
 export const workCommands = Layer.mergeAll(
   FetchAppSubagentDetail.layer(({ subagentId }) =>
-    Effect.map(askAgent('getSubagentDetail', { subagentId }), (reply) =>
-      AppMsg.SubagentDetailLoaded({ subagent: reply?.ok === true ? decodeSubagentDetail(reply.subagent) : null }),
+    Effect.map(askHost('getSubagentDetail', { subagentId }, patience), (reply) =>
+      AppMsg.SubagentDetailLoaded({ subagent: reply.ok ? decodeSubagentDetail(reply.subagent) : null }),
     ),
   ),
   StopAppSubagent.layer(({ subagentId: id }) =>
-    Effect.map(isDone('stopSubagent', { subagentId: id }), (ok) => AppMsg.StopSubagentSettled({ id, ok })),
+    Effect.map(askHost('stopSubagent', { subagentId: id }, patience), ({ ok }) =>
+      AppMsg.StopSubagentSettled({ id, ok }),
+    ),
   ),
   SendAppSubagentMessage.layer(({ subagentId: id, text }) =>
-    Effect.map(isDone('sendSubagentMessage', { subagentId: id, text }), (ok) =>
+    Effect.map(askHost('sendSubagentMessage', { subagentId: id, text }, patience), ({ ok }) =>
       AppMsg.SubagentMessageSettled({ id, text, ok }),
     ),
   ),
   FetchAppJobDetail.layer(({ jobId }) =>
-    Effect.map(askAgent('getJobDetail', { jobId }), (reply) =>
-      AppMsg.JobDetailLoaded({ requestedId: jobId, job: reply?.ok === true ? decodeJobDetail(reply.job) : null }),
+    Effect.map(askHost('getJobDetail', { jobId }, patience), (reply) =>
+      AppMsg.JobDetailLoaded({ requestedId: jobId, job: reply.ok ? decodeJobDetail(reply.job) : null }),
     ),
   ),
   StopAppJob.layer(({ jobId: id }) =>
-    Effect.map(isDone('stopJob', { jobId: id }), (ok) => AppMsg.StopJobSettled({ id, ok })),
+    Effect.map(askHost('stopJob', { jobId: id }, patience), ({ ok }) => AppMsg.StopJobSettled({ id, ok })),
   ),
 
   ReplyQuestion.layer(({ id, sessionId, cancel, answerJson = '' }) =>
@@ -55,8 +58,6 @@ export const workCommands = Layer.mergeAll(
     ),
   ),
 )
-
-const isDone = (method: string, params: object) => Effect.map(askAgent(method, params), (reply) => reply?.ok === true)
 
 /** The answers of a form, by field. */
 const readAnswer = (json: string) => recordOf(JSON.parse(json || '{}')) ?? {}

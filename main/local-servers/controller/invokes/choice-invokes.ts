@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ModelChoiceCalls } from '#shared/ipc/calls/local-models.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { type JsonRecord, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
@@ -13,7 +13,7 @@ import { changedEntry } from '../verified-models.ts'
 import { checked } from './checked.ts'
 
 /** Which variant a model has, and how it works. */
-export const choiceInvokes = invokeFamily<UntypedCalls, ModelDesk>({
+export const choiceInvokes = invokeFamily<ModelChoiceCalls, ModelDesk>({
   async localModelSelectVariant(desk, params) {
     const variantId = trimmedTextOf(params.variantId) ?? ''
     await desk.ensureProbed()

@@ -1,6 +1,6 @@
 import type { Qwen4CompanionId } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ModelCompanionCalls } from '#shared/ipc/calls/local-models.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
 import { validateQwen4CompanionPayload } from '../../../host/ipc/payload-checks.ts'
@@ -19,7 +19,7 @@ const companions: Readonly<Record<CompanionId, { server: ManagedServer; setting:
 }
 
 /** Files that add to a model. DUzeze, the one of Zuzurav, has methods of its own. */
-export const companionInvokes = invokeFamily<UntypedCalls, ModelDesk>({
+export const companionInvokes = invokeFamily<ModelCompanionCalls, ModelDesk>({
   localModelToggleDuzeze: (desk, params) => toggle(desk, 'duzeze-mtp', params),
   localModelDownloadDuzeze: (desk) => download(desk, 'duzeze-mtp'),
   localModelVerifyDuzeze: (desk) => verify(desk, 'duzeze-mtp'),

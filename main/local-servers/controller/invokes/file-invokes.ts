@@ -1,4 +1,4 @@
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ModelFileCalls } from '#shared/ipc/calls/local-models.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
 import type { HardwareReport } from '../../../models/hardware/hardware-report.ts'
@@ -11,7 +11,7 @@ import type { PreflightResult } from '../weight-store.ts'
 import { fetchInBackground } from './fetch-in-background.ts'
 
 /** How model files come to this computer and leave it. */
-export const fileInvokes = invokeFamily<UntypedCalls, ModelDesk>({
+export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
   localModelStartDownload: (desk, params) =>
     params.bootstrap === true ? startBootstrap(desk, params) : startDownload(desk, params),
   localModelStartBootstrap: startBootstrap,

@@ -1,11 +1,11 @@
 import { mkdir } from 'node:fs/promises'
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { ModelServerCalls } from '#shared/ipc/calls/local-models.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
 import type { ModelDesk } from '../model-desk.ts'
 
 /** The servers of the models, and what they run on. */
-export const serverInvokes = invokeFamily<UntypedCalls, ModelDesk>({
+export const serverInvokes = invokeFamily<ModelServerCalls, ModelDesk>({
   async localModelGetState({ buildSnapshot, ensureProbed }) {
     await ensureProbed()
     // Older pages read the snapshot from the answer itself.

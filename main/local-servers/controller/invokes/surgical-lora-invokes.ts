@@ -1,5 +1,5 @@
 import { Result, Schema } from 'effect'
-import type { UntypedCalls } from '#shared/ipc/calls/call.ts'
+import type { SurgicalLoraCalls } from '#shared/ipc/calls/local-models.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { changedEntry } from '../verified-models.ts'
@@ -19,7 +19,7 @@ const malformed =
   'Invalid localModelSetSurgicalLora payload (expected { spec: null | { adapterPath, manifest, baseModelSha256 } }).'
 
 /** Adapters that were made for one certain model. They are let in only after a check of file and manifest. */
-export const surgicalLoraInvokes = invokeFamily<UntypedCalls, ModelDesk>({
+export const surgicalLoraInvokes = invokeFamily<SurgicalLoraCalls, ModelDesk>({
   localModelGetSurgicalLora: (desk) => ({ ok: true, ...adapterOf(desk) }),
 
   async localModelSetSurgicalLora(desk, params) {

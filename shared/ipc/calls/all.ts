@@ -1,0 +1,43 @@
+import type { AccountCalls } from './account.ts'
+import type { AgentWorkCalls } from './agent-work.ts'
+import type { ArtifactCalls } from './artifacts.ts'
+import type { ClaudeDelegateCalls } from './claude-delegate.ts'
+import type { ConversationCalls } from './conversations.ts'
+import type { FileCalls } from './files.ts'
+import type { GitCalls } from './git.ts'
+import type { InferenceHudCalls } from './inference-hud.ts'
+import type { InteractionCalls } from './interactions.ts'
+import type {
+  DriftmarkCalls,
+  ModelChoiceCalls,
+  ModelCompanionCalls,
+  ModelFileCalls,
+  ModelServerCalls,
+  SurgicalLoraCalls,
+} from './local-models.ts'
+import type { PermissionCalls } from './permissions.ts'
+import type { ProviderCalls } from './providers.ts'
+import type { SessionCalls } from './sessions.ts'
+import type { WorkspaceCalls } from './workspace.ts'
+
+/** Every call that pages can make. */
+export interface AllCalls
+  extends AccountCalls,
+    AgentWorkCalls,
+    ArtifactCalls,
+    ClaudeDelegateCalls,
+    ConversationCalls,
+    DriftmarkCalls,
+    FileCalls,
+    GitCalls,
+    InferenceHudCalls,
+    InteractionCalls,
+    ModelChoiceCalls,
+    ModelCompanionCalls,
+    ModelFileCalls,
+    ModelServerCalls,
+    PermissionCalls,
+    ProviderCalls,
+    SessionCalls,
+    SurgicalLoraCalls,
+    WorkspaceCalls {}

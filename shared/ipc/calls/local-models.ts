@@ -1,0 +1,80 @@
+import type { LocalModelSnapshot, Qwen4CompanionId } from '../../contracts/local-model.ts'
+import type { DesktopPrefs, LocalModelEntryConfig } from '../../contracts/prefs.ts'
+import type { JsonRecord } from '../../json/fields.ts'
+
+type Prefs = { prefs: Readonly<DesktopPrefs> }
+type Companion = { companionId: Qwen4CompanionId }
+type Toggle = { enabled: boolean; autoDownload?: boolean }
+
+/** Which variant a model has, and how it works. Every answer of these areas also holds `snapshot`, the state after it. */
+export interface ModelChoiceCalls {
+  localModelSelectVariant(said: {
+    variantId: string
+    activate?: boolean
+    verifyOnActivate?: boolean
+  }): Prefs & JsonRecord
+  localModelSetEntryConfig(said: { modelId: string } & Partial<LocalModelEntryConfig>): Prefs
+  localModelSetLora(said: {
+    loraPath: string | null
+    scale?: number
+    fallbackRestart?: boolean
+  }): Partial<Prefs> & JsonRecord
+  localModelSetBootstrap(said: { enabled: boolean }): Prefs & { enabled: boolean }
+  localModelQualify(said: { variantId?: string }): { receipt: object }
+}
+
+/** Files that add to a model. DUzeze, the one of Zuzurav, has methods of its own. */
+export interface ModelCompanionCalls {
+  localModelToggleDuzeze(said: Toggle): Prefs
+  localModelDownloadDuzeze(): Prefs & { started: boolean }
+  localModelVerifyDuzeze(): { manifest: unknown }
+  localModelDeleteDuzeze(): void
+  localModelToggleCompanion(said: Companion & Toggle): Prefs
+  localModelDownloadCompanion(said: Companion): Prefs & { started: boolean }
+  localModelVerifyCompanion(said: Companion): { manifest: unknown }
+  localModelDeleteCompanion(said: Companion): void
+}
+
+/** How model files come to this computer and leave it. */
+export interface ModelFileCalls {
+  localModelStartDownload(said: JsonRecord): JsonRecord
+  localModelStartBootstrap(said: JsonRecord): JsonRecord
+  localModelPauseDownload(): void
+  localModelCancelDownload(): void
+  localModelVerify(said: { variantId?: string }): { manifest: unknown }
+  localModelDelete(said: { variantId?: string }): void
+  localModelImportGguf(said: { customVariantId?: string; activate?: boolean; verifyOnActivate?: boolean }): JsonRecord
+  localModelPreflightHf(said: { url: string }): { preflight: object; contextEstimates: readonly object[] }
+  localModelSetHfToken(said: { token: string }): void
+  localModelClearHfToken(): void
+}
+
+/** The servers of the models, and what they run on. */
+export interface ModelServerCalls {
+  /** Older pages read the snapshot from the answer itself. */
+  localModelGetState(): LocalModelSnapshot
+  localModelReprobeHardware(): { hardware: object; policy: object | null }
+  localModelServerStart(): { baseUrl: string }
+  localModelServerRestart(): { baseUrl: string }
+  localModelServerStop(): void
+  localModelRevealDir(): { path: string }
+  localModelOpenLog(): { path: string }
+}
+
+/** Adapters that were made for one certain model. */
+export interface SurgicalLoraCalls {
+  localModelGetSurgicalLora(): JsonRecord
+  /** Null takes the adapter away. */
+  localModelSetSurgicalLora(said: {
+    spec: { adapterPath: string; manifest: unknown; baseModelSha256: string } | null
+    ensureRunning?: boolean
+    fallbackRestart?: boolean
+    timeoutMs?: number
+  }): JsonRecord
+}
+
+/** The key for a catalogue of models that people share. */
+export interface DriftmarkCalls {
+  localModelSetDriftmarkKey(said: { key: string }): void
+  localModelClearDriftmarkKey(): void
+}

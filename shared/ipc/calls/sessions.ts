@@ -1,0 +1,22 @@
+export interface ToolServer {
+  readonly name: string
+  readonly status: string
+  /** Why it failed, or "". */
+  readonly error: string
+}
+
+/** What a person does with the session that the window shows, and with the tool servers of all sessions. */
+export interface SessionCalls {
+  ideCompactSession(): void
+  ideForkSession(): { sessionId: string }
+  /** `files`: what the turn did to files is undone as well. */
+  ideRevertSession(said: { files?: boolean }): { skippedFiles: readonly string[] }
+  /** Also puts it into the clipboard. */
+  ideExportTranscript(): { markdown: string }
+  /** Asks beside the conversation, which doesn't hear of it. */
+  ideAskBtw(said: { question: string }): { answer: string }
+
+  ideMcpStatus(): { servers: readonly ToolServer[]; configPath: string }
+  ideMcpToggle(said: { name: string; connect: boolean }): { servers: readonly ToolServer[] }
+  ideOpenConfig(): { path: string }
+}
