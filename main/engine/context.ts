@@ -3,6 +3,7 @@ import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.t
 import type { BackgroundJobDetail, SubagentDetail } from '#shared/contracts/agent-work.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
+import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import type { ContainerBinding, RemoteExecutionBinding } from './bindings.ts'
@@ -170,12 +171,4 @@ export interface RecentTool {
   readonly command: string
   readonly ok: boolean
   readonly atMs: number
-}
-
-/** How often the program had to step in. */
-export interface HarnessDiagnostics {
-  streamLoopsAborted: number
-  steerPreemptions: number
-  tavikClassEExecCalls: number
-  tavikClassEExecRefusals: number
 }

@@ -2,6 +2,7 @@ import { Semaphore } from 'effect'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { makeHarnessDiagnostics } from '../guards/harness-diagnostics.ts'
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { EngineHostContext } from './context.ts'
 import type { VantrelEngineOptions } from './options.ts'
@@ -54,12 +55,7 @@ export function createEngineHostContext(
     },
     recentTools: [],
     nextTicket: 1,
-    harnessDiagnostics: {
-      streamLoopsAborted: 0,
-      steerPreemptions: 0,
-      tavikClassEExecCalls: 0,
-      tavikClassEExecRefusals: 0,
-    },
+    harnessDiagnostics: makeHarnessDiagnostics(),
     localTelemetry: null,
   }
   return ctx

@@ -1,3 +1,4 @@
+import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
 import { samplingBump, stepReasoning } from '../guards/step-figures.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { refreshAuthHeader } from './auth.ts'
@@ -7,7 +8,7 @@ import {
   conversationRemoteExecution,
   type RemoteExecutionBinding,
 } from './bindings.ts'
-import type { EngineHostContext, HarnessDiagnostics } from './context.ts'
+import type { EngineHostContext } from './context.ts'
 import { type ActiveProviderContext, resolveActiveProviderAndContext } from './models.ts'
 import { sessionConversation, sessionFolder, sessionOf } from './sessions.ts'
 import { emitTurnStatus, recordHttpTurnTelemetry, type TurnStatus } from './turns/active-turn.ts'

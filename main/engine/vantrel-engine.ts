@@ -4,6 +4,7 @@ import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '#
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
+import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { setAuthHeader } from './auth.ts'
@@ -17,7 +18,7 @@ import {
   type SwitchOptions,
 } from './bindings.ts'
 import { closeEngine } from './close.ts'
-import type { EngineHostContext, HarnessDiagnostics, RecentTool } from './context.ts'
+import type { EngineHostContext, RecentTool } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
 import { cancelQuestion, type QuestionAnswers, replyPermission, replyQuestion } from './operations/answer-requests.ts'

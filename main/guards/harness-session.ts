@@ -1,0 +1,189 @@
+import type { ModelMessage } from '#platform/engine/index.ts'
+import { freshReceipts, type TurnReceipts } from './turn-receipts.ts'
+
+/**
+ * What the harness knows of a session: all that its hooks read and change in the course of turns. It lives as long as the
+ * session is in memory.
+ */
+export type HarnessSessionState = ReturnType<typeof createHarnessSessionState>
+
+export const createHarnessSessionState = (cwd: string) => ({
+  /** That of its worktree for a worker that has one. */
+  cwd,
+  lastProviderID: '',
+  /** The window of that provider's model. */
+  lastContextTokens: 0,
+
+  // Worked out once for each folder
+  staticMultiRepoSection: null as string | null,
+  staticGitSnapshotSection: null as string | null,
+  staticLandmarkSection: null as string | null,
+  /** What had changed before the agent began. */
+  initialDirtyPaths: null as ReadonlySet<string> | null,
+
+  // Files and commands
+  /** Numbers each touch of a file. */
+  seq: 0,
+  /** Numbers each edit: what was seen before one may no longer be true. */
+  editEpoch: 0,
+  viewedAbsPaths: new Set<string>(),
+  editedAbsPaths: new Set<string>(),
+  /** By the path from the folder. */
+  trackedFiles: new Map<string, TrackedFile>(),
+  trackedCmds: [] as TrackedCommand[],
+  lastEditedPath: '',
+  sameFileChurn: 0,
+
+  // Loops
+  recentToolWindow: [] as ToolCallRecord[],
+  pendingLoopWarnByCallId: new Map<string, string>(),
+  /** By edit epoch and signature. */
+  lastToolOutputBySig: new Map<string, string>(),
+  turnStepCount: 0,
+  seenTurnStepKeys: new Set<string>(),
+  consecutiveReadOnlySteps: 0,
+  seenReadOnlyStepKeys: new Set<string>(),
+  readOnlySpinCueSent: false,
+  stepWrapUpCueSent: false,
+  samplingRepeatBumpLevel: 0 as 0 | 1 | 2,
+  lastErrorSig: '',
+  errorInertiaCount: 0,
+  failStreak: 0,
+  pmBacktracks: 0,
+
+  // The turn, and what it may claim at its end
+  receipts: freshReceipts() as TurnReceipts,
+  faithRetries: 0,
+  isAutonomousWakeupTurn: false,
+  latestWakeupText: '',
+  turnAcknowledgedQuietly: false,
+  originalUserGoal: '',
+  latestUserTurnText: '',
+  /** Rules that the person once gave, in their words. */
+  userSecurityConstraints: [] as readonly string[],
+
+  // Goals
+  isGoalModeTurn: false,
+  goalModeStatus: 'inactive' as 'inactive' | 'active' | 'complete',
+  goalVerifyGateRetries: 0,
+  cleanVerifyReceipts: [] as VerifyReceipt[],
+
+  // The prompt as it was sent
+  contextTurnCount: 0,
+  /** Fixed at the first request, so that the beginning of the prompt stays the same. */
+  frozenSessionDate: '',
+  frozenPrefixBaseline: null as FrozenPrefix | null,
+  lastPrefixFingerprint: null as PrefixFingerprint | null,
+  lastEmittedContextState: null as ContextState | null,
+  lastEmittedDelegatesKey: null as string | null,
+  /** Come back at their place in every later request, until a compaction. */
+  stickyContextDeltas: [] as { readonly msgIndex: number; readonly deltaBlock: string }[],
+  lastProjectedMcpDigest: '',
+  lastEstimatedPromptTokens: 0,
+  maskedCallStubs: new Map<string, string>(),
+  lastObsMaskTurn: -100,
+  longReasoningState: null as LongReasoningNotice | null,
+  checkStoredTruncationNextContext: true,
+  emittedTruncationRecoveryKeys: new Set<string>(),
+
+  // Compactions and forks
+  compactionEpoch: 0,
+  lastCompactionTurn: -100,
+  justCompactedPendingCheck: false,
+  activeSpeculativeCutover: null as SpeculativeCutover | null,
+  isForkChild: false,
+  lastSentParentForkSnapshot: null as ForkSnapshot | null,
+
+  // Small models that look on
+  sidecarTrajectorySteps: [] as TrajectoryStep[],
+  sidecarTargetFoundAtStep: null as number | null,
+  sidecarSemanticFaithRetries: 0,
+  sidecarLastAsyncCompactorEpoch: -1,
+})
+
+export interface TrackedFile {
+  readonly relPath: string
+  readonly absPath: string
+  edited: boolean
+  editCount: number
+  recencySeq: number
+  existsAtLastTouch: boolean
+  diskHash: string
+}
+
+export interface TrackedCommand {
+  /** Its beginning. */
+  readonly command: string
+  readonly exitOk: boolean
+  readonly editEpoch: number
+  readonly repoHash: string
+}
+
+export interface ToolCallRecord {
+  /** Equal for calls that do the same. */
+  readonly sig: string
+  readonly tool: string
+  readonly summary: string
+  readonly editEpoch: number
+  /** Equal for commands that read parts of one file. */
+  readonly sliceTargetKey?: string
+}
+
+export interface VerifyReceipt {
+  readonly childSessionID: string
+  readonly summary: string
+  readonly verifiedAtMs: number
+}
+
+export interface FrozenPrefix {
+  readonly providerId: string
+  readonly contextTier: string
+  readonly customSysPrompt: string
+  readonly includeDelegateAgentTool: boolean
+}
+
+export interface PrefixFingerprint {
+  readonly compactionEpoch: number
+  readonly providerId: string
+  readonly modelId: string
+  readonly systemDigest: string
+  readonly toolsDigest: string
+  readonly toolDigests: Readonly<Record<string, string>>
+  readonly prefixMessageDigests: readonly string[]
+}
+
+/** What the model was told of the session's surroundings, each as rendered. */
+export interface ContextState {
+  readonly activeMemory: string
+  readonly pinnedContext: string
+  readonly timezone: string
+  readonly dynamicCatalog?: string
+}
+
+export interface LongReasoningNotice {
+  readonly remainingDelayCalls: number
+  readonly peakReasoningTokens: number
+}
+
+export interface SpeculativeCutover {
+  readonly rawSnapshotCount: number
+  readonly rawPrefixDigest: string
+  readonly checkpointText: string
+}
+
+/** What was last sent to the model, for a forked subagent to begin with. */
+export interface ForkSnapshot {
+  readonly providerID: string
+  readonly modelID: string
+  readonly system: readonly { readonly type: 'text'; readonly text: string }[]
+  readonly tools: Readonly<Record<string, { readonly description: string; readonly input: object }>>
+  readonly messages: readonly ModelMessage[]
+}
+
+export interface TrajectoryStep {
+  readonly step: number
+  readonly tool: string
+  readonly target: string
+  readonly isMutation: boolean
+  readonly matchesGoal: boolean
+}
