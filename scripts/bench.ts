@@ -1,11 +1,11 @@
 import path from 'node:path'
 import { buildStaleParts, buildWith } from './build-parts.ts'
-import { parts } from './parts.ts'
+import { allParts, parts } from './parts.ts'
 import { root } from './project.ts'
 import { run } from './run.ts'
 
 // npm run bench: how fast the program is on this machine. What reports its first paint is built into it.
 const reporter = { 'report-paint': path.join(root, 'bench/report-paint.ts') }
-await buildStaleParts('main', 'pages', 'bridge')
+await buildStaleParts(...allParts)
 await buildWith(parts.main.vite, { build: { rolldownOptions: { input: reporter } } })
 process.exitCode = (await run('bench/run.ts', [], 'show')).code

@@ -3,14 +3,17 @@ import { once } from 'node:events'
 import { watch } from 'node:fs'
 import path from 'node:path'
 import { createServer } from 'vite'
-import { buildParts } from './build-parts.ts'
-import { builtMain, parts } from './parts.ts'
+import { buildParts, buildStaleParts } from './build-parts.ts'
+import { allParts, builtMain, type PartName, parts } from './parts.ts'
 import { forgetNpm, root } from './project.ts'
 import { needWindows } from './system.ts'
 
 // npm run dev [-- ARGUMENT …]: pages reload when a file of theirs changes, the main process starts again when one of
 // its own does. Closing the last window ends it all.
 needWindows()
+/** The first is served as it is written. The other is built once, since it has another root. */
+const pages: PartName[] = ['pages', 'worldwright']
+await buildStaleParts(...allParts.filter((name) => name === 'worldwright'))
 const server = await createServer({
   ...parts.pages.vite,
   configFile: false,
@@ -40,7 +43,7 @@ for (const folder of ['main', 'shared', 'platform']) {
 /** With an error in the source, the old program goes on. */
 async function restart() {
   try {
-    await buildParts('main', 'bridge')
+    await buildParts(...allParts.filter((name) => !pages.includes(name)))
   } catch (error) {
     console.error(error instanceof Error ? error.message : error)
     return

@@ -65,7 +65,7 @@ const mayImport: Record<string, string[]> = {
   'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
   'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
   scripts: [
-    ...['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts'],
+    ...['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts', 'platform/shell/updater.ts'],
     ...['platform/shell/urls.ts', 'shared/net/page-policy.ts'],
   ],
 }

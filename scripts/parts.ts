@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
 import { buildThreads } from './build-threads.ts'
@@ -12,47 +13,71 @@ export const dist = path.join(root, 'dist')
 /** The main process as `npm start` runs it. One bundle is ready in half the time that hundreds of files take. */
 export const builtMain = path.join(dist, 'main/main.js')
 
-export type PartName = 'pages' | 'bridge' | 'main'
+/** The script that runs in a page before the page's own. */
+export const bridgeFile = path.join(dist, 'bridge.js')
+
+export const runnerFile = path.join(dist, 'runner-daemon.cjs')
+
+/** Packages of the main process that stay packages, since they hold native programs or read files of their own. */
+export const packagesOfMain = ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist']
+
+export type PartName = 'pages' | 'worldwright' | 'bridge' | 'main' | 'runner'
 
 interface Part {
   /** What it is made of: files and folders, from the project's root. */
   sources: string[]
+  /** Without this file there is nothing to build yet. */
+  entry: string
   vite: InlineConfig
 }
 
 const pageFolder = path.join(root, 'renderer/app/program')
+const worldwright = path.join(root, 'renderer/worldwright/index.html')
+const runner = path.join(root, 'main/exec/runner/daemon.ts')
 /** The service worker keeps files of this folder by the hash in their name. */
 const hashed = 'assets/[name].[hash]'
 const serviceWorker = 'service-worker'
+const pageSources = ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
+
+/** Pages that lie side by side in the same folder of the build, each with a root of its own. */
+const pagesIn = (folder: string, input: string[]): InlineConfig => ({
+  root: folder,
+  cacheDir: path.join(root, 'node_modules/.vite', path.basename(folder)),
+  oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
+  plugins: [limitFirstLoad, orderFirstRequests, writePagePolicy],
+  build: {
+    outDir: path.join(dist, 'renderer'),
+    // The pages' policy refuses the inline script of the polyfill, and fonts and pictures as data.
+    modulePreload: { polyfill: false },
+    assetsInlineLimit: 0,
+    rolldownOptions: {
+      input,
+      output: {
+        // A worker is known by its address, and serves what lies below it.
+        entryFileNames: ({ name }) => (name === serviceWorker ? `${name}.js` : `${hashed}.js`),
+        chunkFileNames: `${hashed}.js`,
+        assetFileNames: `${hashed}[extname]`,
+      },
+    },
+  },
+})
 
 export const parts: Record<PartName, Part> = {
   pages: {
-    sources: ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts'],
-    vite: {
-      root: pageFolder,
-      cacheDir: path.join(root, 'node_modules/.vite/pages'),
-      oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
-      plugins: [limitFirstLoad, orderFirstRequests, writePagePolicy],
-      build: {
-        outDir: path.join(dist, 'renderer'),
-        // The pages' policy refuses the inline script of the polyfill, and fonts and pictures as data.
-        modulePreload: { polyfill: false },
-        assetsInlineLimit: 0,
-        rolldownOptions: {
-          input: [path.join(pageFolder, 'index.html'), path.join(pageFolder, `${serviceWorker}.ts`)],
-          output: {
-            // A worker is known by its address, and serves what lies below it.
-            entryFileNames: ({ name }) => (name === serviceWorker ? `${name}.js` : `${hashed}.js`),
-            chunkFileNames: `${hashed}.js`,
-            assetFileNames: `${hashed}[extname]`,
-          },
-        },
-      },
-    },
+    sources: pageSources,
+    entry: path.join(pageFolder, 'index.html'),
+    vite: pagesIn(pageFolder, [path.join(pageFolder, 'index.html'), path.join(pageFolder, `${serviceWorker}.ts`)]),
+  },
+  // Seen from the folder above, its page keeps its folder: /worldwright/index.html.
+  worldwright: {
+    sources: pageSources,
+    entry: worldwright,
+    vite: pagesIn(path.join(root, 'renderer'), [worldwright]),
   },
   // One plain script: the shell runs it as text before a page's own scripts.
   bridge: {
     sources: ['main/host/bridge', 'shared', 'platform/shell/urls.ts'],
+    entry: path.join(root, 'main/host/bridge/bridge.ts'),
     vite: {
       build: {
         outDir: dist,
@@ -61,16 +86,16 @@ export const parts: Record<PartName, Part> = {
           entry: path.join(root, 'main/host/bridge/bridge.ts'),
           formats: ['iife'],
           name: 'bridge',
-          fileName: () => 'bridge.js',
+          fileName: () => path.basename(bridgeFile),
         },
       },
     },
   },
   main: {
     sources: ['main', 'shared', 'platform'],
+    entry: path.join(root, 'main/program/entry/main.ts'),
     vite: {
-      // Packages with native programs stay packages.
-      ssr: { noExternal: true, external: ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist'] },
+      ssr: { noExternal: true, external: packagesOfMain },
       plugins: [buildThreads],
       build: {
         outDir: path.dirname(builtMain),
@@ -80,4 +105,24 @@ export const parts: Record<PartName, Part> = {
       },
     },
   },
+  // One file, since it is copied elsewhere before each start: it outlives an update of the program.
+  runner: {
+    sources: ['main', 'shared', 'platform'],
+    entry: runner,
+    vite: {
+      ssr: { noExternal: true },
+      build: {
+        outDir: dist,
+        minify: false,
+        ssr: true,
+        rolldownOptions: {
+          input: runner,
+          output: { format: 'cjs', codeSplitting: false, entryFileNames: path.basename(runnerFile) },
+        },
+      },
+    },
+  },
 }
+
+/** All that the program is made of. Some parts have no source yet. */
+export const allParts = (Object.keys(parts) as PartName[]).filter((name) => existsSync(parts[name].entry))

@@ -9,6 +9,9 @@ const testPrograms: Record<string, string> = {
   pdftotext: 'poppler-utils',
   Xvfb: 'xvfb',
   openbox: 'openbox',
+  xprop: 'x11-utils',
+  xdotool: 'xdotool',
+  zenity: 'zenity',
   'dbus-run-session': 'dbus',
   'gnome-keyring-daemon': 'gnome-keyring',
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { buildStaleParts } from './build-parts.ts'
 import { needModelServer } from './model-server.ts'
+import { allParts } from './parts.ts'
 import { findProblems } from './problems.ts'
 import { run } from './run.ts'
 import { needTestPrograms } from './system.ts'
@@ -10,7 +11,7 @@ import { needTestPrograms } from './system.ts'
 // npm test [-- FILTER …]: everything that has to be right before a change goes in.
 needTestPrograms()
 needModelServer()
-await buildStaleParts('main', 'pages', 'bridge')
+await buildStaleParts(...allParts)
 
 // A test that fails may leave files behind. They go with this folder.
 const folder = mkdtempSync(path.join(tmpdir(), 'vx-'))

@@ -8,6 +8,8 @@ export interface ServerOptions {
   readonly slots: number
   readonly loraPath?: string
   readonly chatTemplatePath?: string
+  /** How many beginnings of conversations are kept on disk. */
+  readonly savedOpenings: number
 }
 
 const FLAGS = {
@@ -18,11 +20,11 @@ const FLAGS = {
   'max-slots': { type: 'string', default: '1' },
   lora: { type: 'string' },
   'chat-template-file': { type: 'string' },
-  'probe-hw': { type: 'boolean' },
-  // Callers pass these for engines that have kernels of their own, drafting, images or a prefix cache on disk.
-  kernels: { type: 'string' },
-  'prefix-slots': { type: 'string' },
+  'prefix-slots': { type: 'string', default: '4' },
   'auto-prefix-cache': { type: 'boolean' },
+  'probe-hw': { type: 'boolean' },
+  // Callers pass these for engines that have kernels of their own, drafting or images.
+  kernels: { type: 'string' },
   mtp: { type: 'string' },
   'no-mtp': { type: 'boolean' },
   'draft-k': { type: 'string' },
@@ -42,6 +44,7 @@ export function readCommandLine(args: string[]): ServerOptions | 'probe-hardware
     slots: wholeNumber('--max-slots', values['max-slots']),
     loraPath: values.lora,
     chatTemplatePath: values['chat-template-file'],
+    savedOpenings: values['auto-prefix-cache'] ? wholeNumber('--prefix-slots', values['prefix-slots']) : 0,
   }
 }
 

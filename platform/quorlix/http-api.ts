@@ -28,6 +28,7 @@ export async function answerRequest(model: LocalModel, request: IncomingMessage,
   const caller = new AbortController()
   response.on('close', () => caller.abort())
   try {
+    if (isFromBrowser(request)) throw new RequestError(403, 'This server answers no web pages.')
     const route = ROUTES[`${request.method} ${request.url?.split('?')[0]}`]
     if (!route) throw new RequestError(404, 'There is nothing at this address.')
     const body = request.method === 'POST' ? await readJson(request) : undefined
@@ -42,6 +43,15 @@ export async function answerRequest(model: LocalModel, request: IncomingMessage,
     if (response.headersSent) response.end(event(failure))
     else sendJson(response, status, failure)
   }
+}
+
+/**
+ * A web page anywhere could load adapters or read answers. Browsers name the page in `Origin`, except when a foreign name
+ * leads to this computer: then the page counts as our own, and only `Host` still tells that name.
+ */
+function isFromBrowser({ headers }: IncomingMessage): boolean {
+  const host = headers.host?.replace(/:\d+$/, '').toLowerCase()
+  return headers.origin !== undefined || (host !== '127.0.0.1' && host !== 'localhost')
 }
 
 export function sendJson(response: ServerResponse, status: number, value: unknown): void {

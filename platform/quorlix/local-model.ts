@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { LlamaContext, LlamaContextSequence, LlamaModel, Token } from 'node-llama-cpp'
 import { AnswerText, type Delta } from './answer-text.ts'
@@ -6,6 +6,7 @@ import { type ChatRequest, type Conversation, RequestError } from './chat-reques
 import { ChatTemplate } from './chat-template.ts'
 import type { ServerOptions } from './command-line.ts'
 import { loadModel } from './llama.ts'
+import { SavedOpenings } from './saved-openings.ts'
 import { commonBeginning, Slots } from './slots.ts'
 
 export interface Adapter {
@@ -63,11 +64,14 @@ export class LocalModel {
   contextSize: number
   adapters: readonly Adapter[] = []
   readonly #model: LlamaModel
+  readonly #options: ServerOptions
+  #openings: SavedOpenings | null = null
   #context: LlamaContext | undefined
   #slots = Promise.resolve(new Slots([]))
 
   private constructor(model: LlamaModel, template: ChatTemplate, options: ServerOptions) {
     this.#model = model
+    this.#options = options
     this.name = basename(options.modelPath)
     this.template = template
     this.contextSize = options.contextSize
@@ -125,7 +129,7 @@ export class LocalModel {
       const known = Math.min(commonBeginning(slot, tokens), tokens.length - 1)
       const end = Math.max(known, tokens.length - OPENING_TOKENS)
       let cached: number | undefined
-      for await (const done of read(slot, tokens.slice(0, end))) {
+      for await (const done of this.#read(slot, tokens.slice(0, -1), end)) {
         signal.throwIfAborted()
         cached ??= done
         if (end - cached > PIECE_TOKENS) yield { type: 'reading', done, cached, ms: performance.now() - began }
@@ -175,11 +179,12 @@ export class LocalModel {
     const slots = await this.#slots
     if (slots.holds(tokens)) return true
     const slot = slots.takeUnspoilt(tokens)
-    if (!slot) return false
+    if (!slot) return (await this.#openings?.has(tokens)) ?? false
     try {
-      for await (const done of read(slot, tokens)) {
+      for await (const done of this.#read(slot, tokens)) {
         if (done < tokens.length && (signal.aborted || slots.isSomeoneWaiting)) return false
       }
+      await this.#openings?.save(slot)
       return true
     } finally {
       slots.release(slot)
@@ -207,9 +212,41 @@ export class LocalModel {
     this.#context = context
     this.contextSize = context.contextSize
     this.adapters = adapters
+    this.#openings = await this.#findOpenings()
     return new Slots(
       Array.from({ length: this.slotCount }, () => context.getSequence({ checkpoints: { max: CHECKPOINTS } })),
     )
+  }
+
+  async #findOpenings(): Promise<SavedOpenings | null> {
+    const { modelPath, savedOpenings } = this.#options
+    const cache = process.env.QWEN4_PREFIX_CACHE_DIR
+    if (!cache || savedOpenings === 0) return null
+    const paths = [modelPath, ...this.adapters.map(({ path }) => path)]
+    const files = await Promise.all(
+      paths.map(async (path) => {
+        const { size, mtimeMs } = await stat(path)
+        return [path, size, mtimeMs]
+      }),
+    )
+    const scales = this.adapters.map(({ scale }) => scale)
+    return SavedOpenings.open(cache, savedOpenings, [files, scales, this.engine, this.engineBuild, this.slotCount])
+  }
+
+  /**
+   * Evaluates what a slot doesn't hold yet, and yields how many tokens it holds: at first and after each piece. It may hold
+   * more than up to the end that is asked for, but only of these tokens.
+   */
+  async *#read(slot: LlamaContextSequence, tokens: Token[], end = tokens.length): AsyncGenerator<number> {
+    await slot.adaptStateToTokens(tokens.slice(0, end), false)
+    await this.#openings?.load(slot, tokens)
+    yield slot.nextTokenIndex
+    while (slot.nextTokenIndex < end) {
+      const start = slot.nextTokenIndex
+      await slot.evaluateWithoutGeneratingNewTokens(tokens.slice(start, Math.min(start + PIECE_TOKENS, end)))
+      yield slot.nextTokenIndex
+    }
+    await slot.takeCheckpoint()
   }
 
   #tokenize(text: string): Token[] {
@@ -217,18 +254,6 @@ export class LocalModel {
     const tokens = this.#model.tokenize(text, true)
     return shouldPrependBosToken && bos !== null && tokens[0] !== bos ? [bos, ...tokens] : tokens
   }
-}
-
-/** Evaluates what a slot doesn't hold yet, and yields how many tokens it holds: at first and after each piece. */
-async function* read(slot: LlamaContextSequence, tokens: Token[]): AsyncGenerator<number> {
-  await slot.adaptStateToTokens(tokens, false)
-  yield slot.nextTokenIndex
-  while (slot.nextTokenIndex < tokens.length) {
-    const start = slot.nextTokenIndex
-    await slot.evaluateWithoutGeneratingNewTokens(tokens.slice(start, start + PIECE_TOKENS))
-    yield slot.nextTokenIndex
-  }
-  await slot.takeCheckpoint()
 }
 
 function sampling({ sampling, penalties }: ChatRequest, written: Token[]) {

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { writeModelFile } from '../../test/peers/model-file.ts'
 import { readCommandLine } from './command-line.ts'
 
@@ -13,13 +14,14 @@ const LAUNCHER = fileURLToPath(new URL('../../resources/quorlix/quorlix-qwen4-se
 const SAID = 'Hello from the test model.'
 
 let folder: string
+let model: string
 let oneSlot: string
 let twoSlots: string
 const ends: (() => unknown)[] = []
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quorlix-'))
-  const model = await writeModelFile(folder, { architecture: 'qwen4exp', answer: `<think>A greeting.</think>${SAID}` })
+  model = await writeModelFile(folder, { architecture: 'qwen4exp', answer: `<think>A greeting.</think>${SAID}` })
   const urls = await Promise.all(['1', '2'].map((slots) => addressOf(launch(model, '--max-slots', slots))))
   ;[oneSlot = '', twoSlots = ''] = urls
 })
@@ -101,6 +103,46 @@ test('conversations keep their slots, and prewarming disturbs none', async () =>
   expect(await prewarm(system('Something else.'))).toBe(409)
   expect((await ask(twoSlots, [...first, assistant, user('And?')])).cached).toBeGreaterThan(500)
   expect((await ask(twoSlots, [...second, assistant, user('And?')])).cached).toBeGreaterThan(450)
+})
+
+test('a beginning that was read once is found again after a restart, and when its slot has lost it', async () => {
+  process.env.QWEN4_PREFIX_CACHE_DIR = join(folder, 'cache')
+  onTestFinished(() => void delete process.env.QWEN4_PREFIX_CACHE_DIR)
+  const start = () => addressOf(launch(model, '--max-slots', '3', '--auto-prefix-cache', '--prefix-slots', '2'))
+  const openings = ['Be brief. ', 'Be kind. ', 'Be exact. '].map((text) => system(text.repeat(100)))
+  const [forgotten, kind, exact] = openings as [object, object, object]
+
+  const first = await start()
+  for (const message of openings) await post(`${first}/v1/prefix/prewarm`, { messages: [message] })
+  const saved = join(folder, 'cache/openings')
+  expect(await readdir(saved)).toHaveLength(2)
+  expect((await stat(saved)).mode & 0o777).toBe(0o700)
+
+  const second = await start()
+  const cached = async (opening: object) => (await ask(second, [opening, user('Hi')])).cached
+  expect(await cached(kind)).toBeGreaterThan(900)
+  expect(await cached(exact)).toBeGreaterThan(900)
+  expect(await cached(forgotten)).toBeLessThan(20)
+  for (const slot of [1, 2, 3]) await cached(system(`${slot}`.repeat(300)))
+  expect((await post(`${second}/v1/prefix/prewarm`, { messages: [kind] })).status).toBe(200)
+  expect(await cached(kind)).toBeGreaterThan(900)
+
+  // A damaged file is read past, and goes.
+  for (const name of await readdir(saved)) await writeFile(join(saved, name), 'damaged')
+  expect(await ask(second, [exact, user('Hi')])).toMatchObject({ said: SAID, cached: expect.any(Number) })
+  expect(await readdir(saved)).toHaveLength(1)
+})
+
+test('web pages get nothing, also when a foreign name leads here', async () => {
+  const status = (headers: Record<string, string>) =>
+    new Promise((resolve, reject) => {
+      const asked = get(`${oneSlot}/props`, { headers }, (response) => resolve(response.resume().statusCode))
+      asked.on('error', reject)
+    })
+  expect(await status({ origin: 'https://pages.example' })).toBe(403)
+  expect(await status({ origin: 'null' })).toBe(403)
+  expect(await status({ host: 'rebound.example:8093' })).toBe(403)
+  expect(await status({ host: 'localhost:8093' })).toBe(200)
 })
 
 test('a prompt that the context cannot hold is refused', async () => {

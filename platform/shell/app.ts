@@ -1,6 +1,6 @@
 import type { Browser } from './browser/process.ts'
 import type { Dock } from './desktop/dock.ts'
-import { registerLinks } from './desktop/links.ts'
+import { type Launch, registerLinks } from './desktop/links.ts'
 import { Events } from './emitter.ts'
 import { claimInstance, type InstanceClaim } from './instance.ts'
 import { ownProcess } from './own-process.ts'
@@ -88,7 +88,7 @@ export class App extends Events<AppEvents> implements ShellApp {
     await started
   }
 
-  registerLinks(scheme: string, launch = { program: process.execPath, args: [this.#options.entry] }): void {
+  registerLinks(scheme: string, launch = this.#ownLaunch()): void {
     void registerLinks(scheme, launch, this.#options.env)
   }
 
@@ -121,6 +121,14 @@ export class App extends Events<AppEvents> implements ShellApp {
 
   exit(code: number): void {
     ownProcess.exit(code)
+  }
+
+  /** An installed program is started by its launcher: the version that runs now goes with one of the next. */
+  #ownLaunch(): Launch {
+    const { entry, env } = this.#options
+    const launcher = this.isPackaged ? env.VX_LAUNCHER : undefined
+    if (!launcher) return { program: process.execPath, args: [entry] }
+    return { program: launcher, args: [], icon: `${launcher}.svg` }
   }
 
   async #leave(): Promise<void> {

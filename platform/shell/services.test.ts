@@ -100,6 +100,7 @@ test('a question is answered by a button, and by closing its window', async () =
 
   const closed = app.dialogs.message(window, question)
   const dialog = await findDialog('Switch to this folder?')
+  expect(await dialog.page.run('document.fonts.ready.then(([font]) => font.status)')).toBe('loaded')
   dialog.close()
   expect(await closed).toBe(0)
 })

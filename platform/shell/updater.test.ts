@@ -7,14 +7,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { Events } from './emitter.ts'
-import { createUpdater, type PublishedRelease, releaseStatement } from './updater.ts'
+import { createUpdater, type PublishedRelease, releaseStatement, releaseTarget } from './updater.ts'
 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519')
 const folder = mkdtempSync(join(tmpdir(), 'vantrel-updater-'))
 const versions = join(folder, 'versions')
 const resources = join(versions, '1.0.0-rc9', 'resources')
-const systems: Record<string, string> = { darwin: 'macos', win32: 'windows' }
-const target = `production-${systems[process.platform] ?? 'linux'}-${process.arch}`
+const target = releaseTarget('production')
 
 // The feed: one answer and one archive, whose only file says "new".
 const files = new Map<string, Buffer>()
@@ -86,7 +85,6 @@ test('a newer release is unpacked beside the running one and becomes current at 
 })
 
 test.each([
-  ['signed by somebody else', { signature: Buffer.alloc(64).toString('base64') }, /not signed/],
   ['that was changed on its way', { url: 'changed.tar.gz' }, /damaged/],
   ['that is longer than announced', { size: 10 }, /larger/],
 ])('a release %s is refused and leaves nothing behind', async (_, change, reason) => {
@@ -96,6 +94,16 @@ test.each([
   quit()
   expect(readdirSync(versions).sort()).toEqual(['1.0.0-rc9', 'current'])
   expect(readFileSync(join(versions, 'current'), 'utf8')).toBe('1.0.0-rc9')
+})
+
+test('what a feed says counts only with the signature of the maker, and no version takes the place of a file', async () => {
+  const signature = Buffer.alloc(64).toString('base64')
+  for (const version of ['1.0.0', 'current']) {
+    publish(version, { signature })
+    await expect(checkOnce()).rejects.toThrow('not signed')
+  }
+  publish('current')
+  await expect(checkOnce()).rejects.toThrow('impossible version')
 })
 
 test('an older release is none, an impossible version and a missing feed are failures', async () => {

@@ -27,6 +27,12 @@ export interface PublishedRelease {
 
 const keptVersions = 3 // the new one, the running one, and the one that a helper in the background may still run
 
+/** For whom a release is that is built here: its channel, system and processor. */
+export function releaseTarget(channel: string): string {
+  const systems: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
+  return `${channel}-${systems[process.platform] ?? 'linux'}-${process.arch}`
+}
+
 /** The text that a release's signature covers. It names the target, so a feed can't pass one release off as another. */
 export function releaseStatement(target: string, release: Pick<PublishedRelease, 'version' | 'sha256'>): string {
   return `vantrel ${target} ${release.version} ${release.sha256}`
@@ -62,13 +68,12 @@ export function createUpdater(
     if (restart) process.once('exit', () => spawn(launcher, { detached: true, stdio: 'ignore' }).unref())
   })
 
-  async function install(release: PublishedRelease, source: UpdateSource, address: string) {
+  async function install(release: PublishedRelease, address: string) {
     if (installing) return
     installing = true
     try {
       const folder = join(versions, release.version)
       if (!existsSync(folder)) {
-        checkSignature(release, source)
         await downloadAndUnpack(new URL(release.url, address), release, folder)
         await removeOldVersions(versions, [release.version, app.version])
       }
@@ -91,9 +96,10 @@ export function createUpdater(
       if (!source) throw new Error('Cannot find channel')
       const address = `${source.feed}/${source.target}.json`
       const release = await fetchRelease(address)
+      checkRelease(release, source)
       if (!isNewer(release.version, app.version)) return events.emit('not-available', release.version)
       events.emit('available', release.version)
-      void install(release, source, address)
+      void install(release, address)
     },
 
     quitAndInstall() {
@@ -107,8 +113,7 @@ async function readSource(resources: string): Promise<UpdateSource | null> {
   const text = await readFile(join(resources, 'build-info.json'), 'utf8').catch(() => '{}')
   const { updates, channel } = JSON.parse(text)
   if (!updates) return null
-  const systems: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
-  return { ...updates, target: `${channel}-${systems[process.platform] ?? 'linux'}-${process.arch}` }
+  return { ...updates, target: releaseTarget(channel) }
 }
 
 async function fetchRelease(address: string): Promise<PublishedRelease> {
@@ -116,17 +121,17 @@ async function fetchRelease(address: string): Promise<PublishedRelease> {
     throw readable(error)
   })
   if (!response.ok) throw new Error(`HttpError: ${response.status}`)
-  const release = (await response.json()) as PublishedRelease
-  // The version becomes the name of a folder.
-  if (!/^\w[\w.-]*$/.test(release.version)) throw new Error(`The feed names an impossible version: ${release.version}`)
-  return release
+  return (await response.json()) as PublishedRelease
 }
 
-function checkSignature(release: PublishedRelease, source: UpdateSource): void {
+/** Nothing that the feed says counts before this. */
+function checkRelease(release: PublishedRelease, source: UpdateSource): void {
   const statement = Buffer.from(releaseStatement(source.target, release))
   if (!verify(null, statement, createPublicKey(source.publicKey), Buffer.from(release.signature, 'base64'))) {
     throw new Error('The update is not signed by its maker.')
   }
+  // The version becomes the name of a folder, beside the file `current`.
+  if (!/^\d[\w.-]*$/.test(release.version)) throw new Error(`The feed names an impossible version: ${release.version}`)
 }
 
 async function downloadAndUnpack(url: URL, release: PublishedRelease, folder: string): Promise<void> {

@@ -1,34 +1,58 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { Browser } from './process.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vantrel-browser-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** A browser that refuses every command. */
-const old = join(folder, 'old-browser')
-writeFileSync(
-  old,
-  `#!${process.execPath}
-  const { createReadStream, writeSync } = require('node:fs')
-  createReadStream('', { fd: 3 }).on('data', (commands) => {
+/** A browser that gives the same answer to every command, as soon as the file is there. */
+function writeBrowser(name: string, answer: object, awaited = folder): string {
+  const program = join(folder, name)
+  const source = `#!${process.execPath}
+  const { createReadStream, existsSync, writeSync } = require('node:fs')
+  createReadStream('', { fd: 3 }).on('data', async (commands) => {
+    while (!existsSync(${JSON.stringify(awaited)})) await new Promise((done) => setTimeout(done, 10))
     for (const command of String(commands).split('\\0').slice(0, -1)) {
-      const error = { code: -32601, message: "'" + JSON.parse(command).method + "' wasn't found" }
-      writeSync(4, JSON.stringify({ id: JSON.parse(command).id, error }) + '\\0')
+      writeSync(4, JSON.stringify({ id: JSON.parse(command).id, ...${JSON.stringify(answer)} }) + '\\0')
     }
-  })`,
-  { mode: 0o755 },
-)
+  })`
+  writeFileSync(program, source, { mode: 0o755 })
+  return program
+}
+
+const old = writeBrowser('old-browser', { error: { code: -32601, message: "This wasn't found" } })
+
+function browserAt(program: string) {
+  const env = { ...process.env, VX_BROWSER_PATH: program }
+  return new Browser({ env, userData: () => folder, switches: new Map(), prepare: () => Promise.resolve() })
+}
 
 test.for([
   ['none', 'No browser was found.'],
   ['/bin/false', '/bin/false ends as soon as it is started.'],
-  [old, `${old} seems to be too old: update it (Browser.getVersion: 'Browser.getVersion' wasn't found).`],
+  [old, `${old} seems to be too old: update it (Browser.getVersion: This wasn't found).`],
 ] as const)('the browser %s is refused with what helps', async ([program, problem]) => {
-  const prepare = () => Promise.resolve()
-  const env = { ...process.env, VX_BROWSER_PATH: program }
-  const browser = new Browser({ env, userData: () => folder, switches: new Map(), prepare })
-  await expect(browser.start()).rejects.toThrow(`${problem} Windows are shown with Chromium`)
+  await expect(browserAt(program).start()).rejects.toThrow(`${problem} Windows are shown with Chromium`)
+})
+
+test('on a busy machine a browser has a minute to answer', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const awaited = join(folder, 'ready')
+  const browser = browserAt(writeBrowser('slow-browser', { result: { product: 'Slow/1.0' } }, awaited))
+  const started = browser.start()
+  vi.advanceTimersByTime(59_000)
+  writeFileSync(awaited, '')
+  await started
+  expect(browser.version).toBe('1.0')
+  const closed = browser.close()
+  vi.advanceTimersByTime(59_000)
+  await closed
+
+  rmSync(awaited)
+  const silent = expect(browserAt(join(folder, 'slow-browser')).start()).rejects.toThrow('runs but does not answer')
+  vi.advanceTimersByTime(60_000)
+  await silent
 })

@@ -19,7 +19,8 @@ interface BrowserOptions {
   prepare(pipe: Pipe): Promise<unknown>
 }
 
-const answerLimit = 15_000
+/** A busy computer may need most of it. Whoever waits longer than that for a window waits in vain. */
+export const answerLimit = 60_000
 const closeLimit = 3000
 const retryDelay = 500
 const retries = 5
@@ -125,7 +126,8 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     })
     const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
     const prepared = Promise.all([this.#options.prepare(pipe), this.#readVersion(pipe.browser)])
-    const limit = new AbortController()
+    const silence = Promise.withResolvers<'silent'>()
+    const limit = setTimeout(() => silence.resolve('silent'), answerLimit)
     const outcome = await Promise.race([
       prepared.then(
         () => 'running' as const,
@@ -136,12 +138,14 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
         },
       ),
       ended,
-      sleep(answerLimit, 'silent' as const, { signal: limit.signal }),
-    ]).finally(() => limit.abort())
+      silence.promise,
+    ]).finally(() => clearTimeout(limit))
 
     if (outcome === 'silent') {
       child.kill('SIGKILL')
-      throw new BrowserMissing(`${this.#program} does not answer.`)
+      throw new BrowserMissing(
+        `${this.#program} runs but does not answer: this computer may be too busy, or a policy keeps programs from using it.`,
+      )
     }
     if (outcome === 'running') {
       this.#running = { child, pipe }

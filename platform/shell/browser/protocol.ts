@@ -13,6 +13,8 @@ export interface TargetInfo {
   type: string
   url: string
   openerId?: string
+  /** False when the page that opened this one got no hold of it. */
+  canAccessOpener?: boolean
 }
 export interface HeaderEntry {
   name: string
@@ -74,6 +76,7 @@ export interface Commands {
   'Page.navigate'(p: { url: string }): { loaderId?: string; errorText?: string; isDownload?: boolean }
   'Page.navigateToHistoryEntry'(p: { entryId: number }): void
   'Page.reload'(): void
+  'Page.resetNavigationHistory'(): void
   'Runtime.addBinding'(p: { name: string; executionContextName: string }): void
   'Runtime.enable'(): void
   'Runtime.evaluate'(p: Evaluate): Evaluation

@@ -42,22 +42,16 @@ test.runIf(process.platform === 'linux')('a start does not wait for ever for a s
   writeFileSync(pipe, 'read at last')
 })
 
-const hasKeyring = (() => {
-  try {
-    execFileSync('sh', ['-c', 'command -v dbus-run-session gnome-keyring-daemon'])
-    return true
-  } catch {
-    return false
-  }
-})()
-
-test.skipIf(!hasKeyring)('a locked keyring makes encryption unavailable and keeps the old key', async () => {
-  const unlocked = 'printf password | gnome-keyring-daemon --unlock --components=secrets'
-  const locked = 'gnome-keyring-daemon --start --components=secrets'
-  const sealed = await inSession(unlocked, `cipher.encryptString('secret')`)
-  expect(await inSession(locked, 'cipher.isEncryptionAvailable()')).toBe(false)
-  expect(await inSession(unlocked, `cipher.decryptString(Buffer.from(${JSON.stringify(sealed)}))`)).toBe('secret')
-})
+test.runIf(process.platform === 'linux')(
+  'a locked keyring makes encryption unavailable and keeps the old key',
+  async () => {
+    const unlocked = 'printf password | gnome-keyring-daemon --unlock --components=secrets'
+    const locked = 'gnome-keyring-daemon --start --components=secrets'
+    const sealed = await inSession(unlocked, `cipher.encryptString('secret')`)
+    expect(await inSession(locked, 'cipher.isEncryptionAvailable()')).toBe(false)
+    expect(await inSession(unlocked, `cipher.decryptString(Buffer.from(${JSON.stringify(sealed)}))`)).toBe('secret')
+  },
+)
 
 /** Evaluates the expression in a desktop session of its own, after the command has started its keyring. */
 async function inSession(startKeyring: string, expression: string): Promise<unknown> {

@@ -6,6 +6,8 @@ import { runTool } from './tool.ts'
 export interface Launch {
   program: string
   args: string[]
+  /** With a picture of its own the program stands in the desktop's menu, too. */
+  icon?: string
 }
 
 /** The name by which a Linux desktop knows the application: its entry file, also for badges. */
@@ -38,7 +40,7 @@ Name=Vantrel
 Exec=${command} %u
 MimeType=x-scheme-handler/${scheme};
 StartupWMClass=Vantrel
-NoDisplay=true
+${launch.icon ? `Icon=${launch.icon}` : 'NoDisplay=true'}
 `
 }
 

@@ -2,12 +2,13 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { TargetGone } from '../browser/pipe.ts'
 import { type ChooserOptions, createFileChooser, type FolderListing, showMessageBox } from '../page/functions.js'
 import type { PageWorld, PageWorlds } from '../page-world.ts'
 import type { ShellSchemes, ShellWindow, ShellWindows } from '../types.ts'
 import type { DialogTool, OpenRequest } from './requests.ts'
-import { style } from './style.ts'
+import { fontAddress, style } from './style.ts'
 
 const scheme = 'vx-shell'
 const address = `${scheme}://dialog/`
@@ -16,8 +17,10 @@ const page = `<!doctype html>
 <html lang="en"><meta charset="utf-8"><meta name="color-scheme" content="dark"><style>${style}</style><body></html>`
 const headers = {
   'content-type': 'text/html; charset=utf-8',
-  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
+  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; font-src 'self'",
 }
+/** The application's own font. Without its package the dialogs are written in the system's. */
+const font = 'inter-ui/variable-latin/InterVariable-subset.woff2'
 
 interface OwnPageOptions {
   windows: ShellWindows
@@ -35,7 +38,11 @@ export function isOwnDialog(window: ShellWindow): boolean {
  */
 export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): DialogTool {
   schemes.declare([{ scheme, host: 'dialog' }])
-  schemes.handle(scheme, () => new Response(page, { headers }))
+  schemes.handle(scheme, ({ url }) =>
+    url.endsWith(fontAddress)
+      ? schemes.fetchFile(fileURLToPath(import.meta.resolve(font)))
+      : new Response(page, { headers }),
+  )
 
   /** Opens a window and waits for its answer; undefined when the user closes it. */
   function ask<T>(title: string, [width, height]: [number, number], draw: (world: PageWorld) => Promise<unknown>) {

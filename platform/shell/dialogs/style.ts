@@ -1,5 +1,8 @@
+export const fontAddress = '/inter.woff2'
+
 /** The look of the shell's own dialogs: that of the application. */
 export const style = `
+@font-face { font-family: 'Inter Variable'; font-weight: 100 900; src: url(${fontAddress}) }
 * { box-sizing: border-box; margin: 0 }
 html { height: 100%; color-scheme: dark; background: #0e0e11; color: #f5f5f7; cursor: default; user-select: none }
 html, button, input, select { font: 13px/20px 'Inter Variable', Inter, system-ui, sans-serif }

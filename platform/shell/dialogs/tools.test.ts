@@ -3,17 +3,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { hasTool, runTool } from '../desktop/tool.ts'
+import { runTool } from '../desktop/tool.ts'
 import { type Display, startDisplay } from '../testing.ts'
 import { findDialogTool } from './tools.ts'
 
-const canTry = process.platform === 'linux' && ['Xvfb', 'zenity', 'xdotool'].every((tool) => hasTool(tool, process.env))
+const isLinux = process.platform === 'linux'
 const folder = mkdtempSync(join(tmpdir(), 'vantrel-dialogs-'))
 let display: Display
 let env: NodeJS.ProcessEnv
 
 beforeAll(async () => {
-  if (!canTry) return
+  if (!isLinux) return
   display = await startDisplay()
   const session = { DISPLAY: display.name, WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
   env = { ...process.env, ...session, HOME: folder }
@@ -36,7 +36,7 @@ async function answer<T>(dialog: Promise<T>, title: string, ...keys: string[]): 
   return dialog
 }
 
-test.skipIf(!canTry)('the desktop asks cautiously and gives paths as they are', async () => {
+test.runIf(isLinux)('the desktop asks cautiously and gives paths as they are', async () => {
   const ending = new AbortController()
   const tool = findDialogTool(env, ending.signal)!
   const question = {

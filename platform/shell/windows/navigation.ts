@@ -158,7 +158,10 @@ export class Navigation {
     // The page tells of a new document a moment before the browser itself is done with it.
     for (let attempt = 0; attempt < historyAttempts && session === this.#session; attempt++) {
       const history = await session?.send('Page.getNavigationHistory').catch(() => null)
-      if (history) {
+      if (history && history.currentIndex > 0 && /^(about|data):/.test(history.entries[0]!.url)) {
+        // Nobody goes back to the empty page that the window opened with.
+        await session?.send('Page.resetNavigationHistory').catch(() => {})
+      } else if (history) {
         this.#history = { ids: history.entries.map((entry) => entry.id), index: history.currentIndex }
         return
       }

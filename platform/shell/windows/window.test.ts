@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { type Display, type LaunchedApp, launchApp, startDisplay } from '../testing.ts'
 import type { ShellWindow } from '../types.ts'
 
@@ -14,6 +15,10 @@ beforeAll(async () => {
     () => new Response('<!doctype html><title>Page</title>', { headers: { 'content-type': 'text/html' } }),
   )
 })
+afterEach(async () => {
+  for (const window of app.windows.all()) window.close()
+  await vi.waitUntil(() => app.windows.all().length === 0)
+})
 afterAll(async () => {
   await app.close()
   display.close()
@@ -24,6 +29,19 @@ function open(place: { x: number; y: number }): ShellWindow {
   window.page.load('vantrel://app/')
   return window
 }
+
+test('a further window stands in its place from the first moment', async () => {
+  await open({ x: 50, y: 50 }).page.run('1')
+  const ask = (tool: string, ...args: string[]) =>
+    execFileSync(tool, ['-display', display.name, ...args], { encoding: 'utf8' })
+  const windows = () => ask('xprop', '-root', '_NET_CLIENT_LIST').match(/0x\w+/g) ?? []
+  const [first] = await vi.waitUntil(() => windows().length > 0 && windows())
+  const window = open({ x: 300, y: 200 })
+  const found = await vi.waitUntil(() => windows().find((id) => id !== first), { interval: 1 })
+  expect(ask('xwininfo', '-id', found)).toMatch(/Width: 700\n.*Height: 500\n/)
+  expect(await window.page.run('document.title')).toBe('Page')
+  expect(window.page.canGoBack()).toBe(false)
+})
 
 test('a window keeps its place through every state', async () => {
   const window = open({ x: 100, y: 80 })
@@ -57,7 +75,6 @@ test('a window keeps its place through every state', async () => {
   await becomes({ place, max: true })
   window.setBounds({ x: 50, width: 300 })
   await becomes({ place: { x: 50, y: 80, width: 400, height: 480 }, max: false })
-  window.close()
 })
 
 test('one window has the focus, and the last one to open gets it', async () => {

@@ -3,6 +3,7 @@ import { Events } from '../emitter.ts'
 import type { Ipc } from '../ipc.ts'
 import type { WindowReport } from '../page/functions.js'
 import type { Rect, ShellWindow, WindowOptions } from '../types.ts'
+import { evaluate } from './evaluate.ts'
 import { Page } from './page.ts'
 import { Placement, type PlacementEvents } from './placement.ts'
 import type { Worlds } from './worlds.ts'
@@ -13,6 +14,8 @@ type WindowEvents = PlacementEvents & { focus: []; blur: []; closed: [] }
 export interface Target {
   session: Session
   targetId: string
+  /** It waits, so that it can be given its looks before it is first painted. */
+  isHeld: boolean
 }
 
 /** A window of the desktop. The browser has no events for it, so its page reports when something may have changed. */
@@ -125,6 +128,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
   async attach(target: Target): Promise<void> {
     this.#target = target
     this.#paintBackground(target.session)
+    if (target.isHeld) await this.#release(target.session)
+    if (this.#target !== target) return // closed meanwhile
     this.page.attach(target)
     await this.#placement.attach(target.session)
     if (this.#isClosing) this.close()
@@ -151,6 +156,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
       this.emit(focused ? 'focus' : 'blur')
     }
     void this.#placement.look()
+  }
+
+  /** Resolves when the empty page is there: a page that goes elsewhere before that takes no commands. */
+  async #release(session: Session): Promise<void> {
+    session.tell('Runtime.runIfWaitingForDebugger')
+    await evaluate(session, `document.title = ${JSON.stringify(this.title)}`)
   }
 
   #paintBackground(session: Session): void {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Pipe, TargetGone } from '../browser/pipe.ts'
-import type { Browser } from '../browser/process.ts'
+import { answerLimit, type Browser } from '../browser/process.ts'
 import type { PausedRequest, ProtocolEvents } from '../browser/protocol.ts'
 import { Events } from '../emitter.ts'
 import type { Ipc } from '../ipc.ts'
@@ -22,13 +22,14 @@ export interface FirstWindowPlace {
   maximized?: boolean
 }
 
-const openLimit = 15_000
+const popupLimit = 10_000 // ms; a page may be busy for ever
+const openLimit = 2 * answerLimit // the browser may have to start first
 
 /** Opens the windows, and closes whatever else the browser would like to show. */
 export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }> implements ShellWindows {
   readonly #options: WindowsOptions
   readonly #windows = new Set<Window>()
-  /** Each window begins as an empty page with a mark of its own, by which it is recognised. */
+  /** By what a new page is recognised: the mark in its address, or the page that opened it. */
   readonly #expected = new Map<string, PromiseWithResolvers<Target>>()
   /** The window that the browser opened with, until somebody wants it. */
   #first: Promise<Target> | null = null
@@ -156,6 +157,8 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
 
   async #request(window: Window): Promise<Target> {
     const { browser } = this.#options
+    const popup = browser.isHeadless ? null : await this.#openFromPage(window)
+    if (popup) return popup
     const { url, target } = this.#expectPage(window.title)
     if (browser.isHeadless) {
       await browser.start()
@@ -169,23 +172,43 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     return target
   }
 
+  /**
+   * A window that a page opens stands in its place at once. One that the browser opens by itself is large and grey at
+   * first, with an address for a title, and comes later. Null when no page can do it.
+   */
+  async #openFromPage(window: Window): Promise<Target | null> {
+    const opener = this.#options.worlds.best()
+    const openerId = [...this.#windows].find((other) => other === opener?.window)?.targetId
+    if (!opener || !openerId) return null
+    const { x, y, width, height } = window.normalBounds()
+    const place = `left=${x},top=${y},width=${width},height=${height}`
+    const target = this.#expect(openerId, popupLimit)
+    const asked = opener.run(`void open('about:blank', '', 'popup,noopener,${place}')`, { userGesture: true })
+    return Promise.race([target, asked.then(() => target)]).catch(() => null)
+  }
+
   #expectPage(title: string): { url: string; target: Promise<Target> } {
     const mark = `window-${++this.#count}`
+    return { url: `${emptyPage(title)}#${mark}`, target: this.#expect(mark, openLimit) }
+  }
+
+  #expect(mark: string, patience: number): Promise<Target> {
     const expected = Promise.withResolvers<Target>()
-    const limit = setTimeout(() => expected.reject(new Error('The browser did not open it.')), openLimit)
+    const limit = setTimeout(() => expected.reject(new Error('The browser did not open it.')), patience)
     const forget = () => {
       clearTimeout(limit)
       this.#expected.delete(mark)
     }
     expected.promise.then(forget, forget)
     this.#expected.set(mark, expected)
-    return { url: `${emptyPage(title)}#${mark}`, target: expected.promise }
+    return expected.promise
   }
 
   #meet(pipe: Pipe, { sessionId, targetInfo, waitingForDebugger }: ProtocolEvents['Target.attachedToTarget'][0]): void {
-    const { targetId, type, url } = targetInfo
+    const { targetId, type, url, openerId = '', canAccessOpener } = targetInfo
     const session = pipe.session(sessionId)
-    const found = this.#expected.get(url.slice(url.indexOf('#') + 1))
+    const popup = canAccessOpener === false ? this.#expected.get(openerId) : undefined
+    const found = popup ?? this.#expected.get(url.slice(url.indexOf('#') + 1))
     if (type === 'page' && !found && !url.startsWith('devtools:')) {
       pipe.browser.tell('Target.closeTarget', { targetId }) // a tab or a popup, opened past the shell
       return
@@ -194,8 +217,9 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
       // Nobody could answer a page's `confirm`, and the page would wait.
       session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: true }))
     }
-    if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger')
-    found?.resolve({ session, targetId })
+    const isHeld = waitingForDebugger && popup !== undefined
+    if (waitingForDebugger && !isHeld) session.tell('Runtime.runIfWaitingForDebugger')
+    found?.resolve({ session, targetId, isHeld })
   }
 
   /** Centred on the main display where the caller leaves the place open. */

@@ -1,0 +1,107 @@
+import { execFileSync } from 'node:child_process'
+import { createHash, createPublicKey, type KeyObject, sign } from 'node:crypto'
+import { cpSync, createReadStream, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { type PublishedRelease, releaseStatement, releaseTarget } from '#platform/shell/updater.ts'
+import { bridgeFile, builtMain, dist, packagesOfMain, runnerFile } from './parts.ts'
+import { root } from './project.ts'
+import { copyPackages, packagesUsedIn } from './release-packages.ts'
+
+export interface ReleaseOptions {
+  version: string
+  channel: 'production' | 'dev'
+  /** Counts the builds of one version; 0 when nobody counts. */
+  build: number
+  /** Where installed programs look for newer ones. */
+  feed?: string
+  /** Ed25519. Installed programs take only what it has signed. */
+  privateKey?: KeyObject
+}
+
+/** Starts the version that the file `current` names, on the Node that came with it. */
+const launcher = `#!/bin/sh
+VX_LAUNCHER=$(readlink -f "$0")
+export VX_LAUNCHER
+versions=$(dirname "$VX_LAUNCHER")/versions
+program=$versions/$(cat "$versions/current")
+exec "$program/node_modules/.bin/node" "$program/dist/main/main.js" "$@"
+`
+
+/**
+ * Writes two folders. `vantrel` is the installed program: it can be copied anywhere, and needs neither npm nor the source.
+ * `feed` is what has to lie at the feed's address for installed programs to become this version. Gives the archive's path.
+ */
+export async function writeRelease(folder: string, options: ReleaseOptions): Promise<string> {
+  const installed = path.join(folder, 'vantrel')
+  const versions = path.join(installed, 'versions')
+  rmSync(folder, { recursive: true, force: true })
+  writeProgram(path.join(versions, options.version), options)
+  writeFileSync(path.join(versions, 'current'), options.version)
+  writeFileSync(path.join(installed, 'vantrel'), launcher, { mode: 0o755 })
+  cpSync(path.join(root, 'renderer/app/program/icon.svg'), path.join(installed, 'vantrel.svg'))
+  return writeFeed(path.join(folder, 'feed'), path.join(versions, options.version), options)
+}
+
+/** Everything lies where it lies in the source, so the program and its launchers find it in the same way. */
+function writeProgram(folder: string, options: ReleaseOptions) {
+  const copy = (place: string) => {
+    if (!existsSync(path.join(root, place))) return
+    cpSync(path.join(root, place), path.join(folder, place), {
+      recursive: true,
+      verbatimSymlinks: true,
+      filter: (file) => !/\.test\.ts$|[\\/]testing$/.test(file),
+    })
+  }
+  for (const file of [path.dirname(builtMain), path.join(dist, 'renderer'), bridgeFile, runnerFile]) {
+    copy(path.relative(root, file))
+  }
+  for (const place of ['resources', 'platform/quorlix', 'platform/swarm']) copy(place)
+  for (const place of ['.bin/node', 'node/bin', 'inter-ui/package.json', 'inter-ui/variable-latin']) {
+    copy(`node_modules/${place}`)
+  }
+  copyPackages(folder, [...packagesOfMain, ...packagesUsedIn('platform/swarm')])
+
+  const { name } = JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8'))
+  const { version } = options
+  writeJson(path.join(folder, 'package.json'), { name, version, private: true, type: 'module' })
+  writeJson(path.join(folder, 'resources/build-info.json'), buildInfo(options))
+}
+
+function buildInfo({ version, channel, build, feed, privateKey }: ReleaseOptions) {
+  const commit = execFileSync('git', ['rev-parse', 'HEAD'], { cwd: root, encoding: 'utf8' }).trim()
+  const [, platform, arch] = releaseTarget(channel).split('-')
+  const publicKey = privateKey && createPublicKey(privateKey).export({ type: 'spki', format: 'pem' })
+  return {
+    app: 'desktop-bare',
+    channel,
+    version,
+    build,
+    commit,
+    shortCommit: commit.slice(0, 10),
+    builtAt: new Date().toISOString(),
+    platform,
+    arch,
+    ...(feed && publicKey && { updates: { feed, publicKey } }),
+  }
+}
+
+async function writeFeed(folder: string, program: string, options: ReleaseOptions): Promise<string> {
+  const { version, channel, privateKey } = options
+  const target = releaseTarget(channel)
+  const name = `vantrel-${version}-${target}${privateKey ? '' : '-unsigned'}.tar.gz`
+  const archive = path.join(folder, name)
+  mkdirSync(folder, { recursive: true })
+  execFileSync('tar', ['-czf', archive, '-C', program, '.'])
+  if (!privateKey) return archive
+
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(archive), hash)
+  const sha256 = hash.digest('hex')
+  const signature = sign(null, Buffer.from(releaseStatement(target, { version, sha256 })), privateKey)
+  const release = { version, url: name, size: statSync(archive).size, sha256, signature: signature.toString('base64') }
+  writeJson(path.join(folder, `${target}.json`), release satisfies PublishedRelease)
+  return archive
+}
+
+const writeJson = (file: string, value: object) => writeFileSync(file, `${JSON.stringify(value, null, 2)}\n`)
