@@ -1,4 +1,6 @@
-import type { ActivityItem } from './chat-session.ts'
+import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '../json/fields.ts'
+import { count, flag, list, number, oneOf, type Reader, recordReader, text, trimmed } from '../json/readers.ts'
+import { type ActivityItem, decodeActivityItem } from './chat-session.ts'
 
 /** What works beside a turn: subagents, background jobs, and the turns that begin when one of them reports back. */
 
@@ -81,6 +83,11 @@ export interface BackgroundJobDetail extends BackgroundJobRecord {
   outputTruncated: boolean
 }
 
+/** A job as the page holds it. Its output is empty until it has been fetched. */
+export interface BackgroundJobState extends BackgroundJobDetail {
+  detailLoaded: boolean
+}
+
 /** A turn that the agent began by itself, woken by a subagent or a job that reported back. */
 export interface SessionWakeup {
   id: string
@@ -93,4 +100,160 @@ export interface SessionWakeup {
   acknowledgedQuietly?: boolean
   createdMs: number
   durationMs: number | null
+}
+
+/** Outside agents have words of their own. */
+const foreignStatuses: Readonly<Record<string, WorkStatus>> = {
+  error: 'failed',
+  cancelled: 'stopped',
+  interrupted: 'stopped',
+}
+
+export const workStatus: Reader<WorkStatus> = (value) =>
+  foreignStatuses[textOf(value) ?? ''] ?? oneOf(['running', 'completed', 'failed', 'stopped'], 'running')(value)
+
+/** Null while it hasn't come. */
+const endTime: Reader<number | null> = (value) => {
+  const time = numberOf(value) ?? 0
+  return time > 0 ? time : null
+}
+
+const wholeOrNull: Reader<number | null> = (value) => {
+  const whole = numberOf(value)
+  return whole === undefined ? null : Math.trunc(whole)
+}
+
+const readSubagent = recordReader<SubagentRecord>({
+  id: trimmed(),
+  parentSessionId: trimmed(),
+  agent: trimmed('general'),
+  title: trimmed(),
+  description: trimmed(),
+  prompt: text(),
+  directory: text(),
+  status: workStatus,
+  startedAtMs: number(),
+  endedAtMs: endTime,
+  toolCount: count,
+  currentAction: text(),
+  waitingPermission: flag(),
+  reply: text(),
+  errorText: text(),
+  runtime: trimmedTextOf,
+  costUsd: numberOf,
+  turns: (value) => (numberOf(value) === undefined ? undefined : count(value)),
+  worktreePath: trimmedTextOf,
+})
+
+export function decodeSubagentRecord(value: unknown): SubagentRecord | null {
+  const subagent = readSubagent(value)
+  if (!subagent.id) return null
+  const description = subagent.description || subagent.title || 'Subagent'
+  return { ...subagent, description, title: subagent.title || description }
+}
+
+export function decodeSubagentDetail(value: unknown): SubagentDetail | null {
+  const subagent = decodeSubagentRecord(value)
+  return subagent && { ...subagent, activity: readActivity(value, subagent.id) }
+}
+
+const readJob = recordReader<BackgroundJobRecord>({
+  id: trimmed(),
+  sessionId: trimmed(),
+  conversationId: trimmed(),
+  kind: oneOf(['shell', 'image', 'video', 'codemode'], 'shell'),
+  status: (value) => (value === 'killed' ? 'stopped' : workStatus(value)),
+  title: trimmed(),
+  command: text(),
+  shellId: trimmed(),
+  cwd: text(),
+  outputPath: text(),
+  pid: wholeOrNull,
+  exitCode: wholeOrNull,
+  signal: text(),
+  path: text(),
+  model: text(),
+  startedAtMs: number(),
+  endedAtMs: endTime,
+  outputPreview: text(),
+})
+
+const jobTitles: Readonly<Record<BackgroundJobRecord['kind'], string>> = {
+  shell: 'Background shell',
+  image: 'Image generation',
+  video: 'Video generation',
+  codemode: 'Code task',
+}
+
+export function decodeBackgroundJob(value: unknown): BackgroundJobRecord | null {
+  const job = readJob(value)
+  if (!job.id) return null
+  return { ...job, title: job.title || job.command.trim() || job.path.trim() || jobTitles[job.kind] }
+}
+
+const readJobOutput = recordReader<Pick<BackgroundJobState, 'output' | 'outputBytes' | 'outputTruncated'>>({
+  output: text(),
+  outputBytes: count,
+  outputTruncated: flag(),
+})
+
+export function decodeJobDetail(value: unknown): BackgroundJobState | null {
+  const job = decodeBackgroundJob(value)
+  return job && { ...job, ...readJobOutput(value), detailLoaded: true }
+}
+
+/** Some hosts write the name of this field in another way. */
+export const hasTimedOut = ({ timed_out, timedOut }: JsonRecord): boolean => (timed_out ?? timedOut) === true
+
+export function decodeSubagentActivityDelta(value: unknown): SubagentActivityDelta | null {
+  const told = recordOf(value) ?? {}
+  const kind = textOf(told.kind)
+  const field = (name: string) => textOf(told[name]) ?? ''
+  switch (kind) {
+    case 'thought':
+    case 'reply':
+      return { kind, text: field('text') }
+    case 'retried':
+      return { kind, activity: readActivity(told, 'retried'), reply: field('reply') }
+    case 'ask':
+      return { kind, id: field('id'), command: field('command'), filePath: field('filePath') }
+    case 'command': {
+      const call = { id: field('id'), command: field('command'), output: field('output') }
+      return { kind, ...call, exit: numberOf(told.exit) ?? 0, timed_out: hasTimedOut(told) }
+    }
+    case 'view':
+      return { kind, id: field('id'), path: field('path'), found: told.found === true }
+    case 'moved':
+      return { kind, directory: field('directory') }
+    case 'status':
+      return { kind, status: workStatus(told.status), ...(field('errorText') && { errorText: field('errorText') }) }
+    default:
+      return null
+  }
+}
+
+const readWakeup = recordReader<Omit<SessionWakeup, 'activity'>>({
+  id: trimmed(),
+  text: text(),
+  errorText: text(),
+  ending: text('finished'),
+  acknowledgedQuietly: (value) => value === true || undefined,
+  createdMs: number(),
+  durationMs: (value) => {
+    const duration = numberOf(value) ?? -1
+    return duration >= 0 ? duration : null
+  },
+})
+
+export function decodeSessionWakeup(value: unknown): SessionWakeup | null {
+  const wakeup = readWakeup(value)
+  if (!wakeup.id) return null
+  const quiet = wakeup.ending === 'acknowledged' && { acknowledgedQuietly: true }
+  return { ...wakeup, ...quiet, activity: readActivity(value, `wakeup-${wakeup.id}`) }
+}
+
+/** Items without an id are named after their place. */
+function readActivity(value: unknown, owner: string): readonly ActivityItem[] {
+  let place = 0
+  return list((item) => decodeActivityItem(item, `${owner}-act-${++place}`))(recordOf(value)?.activity)
 }

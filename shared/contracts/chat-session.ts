@@ -1,4 +1,6 @@
 import { Schema } from 'effect'
+import { booleanOf, numberOf, recordOf, textOf } from '../json/fields.ts'
+import { recordReader } from '../json/readers.ts'
 import { AgentRuntimeCapabilities, AgentRuntimeKind } from './agent-runtime.ts'
 import { ContextChip, FileAttachment, ImageAttachment, QueuedTurn } from './composer-payload.ts'
 import { GoalVerificationReceipt } from './goal-verification.ts'
@@ -28,13 +30,15 @@ export const ToolRun = Schema.Struct({
 })
 export interface ToolRun extends Schema.Schema.Type<typeof ToolRun> {}
 
+const activityKinds = ['thought', 'said', 'command', 'view', 'subagent'] as const
+
 /**
  * One entry of a message's timeline: a thought, text that was said before later work, a command, a file view or a
  * subagent. Which optional fields are set depends on the kind.
  */
 export const ActivityItem = Schema.Struct({
   id: text,
-  kind: Schema.Literals(['thought', 'said', 'command', 'view', 'subagent']),
+  kind: Schema.Literals(activityKinds),
   text: optionalText,
   command: optionalText,
   path: optionalText,
@@ -57,6 +61,34 @@ export const ActivityItem = Schema.Struct({
   waitingPermission: optionalFlag,
 })
 export interface ActivityItem extends Schema.Schema.Type<typeof ActivityItem> {}
+
+/** Reads an entry that the host tells. A field of another type is left out, an id that is missing replaced. */
+export function decodeActivityItem(value: unknown, fallbackId: string): ActivityItem | null {
+  const kind = activityKinds.find((known) => known === recordOf(value)?.kind)
+  return kind ? { ...readItem(value), kind, id: textOf(recordOf(value)?.id) || fallbackId } : null
+}
+
+const readItem = recordReader<Omit<ActivityItem, 'id' | 'kind'>>({
+  text: textOf,
+  command: textOf,
+  path: textOf,
+  found: booleanOf,
+  exit: (value) => (value === null ? null : numberOf(value)),
+  timedOut: booleanOf,
+  output: textOf,
+  running: booleanOf,
+  interrupted: booleanOf,
+  startedAtMs: numberOf,
+  durationMs: numberOf,
+  subagentId: textOf,
+  agent: textOf,
+  description: textOf,
+  directory: textOf,
+  status: textOf,
+  toolCount: numberOf,
+  currentAction: textOf,
+  waitingPermission: booleanOf,
+})
 
 /** The hooks that run on a push, shown with the approval of that push. */
 export const PushHookSet = Schema.Struct({

@@ -1,3 +1,17 @@
+import { booleanOf, type JsonRecord, recordOf, textOf } from '../json/fields.ts'
+import {
+  count,
+  flag,
+  number,
+  numberOrNull,
+  oneOf,
+  type Reader,
+  recordReader,
+  textOrNull,
+  trimmed,
+} from '../json/readers.ts'
+import { FIREWORKS_WIRE_MODEL } from '../models/model-ids.ts'
+
 /** How providers, delegates and dictation stand, as the settings show them. `checkedAtMs` is 0 before any check. */
 
 interface EndpointStatus {
@@ -67,4 +81,78 @@ export interface DictationStatus {
   /** A language code, or `auto`. */
   language: string
   modelId: DictationModelId
+}
+
+/** What reads them gives null for what is no such status. */
+
+const endpoint = {
+  configured: flag(),
+  reachable: flag(),
+  latencyMs: numberOrNull,
+  error: textOrNull,
+  checkedAtMs: number(),
+}
+
+export const decodeErgoStatus = statusReader<ErgoStatus>(
+  (told) => textOf(told.url) !== undefined || booleanOf(told.configured) !== undefined,
+  {
+    ...endpoint,
+    url: trimmed(),
+    model: textOrNull,
+    backend: textOrNull,
+    gpus: numberOrNull,
+    specK: numberOrNull,
+    maxCtx: numberOrNull,
+    hasApiKey: flag(),
+  },
+)
+
+export const decodeSubqStatus = statusReader<SubqStatus>(
+  (told) => textOf(told.baseUrl) !== undefined || booleanOf(told.configured) !== undefined,
+  { ...endpoint, baseUrl: trimmed(), model: trimmed('subq-savant-latest') },
+)
+
+export const decodeFireworksStatus = statusReader<FireworksStatus>(
+  (told) => booleanOf(told.configured) !== undefined || booleanOf(told.hasApiKey) !== undefined,
+  {
+    ...endpoint,
+    baseUrl: trimmed(),
+    model: trimmed('deepseek-v4p1-flash-1017-ultrafast'),
+    wireModel: trimmed(FIREWORKS_WIRE_MODEL),
+    maxCtx: number(1_048_576),
+    hasApiKey: flag(),
+    keySource: oneOf(['desktop_secret', 'env', 'engine_auth', 'none'], 'none'),
+  },
+)
+
+const authMode = oneOf(['local_cli', 'api_key'], 'local_cli')
+
+export const decodeClaudeDelegateStatus = statusReader<ClaudeDelegateStatus>(
+  (told) => booleanOf(told.enabled) !== undefined || booleanOf(told.ready) !== undefined,
+  {
+    enabled: flag(),
+    configured: flag(),
+    ready: flag(),
+    binaryPath: textOrNull,
+    detectedVersion: textOrNull,
+    minMcpInitializeVersionMet: flag(),
+    authMode,
+    hasApiKey: flag(),
+    hasLocalCliAuth: flag(),
+    activeRuns: count,
+    error: textOrNull,
+    checkedAtMs: number(),
+  },
+)
+
+/** `isStatus` tells a status from any other record. */
+function statusReader<Status extends object>(
+  isStatus: (told: JsonRecord) => boolean,
+  fields: { readonly [Name in keyof Status]-?: Reader<Status[Name]> },
+) {
+  const read = recordReader(fields)
+  return (value: unknown): Status | null => {
+    const told = recordOf(value)
+    return told && isStatus(told) ? read(told) : null
+  }
 }

@@ -1,7 +1,10 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { Schema } from 'effect'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { CloudBackendSpec } from '../../renderer/cloud/contract/cloud-backend.ts'
+import type { BackendFunction } from '../../renderer/cloud/contract/define.ts'
 
 /**
  * The realtime backend with one account's conversations. Pages call its functions over HTTP, and hear over WebSockets
@@ -26,7 +29,8 @@ export async function startBackendPeer({ functions = {} }: BackendPeerOptions = 
   let isReachable = true
 
   const run = (path: string, args: Json) => {
-    if (!known[path]) faults.push(path)
+    const fault = known[path] ? faultOf(path, args) : 'not known here'
+    if (fault) faults.push(`${path}: ${fault}`)
     return known[path]?.(args) ?? null
   }
 
@@ -56,7 +60,7 @@ export async function startBackendPeer({ functions = {} }: BackendPeerOptions = 
 
   return {
     calls: calls as readonly { path: string; args: Json }[],
-    grant: () => ({ token: makeToken(), accountId: 'acct_ada', expiresAtMs: Date.now() + LIFETIME_MS, convexUrl }),
+    grant: () => ({ token: makeToken(), accountId: ACCOUNT, expiresAtMs: Date.now() + LIFETIME_MS, convexUrl }),
     /** What another device of the account does. */
     mutate(path: string, args: Json) {
       run(path, args)
@@ -67,13 +71,28 @@ export async function startBackendPeer({ functions = {} }: BackendPeerOptions = 
       isReachable = value
       if (!value) for (const socket of listeners.keys()) socket.terminate()
     },
-    /** Fails when a function was called that the backend doesn't have. */
+    /** Fails when a function was called that the backend doesn't have, or with other arguments than it takes. */
     async close() {
       for (const socket of listeners.keys()) socket.terminate()
       server.closeAllConnections()
       await new Promise((done) => server.close(done))
-      if (faults.length > 0) throw new Error(`The backend doesn't know:\n${faults.join('\n')}`)
+      if (faults.length > 0) throw new Error(`The backend was called wrongly:\n${faults.join('\n')}`)
     },
+  }
+}
+
+const contract: Readonly<Record<string, { readonly functions: Readonly<Record<string, BackendFunction>> }>> =
+  CloudBackendSpec
+
+/** What is wrong with a call, in words. */
+function faultOf(path: string, args: unknown): string | undefined {
+  const [group = '', name = ''] = path.split(':')
+  const called = contract[group]?.functions[name]
+  if (called?.kind !== 'query' && called?.kind !== 'mutation') return 'no public function'
+  try {
+    Schema.decodeUnknownSync(called.args, { onExcessProperty: 'error' })(args)
+  } catch (error) {
+    return (error as Error).message
   }
 }
 
@@ -128,31 +147,83 @@ class Listener {
 /** Eight bytes, the lowest first. */
 const timestamp = (tick: number) => Buffer.from(new BigUint64Array([BigInt(tick)]).buffer).toString('base64')
 
+const ACCOUNT = 'acct_ada'
 const nothing = () => null
+const none = () => []
+
 /** The account has none of these, unless a test says so. */
 const nothingElse: Functions = {
-  ...{ 'accounts:getCreditStatus': nothing, 'accounts:me': nothing, 'github:getStatus': nothing },
-  ...{ 'desktop:listHosts': nothing, 'environments:list': nothing, 'projects:list': nothing, 'teams:list': nothing },
+  'accounts:getCreditStatus': () => ({
+    ...{ accountId: ACCOUNT, balanceUsdMicros: 0, starterClaimed: false, starterGrant: null, starterClaimsUsed: 0 },
+    ...{ starterClaimsCap: 50, starterCapReached: false, nearestExpiryMs: null, updatedMs: Date.now() },
+  }),
+  'accounts:me': () => ({ accountId: ACCOUNT, sid: 'session', trust: 'full', profile: null }),
+  'github:getStatus': nothing,
+  ...{ 'desktop:listHosts': none, 'environments:list': none, 'projects:list': none },
+  'teams:list': () => ({ teams: [], pendingInvitations: [] }),
 }
 
 function conversationFunctions(): Functions {
   const threads = new Map<string, Json>()
-  const operations = new Set<string>()
+  const taken = new Map<string, Json>()
   return {
     'conversations:list': () => [...threads.values()].map(({ conversation }) => conversation),
-    'snapshots:getSessionSnapshot': ({ conversationId }) => threads.get(conversationId),
-    'events:listEvents': ({ conversationId, afterSeq = 0 }) => threads.get(conversationId)?.events.slice(afterSeq),
-    'events:appendStreamDelta': ({ conversationId, ...delta }) =>
-      threads.get(conversationId)?.streamDeltas.push({ ...delta, createdMs: Date.now() }),
-    'sync:applySync'({ operation, conversation: externalId, turn: turnId, title = '', userText, events: added }) {
-      const { conversation = { externalId, title }, events = [] } = threads.get(externalId) ?? {}
-      const isNew = !operations.has(operation)
-      if (isNew) for (const event of added) events.push({ ...event, turnId, sequence: events.length + 1 })
-      operations.add(operation)
+    'snapshots:getSessionSnapshot': ({ conversationId }) => threads.get(conversationId) ?? noThread,
+    'events:listEvents': ({ conversationId, afterSeq = 0 }) =>
+      threads.get(conversationId)?.events.slice(afterSeq) ?? [],
+    'events:appendStreamDelta'({ conversationId, ...delta }) {
+      const { streamDeltas } = threads.get(conversationId) ?? noThread
+      const stored = makeDoc({ conversationId, deltaSeq: streamDeltas.length + 1, ...delta })
+      streamDeltas.push(stored)
+      return stored
+    },
+    'sync:applySync'(write) {
+      const { operation, conversation: externalId, turn = '' } = write
+      if (taken.has(operation)) return { ...taken.get(operation), replayed: true }
+      const thread = threads.get(externalId) ?? { conversation: makeConversation(write), events: [] }
+      for (const event of write.events ?? []) thread.events.push(makeEvent(write, event, thread.events.length + 1))
+      const { conversation, events } = thread
+      conversation.revision++
       Object.assign(conversation, { lastEventSeq: events.length, updatedMs: Date.now() })
-      const latestTurn = { turnId, state: userText ? 1 : 3, updatedMs: Date.now() }
-      threads.set(externalId, { conversation, events, latestTurn, streamDeltas: [] })
-      return { lastEventSeq: events.length }
+      threads.set(externalId, { conversation, events, latestTurn: makeTurn(write), streamDeltas: [] })
+      const counts = { revision: conversation.revision, lastEventSeq: events.length }
+      const reply = { schema: 'vantrel.sync.v1', conversation: externalId, turn, ...counts, replayed: false }
+      taken.set(operation, reply)
+      return reply
     },
   }
 }
+
+const noThread = { conversation: null, events: [], streamDeltas: [], latestTurn: null }
+
+let documents = 0
+const makeDoc = <Fields extends object>(fields: Fields) => ({
+  ...{ _id: `doc${++documents}`, _creationTime: Date.now(), accountId: ACCOUNT, createdMs: Date.now() },
+  ...fields,
+})
+
+const makeConversation = ({ conversation: externalId, title = '', sourceDevice = '', workspace = '' }: Json) =>
+  makeDoc({
+    ...{ externalId, title, sourceDevice, workspace, pinned: false, archived: false },
+    ...{ revision: 0, lastEventSeq: 0, updatedMs: Date.now() },
+  })
+
+const makeEvent = (
+  { conversation: conversationId, turn: turnId = '', ...write }: Json,
+  event: Json,
+  sequence: number,
+) =>
+  makeDoc({
+    ...{ conversationId, turnId, sequence, text: '', toolId: '', toolName: '', toolArgs: '', diff: '', failed: false },
+    ...{ approvalStatus: '', compute: write.compute ?? 'cloud', model: write.model ?? '', costMsat: 0 },
+    ...{ sourceDevice: write.sourceDevice ?? '', workspace: write.workspace ?? '', usage: null, stopReason: '' },
+    ...event,
+  })
+
+const makeTurn = ({ conversation: conversationId, turn: turnId = '', userText, ...write }: Json) =>
+  makeDoc({
+    ...{ conversationId, turnId, ordinal: 1, state: userText ? 1 : 3, stopRequested: false },
+    ...{ request: { task: userText ?? '', cwd: '' }, snapshot: { resumeAttempts: 0 }, model: write.model ?? '' },
+    ...{ compute: write.compute ?? 'cloud', costMsat: 0, workspace: write.workspace ?? '', updatedMs: Date.now() },
+    ...{ stopReason: write.stopReason ?? '', error: write.error ?? '' },
+  })

@@ -5,11 +5,16 @@ import { BrowserActionKind, needsApproval } from './browser-actions.ts'
 import { BrowserSessionsSnapshot, noBrowserSessions } from './browser-sessions.ts'
 import { CapabilityGrant } from './capability-grants.ts'
 import { CONNECTOR_PROVIDERS, ConnectorsSnapshot, defaultConnectors } from './connectors.ts'
+import { DiagnosticsReport, emptyDiagnosticsReport } from './diagnostics.ts'
+import { ProjectAnswer, WorkspaceAnswer } from './projects.ts'
+import { emptyWorkflowsView, ProjectWorkflowsView } from './workflows.ts'
 
 test('what is known before the cloud answers has the form of its answers', () => {
   expect(Schema.is(AgentRuntimeRegistrySnapshot)(noRuntimes)).toBe(true)
   expect(Schema.is(BrowserSessionsSnapshot)(noBrowserSessions())).toBe(true)
   expect(Schema.is(ConnectorsSnapshot)(defaultConnectors())).toBe(true)
+  expect(Schema.is(DiagnosticsReport)(emptyDiagnosticsReport)).toBe(true)
+  expect(Schema.is(ProjectWorkflowsView)(emptyWorkflowsView('p'))).toBe(true)
   expect(defaultConnectors().providers[0]?.defaultScopes).not.toBe(CONNECTOR_PROVIDERS[0]?.defaultScopes)
 })
 
@@ -38,4 +43,17 @@ test('a grant says all that it allows, and whether it was taken back', () => {
   expect(isGrant(grant)).toBe(true)
   const others = [{ schema: 'vantrel.grant.v2' }, { revokedAtMs: undefined }, { effects: fewerEffects }]
   expect(others.map((changes) => isGrant({ ...grant, ...changes }))).toEqual([false, false, false])
+})
+
+test('a project tells its team, even if it has none', () => {
+  const texts = ['id', 'accountId', 'name', 'slug', 'description', 'githubRepo', 'instructions', 'createdByAccountId']
+  const project = {
+    ...Object.fromEntries(texts.map((name) => [name, 'x'])),
+    ...{ teamId: null, defaultEnvironmentId: null, defaultModel: null, repos: [], defaultTools: [] },
+    ...{ visibility: 'private', pinned: false, archived: false, createdAtMs: 1, updatedAtMs: 1 },
+  }
+  const { teamId: _, ...withoutTeam } = project
+  const isAnswer = Schema.is(ProjectAnswer)
+  expect([{ project }, { project: withoutTeam }, {}].map((answer) => isAnswer(answer))).toEqual([true, false, true])
+  expect(Schema.is(WorkspaceAnswer)({ workspace: null })).toBe(true)
 })

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { defaultPushPreferences as base, mergePushPreferences, type PushPreferencesPatch } from './push.ts'
+import {
+  defaultPushPreferences as base,
+  mergePushPreferences,
+  type PushDevice,
+  type PushPreferencesPatch,
+  toPushSettings,
+} from './push.ts'
 
 test.each<[PushPreferencesPatch, object]>([
   [{ notifyOnFailure: false }, { notifyOnFailure: false, notifyOnQuestion: true }],
@@ -18,4 +24,14 @@ test('a time zone can be taken back', () => {
   const there = { ...base, timezone: 'Europe/Zurich' }
   expect(mergePushPreferences(there)).toEqual(there)
   expect(mergePushPreferences(there, { timezone: null })).toEqual(base)
+})
+
+test('an answer without devices leaves those that are known', () => {
+  const device = { deviceId: 'phone' } as PushDevice
+  expect(toPushSettings({ updatedAtMs: 1, preferences: { notifyOnFailure: false } }, [device])).toEqual({
+    preferences: { ...base, notifyOnFailure: false },
+    devices: [device],
+    updatedAtMs: 1,
+  })
+  expect(toPushSettings({ devices: [] }, [device]).devices).toEqual([])
 })

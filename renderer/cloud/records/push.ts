@@ -1,46 +1,53 @@
+import { Schema, Struct } from 'effect'
 import { booleanOf, numberOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** What a person wants to be told on their phone, and the phones that are told. */
-export interface PushPreferences {
-  notificationsEnabled: boolean
-  liveActivitiesEnabled: boolean
-  notifyOnApproval: boolean
-  notifyOnQuestion: boolean
-  notifyOnCompletion: boolean
-  notifyOnFailure: boolean
-  quietHoursEnabled: boolean
+export const PushPreferences = Schema.Struct({
+  notificationsEnabled: Schema.Boolean,
+  liveActivitiesEnabled: Schema.Boolean,
+  notifyOnApproval: Schema.Boolean,
+  notifyOnQuestion: Schema.Boolean,
+  notifyOnCompletion: Schema.Boolean,
+  notifyOnFailure: Schema.Boolean,
+  quietHoursEnabled: Schema.Boolean,
   /** Minutes of the day, as the next one. */
-  quietHoursStartMinute: number
-  quietHoursEndMinute: number
-  utcOffsetMinutes: number
-  timezone?: string
-}
+  quietHoursStartMinute: Schema.Number,
+  quietHoursEndMinute: Schema.Number,
+  utcOffsetMinutes: Schema.Number,
+  timezone: Schema.optional(Schema.String),
+})
+export interface PushPreferences extends Schema.Schema.Type<typeof PushPreferences> {}
 
 /** Null removes the time zone. */
 export type PushPreferencesPatch = Partial<Omit<PushPreferences, 'timezone'>> & { timezone?: string | null }
 
-export interface PushDevice {
-  deviceId: string
-  platform: 'ios' | 'android'
-  deviceName: string | null
-  appVersion: string | null
-  bundleId: string | null
-  apsEnvironment: 'sandbox' | 'production' | null
-  hasPushToken: boolean
-  pushTokenSuffix: string | null
-  hasLiveActivityPushToStartToken: boolean
-  hasLiveActivityUpdateToken: boolean
-  liveActivityId: string | null
-  preferences: PushPreferences
-  lastSeenMs: number
-  updatedMs: number
-}
+const maybeText = Schema.NullOr(Schema.String)
 
-export interface PushSettings {
-  preferences: PushPreferences
-  devices: readonly PushDevice[]
-  updatedAtMs: number
-}
+/** Its tokens stay in the cloud. */
+export const PushDevice = Schema.Struct({
+  deviceId: Schema.String,
+  platform: Schema.Literals(['ios', 'android']),
+  deviceName: maybeText,
+  appVersion: maybeText,
+  bundleId: maybeText,
+  apsEnvironment: Schema.NullOr(Schema.Literals(['sandbox', 'production'])),
+  hasPushToken: Schema.Boolean,
+  pushTokenSuffix: maybeText,
+  hasLiveActivityPushToStartToken: Schema.Boolean,
+  hasLiveActivityUpdateToken: Schema.Boolean,
+  liveActivityId: maybeText,
+  preferences: PushPreferences,
+  lastSeenMs: Schema.Number,
+  updatedMs: Schema.Number,
+})
+export interface PushDevice extends Schema.Schema.Type<typeof PushDevice> {}
+
+export const PushSettings = Schema.Struct({
+  preferences: PushPreferences,
+  devices: Schema.Array(PushDevice),
+  updatedAtMs: Schema.Number,
+})
+export interface PushSettings extends Schema.Schema.Type<typeof PushSettings> {}
 
 export const defaultPushPreferences: Readonly<PushPreferences> = {
   notificationsEnabled: true,
@@ -82,6 +89,24 @@ export function mergePushPreferences(base: PushPreferences, patch: PushPreferenc
     ...(timezone && { timezone: timezone.slice(0, LONGEST_TIMEZONE) }),
   }
 }
+
+/** What the cloud answers to requests about them. Any of it may be missing. */
+export const PushSettingsAnswer = Schema.Struct({
+  preferences: Schema.optional(Schema.Struct(Struct.map(PushPreferences.fields, Schema.optional))),
+  devices: Schema.optional(Schema.Array(PushDevice)),
+  updatedAtMs: Schema.optional(Schema.Number),
+})
+export interface PushSettingsAnswer extends Schema.Schema.Type<typeof PushSettingsAnswer> {}
+
+/** `known` are the devices that stay when the answer lists none. */
+export const toPushSettings = (
+  { preferences, devices, updatedAtMs }: PushSettingsAnswer,
+  known: readonly PushDevice[] = [],
+): PushSettings => ({
+  preferences: mergePushPreferences(defaultPushPreferences, preferences),
+  devices: devices ?? known,
+  updatedAtMs: updatedAtMs ?? Date.now(),
+})
 
 type FlagName = {
   [Name in keyof PushPreferences]-?: PushPreferences[Name] extends boolean ? Name : never

@@ -23,10 +23,14 @@ test('a record is read from whatever is there of it', () => {
 })
 
 test('threads are counted where the cloud has not done so', () => {
-  const threads = [{ id: 'a', status: 'running' }, { externalId: 'b', triageState: 'waiting_on_user' }, {}]
+  const threads = [
+    { id: 'a', status: 'running' },
+    { externalId: 'b', triageState: 'waiting_on_user', blockedQuestion: 'Which?' },
+    {},
+  ]
   const workspace = { project: { id: 'p', name: 'P' }, threads, usage: { totalThreads: 9 } }
   expect(normalizeProjectWorkspace({ workspace })).toMatchObject({
-    threads: [{ conversationId: 'a' }, { conversationId: 'b', title: 'Project thread' }],
+    threads: [{ conversationId: 'a' }, { conversationId: 'b', title: 'Project thread', pendingQuestion: 'Which?' }],
     ...{ totalThreads: 9, workingThreads: 1, waitingThreads: 1, reviewThreads: 0 },
   })
   expect(normalizeProjectWorkspace({ threads })).toBe(null)

@@ -170,6 +170,9 @@ export function normalizeProjectThread(value: unknown): ProjectThread | null {
   const thread = readThread({
     ...told,
     conversationId: trimmedTextOf(told.conversationId) ?? trimmedTextOf(told.externalId) ?? told.id,
+    // The realtime backend has names of its own.
+    model: told.model || told.threadModel,
+    pendingQuestion: told.pendingQuestion || told.blockedQuestion,
     updatedAtMs: told.updatedAtMs || told.updatedMs,
   })
   return thread.conversationId ? thread : null

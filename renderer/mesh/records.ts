@@ -1,0 +1,189 @@
+import type { Schema } from 'effect'
+import { XpClass } from '#shared/contracts/swarm-xp.ts'
+import { flag, list, maybe, nullable, number, oneOf, record, text, texts } from '../cloud/contract/fields.ts'
+import {
+  EarnClassSwitches,
+  EarnMode,
+  ForgeJobEvent,
+  ForgeJobMode,
+  ForgeJobStatus,
+  MeshPrivacyTier,
+} from '../cloud/contract/mesh-records.ts'
+
+/** What the cloud answers about the mesh: the computers that lend each other their power, and what that earns. */
+
+export const MeshSupportedModel = record({
+  ...text('id upstreamModel label'),
+  minTier: MeshPrivacyTier,
+  /** In tokens. */
+  ...number('contextWindow'),
+})
+export interface MeshSupportedModel extends Schema.Schema.Type<typeof MeshSupportedModel> {}
+
+export const MeshAccountSummary = record({
+  ...text('accountId'),
+  ...number('balanceUsdMicros balanceCents'),
+  ...text('balanceFormatted'),
+  ...number('claimableRewardMicros claimableCents'),
+  ...flag('earning'),
+  ...number('overallLevel totalXp pairedHostsCount onlineHostsCount activeApiKeysCount activeForgeJobsCount'),
+})
+export interface MeshAccountSummary extends Schema.Schema.Type<typeof MeshAccountSummary> {}
+
+/** Without an account for who is signed out. */
+export const MeshOverview = record({
+  ...flag('authenticated'),
+  ...number('onlineNodes hostedStobas seededModels'),
+  supportedModels: list(MeshSupportedModel),
+  ...nullable({ account: MeshAccountSummary }),
+  ...number('updatedAtMs'),
+})
+export interface MeshOverview extends Schema.Schema.Type<typeof MeshOverview> {}
+
+/** A computer of the account. */
+export const MeshHost = record({
+  ...text('hostId label'),
+  ...flag('online'),
+  ...text('platform hardware'),
+  ...number('lastHeartbeatMs seededCount'),
+})
+export interface MeshHost extends Schema.Schema.Type<typeof MeshHost> {}
+
+export const EarnPreferences = record({
+  ...flag('enabled'),
+  mode: EarnMode,
+  classes: EarnClassSwitches,
+  ...number('updatedAtMs'),
+})
+export interface EarnPreferences extends Schema.Schema.Type<typeof EarnPreferences> {}
+
+export const EarnPreferencesUpdate = record({
+  ...flag('ok'),
+  preferences: EarnPreferences,
+  /** The computers that know of it already. */
+  ...texts('syncedHostIds'),
+})
+export interface EarnPreferencesUpdate extends Schema.Schema.Type<typeof EarnPreferencesUpdate> {}
+
+export const EarnClassStatus = record({
+  id: XpClass,
+  ...text('label'),
+  ...number('level xp'),
+  ...text('metric'),
+  ...flag('enabled'),
+})
+export interface EarnClassStatus extends Schema.Schema.Type<typeof EarnClassStatus> {}
+
+export const EarnActivity = record({
+  ...text('id'),
+  kind: oneOf('xp_award credit_grant credit_debit forge_job'),
+  ...text('title summary'),
+  ...number('atMs'),
+  state: oneOf('done running waiting failed'),
+  ...nullable(number('amountCents xpDelta')),
+  ...text('receipt'),
+})
+export interface EarnActivity extends Schema.Schema.Type<typeof EarnActivity> {}
+
+export const MeshEarnStatus = record({
+  ...text('accountId'),
+  preferences: EarnPreferences,
+  ...flag('earning'),
+  ...number('overallLevel totalXp weeklyXp progressRatio balanceUsdMicros balanceCents'),
+  ...text('balanceFormatted'),
+  ...number('claimableRewardMicros claimableCents monthlyEarnedMicros monthlyCapMicros'),
+  ...number('verifiedAwardsCount linkedSeederCount pairedHostsCount onlineHostsCount'),
+  hosts: list(MeshHost),
+  classes: list(EarnClassStatus),
+  activity: list(EarnActivity),
+})
+export interface MeshEarnStatus extends Schema.Schema.Type<typeof MeshEarnStatus> {}
+
+/** A point of the graph. */
+export const MeshNode = record({
+  ...text('id label'),
+  ...maybe({
+    ring: oneOf('idle working ok alert warn info current'),
+    kind: oneOf('person agent thing'),
+    ...text('group stateLabel'),
+    /** Drawn without its label. */
+    ...flag('quiet'),
+  }),
+  role: oneOf('hub desktop_host hosted_stoba swarm_category fleet'),
+  ...flag('online'),
+  ...maybe({
+    ...text('hardware'),
+    privacyTier: MeshPrivacyTier,
+    ...text('region'),
+    ...number('seededCount'),
+    ...text('hostId'),
+  }),
+})
+export interface MeshNode extends Schema.Schema.Type<typeof MeshNode> {}
+
+/** A computer of the service that answers for others. */
+export const HostedStoba = record({
+  ...text('stobaId label region hardware'),
+  privacyTier: MeshPrivacyTier,
+  status: oneOf('online degraded offline'),
+  ...texts('models'),
+})
+export interface HostedStoba extends Schema.Schema.Type<typeof HostedStoba> {}
+
+export const MeshSwarmCategory = record({
+  ...text('id label'),
+  ...number('modelsCount activeSeeders'),
+  /** Its files can be checked block by block. */
+  ...flag('verifiedBep52'),
+})
+export interface MeshSwarmCategory extends Schema.Schema.Type<typeof MeshSwarmCategory> {}
+
+export const MeshSwarmModel = record({
+  ...text('id name category btmh sizeLabel'),
+  ...number('expectedBytes seeders'),
+  /** By computers of the account. */
+  ...flag('seeding'),
+})
+export interface MeshSwarmModel extends Schema.Schema.Type<typeof MeshSwarmModel> {}
+
+export const MeshFleet = record({
+  ...text('fleetId name'),
+  mode: oneOf('private_lan paired_workstations hosted_mesh'),
+  ...texts('hostIds'),
+  ...number('onlineHosts totalHosts'),
+  ...flag('airGapped'),
+})
+export interface MeshFleet extends Schema.Schema.Type<typeof MeshFleet> {}
+
+export const MeshTopology = record({
+  ...text('accountId'),
+  nodes: list(MeshNode),
+  edges: list(record(text('from to'))),
+  hosts: list(MeshHost),
+  hostedStobas: list(HostedStoba),
+  swarmCategories: list(MeshSwarmCategory),
+  swarmModels: list(MeshSwarmModel),
+  fleets: list(MeshFleet),
+  ...number('updatedAtMs'),
+})
+export interface MeshTopology extends Schema.Schema.Type<typeof MeshTopology> {}
+
+/** A model that is trained further. */
+export const MeshForgeJob = record({
+  ...text('jobId name baseModel'),
+  mode: ForgeJobMode,
+  status: ForgeJobStatus,
+  ...number('trainedTokens epochs'),
+  ...nullable(text('manifestName')),
+  events: list(ForgeJobEvent),
+  ...number('createdAtMs'),
+})
+export interface MeshForgeJob extends Schema.Schema.Type<typeof MeshForgeJob> {}
+
+/** `prefix` is all that is shown of the key itself. */
+export const MeshApiKey = record({
+  ...text('keyId label prefix'),
+  minTier: MeshPrivacyTier,
+  ...nullable(number('lastUsedAtMs revokedAtMs')),
+})
+export interface MeshApiKey extends Schema.Schema.Type<typeof MeshApiKey> {}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { decodeErgoStatus, decodeFireworksStatus, decodeSubqStatus } from './status.ts'
+
+test('only what tells of the right thing is a status', () => {
+  expect([decodeErgoStatus({ model: 'm' }), decodeSubqStatus(null), decodeFireworksStatus([])]).toEqual([
+    null,
+    null,
+    null,
+  ])
+  expect(decodeErgoStatus({ configured: true, error: ' ', gpus: '8' })).toEqual({
+    url: '',
+    configured: true,
+    reachable: false,
+    model: null,
+    backend: null,
+    gpus: null,
+    specK: null,
+    maxCtx: null,
+    latencyMs: null,
+    error: null,
+    hasApiKey: false,
+    checkedAtMs: 0,
+  })
+})
