@@ -10,6 +10,7 @@ import {
 } from './bindings.ts'
 import type { EngineHostContext } from './context.ts'
 import { type ActiveProviderContext, resolveActiveProviderAndContext } from './models.ts'
+import type { EngineHostPaths } from './paths.ts'
 import { sessionConversation, sessionFolder, sessionOf } from './sessions.ts'
 import { emitTurnStatus, recordHttpTurnTelemetry, type TurnStatus } from './turns/active-turn.ts'
 import { abortLocalPrefixPrewarm } from './turns/prewarm.ts'
@@ -25,6 +26,7 @@ export interface PluginHost {
   readonly getCwd: (sessionId?: SessionId) => string
   readonly getActiveProviderAndContext: (sessionId?: SessionId) => ActiveProviderContext
   readonly resolveConversationId: (sessionId: SessionId) => string | null
+  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb'>
   /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
   readonly getSessionContainer: (sessionId: SessionId) => ContainerBinding | null
   readonly getSessionRemoteExecution: (sessionId: SessionId) => RemoteExecutionBinding | null
@@ -63,6 +65,7 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
     getCwd: (sessionId) => sessionFolder(ctx, sessionId),
     getActiveProviderAndContext: (sessionId) => resolveActiveProviderAndContext(ctx, sessionId),
     resolveConversationId: (sessionId) => (sessionId && sessionConversation(ctx, sessionId)) || null,
+    paths: ctx.paths,
     getSessionContainer: (sessionId) =>
       sessionId ? conversationContainer(ctx, sessionConversation(ctx, sessionId)) : null,
     getSessionRemoteExecution: (sessionId) =>

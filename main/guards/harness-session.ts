@@ -36,7 +36,6 @@ export const createHarnessSessionState = (cwd: string) => ({
 
   // Loops
   recentToolWindow: [] as ToolCallRecord[],
-  pendingLoopWarnByCallId: new Map<string, string>(),
   /** By edit epoch and signature. */
   lastToolOutputBySig: new Map<string, string>(),
   turnStepCount: 0,
@@ -100,6 +99,34 @@ export const createHarnessSessionState = (cwd: string) => ({
   sidecarSemanticFaithRetries: 0,
   sidecarLastAsyncCompactorEpoch: -1,
 })
+
+/** Forgets what was worked out of the old folder; what the agent has done stays. */
+export function moveHarnessSession(state: HarnessSessionState, cwd: string): void {
+  Object.assign(state, {
+    cwd,
+    staticMultiRepoSection: null,
+    staticGitSnapshotSection: null,
+    staticLandmarkSection: null,
+    initialDirtyPaths: null,
+    frozenPrefixBaseline: null,
+    lastEmittedContextState: null,
+    stickyContextDeltas: [],
+    lastPrefixFingerprint: null,
+  } satisfies Partial<HarnessSessionState>)
+}
+
+/** Counts the steps of a turn anew. */
+export function resetTurnSteps(state: HarnessSessionState): void {
+  Object.assign(state, {
+    turnStepCount: 0,
+    recentToolWindow: [],
+    consecutiveReadOnlySteps: 0,
+    readOnlySpinCueSent: false,
+    stepWrapUpCueSent: false,
+  } satisfies Partial<HarnessSessionState>)
+  state.seenTurnStepKeys.clear()
+  state.seenReadOnlyStepKeys.clear()
+}
 
 export interface TrackedFile {
   readonly relPath: string

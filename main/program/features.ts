@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { fileInvokes } from '../exec/workspace/file-invokes.ts'
+import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
 import { gitInvokes } from '../exec/workspace/git-invokes.ts'
+import { harness } from '../harness/harness.ts'
 import { desktopShell } from '../host/base/shell.ts'
 import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
 import { revealInFileManager } from '../host/windows/reveal.ts'
@@ -42,6 +44,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     localModels,
     inferenceHud({ qwen4, getHardwareReport: () => hardware.report }, current),
     { plugins: sources.modelProviders },
+    harness({ fileLocks: new FileOperationLockManager(), transcriptKey: () => current().transcriptKey }),
     {
       isBusy: () => current().engine.isTurnActive(),
       async close() {

@@ -1,0 +1,78 @@
+import path from 'node:path'
+import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+
+/**
+ * What a call means to do, read from its name and arguments. For counting, notes, locks and snapshots only: whether
+ * something may run unasked is decided elsewhere.
+ */
+
+const writeTools: readonly string[] = ['write', 'edit', 'patch', 'apply_patch', 'multiedit', 'multi_edit']
+/** They change something, or speak to someone. */
+const actingTools: readonly string[] = ['todowrite', 'question', 'tavik_ledger', 'ack_notification']
+
+const writingCommands = [
+  /\b(python3?|tee|mv|cp|rm|touch|patch)\b/,
+  /\bnode\b[^|;&]*\s-e\b/,
+  /\b(perl|sed)\b[^|;&]*\s-i/,
+  /\bgit\s+(apply|restore)\b/,
+  /\bgit\s+checkout\b[^|;&]*\s--(\s|$)/,
+]
+
+/** The first of these members that holds a text, trimmed; "" without one. */
+export const firstText = (input: JsonRecord, ...names: readonly string[]): string =>
+  names.map((name) => trimmedTextOf(input[name])).find(Boolean) ?? ''
+
+/** The file or folder that a call names; "" for none. */
+export const pathArgument = (input: JsonRecord): string => firstText(input, 'path', 'filePath', 'file_path')
+
+export const isShellTool = (tool: string): boolean => tool === 'shell' || tool === 'bash'
+
+/** Under whatever name the model knows it. The tool inside counts for a call through the gateway. */
+export function writeToolOf(tool: string, input: JsonRecord): string | undefined {
+  const name = tool.trim().toLowerCase()
+  if (writeTools.includes(name)) return name
+  const inner = name === 'call_dynamic_tool' ? trimmedTextOf(input.toolName)?.toLowerCase() : undefined
+  return inner && writeTools.includes(inner) ? inner : undefined
+}
+
+/** Whether a command looks as if it changed files. */
+export function isWritingShellCommand(command: string): boolean {
+  if (writingCommands.some((pattern) => pattern.test(command))) return true
+  const plain = command.replace(/\d*>&\d+|&?\d*>>?\s*\/dev\/null/g, '')
+  return /(?<![=-])>>?\s*[^\s>&|;]/.test(plain) // no arrows
+}
+
+/** Every other call counts as a look around. */
+export function isMutatingCall(tool: string, input: JsonRecord): boolean {
+  if (writeToolOf(tool, input) || actingTools.includes(tool)) return true
+  return isShellTool(tool) && isWritingShellCommand(textOf(input.command) ?? '')
+}
+
+/** All files that `write`, `edit` or `patch` change, as the model names them. None for other tools. */
+export function editTargets(tool: string, input: JsonRecord): readonly string[] {
+  if (tool === 'patch') return patchFilePaths(textOf(input.patchText) ?? textOf(input.patch) ?? '')
+  const target = tool === 'write' || tool === 'edit' ? pathArgument(input) : ''
+  return target ? [target] : []
+}
+
+/** In the order of the patch, each once, with the new names of moved files. */
+export function patchFilePaths(patch: string): readonly string[] {
+  const named = patch.matchAll(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to): *(.+)$/gm)
+  return [...new Set([...named].map(([, name = '']) => name.trim()).filter(Boolean))]
+}
+
+export interface FilePlace {
+  readonly absPath: string
+  /** From the session's folder, with "/" between the names. A file outside keeps the name it was given. */
+  readonly relPath: string
+}
+
+export function filePlace(folder: string, named: string): FilePlace {
+  const absPath = path.resolve(folder, named)
+  const way = path.relative(folder, absPath)
+  const isInside = way !== '' && way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
+  return { absPath, relPath: (isInside ? way : named).replaceAll('\\', '/') }
+}
+
+/** Arguments as the model sent them; an empty record for anything else. */
+export const callInput = (input: unknown): JsonRecord => recordOf(input) ?? {}

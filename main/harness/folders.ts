@@ -1,0 +1,89 @@
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { engineDataFolder } from '#platform/engine/index.ts'
+import { resolveSessionsRoot } from '../memory/terminal-mirrors.ts'
+import { resolveSearchDbPath } from '../memory/transcripts/conversation-search-index.ts'
+import { resolveProjectsRoot } from '../memory/transcripts/project-folder.ts'
+import { safePathSegment } from '../support/path-segment.ts'
+
+/** Where files of sessions lie. Nothing is made by asking. */
+export interface HarnessFolders {
+  readonly sessionsRoot: string
+  /** Transcripts of conversations. */
+  readonly projectsRoot: string
+  readonly storesRoot: string
+  readonly searchDb: string
+  /** The engine's own files of long results. */
+  readonly engineOutput: string
+  /** Where commands print to, in a folder for each session. */
+  readonly engineShells: string
+  readonly ofSession: (sessionId: string) => SessionFolders
+  /** Working folders for subagents that write side by side. */
+  readonly worktreesOf: (sessionId: string) => string
+}
+
+export interface SessionFolders {
+  readonly root: string
+  /** Long results that were cut for the model. */
+  readonly toolOutputs: string
+  /** What background shells print. */
+  readonly terminals: string
+  /** What connected MCP servers offer. */
+  readonly mcps: string
+  readonly store: StoreFolders
+  /** Shared by all conversations. */
+  readonly personalStore: StoreFolders
+}
+
+export interface StoreFolders {
+  readonly root: string
+  readonly files: string
+  /** The store's own notes; not for agents. */
+  readonly sync: string
+}
+
+export interface FolderChoices {
+  readonly sessions?: string
+  readonly projects?: string
+  readonly stores?: string
+  readonly searchDb?: string
+  /** Whose personal store it is. */
+  readonly personalScope?: string
+}
+
+export function harnessFolders(given: FolderChoices = {}, env: NodeJS.ProcessEnv = process.env): HarnessFolders {
+  const sessionsRoot = resolveSessionsRoot(given.sessions, env)
+  const chosenStores = given.stores?.trim() || env.VX_STORES_DIR?.trim()
+  const storesRoot = chosenStores ? path.resolve(chosenStores) : path.join(homedir(), '.vantrel', 'stores')
+  const personalStore = storeFolders(
+    path.join(storesRoot, 'personal', safePathSegment(given.personalScope ?? '', 'default')),
+  )
+  return {
+    sessionsRoot,
+    projectsRoot: resolveProjectsRoot(given.projects, env),
+    storesRoot,
+    searchDb: resolveSearchDbPath(given.searchDb, env),
+    engineOutput: path.join(engineDataFolder(env), 'tool-output'),
+    engineShells: path.join(engineDataFolder(env), 'shell'),
+    ofSession(sessionId) {
+      const name = safePathSegment(sessionId, 'session')
+      const root = path.join(sessionsRoot, name)
+      return {
+        root,
+        toolOutputs: path.join(root, 'tool-outputs'),
+        terminals: path.join(root, 'terminals'),
+        mcps: path.join(root, 'mcps'),
+        store: storeFolders(path.join(storesRoot, 'sessions', name)),
+        personalStore,
+      }
+    },
+    worktreesOf: (sessionId) =>
+      path.join(path.dirname(sessionsRoot), 'worktrees', safePathSegment(sessionId, 'default')),
+  }
+}
+
+const storeFolders = (root: string): StoreFolders => ({
+  root,
+  files: path.join(root, 'files'),
+  sync: path.join(root, '.sync'),
+})

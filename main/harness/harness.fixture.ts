@@ -1,0 +1,81 @@
+import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { onTestFinished } from 'vitest'
+import { startTestEngine } from '#platform/engine/test-engine.ts'
+import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
+import { makeHarnessDiagnostics } from '../guards/harness-diagnostics.ts'
+import type { HarnessPluginContext, HarnessPluginOptions } from './context.ts'
+import type { HarnessHost } from './host.ts'
+import { createHarnessPlugin } from './plugin.ts'
+
+interface TestHarnessOptions extends ChatModelOptions, Partial<Omit<HarnessPluginOptions, 'host'>> {
+  readonly host?: Partial<HarnessHost>
+}
+
+/**
+ * The harness in a real engine whose model is scripted, until the test ends. Everything that the harness keeps lies in
+ * `home`.
+ */
+export async function startTestHarness({
+  host,
+  config,
+  neighbours,
+  folders,
+  fileLocks = new FileOperationLockManager(),
+  ...script
+}: TestHarnessOptions = {}) {
+  const home = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-harness-')))
+  let harness: HarnessPluginContext | undefined
+  let folder = ''
+  const plugin = createHarnessPlugin({
+    ...script,
+    ...{ config, neighbours, fileLocks },
+    folders: { stores: path.join(home, 'stores'), ...folders },
+    host: {
+      getCwd: () => folder,
+      getActiveProviderAndContext: () => ({ providerID: 'test', contextTokens: 32_768 }),
+      getPinnedContext: () => '',
+      getTimezone: () => 'UTC',
+      resolveConversationId: () => null,
+      getSessionContainer: () => null,
+      paths: {
+        sessions: path.join(home, 'sessions'),
+        projects: path.join(home, 'projects'),
+        searchDb: path.join(home, 'search.db'),
+      },
+      diagnostics: makeHarnessDiagnostics(),
+      isManualCompactionInFlight: () => false,
+      onCompactionCompleted: () => {},
+      onSamplingRepeatBumpChange: () => {},
+      isAutonomousTurn: () => false,
+      onTurnAcknowledged: () => {},
+      hasPendingSessionApproval: () => false,
+      consumeLatestStepReasoningTokens: () => undefined,
+      ...host,
+    },
+    onStart: (started) => {
+      harness = started
+    },
+  })
+  const engine = await startTestEngine({ ...script, plugin: plugin.effect })
+  folder = await realpath(engine.folder)
+  await mkdir(path.join(home, 'sessions'))
+  onTestFinished(async () => {
+    await engine.close()
+    await rm(home, { recursive: true })
+  })
+  return {
+    ...engine,
+    folder,
+    home,
+    /** Absent when the harness is switched off. */
+    harness: harness as HarnessPluginContext,
+    /** What the model has read of its calls. */
+    results: async () =>
+      (await engine.transcript())
+        .flatMap((message) => (message.type === 'assistant' ? message.content : []))
+        .flatMap((part) => (part.type === 'tool-result' ? part.result.value : [])),
+  }
+}

@@ -1,0 +1,49 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { Effect } from 'effect'
+import { expect, test } from 'vitest'
+import { startTestHarness } from '../harness.fixture.ts'
+import { bindSubagent } from './subagents.ts'
+import { prepareWorktree } from './worktrees.ts'
+
+test('each worker gets a worktree of its own, and its session works there', async () => {
+  const { folder, harness, sessionID } = await startTestHarness()
+  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' })
+  await writeFile(path.join(folder, 'a'), 'A')
+  git('init', '-q')
+  git('add', '.')
+  git('-c', 'user.name=A', '-c', 'user.email=a@a', 'commit', '-qm', 'A')
+
+  const made = await Promise.all([true, ''].map((wish) => Effect.runPromise(prepareWorktree(harness, sessionID, wish))))
+  const places = made.map(({ worktreeCwd }) => worktreeCwd)
+  const names = ['worker-1', 'worker-2'].map((name) => path.join(harness.folders.worktreesOf(sessionID), name))
+  expect(places.toSorted()).toEqual(names)
+  for (const place of places) expect(await readdir(place)).toEqual(['.git', 'a'])
+  expect(git('worktree', 'list')).toContain('worker-2')
+
+  const spawn = { parentSessionID: sessionID, agent: 'worker', explicitModelOverride: false, forkRequested: false }
+  bindSubagent(harness, 'ses_child', { ...spawn, worktree: made[0] })
+  expect(harness.sessionState('ses_child').cwd).toBe(places[0])
+})
+
+test('without git the files are copied, also into a folder inside', async () => {
+  const { folder, harness, sessionID } = await startTestHarness()
+  for (const name of ['src', 'node_modules', '.vantrel-engine']) {
+    await mkdir(path.join(folder, name))
+    await writeFile(path.join(folder, name, 'a'), 'A')
+  }
+  const { worktreeCwd } = await Effect.runPromise(prepareWorktree(harness, sessionID, 'work/one'))
+  expect(worktreeCwd).toBe(path.join(folder, 'work/one'))
+  expect(await readdir(worktreeCwd, { recursive: true })).toEqual(['src', 'work', 'src/a'])
+})
+
+test('a worktree elsewhere is asked for', async () => {
+  const { engine, event, harness, home, sessionID } = await startTestHarness()
+  const place = path.join(home, 'elsewhere')
+  const preparing = Effect.runPromise(Effect.result(prepareWorktree(harness, sessionID, place)))
+  const { id } = await event('permission.asked')
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
+  expect(await preparing).toMatchObject({ failure: { message: 'The user rejected this action.' } })
+  expect(await readdir(home)).not.toContain('elsewhere')
+})
