@@ -23,6 +23,15 @@ const pagePackages = [
   ...['commands', 'dropcursor', 'history', 'inputrules', 'keymap', 'model', 'schema-list', 'state', 'view'].map(
     (part) => `prosemirror-${part}`,
   ),
+  ...[
+    'ciphers/aes',
+    'ciphers/chacha',
+    'curves/ed25519',
+    'curves/nist',
+    'post-quantum/ml-dsa',
+    'post-quantum/ml-kem',
+  ].map((part) => `@noble/${part}.js`),
+  ...['blake3', 'hkdf', 'hmac', 'sha2', 'sha3'].map((part) => `@noble/hashes/${part}.js`),
 ]
 
 export default defineConfig({

@@ -42,8 +42,9 @@ test('a device is not taken for a new one because its key cannot be read now', a
 })
 
 test('a ledger outlives the page, or at least lasts as long where nothing is stored', () => {
-  const ledger = loadLocalKeyLedger('ada')
-  ledger.devices.push({ deviceId: 'dev_1' })
+  const { accountId, ...keys } = { accountId: 'ada', kemPublicKeyB64: 'a2Vt', sigPublicKeyB64: 'c2ln' }
+  const device = { accountId, deviceId: 'dev_1', name: 'Mine', platform: 'web', status: 'active', ...keys } as const
+  const ledger = { ...loadLocalKeyLedger('ada'), devices: [device] }
   saveLocalKeyLedger('ada', ledger)
   expect(loadLocalKeyLedger('ada')).toEqual(ledger)
   expect(loadLocalKeyLedger('eve').devices).toEqual([])

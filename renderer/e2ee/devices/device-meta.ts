@@ -1,4 +1,5 @@
 import { Option, Schema } from 'effect'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { deviceStorageKey } from './device-storage-key.ts'
 import { isWebLocalEnvelope, openWebLocalRecord, sealWebLocalRecord } from './web-local-record.ts'
 
@@ -39,12 +40,16 @@ export async function readDeviceMeta(accountId: string): Promise<E2eeDeviceIdent
   }
 }
 
-/** Its two secret keys are stored sealed. */
+/** Its two secret keys are stored sealed. Where the browser stores nothing, the device lasts as long as the page. */
 export async function writeDeviceMeta(accountId: string, identity: E2eeDeviceIdentity): Promise<void> {
   const key = await deviceStorageKey()
   const seal = (secret: string) => sealWebLocalRecord(key, NAMESPACE, accountId, secret)
   const stored = { ...identity, kemSecB64: await seal(identity.kemSecB64), sigSecB64: await seal(identity.sigSecB64) }
-  localStorage.setItem(keyOf(accountId), JSON.stringify(stored))
+  try {
+    localStorage.setItem(keyOf(accountId), JSON.stringify(stored))
+  } catch (error) {
+    logNonFatalError('page/e2ee', error, 'store-device')
+  }
 }
 
 const keyOf = (accountId: string) => `${NAMESPACE}:${accountId}`

@@ -1,23 +1,22 @@
-import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
+import { Option, Schema } from 'effect'
+import { E2eeDeviceRecord, KeyBundleRecord, KeyEpochRecord } from './registry.ts'
 
 /** The devices, key epochs and wrapped keys of an account that has no registry in the cloud. Nothing in it is secret. */
-export interface LocalKeyLedger {
-  devices: JsonRecord[]
-  epochs: JsonRecord[]
-  bundles: JsonRecord[]
-}
+const LocalKeyLedger = Schema.Struct({
+  devices: Schema.Array(E2eeDeviceRecord),
+  epochs: Schema.Array(KeyEpochRecord),
+  bundles: Schema.Array(KeyBundleRecord),
+})
+export interface LocalKeyLedger extends Schema.Schema.Type<typeof LocalKeyLedger> {}
 
 const STORE_KEY = 'vx.e2ee.local_ledger.v1:'
+const decode = Schema.decodeUnknownOption(Schema.fromJsonString(LocalKeyLedger))
 
 /** Serve where the browser stores nothing. */
 const remembered = new Map<string, LocalKeyLedger>()
 
-/** The caller may change it, and then saves it. */
-export function loadLocalKeyLedger(accountId: string): LocalKeyLedger {
-  const ledger = readLedger(accountId) ?? remembered.get(accountId) ?? { devices: [], epochs: [], bundles: [] }
-  remembered.set(accountId, ledger)
-  return ledger
-}
+export const loadLocalKeyLedger = (accountId: string): LocalKeyLedger =>
+  readLedger(accountId) ?? remembered.get(accountId) ?? { devices: [], epochs: [], bundles: [] }
 
 export function saveLocalKeyLedger(accountId: string, ledger: LocalKeyLedger): void {
   remembered.set(accountId, ledger)
@@ -30,12 +29,8 @@ export function saveLocalKeyLedger(accountId: string, ledger: LocalKeyLedger): v
 
 function readLedger(accountId: string): LocalKeyLedger | null {
   try {
-    const stored = recordOf(JSON.parse(localStorage.getItem(STORE_KEY + accountId) ?? ''))
-    const lists = [stored?.devices, stored?.epochs, stored?.bundles]
-    if (!lists.every(Array.isArray)) return null
-    const [devices, epochs, bundles] = lists.map((list) => listOf(list, recordOf))
-    return { devices: devices!, epochs: epochs!, bundles: bundles! }
+    return Option.getOrNull(decode(localStorage.getItem(STORE_KEY + accountId)))
   } catch {
-    return null
+    return null // the page may not store anything
   }
 }

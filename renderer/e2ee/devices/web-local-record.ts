@@ -1,4 +1,4 @@
-import { base64UrlDecode, base64UrlEncode } from '#shared/text/base64.ts'
+import { base64Decode, base64UrlEncode } from '#shared/text/base64.ts'
 import { utf8Bytes } from '#shared/text/bytes.ts'
 
 /**
@@ -11,7 +11,8 @@ const IV_BYTES = 12
 /** An empty text has at least its authentication tag. */
 const LEAST_BYTES = 16
 
-export const isWebLocalEnvelope = (value: string): boolean => value.startsWith(`${TAG}:`)
+export const isWebLocalEnvelope = (value: unknown): value is string =>
+  typeof value === 'string' && value.startsWith(`${TAG}:`)
 
 export async function sealWebLocalRecord(
   key: CryptoKey,
@@ -32,11 +33,26 @@ export async function openWebLocalRecord(
   value: string,
 ): Promise<string> {
   if (!isWebLocalEnvelope(value)) return value
-  const [, iv, sealed, ...rest] = value.split(':').map((part) => base64UrlDecode(part))
-  if (iv?.length !== IV_BYTES || !sealed || sealed.length < LEAST_BYTES || rest.length > 0) {
-    throw new Error(`Malformed ${TAG} envelope.`)
+  const [, ivText, sealedText, ...rest] = value.split(':')
+  if (ivText === undefined || sealedText === undefined || rest.length > 0) {
+    throw new Error(`Malformed ${TAG} envelope: expected 3 colon-separated segments`)
+  }
+  const [iv, sealed] = [decodeBase64UrlStrict(ivText), decodeBase64UrlStrict(sealedText)]
+  if (iv.length !== IV_BYTES) {
+    throw new Error(`Invalid ${TAG} IV length: expected ${IV_BYTES} bytes, got ${iv.length}`)
+  }
+  if (sealed.length < LEAST_BYTES) {
+    throw new Error(`Invalid ${TAG} payload length: expected >= ${LEAST_BYTES} bytes, got ${sealed.length}`)
   }
   return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(iv, namespace, recordKey), key, sealed))
+}
+
+/** Reads both alphabets, with or without padding. */
+export function decodeBase64UrlStrict(text: string): Uint8Array<ArrayBuffer> {
+  const standard = text.trim().replaceAll('-', '+').replaceAll('_', '/')
+  if (!standard) return new Uint8Array(0)
+  if (!/^[A-Za-z0-9+/]+={0,2}$/.test(standard)) throw new Error('Malformed base64/base64url input')
+  return base64Decode(standard.padEnd(Math.ceil(standard.length / 4) * 4, '='))
 }
 
 const cipher = (iv: Uint8Array<ArrayBuffer>, namespace: string, recordKey: string): AesGcmParams => ({

@@ -1,0 +1,15 @@
+/**
+ * The answer of a call, or nothing when the call has failed and was carried out all the same: an answer can get lost, and a
+ * registry that is asked again refuses. Whoever took that for a failure would lose the keys that are in force now.
+ */
+export async function unlessDone<Answer>(
+  call: Promise<Answer>,
+  isDone: () => Promise<boolean>,
+): Promise<Answer | undefined> {
+  try {
+    return await call
+  } catch (error) {
+    if (await isDone().catch(() => false)) return undefined
+    throw error
+  }
+}
