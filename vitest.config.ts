@@ -6,6 +6,9 @@ import { findBrowser } from '#platform/shell/browser/find.ts'
 // Test files and the programs that they start load the same packages again and again.
 process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules/.cache/node')
 
+// No test shares anything with other people's computers; those of the swarm do so with this one alone.
+process.env.VANTREL_SWARM_DISABLE ??= '1'
+
 const pageTests = '**/*.browser.test.{ts,tsx}'
 const foreign = ['**/node_modules/**', 'dist/**']
 

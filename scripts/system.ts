@@ -36,10 +36,16 @@ function needBrowser() {
 /** Ends this process with a message when tests could not run. */
 export function needTestPrograms() {
   needBrowser()
-  const missing = () => Object.keys(testPrograms).filter((program) => !hasTool(program, process.env))
-  if (missing().length > 0 && canInstall()) install(missing().map((program) => testPrograms[program]!))
+  const missing = () => [
+    ...Object.keys(testPrograms).filter((program) => !hasTool(program, process.env)),
+    ...(hasTorrentLibrary() ? [] : ['python3-libtorrent']),
+  ]
+  if (missing().length > 0 && canInstall()) install(missing().map((program) => testPrograms[program] ?? program))
   if (missing().length > 0) stop(`The tests need these programs: ${missing().join(', ')}.`)
 }
+
+/** The other peer of the swarm's tests. It belongs to the system's own Python. */
+const hasTorrentLibrary = () => spawnSync('/usr/bin/python3', ['-c', 'import libtorrent']).status === 0
 
 /** On Debian and Ubuntu, as root. */
 const canInstall = () => process.getuid?.() === 0 && hasTool('apt-get', process.env)
