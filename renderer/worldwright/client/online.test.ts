@@ -1,0 +1,173 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type GameServer, openPage, startPlaying, startServer } from './playing.fixture.ts'
+
+let server: GameServer
+const games: { dispose(): void }[] = []
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { EventSource } = await vi.importActual<{ EventSource: unknown }>('undici')
+  vi.stubGlobal('EventSource', EventSource)
+  server = await startServer()
+})
+afterEach(async () => {
+  for (const game of games.splice(0)) game.dispose()
+  await server.close()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const still = { moveX: 0, moveZ: 0, jump: false, yaw: 0, pitch: 0 }
+
+async function play(path = '/', kept?: Record<string, string>) {
+  openPage(server.url + path, kept)
+  const player = await startPlaying()
+  games.push(player.game)
+  const { game } = player
+  const isOnline = () => vi.waitFor(() => expect(game.state.mode).toBe('online'))
+  return { ...player, isOnline, pieces: () => game.state.world.pieces.size }
+}
+
+async function share() {
+  const owner = await play()
+  await owner.game.shareWorldToCloud()
+  await owner.isOnline()
+  return { ...owner, worldId: owner.game.state.world.manifest.worldId }
+}
+
+async function joinByLink(inviteUrl = '') {
+  const guest = await play(new URL(inviteUrl).pathname)
+  await vi.waitFor(() => expect(guest.game.state.pendingInvite?.name).toBe('Mars-42 Outpost'))
+  await guest.game.submitGuestJoin('Bob', false)
+  await guest.isOnline()
+  return guest
+}
+
+it('shares a world, and a friend who comes by its link sees everything', async () => {
+  const ada = await share()
+  const bob = await joinByLink(ada.game.state.inviteUrl)
+  const bobAtAdas = () => ada.game.state.world.players.get(bob.game.state.identity.actorId)
+  await vi.waitFor(() => expect(bobAtAdas()).toMatchObject({ displayName: 'Bob', role: 'builder', connected: true }))
+
+  for (let step = 0; step < 12; step++) bob.game.stepInput(1 / 30, { ...still, moveX: 1 })
+  expect(bob.me()?.x).toBeCloseTo(3, 1)
+  await vi.waitFor(() => {
+    bob.game.stepInput(0.1, still)
+    expect(bobAtAdas()?.x).toBe(bob.me()?.x)
+    const drawn = ada.game.getRenderWorld(0).players.get(bob.game.state.identity.actorId)
+    expect(drawn?.x).toBeCloseTo(3, 1)
+  })
+
+  bob.game.placeSelectedPiece(0)
+  expect([bob.pieces(), bob.game.pendingPieceIds.size]).toEqual([3, 1]) // before the server has answered
+  await vi.waitFor(() => expect([ada.pieces(), bob.game.pendingPieceIds.size]).toEqual([3, 0]))
+  bob.game.toggleWorldLock()
+  await vi.waitFor(() => expect(bob.notices).toContain('Only Owner or Co-Owner can lock or open the world.'))
+
+  ada.game.banAndUndoActor(bob.game.state.identity.actorId)
+  await vi.waitFor(() => expect(bob.game.state).toMatchObject({ mode: 'offline', kickedReason: expect.any(String) }))
+  await vi.waitFor(() => expect([ada.pieces(), ada.notices]).toEqual([2, expect.arrayContaining(['Undid 1 actions'])]))
+  bob.game.dismissKicked()
+  expect(bob.game.state.lockBanner).toBeUndefined()
+})
+
+it('shows a ticket only to the server that gave it', async () => {
+  const ada = await share()
+  const bob = await joinByLink(ada.game.state.inviteUrl)
+  const ticketsAt = ({ greetings }: GameServer) => greetings.map(({ seatTicket }) => Boolean(seatTicket))
+  expect(ticketsAt(server)).toEqual([false, true])
+
+  const stranger = await startServer()
+  await bob.game.joinLanOrInvite(stranger.url)
+  expect(bob.notices.at(-1)).toBe('LAN host not found') // it plays nothing yet
+  openPage(stranger.url)
+  const eve = await startPlaying()
+  await eve.game.shareWorldToCloud()
+  await bob.game.joinLanOrInvite(stranger.url)
+  await vi.waitFor(() => expect(ticketsAt(stranger)).toEqual([false, false]))
+  eve.game.dispose()
+  bob.game.dispose()
+  await stranger.close()
+})
+
+it('enters a world by the address of its server, from any page', async () => {
+  const { worldId } = await share()
+  openPage('https://app.vantrel.localhost/worldwright/index.html')
+  const guest = await startPlaying()
+  games.push(guest.game)
+  await guest.game.joinLanOrInvite(new URL(server.url).host)
+  await vi.waitFor(() => expect(guest.game.state).toMatchObject({ mode: 'online', isLanSession: true }))
+  expect(guest.game.state.world.manifest.worldId).toBe(worldId)
+  await guest.game.createManualBackup()
+  expect(guest.game.state.worldBackups).toMatchObject([{ reason: 'manual', pieceCount: 2 }])
+})
+
+it('plays on while the server is away, and brings it what was done', async () => {
+  const ada = await share()
+  await server.stop()
+  await vi.waitFor(() => expect(ada.game.state.mode).toBe('reconnecting'))
+  const [x = 0] = [ada.me()?.x]
+  ada.game.stepInput(0.2, { ...still, moveX: 1 })
+  expect(ada.game.getRenderWorld(0).players.get(ada.game.state.identity.actorId)?.x).toBeGreaterThan(x)
+  for (const yaw of [0, 1, 2]) ada.game.placeSelectedPiece(yaw)
+
+  await server.start()
+  await vi.waitFor(() => expect(ada.notices).toContain('Synced 3 offline edits'))
+  expect(ada.pieces()).toBe(5)
+  ada.game.simulateDropAndRejoin()
+  await vi.waitFor(() => expect(ada.notices.at(-1)).toBe('Rejoined'))
+  await vi.waitFor(() => expect(ada.game.state.mode).toBe('online'))
+  expect(server.requests.filter(({ route }) => route.endsWith('/reconcile'))).toHaveLength(1)
+})
+
+it.each(['use_server', 'fork_copy'] as const)(
+  'asks what counts when both have changed the world: %s',
+  async (choice) => {
+    const ada = await share()
+    await server.stop()
+    await vi.waitFor(() => expect(ada.game.state.mode).toBe('reconnecting'))
+    ada.game.chestTake('m42-chest-public', 'mars_ore')
+    ada.game.placeSelectedPiece(0)
+    const owner = { actorId: ada.game.state.identity.actorId }
+    server.act(ada.worldId, { kind: 'BreakPiece', pieceId: 'm42-chest-public', ...owner })
+    await server.start()
+    await vi.waitFor(() => expect(ada.game.state.outageConflict?.conflicts).toHaveLength(1))
+    expect(ada.notices).toContain('1 offline edit conflicts detected. Keep server or fork copy.')
+
+    await ada.game.resolveOutageConflict(choice)
+    expect(ada.game.state.outageConflict).toBeUndefined()
+    await ada.isOnline()
+    const { manifest, pieces } = ada.game.state.world
+    const isCopy = choice === 'fork_copy'
+    expect([manifest.worldId !== ada.worldId, pieces.size]).toEqual([isCopy, isCopy ? 2 : 1])
+  },
+)
+
+it('lets a child in when a parent allows it', async () => {
+  const ada = await share()
+  const child = await play(new URL(ada.game.state.inviteUrl ?? '').pathname)
+  await vi.waitFor(() => expect(child.game.state.pendingInvite).toBeDefined())
+  await child.game.submitGuestJoin('Kim', true, 'parent@example.org')
+  const { parentApprovalUrl = '' } = child.game.state.waitingParentRequest ?? {}
+
+  const parent = await play(new URL(parentApprovalUrl).pathname)
+  await vi.waitFor(() => expect(parent.game.state.parentReviewRequest?.childName).toBe('Kim'))
+  openPage(server.url)
+  await parent.game.submitParentDecision('approved')
+  expect(parent.game.state.parentReviewDone).toBe('Approved. Kim can join now.')
+  await child.isOnline()
+  expect(child.notices).toContain('Parent approved. Joining now.')
+  await parent.game.revokeParentGrant(parent.game.state.parentReviewGrant?.grantId ?? '')
+  expect(parent.game.state.familyGrants).toMatchObject([{ revokedAtMs: expect.any(Number) }])
+})
+
+it('brings content of its own to the server', async () => {
+  const { game, notices } = await share()
+  await game.uploadCustomModPack(' Lunar Drift!! ', -8)
+  expect(game.state.world.manifest).toMatchObject({ modPackId: 'pack-lunar-drift' })
+  expect(game.getActiveMod()).toMatchObject({ name: 'Lunar Drift!!', jumpVelocity: 11.2 })
+  await game.uploadModScript('Empty', ' ')
+  expect(notices.at(-1)).toBe('Mod script source must not be empty')
+  await game.uploadCustomAsset(new File(['glTF'], 'bot.glb'))
+  expect([notices.at(-1), game.state.world.manifest.customAssets?.[0]?.sizeBytes]).toEqual(['Uploaded bot.glb', 4])
+})

@@ -1,0 +1,47 @@
+import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
+import type { WorldCommand } from '../world/commands.ts'
+import type { WorldSnapshot } from '../world/model.ts'
+import { stateOfSnapshot } from '../world/snapshot.ts'
+import { withOwnPrediction } from './frames.ts'
+import type { WorldwrightSession } from './session.ts'
+
+/** Keeps an edit for the server that should have heard of it. */
+export function queueForServer(session: WorldwrightSession, command: WorldCommand): void {
+  const { manifest } = session.authoritativeWorld ?? session.world
+  session.outageSync
+    .recordOfflineCommand(session.world.manifest.worldId, manifest.worldRev, command)
+    .catch((error: unknown) => reportWorldwrightNonFatal('worldwright/outage', error, 'queue-edit'))
+}
+
+/** The server is back: it gets what was done without it. A failure is silent; the next welcome tries again. */
+export async function reconcilePendingOutageEdits(session: WorldwrightSession): Promise<void> {
+  const { worldId } = session.world.manifest
+  const outcome = await session.outageSync.reconcileOnReconnect(worldId, reconcilerOf(session)).catch((error) => {
+    reportWorldwrightNonFatal('worldwright/outage', error, 'reconcile')
+    return { status: 'idle' as const }
+  })
+  // The player may have gone to another world meanwhile.
+  if (outcome.status === 'idle' || session.world.manifest.worldId !== worldId) return
+  if (outcome.status === 'merged') {
+    session.patch({ outageConflict: undefined })
+    applySyncedSnapshot(session, outcome.snapshot)
+    session.notify(`Synced ${outcome.appliedCommandIds.length} offline edits`)
+    return
+  }
+  const { conflict } = outcome
+  session.patch({ outageConflict: conflict })
+  session.notify(`${conflict.conflicts.length} offline edit conflicts detected. Keep server or fork copy.`, 'warn')
+}
+
+/** A world that a server has made anew. */
+export function applySyncedSnapshot(session: WorldwrightSession, snapshot: WorldSnapshot): void {
+  const world = stateOfSnapshot(snapshot)
+  session.authoritativeWorld = world
+  void session.keep(snapshot)
+  session.patch(session.showing(withOwnPrediction(session, world)))
+}
+
+export function reconcilerOf({ serverOrigin, state }: WorldwrightSession) {
+  const { actorId, displayName: actorName } = state.identity
+  return { origin: serverOrigin, actorId, actorName }
+}

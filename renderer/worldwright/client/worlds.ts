@@ -1,0 +1,149 @@
+import { messageOf } from '#shared/text/message-of.ts'
+import { exportWorldArchive } from '../files/export-archive.ts'
+import { loadOrCreateGuestIdentity } from '../files/guest-identity.ts'
+import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
+import { requestPersistentStorage } from '../files/persistent-storage.ts'
+import { readWorldArchive } from '../files/world-archive.ts'
+import { listLocalWorlds, loadLastLocalWorld, loadLocalWorld } from '../files/world-store.ts'
+import { defaultContentPack } from '../world/content-pack.ts'
+import { createWorldState, enterWorld } from '../world/create-world.ts'
+import type { ContentPack, WorldState } from '../world/model.ts'
+import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
+import { terrainDigest } from '../world/terrain.ts'
+import { randomPrefixedId } from './random-id.ts'
+import type { WorldwrightSession } from './session.ts'
+import { initialState, type RendererStatus, type WorldwrightClientState } from './state.ts'
+
+/** The same on every device: a server that takes the world gives it a code of its own. */
+const FIRST_INVITE_CODE = 'MESAQ58'
+const FIRST_TEMPLATE = 'mars-42-frontier'
+
+/** Opens the world that was played last, or that is asked for; on a new device, makes the first one. */
+export async function startWithWorld(
+  session: WorldwrightSession,
+  rendererStatus: RendererStatus,
+  contentPack: ContentPack = defaultContentPack,
+  wantedWorldId?: string,
+): Promise<void> {
+  const identity = await loadOrCreateGuestIdentity()
+  const wanted = wantedWorldId ? await loadLocalWorld(wantedWorldId).catch(() => null) : null
+  const stored = wanted ?? (await loadLastLocalWorld())
+  const world = stored
+    ? enterWorld(stateOfSnapshot(stored), identity)
+    : createWorldState({
+        worldId: randomPrefixedId('w_local'),
+        name: contentPack.defaultWorldName,
+        seed: contentPack.defaultSeed,
+        ...{ ownerActorId: identity.actorId, ownerName: identity.displayName, ownerPubKey: identity.pubKey },
+        inviteCode: FIRST_INVITE_CODE,
+        starterTemplateId: contentPack.starterTemplates[1]?.id ?? FIRST_TEMPLATE,
+        contentPack,
+        nowMs: Date.now(),
+      })
+  const { seed, generatorVersion } = world.manifest
+  const digest = terrainDigest(seed, generatorVersion)
+  session.start(initialState({ contentPack, identity, rendererStatus, world, terrainDigest: digest }))
+  session.patchSilently(session.showing(world))
+  if (!stored) await session.keep(worldStateToSnapshot(world))
+  // Reading all worlds takes long when they are large, and nobody needs them to begin.
+  void listWorlds(session)
+  void requestPersistentStorage().then(({ persisted }) => session.patch({ storagePersisted: persisted }))
+}
+
+export async function createOfflineWorld(
+  session: WorldwrightSession,
+  typedName: string,
+  typedSeed: string,
+  starterTemplateId?: string,
+): Promise<void> {
+  const { identity, contentPack } = session.state
+  const seed = typedSeed.trim() || contentPack.defaultSeed
+  const world = createWorldState({
+    worldId: randomPrefixedId('w_local'),
+    name: typedName.trim() || (starterTemplateId ? 'Starter World' : `Outpost (${seed})`),
+    seed,
+    ...{ ownerActorId: identity.actorId, ownerName: identity.displayName, ownerPubKey: identity.pubKey },
+    inviteCode: randomPrefixedId('C').slice(2, 8).toUpperCase(),
+    starterTemplateId,
+    contentPack,
+    nowMs: Date.now(),
+  })
+  playOffline(session, world)
+  session.playCue('unlock_chime')
+  session.notify(`${starterTemplateId ? 'Started' : 'Created'} ${world.manifest.name}`)
+  await session.keep(worldStateToSnapshot(world))
+}
+
+/** Nothing happens when there is no such world. */
+export async function openLocalWorld(session: WorldwrightSession, worldId: string): Promise<void> {
+  try {
+    const snapshot = await loadLocalWorld(worldId)
+    if (!snapshot) return
+    playOffline(session, stateOfSnapshot(snapshot))
+    session.notify(`Opened ${snapshot.manifest.name}`)
+  } catch (error) {
+    session.notify(`This world can't be opened: ${messageOf(error)}`, 'error')
+  }
+}
+
+/** Takes in a world that somebody has handed over as a file. It replaces the one with the same id. */
+export async function importZipFile(session: WorldwrightSession, file: Blob): Promise<void> {
+  try {
+    const { snapshot } = readWorldArchive(new Uint8Array(await file.arrayBuffer()))
+    playOffline(session, stateOfSnapshot(snapshot), { dragActive: false })
+    session.playCue('unlock_chime')
+    session.notify(`Imported ${snapshot.manifest.name}`)
+    await session.keep(snapshot)
+  } catch (error) {
+    session.notify(`Import failed: ${messageOf(error)}`, 'error')
+  }
+}
+
+/** Says nothing when the person has changed their mind. */
+export async function downloadCurrentWorldZip(session: WorldwrightSession): Promise<void> {
+  const snapshot = worldStateToSnapshot(session.world)
+  const result = await exportWorldArchive(snapshot).catch((error) => ({ ok: false, error: messageOf(error) }))
+  if (result.ok) return session.notify(`Downloaded ${snapshot.manifest.name}`)
+  if ('cancelled' in result && result.cancelled) return
+  session.notify(`Download failed: ${result.error ?? 'the file was not saved'}`, 'error')
+}
+
+/** This page takes hold of a world. The player leaves the server that they were on, and stands in it alone. */
+export function playOffline(
+  session: WorldwrightSession,
+  world: WorldState,
+  more: Partial<WorldwrightClientState> = {},
+): void {
+  session.hangUp()
+  const entered = enterWorld(world, session.state.identity)
+  session.resetNetcode(entered)
+  session.patch({
+    ...session.showing(entered),
+    mode: 'offline',
+    isLanSession: false,
+    openPanel: 'none',
+    inviteUrl: undefined,
+    inviteQrSvg: undefined,
+    kickedReason: undefined,
+    lockBanner: undefined,
+    negotiatedProtocolVersion: undefined,
+    serverProtocolVersion: undefined,
+    negotiatedCapabilities: [],
+    compatNotice: undefined,
+    outageConflict: undefined,
+    worldBackups: [],
+    ...more,
+  })
+}
+
+/** Worlds that were saved since the list was asked for are newer in memory. */
+async function listWorlds(session: WorldwrightSession): Promise<void> {
+  try {
+    const stored = await listLocalWorlds()
+    const { localWorlds } = session.state
+    const older = stored.filter(({ worldId }) => !localWorlds.some((known) => known.worldId === worldId))
+    session.patch({ localWorlds: [...localWorlds, ...older] })
+  } catch (error) {
+    reportWorldwrightNonFatal('worldwright/storage', error, 'list-worlds')
+  }
+}

@@ -1,0 +1,210 @@
+import { recordOf, textOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { migrateWorldSnapshot } from '../world/migration.ts'
+import type { WorldSnapshot } from '../world/model.ts'
+import { inStore, localKeys, readLocal, writeLocal } from './browser-database.ts'
+import { newestOnly } from './newest-only.ts'
+import { reportWorldwrightNonFatal } from './non-fatal.ts'
+import { getHostWorldStorage, type HostWorldStorage } from './worldwright-host.ts'
+
+/**
+ * The worlds of this device. They are files where the desktop program holds the page; else an embedding page may keep
+ * them, and the browser's database does otherwise.
+ */
+export interface StoredWorldRecord {
+  readonly worldId: string
+  readonly updatedAtMs: number
+  readonly snapshot: WorldSnapshot
+}
+
+/** Saves the world and makes it the last one. While a world is being written, only its newest state waits. */
+export const saveLocalWorld = newestOnly(
+  (snapshot: WorldSnapshot) => snapshot.manifest.worldId,
+  (snapshot) => write({ worldId: snapshot.manifest.worldId, updatedAtMs: Date.now(), snapshot }),
+)
+
+/** Null when there is none. Rejected when it is there and can't be read. */
+export async function loadLocalWorld(worldId: string): Promise<WorldSnapshot | null> {
+  const host = getHostWorldStorage()
+  if (host) {
+    try {
+      const isElsewhere = (await worldsRefusedByHost()).worldIds.includes(worldId)
+      const text = isElsewhere ? null : await host.readWorld(worldId)
+      if (text) return recordFrom(JSON.parse(text)).snapshot
+      if (!isElsewhere) return null
+    } catch (error) {
+      reportWorldwrightNonFatal(SCOPE, error, 'native-load-world-fallback')
+    }
+  }
+  const kept = (await embedder()?.loadWorld(worldId)) ?? (await idbGet('worlds', worldId))
+  return kept ? recordFrom(kept).snapshot : null
+}
+
+/** The world that was saved last, else the newest one, else null. */
+export async function loadLastLocalWorld(): Promise<WorldSnapshot | null> {
+  const ids = [lastOfHost, () => embedder()?.getMeta(LAST_WORLD), () => readMeta(LAST_WORLD)]
+  for (const read of ids) {
+    try {
+      const worldId = textOf(await read())
+      const world = worldId ? await loadLocalWorld(worldId) : null
+      if (world) return world
+    } catch (error) {
+      reportWorldwrightNonFatal(SCOPE, error, 'native-load-last-world-fallback')
+    }
+    if (getHostWorldStorage()) break // the others may know an older one
+  }
+  return (await listLocalWorlds())[0]?.snapshot ?? null
+}
+
+/** Newest first. What can't be read is left out. */
+export async function listLocalWorlds(): Promise<StoredWorldRecord[]> {
+  const host = getHostWorldStorage()
+  const below = async () => (await embedder()?.listWorlds()) ?? (await idbGetAll('worlds'))
+  if (!host) return newestFirst(readable(await below()))
+  try {
+    const { worldIds: elsewhere } = await worldsRefusedByHost()
+    const files = await readFiles(host, elsewhere)
+    const others = elsewhere.length > 0 ? readable(await below()) : []
+    return newestFirst([...files, ...others.filter(({ worldId }) => elsewhere.includes(worldId))])
+  } catch (error) {
+    reportWorldwrightNonFatal(SCOPE, error, 'native-list-worlds-fallback')
+    return newestFirst(readable(await below()))
+  }
+}
+
+/** A small value of the game, such as who the player is. */
+export const readMeta = async (key: string) => recordOf(await idbGet('meta', key))?.value
+export const writeMeta = (key: string, value: unknown) => idbPut('meta', { key, value }, key)
+
+/** Places where an embedding page may keep worlds. */
+interface WorldStorageObject {
+  saveWorld(record: StoredWorldRecord): Promise<void>
+  loadWorld(worldId: string): Promise<unknown>
+  listWorlds(): Promise<unknown[]>
+  getMeta(key: string): Promise<unknown>
+  setMeta(key: string, value: unknown): Promise<void>
+}
+
+export const embedder = () =>
+  (globalThis as { __VANTREL_WORLD_STORAGE__?: WorldStorageObject }).__VANTREL_WORLD_STORAGE__ || undefined
+
+const SCOPE = 'worldwright/storage'
+const LAST_WORLD = 'last_world_id'
+
+async function write(record: StoredWorldRecord): Promise<void> {
+  const { worldId } = record
+  const host = getHostWorldStorage()
+  if (host) {
+    const refused = await worldsRefusedByHost()
+    try {
+      await host.writeWorld(worldId, JSON.stringify(record))
+      await host.writeMeta?.(LAST_WORLD, worldId)
+      if (refused.worldIds.length > 0) await noteRefused(without(refused.worldIds, worldId), null)
+      return
+    } catch (error) {
+      reportWorldwrightNonFatal(SCOPE, error, 'native-save-world-fallback')
+    }
+    await writeBelowHost(record)
+    return noteRefused([...without(refused.worldIds, worldId), worldId], worldId)
+  }
+  await writeBelowHost(record)
+}
+
+async function writeBelowHost(record: StoredWorldRecord): Promise<void> {
+  const storage = embedder()
+  if (storage) {
+    await storage.saveWorld(record)
+    return storage.setMeta(LAST_WORLD, record.worldId)
+  }
+  await idbPut('worlds', record, record.worldId)
+  await writeMeta(LAST_WORLD, record.worldId)
+}
+
+/**
+ * A world that is too large for the host, or came when the disk was full, lies in the browser. The host still has an
+ * older state of it, which nobody may get to see. `last` is set while the newest world is such a one.
+ */
+const REFUSED = 'refused_by_host'
+
+async function worldsRefusedByHost(): Promise<{ worldIds: string[]; last: string | null }> {
+  const { worldIds, last } = recordOf(await readMeta(REFUSED)) ?? {}
+  const ids = Array.isArray(worldIds) ? worldIds.filter((id) => typeof id === 'string') : []
+  return { worldIds: ids, last: textOf(last) ?? null }
+}
+
+const noteRefused = (worldIds: readonly string[], last: string | null) => writeMeta(REFUSED, { worldIds, last })
+const without = (ids: readonly string[], id: string) => ids.filter((other) => other !== id)
+
+async function lastOfHost() {
+  const host = getHostWorldStorage()
+  return host && ((await worldsRefusedByHost()).last ?? host.readMeta?.(LAST_WORLD))
+}
+
+async function readFiles(host: HostWorldStorage, elsewhere: readonly string[]): Promise<StoredWorldRecord[]> {
+  const records: StoredWorldRecord[] = []
+  for (const worldId of await host.listWorldIds()) {
+    const text = elsewhere.includes(worldId) ? null : await host.readWorld(worldId)
+    if (text) records.push(...readable([text], (json) => recordFrom(JSON.parse(json))))
+  }
+  return records
+}
+
+function readable<Stored>(
+  stored: readonly Stored[],
+  read: (stored: Stored) => StoredWorldRecord = recordFrom,
+): StoredWorldRecord[] {
+  return stored.flatMap((one) => {
+    try {
+      return [read(one)]
+    } catch (error) {
+      reportWorldwrightNonFatal(SCOPE, error, 'native-list-world-parse')
+      return []
+    }
+  })
+}
+
+/** A file may hold a bare world, too. */
+function recordFrom(stored: unknown): StoredWorldRecord {
+  const record = recordOf(stored)
+  const { snapshot } = migrateWorldSnapshot(record?.snapshot ?? stored)
+  const updatedAtMs = record?.snapshot && typeof record.updatedAtMs === 'number' ? record.updatedAtMs : Date.now()
+  return { worldId: snapshot.manifest.worldId, updatedAtMs, snapshot }
+}
+
+const newestFirst = (records: readonly StoredWorldRecord[]) => records.toSorted((a, b) => b.updatedAtMs - a.updatedAtMs)
+
+// The browser's database, and its simple storage where that fails
+
+type Store = 'worlds' | 'meta'
+const database = { name: 'vantrel_worldwright_worlds_v1', stores: { worlds: 'worldId', meta: 'key' } }
+const localKey = (store: Store, key = '') => `ww:${store}:${key}`
+
+async function orLocal<Result>(what: string, step: Promise<Result>, local: () => Result): Promise<Result> {
+  try {
+    return await step
+  } catch (error) {
+    console.warn(`[worldwright] ${what} fallback: ${messageOf(error)}`)
+    return local()
+  }
+}
+
+const idbGet = (store: Store, key: string): Promise<unknown> =>
+  orLocal(
+    `idbGet(${store}, ${key})`,
+    inStore<unknown>(database, store, 'readonly', (records) => records.get(key)),
+    () => readLocal(localKey(store, key)),
+  )
+
+const idbPut = (store: Store, record: object, key: string): Promise<void> =>
+  orLocal(
+    `idbPut(${store}, ${key})`,
+    inStore(database, store, 'readwrite', (records) => records.put(record)).then(() => {}),
+    () => writeLocal(localKey(store, key), record),
+  )
+
+const idbGetAll = (store: Store): Promise<unknown[]> =>
+  orLocal(
+    `idbGetAll(${store})`,
+    inStore<unknown[]>(database, store, 'readonly', (records) => records.getAll()),
+    () => localKeys(localKey(store)).map(readLocal),
+  )
