@@ -8,8 +8,12 @@ import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
 import { revealInFileManager } from '../host/windows/reveal.ts'
 import { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import { inferenceHud } from '../local-servers/hud/inference-hud.ts'
+import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
+import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
+import { cloudTools } from '../tools/cloud-tools.ts'
+import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
 import { accountInvokes } from './invokes/account-invokes.ts'
@@ -44,7 +48,18 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     localModels,
     inferenceHud({ qwen4, getHardwareReport: () => hardware.report }, current),
     { plugins: sources.modelProviders },
-    harness({ fileLocks: new FileOperationLockManager(), transcriptKey: () => current().transcriptKey }),
+    cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
+    harness({
+      neighbours: {
+        dynamicTools: new DynamicToolRegistry(),
+        memory: new VerifiedMemoryLedger({
+          key: () => current().localKeyManager?.deriveStoreKey('memory/events.jsonl'),
+        }),
+        openStore: openAgentStore,
+      },
+      fileLocks: new FileOperationLockManager(),
+      transcriptKey: () => current().transcriptKey,
+    }),
     {
       isBusy: () => current().engine.isTurnActive(),
       async close() {

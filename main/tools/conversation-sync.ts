@@ -1,0 +1,92 @@
+import { Cause, Effect, Stream } from 'effect'
+import { define, type EngineEvent, type EnginePlugin, type PluginHandle } from '#platform/engine/index.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+
+export interface ConversationSyncOptions {
+  readonly resolveConversationId: (sessionId: string) => string | null
+  /** A piece of an answer, as it arrives. */
+  readonly onStreamDelta?: (delta: StreamDelta) => void
+  readonly onTurnComplete?: (turn: CompletedTurn) => Promise<void>
+}
+
+interface InConversation {
+  readonly conversationId: string
+  readonly sessionId: string
+}
+export interface StreamDelta extends InConversation {
+  readonly kind: 'text' | 'reasoning'
+  readonly text: string
+}
+/** All that the agent has said in one turn. */
+export interface CompletedTurn extends InConversation {
+  readonly role: 'assistant'
+  readonly text: string
+  readonly reasoning: string
+  /** "" unless the turn failed. */
+  readonly errorText: string
+  readonly ending: 'finished' | 'interrupted' | 'error'
+  readonly updatedMs: number
+}
+
+/** Reports what agents say by conversation, and remembers which session served each conversation last. */
+export const conversationSyncPlugin = (options: ConversationSyncOptions): EnginePlugin =>
+  define({
+    id: 'vantrel.convex-sync',
+    effect: (engine) => {
+      const follow = followTurns(options, engine.storage)
+      const following = Stream.runForEach(engine.events.subscribe(), follow)
+      return Effect.asVoid(Effect.forkScoped(following, { startImmediately: true }))
+    },
+  })
+
+function followTurns(options: ConversationSyncOptions, storage: PluginHandle['storage']) {
+  const { resolveConversationId, onStreamDelta, onTurnComplete } = options
+  /** What each running turn has said so far. */
+  const said = new Map<string, { text: string; reasoning: string }>()
+
+  const hear = (sessionId: string, kind: StreamDelta['kind'], text: string) => {
+    const turn = said.get(sessionId)
+    if (turn) turn[kind] += text
+    const conversationId = resolveConversationId(sessionId)
+    if (text && conversationId) onStreamDelta?.({ conversationId, sessionId, kind, text })
+  }
+
+  const end = Effect.fnUntraced(function* (sessionId: string, ending: CompletedTurn['ending'], errorText = '') {
+    const turn = said.get(sessionId) ?? { text: '', reasoning: '' }
+    said.delete(sessionId)
+    const conversationId = resolveConversationId(sessionId)
+    if (!conversationId) return
+    const updatedMs = Date.now()
+    yield* reported(storage.set(`conv-session/${conversationId}`, { sessionId, updatedMs }))
+    yield* Effect.promise(async () =>
+      onTurnComplete?.({ conversationId, sessionId, role: 'assistant', ...turn, errorText, ending, updatedMs }),
+    )
+  })
+
+  const follow = ({ type, data }: EngineEvent): Effect.Effect<void> => {
+    switch (type) {
+      case 'session.execution.started':
+        // Long answers aren't kept for nobody.
+        return Effect.sync(() => void (onTurnComplete && said.set(data.sessionID, { text: '', reasoning: '' })))
+      case 'session.text.delta':
+        return Effect.sync(() => hear(data.sessionID, 'text', data.delta))
+      case 'session.reasoning.delta':
+        return Effect.sync(() => hear(data.sessionID, 'reasoning', data.delta))
+      case 'session.execution.succeeded':
+        return end(data.sessionID, 'finished')
+      case 'session.execution.interrupted':
+        return end(data.sessionID, 'interrupted')
+      case 'session.execution.failed':
+        return end(data.sessionID, 'error', data.error.message || 'Model execution failed.')
+      default:
+        return Effect.void
+    }
+  }
+  return (event: EngineEvent) => reported(follow(event))
+}
+
+/** One failure doesn't end the reports. */
+const reported = <Error>(work: Effect.Effect<void, Error>): Effect.Effect<void> =>
+  Effect.catchCause(work, (cause) =>
+    Effect.sync(() => logNonFatalError('tools/conversation-sync', Cause.squash(cause))),
+  )
