@@ -9,10 +9,11 @@ export interface EngineHostPaths {
   readonly database: string
   /** Holds the engine's configuration. */
   readonly config: string
-  /** The next three are absent when the owner of such files knows their place. */
+  /** The next four are absent when the owner of such files knows their place. */
   readonly sessions?: string
   readonly projects?: string
   readonly searchDb?: string
+  readonly stores?: string
 }
 
 type GivenPaths = Pick<
@@ -32,5 +33,6 @@ export function resolveEnginePaths(given: GivenPaths, env: NodeJS.ProcessEnv = p
     sessions: given.sessionsDir ?? (apart ? path.join(config, 'sessions') : undefined),
     projects: given.projectsDir ?? (apart ? path.join(config, 'projects') : undefined),
     searchDb: given.searchDbPath ?? (apart ? path.join(config, 'agent', 'conversation-search.sqlite') : undefined),
+    stores: apart ? path.join(config, 'stores') : undefined,
   }
 }

@@ -14,6 +14,7 @@ import { conversationArchive } from '../memory/transcripts/conversation-archive.
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
 import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
+import { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
 import { accountInvokes } from './invokes/account-invokes.ts'
@@ -43,14 +44,18 @@ export interface FeatureSources {
 export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
   const { localModels, localServers } = sources
   const { hardware, qwen4 } = localServers
+  const tavik = new AgentTavik()
   return [
     { close: () => localServers.dispose() },
     localModels,
     inferenceHud({ qwen4, getHardwareReport: () => hardware.report }, current),
     { plugins: sources.modelProviders },
     cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
+    tavik,
     harness({
       neighbours: {
+        tavik,
+        sidecars: tavik.sidecars,
         dynamicTools: new DynamicToolRegistry(),
         memory: new VerifiedMemoryLedger({
           key: () => current().localKeyManager?.deriveStoreKey('memory/events.jsonl'),

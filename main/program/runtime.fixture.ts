@@ -18,6 +18,7 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
   const model = await startChatModelPeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
   vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))
+  vi.stubEnv('VX_MEMORY_LOG_PATH', path.join(folder, 'events.jsonl'))
   const env = { VX_QUORLIX_QWEN4_URL: model.url }
   const runtime = assembleRuntime({
     logger: new DesktopLogger(':memory:'),

@@ -3,7 +3,7 @@ import { cloudProviderId } from '#shared/models/cloud-models.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { resolveCloudInferenceUrl } from '../../inference/cloud/inference-url.ts'
-import { prewarmPrefix } from '../../local-servers/qwen4/prefix-prewarm.ts'
+import { prewarmPrefix, readingLimitMs } from '../../local-servers/qwen4/prefix-prewarm.ts'
 import { refreshAuthHeader } from '../auth.ts'
 import type { EngineHostContext } from '../context.ts'
 import { type ActiveProviderContext, resolveActiveProviderAndContext } from '../models.ts'
@@ -38,7 +38,7 @@ export interface PrewarmOptions {
   readonly timeoutMs?: number
 }
 
-/** What is remembered of prewarms, by endpoint. */
+/** What is remembered of prewarms, by what was made ready. */
 export interface PrewarmState {
   readonly lastAt: Map<string, number>
   readonly running: Map<string, Promise<PrewarmResult>>
@@ -106,11 +106,13 @@ async function prewarmLocalPrefix(
   const stop = new AbortController()
   return warm(
     ctx,
-    `${server}/v1/prefix/prewarm`,
+    `${server}/v1/prefix/prewarm of ${ctx.cwd}`,
     options,
     async () => {
+      abortLocalPrefixPrewarm(ctx) // of another folder
       ctx.prewarms.local = stop
-      const signal = AbortSignal.any([stop.signal, ctx.closing.signal, timeLimit(options.timeoutMs ?? 8000)])
+      const limit = options.timeoutMs ? timeLimit(options.timeoutMs) : AbortSignal.timeout(readingLimitMs)
+      const signal = AbortSignal.any([stop.signal, ctx.closing.signal, limit])
       const model = { providerID, id: providerID === 'agent-tavik' ? providerID : qwen4Model }
       return prewarmPrefix(server, promptPrefix({ cwd: ctx.cwd, model, contextTokens }), signal)
     },
@@ -125,31 +127,31 @@ function localServerRoot(baseUrl: string): string | null {
   return url.origin + url.pathname.replace(/(\/v1)?(\/chat\/completions)?\/*$/, '')
 }
 
-/** One at a time for each endpoint, and none soon after one that worked. */
+/** One at a time of each, and none soon after one that worked. */
 async function warm(
   ctx: EngineHostContext,
-  endpoint: string,
+  goal: string,
   { force }: PrewarmOptions,
   request: () => Promise<Pick<Response, 'ok' | 'status'>>,
   preempted?: AbortSignal,
 ): Promise<PrewarmResult> {
   const { lastAt, running } = ctx.prewarms
-  const begun = running.get(endpoint)
+  const begun = running.get(goal)
   if (begun) return begun
-  const age = Date.now() - (lastAt.get(endpoint) ?? 0)
+  const age = Date.now() - (lastAt.get(goal) ?? 0)
   if (!force && age < (ctx.options.prewarmCooldownMs ?? usualCooldownMs)) return skipped('cooldown')
 
   const startedAt = performance.now()
   const result = request().then(
     ({ ok, status }): PrewarmResult => {
       if (!ok) return { ...skipped('offline', startedAt), status }
-      lastAt.set(endpoint, Date.now())
+      lastAt.set(goal, Date.now())
       return { warmed: true, status, elapsedMs: since(startedAt) }
     },
     () => skipped(isClosed(ctx) ? 'closed' : preempted?.aborted ? 'in_flight' : 'offline', startedAt),
   )
-  running.set(endpoint, result)
-  return result.finally(() => running.delete(endpoint))
+  running.set(goal, result)
+  return result.finally(() => running.delete(goal))
 }
 
 /** As the model requests go out, whose connections it shares; a connection stays open when the answer was read. */

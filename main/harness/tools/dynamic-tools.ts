@@ -13,15 +13,18 @@ export const connectDynamicTools = Effect.fnUntraced(function* (harness: Harness
   if (lsp && cfg.lspTools && cfg.dynamicTools) {
     yield* Effect.promise(() => dynamicTools.connectNamespace(lsp.namespace))
   }
-  const reload = Effect.andThen(engine.tool.reload(), syncDynamicTools(harness))
+  const reload = Effect.asVoid(Effect.andThen(engine.tool.reload(), syncDynamicTools(harness)))
   dynamicTools.setReloadHook(() => Effect.runPromise(reload))
 })
 
-/** Tells the registry which tools the engine has now. */
-export const syncDynamicTools = ({ cfg, engine, neighbours }: HarnessPluginContext) =>
-  Effect.map(engine.tool.list(), (tools) =>
-    neighbours.dynamicTools?.syncEngineTools(tools, {
-      suppressEngineSessionSearch: cfg.conversationSearch,
-      allowProgrammaticBatchTool: cfg.programmaticBatchTool,
-    }),
+/** Tells the registry which tools the engine has now, and gives them. With a session it learns of those that it may use. */
+export const syncDynamicTools = ({ cfg, engine, neighbours }: HarnessPluginContext, sessionId?: string) =>
+  Effect.tap(engine.tool.list(), (tools) =>
+    Effect.sync(() =>
+      neighbours.dynamicTools?.syncEngineTools(tools, {
+        suppressEngineSessionSearch: cfg.conversationSearch,
+        allowProgrammaticBatchTool: cfg.programmaticBatchTool,
+        suppressDelegateTool: sessionId !== undefined && !neighbours.enabledDelegates?.(sessionId).length,
+      }),
+    ),
   )

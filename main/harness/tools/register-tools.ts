@@ -1,6 +1,51 @@
-import { Effect, type Scope } from 'effect'
+import { Effect } from 'effect'
+import type { PluginHandle, ToolDefinition } from '#platform/engine/index.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { defineAgentRoles } from './agent-roles.ts'
+import { addConnectedTools } from './connected-tools.ts'
+import { delegateTool } from './delegate-tool.ts'
+import { syncDynamicTools } from './dynamic-tools.ts'
+import { gatewayTools } from './gateway-tools.ts'
+import { memoryTools } from './memory-tools.ts'
+import { conversationSearchTool, openSealedTranscripts } from './past-chat-tools.ts'
+import { extendSubagentTool } from './subagent-tool.ts'
+import { tavikLedgerTool } from './tavik-ledger-tool.ts'
+import { acknowledgeTool, todoTool } from './turn-tools.ts'
+import { pdfTool, workspaceMapTool } from './workspace-tools.ts'
+
+/** Each gives the tools that can be offered now: none without what they work with. */
+const toolGroups: readonly ((harness: HarnessPluginContext) => readonly ToolDefinition[])[] = [
+  memoryTools,
+  conversationSearchTool,
+  workspaceMapTool,
+  pdfTool,
+  tavikLedgerTool,
+  delegateTool,
+  acknowledgeTool,
+  gatewayTools,
+  todoTool,
+]
 
 /** Brings the harness's tools and agent roles to the engine. */
-export const registerHarnessTools = (_harness: HarnessPluginContext): Effect.Effect<void, unknown, Scope.Scope> =>
-  Effect.void
+export const registerHarnessTools = Effect.fnUntraced(function* (harness: HarnessPluginContext) {
+  const { engine } = harness
+  const tools = toolGroups.flatMap((group) => group(harness)).map((tool) => asking(engine, tool))
+  yield* engine.tool.transform((registry) => {
+    const known = new Set(registry.list().map(({ id }) => id))
+    for (const tool of tools) if (!known.has(tool.name)) registry.add(tool)
+    openSealedTranscripts(harness, registry)
+    extendSubagentTool(registry)
+    addConnectedTools(harness, registry)
+  })
+  yield* syncDynamicTools(harness)
+  yield* defineAgentRoles(harness)
+})
+
+/** A role that may not use a tool doesn't see it, but may call it all the same. */
+const asking = ({ permission }: PluginHandle, tool: ToolDefinition): ToolDefinition => ({
+  ...tool,
+  execute: (input, context) =>
+    permission
+      .assert({ sessionID: context.sessionID, action: tool.name, resources: [], save: ['*'] })
+      .pipe(Effect.flatMap(() => tool.execute(input, context))),
+})

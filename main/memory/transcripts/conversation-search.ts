@@ -57,7 +57,7 @@ const best = `
 /** Taken only of what is shown: it reads a whole conversation. */
 const excerpt = `
   SELECT snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS snippet
-  FROM conversation_fts WHERE conversation_fts MATCH ? AND rowid = ?`
+  FROM conversation_fts WHERE conversation_fts MATCH ? AND rowid = CAST(? AS INTEGER)`
 
 export function searchConversations(database: DatabaseSync, search: ConversationSearch): ConversationSearchResult {
   const start = performance.now()

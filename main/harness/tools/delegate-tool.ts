@@ -1,0 +1,101 @@
+import { Effect, Schema } from 'effect'
+import { EngineToolError, type ToolContext, type ToolDefinition } from '#platform/engine/index.ts'
+import { recordOf } from '#shared/json/fields.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import type { DelegateOrchestrator } from '../neighbours.ts'
+import { saveTavikLedger, tavikSession } from './tavik-session.ts'
+import { toolWork } from './tool-work.ts'
+
+const text = Schema.optional(Schema.String)
+
+const Input = Schema.Struct({
+  target: Schema.Literals(['antigravity', 'claude']),
+  description: Schema.String,
+  prompt: Schema.String,
+  mode: Schema.optional(Schema.Literals(['read_only', 'worktree_patch', 'in_place'])),
+  verifyCommand: text,
+  sessionId: text,
+  model: text,
+  effort: Schema.optional(Schema.Literals(['low', 'medium', 'high', 'max'])),
+  maxBudgetUsd: Schema.optional(Schema.Number),
+})
+
+type Outcome = Awaited<ReturnType<DelegateOrchestrator['delegate']>>
+
+const longestReason = 220
+
+/** Hands a part of the work to another coding agent. */
+export function delegateTool(harness: HarnessPluginContext): readonly ToolDefinition[] {
+  const { engine, neighbours } = harness
+  const { delegates, tavik } = neighbours
+  if (!delegates || !tavik) return []
+  return [
+    {
+      name: 'delegate_agent',
+      description:
+        'Delegates a bounded coding or review subtask to Google Antigravity (`antigravity`) or the Claude Agent SDK (`claude`), inside an isolated git worktree (mode `worktree_patch`, the default) or as a read-only review (mode `read_only`), with Class-E diff verification and local `verifyCommand` gating before changes land.',
+      options: { codemode: false },
+      input: Input,
+      execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID }: ToolContext) {
+        const orchestrator = delegates()
+        if (!orchestrator) {
+          const message =
+            'External coding delegates are not configured on this runtime. Enable Antigravity (`agy`) or Claude (`claude`) first.'
+          return yield* new EngineToolError({ message })
+        }
+        // It runs here, and the model has chosen it.
+        const command = input.verifyCommand?.trim()
+        if (command) {
+          yield* engine.permission.assert({ sessionID, action: 'shell', resources: [command], save: [command] })
+        }
+        const runtime = yield* toolWork(() => tavik.runtimes.of(tavikSession(harness, sessionID)))
+        const ledger = yield* toolWork(() => saveTavikLedger(harness, tavik, runtime, sessionID))
+        const { sessionId: sessionHandleOrId, mode = 'worktree_patch', ...task } = input
+        const delegate = (userApprovedAsk: boolean) =>
+          toolWork((signal) =>
+            orchestrator.delegate({
+              ...task,
+              parentSessionId: sessionID,
+              repoRootCwd: harness.sessionCwd(sessionID),
+              taintState: runtime.sessionTainted ? 'tainted' : 'clean',
+              ...{ mode, sessionHandleOrId, userApprovedAsk, ledger, signal },
+            }),
+          )
+        let outcome = yield* delegate(false)
+        if (recordOf(outcome.receipt)?.policyDecision === 'ask') {
+          const message = `${outcome.summaryText}\nHand this task to ${input.target} all the same?\n${input.description}`
+          const resources = [input.target]
+          yield* engine.permission.assert({ sessionID, action: 'delegate_agent', resources, message, confirm: true })
+          outcome = yield* delegate(true)
+        }
+
+        if (!outcome.ok && outcome.receipt.patchLandingStatus === 'kept_worktree_verify_failed') {
+          const reason = outcome.verifyOutput.slice(0, longestReason) || 'Delegate patch failed local verification'
+          const { seq } = harness.sessionState(sessionID)
+          const signature = tavik.approachSignatureForToolCall('delegate_agent', input)
+          runtime.hypothesisTracker.seedFalsifiedDeadEnd(signature, reason, Math.max(1, seq))
+          yield* toolWork(() => saveTavikLedger(harness, tavik, runtime, sessionID))
+        }
+        return { content: render(outcome), metadata: { delegationReceipt: outcome.receipt } }
+      }),
+    },
+  ]
+}
+
+function render({ ok, receipt, summaryText, unifiedDiffPreview }: Outcome): string {
+  const { handle, target, patchLandingStatus, classEDiffReceiptSha256, localVerifyExitCode, worktreePath } = receipt
+  const preview = unifiedDiffPreview.trim()
+  return [
+    `<delegation_result handle="${handle}" target="${target}" status="${ok ? 'ok' : 'failed'}" landing="${patchLandingStatus}">`,
+    `subagent_id: ${receipt.subagentId}`,
+    `cost_usd: $${receipt.costUsd.toFixed(2)}`,
+    `changed_files: ${receipt.changedFiles.join(', ') || '(none)'}`,
+    ...(classEDiffReceiptSha256 ? [`class_e_diff_receipt: ${classEDiffReceiptSha256}`] : []),
+    ...(localVerifyExitCode === null ? [] : [`local_verify_exit_code: ${localVerifyExitCode}`]),
+    ...(worktreePath ? [`preserved_worktree: ${worktreePath}`] : []),
+    '',
+    summaryText.trim(),
+    ...(preview ? ['', '[Verified Diff Preview]', preview] : []),
+    '</delegation_result>',
+  ].join('\n')
+}

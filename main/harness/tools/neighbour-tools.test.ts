@@ -1,0 +1,149 @@
+import path from 'node:path'
+import { Effect } from 'effect'
+import { expect, test } from 'vitest'
+import { startTestHarness } from '../harness.fixture.ts'
+import type { DelegateOrchestrator } from '../neighbours.ts'
+import type { TavikCore, TavikRuntime } from '../tavik-neighbours.ts'
+
+const call = (tool: string, input: object) => [{ call: tool, input }]
+
+test('a PDF outside the folder is read only with permission', async () => {
+  const asked: object[] = []
+  const pdf = {
+    async read(input: object) {
+      asked.push(input)
+      return { content: 'Text.' }
+    },
+    summarize: async () => '',
+  }
+  const answers = [call('read_pdf', { path: '../a.pdf' }), call('read_pdf', { path: 'b.pdf' }), ['Done.']]
+  const { engine, event, folder, prompt, results, sessionID, wait } = await startTestHarness({
+    neighbours: { pdf },
+    answers,
+  })
+  await prompt('Read.')
+  const { id, action } = await event('permission.asked')
+  expect(action).toBe('external_directory')
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
+  await wait()
+  expect(await results()).toEqual(['The user rejected this action.', 'Text.'])
+  expect(asked).toEqual([{ path: path.join(folder, 'b.pdf') }])
+})
+
+test('a map has as many landmarks as were asked for, within bounds', async () => {
+  const wishes: unknown[] = []
+  const index = { workspaceRoot: '', fileCount: 0, dirCount: 0, mode: '', elapsedMs: 0, merkleRoot: '', simhash256: '' }
+  const workspaceIndex = {
+    captureLandmarkSection: async () => '',
+    buildWorkspaceIndex: async (_folder: string, { maxLandmarks }: { maxLandmarks?: number } = {}) => {
+      wishes.push(maxLandmarks)
+      return { ...index, landmarks: Array(200).fill('a') }
+    },
+  }
+  const answers = [call('workspace_map', { maxLandmarks: 500 }), call('workspace_map', {}), ['Done.']]
+  const { ask, results } = await startTestHarness({ neighbours: { workspaceIndex }, answers })
+  await ask('Where?')
+  expect(wishes).toEqual([100, undefined])
+  expect((await results()).map((text) => JSON.parse(text).landmarks.length)).toEqual([100, 40])
+})
+
+/** As much of Agent Tavik's core as these tools ask. */
+function startTavik() {
+  const deadEnds: string[] = []
+  const hypotheses: string[] = []
+  const runtime = {
+    sessionTainted: true,
+    ranDistinguishingProbeSinceHypotheses: true,
+    oneShotTaintApprovals: new Set<string>(),
+    hypothesisTracker: {
+      addHypothesis: (id: string) => hypotheses.push(id),
+      getActiveHypothesisCount: () => hypotheses.length,
+      exportSnapshot: () => ({ falsifiedDeadEnds: deadEnds }),
+      getPredictionCalibrationPct: () => 100,
+      getPredictionCounts: () => ({ total: 0, matched: 0 }),
+      seedFalsifiedDeadEnd: (signature: string, summary: string) => deadEnds.push(`${signature}: ${summary}`),
+    },
+  }
+  const tavik = {
+    runtimes: { of: async () => runtime as unknown as TavikRuntime, peek: () => undefined },
+    updateSymbolicLedgerAfterStep: async () => ({ subgoals: [] }),
+    approachSignatureForToolCall: () => 'same way',
+  }
+  return { runtime, deadEnds, tavik: tavik as unknown as TavikCore }
+}
+
+test('only the person lets a misled agent act', async () => {
+  const { runtime, tavik } = startTavik()
+  const ledger = (input: object) => call('tavik_ledger', input)
+  const answers = [
+    ledger({ action: 'propose_hypothesis', id: 'a' }),
+    ledger({ action: 'propose_hypothesis', id: 'a', claim: 'A.' }),
+    ledger({ action: 'propose_hypothesis', id: 'b', claim: 'B.' }),
+    ledger({ action: 'approve_tainted_once' }),
+    ledger({ action: 'approve_tainted_once', taintedActionSignature: 'push' }),
+    ['Done.'],
+  ]
+  const { engine, event, prompt, results, sessionID, wait } = await startTestHarness({ neighbours: { tavik }, answers })
+  await prompt('Go.')
+  for (const [number, decision] of [
+    [1, 'reject'],
+    [2, 'once'],
+  ] as const) {
+    const { id } = await event('permission.asked', number)
+    await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision }))
+  }
+  await wait()
+  const [missing, , second, refused] = await results()
+  expect(missing).toBe('Error: `claim` is required for `propose_hypothesis`.')
+  expect(JSON.parse(second ?? '')).toMatchObject({ activeHypotheses: 2, sessionTainted: true })
+  expect(runtime.ranDistinguishingProbeSinceHypotheses).toBe(false)
+  expect(refused).toBe('The user rejected this action.')
+  expect([...runtime.oneShotTaintApprovals]).toEqual(['push'])
+})
+
+test('a delegate works once the person agrees, and what failed is not tried again', async () => {
+  const { deadEnds, tavik } = startTavik()
+  const receipt = {
+    ...{ handle: 'sub-01', target: 'claude', subagentId: 'c1', costUsd: 0.5, changedFiles: ['a', 'b'] },
+    ...{ patchLandingStatus: 'kept_worktree_verify_failed', localVerifyExitCode: 1, worktreePath: '/copy' },
+  }
+  const requests: object[] = []
+  const orchestrator: DelegateOrchestrator = {
+    async delegate(request) {
+      requests.push(request)
+      const policyDecision = request.userApprovedAsk ? 'allow' : 'ask'
+      const texts = { summaryText: ' Done. ', unifiedDiffPreview: '+a', verifyOutput: '1 failed' }
+      return { ok: false, ...texts, receipt: { ...receipt, policyDecision } }
+    },
+  }
+  const neighbours = { tavik, delegates: () => orchestrator, enabledDelegates: () => ['claude'] }
+  const task = { target: 'claude', description: 'Paint', prompt: 'Paint the fence.' }
+  const { engine, event, prompt, results, sessionID, wait } = await startTestHarness({
+    neighbours,
+    answers: [call('delegate_agent', task), ['Done.']],
+  })
+  await prompt('Go.')
+  const { id, message } = await event('permission.asked')
+  expect(message).toContain('Hand this task to claude all the same?')
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'once' }))
+  await wait()
+  expect(requests).toMatchObject([
+    { ...task, mode: 'worktree_patch', taintState: 'tainted', userApprovedAsk: false },
+    { userApprovedAsk: true },
+  ])
+  expect(await results()).toEqual([
+    `<delegation_result handle="sub-01" target="claude" status="failed" landing="kept_worktree_verify_failed">
+subagent_id: c1
+cost_usd: $0.50
+changed_files: a, b
+local_verify_exit_code: 1
+preserved_worktree: /copy
+
+Done.
+
+[Verified Diff Preview]
++a
+</delegation_result>`,
+  ])
+  expect(deadEnds).toEqual(['same way: 1 failed'])
+})
