@@ -2,6 +2,7 @@ import { Effect, Layer, Scope } from 'effect'
 import { makeAgents } from './agents/agents.ts'
 import { readConfig } from './config.ts'
 import { type EngineApi, type EngineDefinition, EngineService } from './contract/engine.ts'
+import { makeEnvironment } from './environment.ts'
 import { makeEvents } from './events/bus.ts'
 import { makeForms } from './forms/forms.ts'
 import { makeHooks } from './hooks/hooks.ts'
@@ -52,6 +53,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   const ofSessions = yield* Scope.fork(scope)
 
   const paths = makePaths(definition)
+  const environment = makeEnvironment(definition)
   const hooks = makeHooks()
   const catalogue = makeCatalogue()
   const models = makeModelRequests({ hooks })
@@ -64,6 +66,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   const base = {
     config,
     paths,
+    environment,
     store,
     events,
     hooks,
@@ -108,7 +111,7 @@ function apiOf({ catalogue, events, forms, jobs, mcp, permission, sessions, shel
     events: { subscribe: events.subscribe },
     sessions: { ...sessions, form: { reply: forms.reply, cancel: forms.cancel } },
     permission: { reply: permission.reply, saved: permission.saved },
-    mcp: { list: mcp.list, connect: mcp.connect, disconnect: mcp.disconnect },
+    mcp: { list: mcp.list, connect: mcp.connect, disconnect: mcp.disconnect, configure: mcp.configure },
     shell: { list: shells.list, get: shells.get, output: shells.output },
     experimental: { job: { list: jobs.list, cancel: jobs.cancel } },
   }

@@ -46,6 +46,8 @@ import type {
 export interface EngineParts {
   readonly config: EngineConfig
   readonly paths: EnginePaths
+  /** What programs that the engine starts inherit. Made by `makeEnvironment` in `environment.ts`. */
+  readonly environment: () => Record<string, string>
   readonly store: Store
   readonly events: Events
   readonly hooks: Hooks
@@ -69,7 +71,7 @@ export interface EnginePaths {
   readonly config: string
   /** Output files of shells lie here, in a folder for each session. */
   readonly shells: string
-  /** Results that were too long for the transcript. */
+  /** Results that were too long for the transcript, in a folder for each session. */
   readonly toolOutput: string
 }
 
@@ -267,7 +269,10 @@ export interface ToolRegistry {
   /** Gives the arguments of a built-in tool their one name, in a new record; of any other tool unchanged. */
   readonly foldArguments: (name: string, input: Readonly<Record<string, unknown>>) => Record<string, unknown>
   /** Moves a result text that is too long to a file. Never fails: without a file the text is still cut. */
-  readonly bound: (callID: string, result: EngineToolResult) => Effect.Effect<EngineToolResult>
+  readonly bound: (
+    call: Pick<ToolContext, 'id' | 'sessionID'>,
+    result: EngineToolResult,
+  ) => Effect.Effect<EngineToolResult>
 }
 
 /**
@@ -348,6 +353,8 @@ export interface Shells {
     readonly cwd: string
     readonly limitMs: number
     readonly atLimit: 'kill' | 'leave'
+    /** Told of the last lines of the output, again and again while it is waited for. */
+    readonly onOutput?: (lastLines: string) => Effect.Effect<void>
   }) => Effect.Effect<ShellInfo, EngineToolError>
   readonly kill: (id: string) => Op<void>
   /** The session's background shells, also those that have ended. */
@@ -375,6 +382,7 @@ export interface McpServers {
   readonly list: EngineApi['mcp']['list']
   readonly connect: EngineApi['mcp']['connect']
   readonly disconnect: EngineApi['mcp']['disconnect']
+  readonly configure: EngineApi['mcp']['configure']
   /** Tools of the connected servers. */
   readonly tools: () => readonly ToolDefinition[]
 }

@@ -3,6 +3,7 @@ import { EngineError } from './contract/common.ts'
 import type { EnginePlugin, HookInto, PluginHandle } from './contract/plugin.ts'
 import type { EngineHooks, EngineParts } from './parts.ts'
 import { storeOp } from './store/database.ts'
+import { openPath } from './tools/file-access.ts'
 
 type Needs = Omit<EngineParts, 'jobs' | 'mcp' | 'shells'>
 
@@ -25,14 +26,24 @@ function handleFor(parts: Needs, pluginID: string): PluginHandle {
   const hook: HookInto<EngineHooks> = (name, handler, options) =>
     hooks.register(pluginID, name, handler, options?.providerID)
   return {
-    session: { hook, get: sessions.get, context: sessions.context, synthetic: sessions.synthetic },
+    session: {
+      hook,
+      get: sessions.get,
+      context: sessions.context,
+      synthetic: sessions.synthetic,
+      move: sessions.move,
+    },
     tool: {
       hook,
       transform: tools.transform,
       list: () => Effect.sync(tools.list),
       reload: tools.reload,
     },
-    permission: { hook, assert: permission.assert },
+    permission: {
+      hook,
+      assert: permission.assert,
+      openPath: (context, action, path) => openPath(parts, context, action, path),
+    },
     shell: { hook },
     agent: { transform: agents.transform },
     provider: { transform: catalogue.transformProviders },

@@ -20,12 +20,20 @@ interface TestEngineOptions extends ChatModelOptions {
   readonly database?: string
   readonly config?: EngineConfig
   readonly model?: Partial<ModelRecord>
+  readonly privateVariables?: readonly string[]
   /** A plugin of the test. */
   readonly plugin?: (engine: PluginHandle) => void | Effect.Effect<void, unknown, Scope.Scope>
 }
 
 /** A real engine whose model is scripted, with a session in a folder of its own. For tests. */
-export async function startTestEngine({ database = ':memory:', config, model, plugin, ...script }: TestEngineOptions) {
+export async function startTestEngine({
+  database = ':memory:',
+  config,
+  model,
+  plugin,
+  privateVariables,
+  ...script
+}: TestEngineOptions) {
   const peer = await startChatModelPeer(script)
   const folder = await mkdtemp(join(tmpdir(), 'engine-test-'))
   const provider = define({
@@ -51,6 +59,7 @@ export async function startTestEngine({ database = ':memory:', config, model, pl
     },
     instructions: { claude: false },
     fs: { filewatcher: false, fff: false },
+    privateVariables,
     plugins: [provider, define({ id: 'test.plugin', effect: (engine) => plugin?.(engine) ?? Effect.void })],
   })
   const cleanUp = async () => {

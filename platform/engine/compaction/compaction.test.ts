@@ -61,6 +61,7 @@ test('a hook writes the summary and decides about the tail', async () => {
       plugin.session.hook('compaction', (event) => {
         seen.push(event.messages.map(({ id }) => id))
         event.result = { summary: `Summary ${seen.length}`, metadata }
+        expect(event.contextTokens).toBe(32768)
       }),
   })
   await engine.ask('One')

@@ -67,6 +67,7 @@ export function makeCompaction(
         sessionID: session.id,
         model: { providerID: to.provider.id, id: to.model.id },
         messages: contextMessages(context, to.provider.id),
+        contextTokens: to.model.limit.context,
       }
       yield* hooks.run('compaction', event, to.provider.id)
       const summary =

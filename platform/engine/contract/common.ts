@@ -45,7 +45,7 @@ export const engineNames = {
 
 /**
  * XDG_DATA_HOME, else LOCALAPPDATA on Windows, else ~/.local/share; with the engine's folder appended.
- * Sub-folders: shell/<session>/<shell>.out, tool-output/. File: auth.json ({ "<provider>": { "key": "..." } }), only read, by others.
+ * Sub-folders: shell/<session>/<shell>.out, tool-output/<session>/. File: auth.json ({ "<provider>": { "key": "..." } }), only read, by others.
  */
 export function engineDataFolder(env: NodeJS.ProcessEnv = process.env): string {
   const local = process.platform === 'win32' ? env.LOCALAPPDATA : undefined

@@ -30,6 +30,8 @@ export interface EngineDefinition {
   readonly fs: { readonly filewatcher: false; readonly fff: false }
   /** Started in this order. */
   readonly plugins: readonly EnginePlugin[]
+  /** Variables of the program's environment that hold secrets: commands and MCP servers don't inherit them. */
+  readonly privateVariables?: readonly string[]
 }
 /** `engine.json`, overlaid member by member with `config.content`. */
 export interface EngineConfig {
@@ -64,9 +66,14 @@ export interface EngineApi {
   }
   readonly mcp: {
     readonly list: (i?: { location?: Location }) => Op<{ readonly data: readonly McpServerStatus[] }>
-    /** Stays connected until disconnected or closed. */
+    /** Stays connected until disconnected or closed. Local servers run in the engine's own folder, wherever somebody works. */
     readonly connect: (i: { name: string; location?: Location }) => Op<void>
     readonly disconnect: (i: { name: string; location?: Location }) => Op<void>
+    /**
+     * Adds a server or changes it, and connects to it in the background unless it is disabled; `null` removes it. One that
+     * is connected with the same configuration stays so. Nothing is stored: the host does it again after a restart.
+     */
+    readonly configure: (i: { name: string; config: McpServerConfig | null }) => Op<void>
   }
   /** A given location must match the shell's folder. */
   readonly shell: {

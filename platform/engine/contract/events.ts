@@ -24,6 +24,8 @@ export interface EngineEventData {
   }
   'session.renamed': InSession & { title: string }
   'session.moved': InSession & { directory: string }
+  /** The message and all later ones are gone. Files in `skippedFiles` were left as the agent had changed them. */
+  'session.reverted': InMessage & { files: boolean; skippedFiles: readonly string[] }
   /** Idle to running. */
   'session.execution.started': InSession
   /** Running to idle: exactly one of succeeded, interrupted and failed. */
@@ -36,11 +38,13 @@ export interface EngineEventData {
   'session.answer.started': InMessage & { again: boolean }
   'session.text.delta': InMessage & { delta: string }
   'session.reasoning.delta': InMessage & { delta: string }
+  /** The answer ends before the model was done: it has reached its token limit, or the provider has stepped in. */
+  'session.answer.cut': InMessage & { reason: 'length' | 'content_filter' }
   /** The model began a call. */
   'session.tool.input.started': OfCall
   /** Arguments complete, before any hook. */
   'session.tool.called': OfCall & { input: Readonly<Record<string, unknown>> }
-  /** From `subagent`: the child's `sessionID`. */
+  /** From `subagent`: the child's `sessionID`. From `shell`: `output`, the last lines of what it has printed so far. */
   'session.tool.progress': OfCall & { progress: Readonly<Record<string, unknown>> }
   'session.tool.success': OfCall & { content: readonly ResultPart[]; metadata: Readonly<Record<string, unknown>> }
   'session.tool.failed': OfCall & {

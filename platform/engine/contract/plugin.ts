@@ -26,6 +26,8 @@ export interface PluginHandle {
     readonly get: SessionOperations['get']
     readonly context: SessionOperations['context']
     readonly synthetic: SessionOperations['synthetic']
+    /** A subagent that is moved in the `execute.after` hook of the call that starts it begins in the new folder. */
+    readonly move: SessionOperations['move']
   }
   readonly tool: {
     readonly hook: HookInto<ToolHooks>
@@ -39,6 +41,15 @@ export interface PluginHandle {
     readonly hook: HookInto<{ evaluate: PermissionEvaluateEvent }>
     /** Rules, hooks, question to the user. */
     readonly assert: (request: PermissionRequest) => Effect.Effect<void, EngineToolError>
+    /**
+     * For tools that work with a path which the model names: asks what the engine's own tools ask for `action`, and gives
+     * where the path really leads, behind all symbolic links. Work with that one.
+     */
+    readonly openPath: (
+      context: Pick<ToolContext, 'sessionID' | 'location'>,
+      action: string,
+      path: string,
+    ) => Effect.Effect<string, EngineToolError>
   }
   readonly shell: { readonly hook: HookInto<{ 'create.before': ShellCreateEvent }> }
   /** `update` adds an agent whose id is unknown. */
@@ -71,7 +82,7 @@ export interface SessionHooks {
   fork: { readonly sessionID: string; readonly parentID?: string }
   /** Once per user prompt, right before it joins the transcript. Not for synthetic messages. */
   prompt: { readonly sessionID: string; prompt: { text: string } }
-  /** Before title and main requests; a model of another provider is ignored. */
+  /** Before title and main requests. A model of another provider, or one that isn't offered, is ignored. */
   'experimental.model.resolve': {
     readonly sessionID: string
     readonly agent: string
@@ -86,6 +97,8 @@ export interface SessionHooks {
     system: { type: 'text'; text: string }[]
     tools: Record<string, { description: string; input: Schema.Top | JsonSchema }>
     messages: ModelMessage[]
+    /** The size of the model's window. */
+    readonly contextTokens: number
   }
   /** A set result is the title and no request is sent; an empty one keeps the old title. */
   title: { readonly sessionID: string; readonly messages: readonly ModelMessage[]; result?: string }
@@ -94,10 +107,20 @@ export interface SessionHooks {
     readonly sessionID: string
     readonly model: EngineModelRef
     readonly messages: readonly ModelMessage[]
+    /** The size of the model's window. */
+    readonly contextTokens: number
     result?: { summary: string; metadata?: { keepID?: string; cooldownGuarded?: boolean } }
   }
-  /** request: about to be sent. A failure fails the request without a retry. */
-  'http.request': { readonly sessionID: string; readonly kind: RequestKind; request: Request }
+  /**
+   * request: about to be sent. A failure fails the request without a retry. `body` is what it says, as a value that must
+   * not be changed in place: whoever makes a new request from it spares a long conversation the way through JSON and back.
+   */
+  'http.request': {
+    readonly sessionID: string
+    readonly kind: RequestKind
+    readonly body: Readonly<Record<string, unknown>>
+    request: Request
+  }
   /** request: the object that was sent. */
   'http.response': {
     readonly sessionID: string
@@ -136,7 +159,7 @@ export interface ToolCallEvent {
   readonly agent: string
   readonly codemode: boolean
   tool: string
-  /** Both may be rewritten before execution. */
+  /** Both may be rewritten before execution, the input also inside: it's a copy. */
   input: Record<string, unknown>
 }
 export interface ToolHooks {

@@ -2,26 +2,44 @@ import { Effect, Predicate, Scope, Semaphore } from 'effect'
 import * as McpClient from 'effect/ai/McpClient'
 import type { McpClientError } from 'effect/ai/McpClientError'
 import * as McpProtocol from 'effect/ai/McpProtocol'
-import type { CallToolResult, Tool } from 'effect/ai/McpSchema'
-import { EngineError } from '../contract/common.ts'
+import { EngineError, type JsonSchema } from '../contract/common.ts'
 import type { EngineDefinition } from '../contract/engine.ts'
 import type { McpServerConfig } from '../contract/records.ts'
+import { type ServerResult, serverResult } from './call-result.ts'
 import { openLine, type Protocol } from './line.ts'
 
+/** A server, and what it takes to reach it. */
+export interface ServerAddress {
+  readonly app: EngineDefinition['app']
+  readonly config: McpServerConfig
+  /** Local servers run in this folder, with these variables and their own. */
+  readonly folder: string
+  readonly environment: Readonly<Record<string, string>>
+}
+
+export interface ServerTool {
+  readonly name: string
+  readonly description: string
+  readonly isReadOnly: boolean
+  readonly input: JsonSchema
+}
+
 export interface McpConnection {
-  readonly tools: readonly Tool[]
-  readonly call: (tool: Tool, input: Readonly<Record<string, unknown>>) => Effect.Effect<CallToolResult, McpClientError>
+  readonly tools: readonly ServerTool[]
+  readonly call: (
+    tool: string,
+    input: Readonly<Record<string, unknown>>,
+  ) => Effect.Effect<ServerResult, EngineError | McpClientError>
   /** Waits until the connection ends by itself, and says why. */
   readonly lost: Effect.Effect<string>
 }
 
-/** Connects to a server until the scope closes. Local servers run in `folder`. */
+/** Connects to a server until the scope closes. */
 export const openConnection = Effect.fnUntraced(function* (
-  app: EngineDefinition['app'],
-  config: McpServerConfig,
-  folder: string,
+  address: ServerAddress,
 ): Effect.fn.Return<McpConnection, EngineError, Scope.Scope> {
-  const line = yield* openLine(config, folder).pipe(Effect.mapError(({ message }) => failure(message)))
+  const { app } = address
+  const line = yield* openLine(address).pipe(Effect.mapError(({ message }) => failure(message)))
   const scope = yield* Effect.scope
   const greetIn = (protocol: Protocol) =>
     Effect.flatMap(line.speaking(protocol), (transport) =>
@@ -42,19 +60,32 @@ export const openConnection = Effect.fnUntraced(function* (
 
   // A server that was started anew has forgotten the client. The first call that notices it greets again.
   const greeting = yield* Semaphore.make(1)
+  let isKnown = true
   const greetAgain = (forgotten: McpClient.McpClient) =>
     Effect.gen(function* () {
-      if (client === forgotten) client = yield* greet
+      if (client !== forgotten) return
+      client = yield* greet
+      isKnown = false
     }).pipe(greeting.withPermit)
+  // Many servers answer a session that they don't know as they answer a bad request. After one greeting it was the request.
+  const isForgotten = (error: McpClientError) => hasExpired(error) || (isKnown && isRefusal(error))
 
   return {
-    tools,
-    call: (tool, input) =>
-      Effect.suspend(() => {
-        const used = client
-        const call = Effect.suspend(() => client.callTool({ tool, arguments: input }))
-        return Effect.catchIf(call, isForgotten, () => Effect.andThen(greetAgain(used), call))
-      }),
+    tools: tools.map(({ name, annotations, description, title, inputSchema }) => ({
+      name,
+      description: description ?? title ?? name,
+      isReadOnly: annotations?.readOnlyHint === true,
+      input: inputSchema,
+    })),
+    call: Effect.fnUntraced(function* (name, input) {
+      const tool = tools.find((tool) => tool.name === name)
+      if (!tool) return yield* failure(`There is no tool "${name}".`)
+      const used = client
+      const call = Effect.suspend(() => client.callTool({ tool, arguments: input }))
+      const result = yield* Effect.catchIf(call, isForgotten, () => Effect.andThen(greetAgain(used), call))
+      isKnown = true
+      return serverResult(result, name)
+    }),
     lost: line.lost,
   }
 })
@@ -66,6 +97,8 @@ function firstCause(error: Error): string {
   return Predicate.isError(cause) && cause.message !== error.message ? cause.message : ''
 }
 
-const isForgotten = ({ reason }: McpClientError) => reason._tag === 'ClosedError' && reason.sessionExpired === true
+const hasExpired = ({ reason }: McpClientError) => reason._tag === 'ClosedError' && reason.sessionExpired === true
+const isRefusal = ({ reason }: McpClientError) =>
+  reason._tag === 'HttpError' && (reason.status === 400 || reason.status === 404)
 
 const failure = (message: string) => new EngineError({ code: 'unavailable', message })

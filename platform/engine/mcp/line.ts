@@ -14,6 +14,7 @@ import * as ChildProcess from 'effect/process/ChildProcess'
 import * as Spawner from 'effect/process/ChildProcessSpawner'
 import type { McpServerConfig } from '../contract/records.ts'
 import { modelFetch } from '../model/model-fetch.ts'
+import type { ServerAddress } from './connection.ts'
 
 export type Protocol = McpClient.Transport['protocol']
 
@@ -37,22 +38,24 @@ const complaintDelayMs = 500
 
 const processes = Layer.provide(NodeChildProcessSpawner.layer, Layer.mergeAll(NodeFileSystem.layer, NodePath.layer))
 
-/** Starts a local server, in `folder`, until the scope closes. A remote one is reached only when it is spoken to. */
-export const openLine = (
-  config: McpServerConfig,
-  folder: string,
-): Effect.Effect<Line, McpClientError | PlatformError, Scope.Scope> =>
-  config.type === 'local' ? openLocal(config, folder) : Effect.succeed(openRemote(config))
+/** Starts a local server until the scope closes. A remote one is reached only when it is spoken to. */
+export const openLine = ({
+  config,
+  environment,
+  folder,
+}: Omit<ServerAddress, 'app'>): Effect.Effect<Line, McpClientError | PlatformError, Scope.Scope> =>
+  config.type === 'local' ? openLocal(config, folder, environment) : Effect.succeed(openRemote(config))
 
 const openLocal = Effect.fnUntraced(function* (
   { command: [program = '', ...args], environment }: Extract<McpServerConfig, { type: 'local' }>,
   cwd: string,
+  inherited: ServerAddress['environment'],
 ) {
   const spawner = yield* Spawner.ChildProcessSpawner
   const command = ChildProcess.make(program, args, {
     cwd,
-    env: environment,
-    extendEnv: true,
+    env: { ...inherited, ...environment },
+    extendEnv: false,
     forceKillAfter: patienceMs,
   })
   const process = yield* spawner.spawn(command)

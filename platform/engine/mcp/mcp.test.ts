@@ -1,7 +1,12 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Effect } from 'effect'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
+import type { PluginHandle } from '../contract/plugin.ts'
 import type { McpServerConfig } from '../contract/records.ts'
 import { startTestEngine } from '../test-engine.ts'
 
@@ -14,6 +19,10 @@ const local = (...options: string[]): McpServerConfig => ({
   type: 'local',
   command: [process.execPath, peerFile, ...options],
 })
+const allowAll = ({ permission }: PluginHandle) =>
+  permission.hook('evaluate', (event) => {
+    if (event.action.startsWith('mcp.')) event.effect = 'allow'
+  })
 const statuses = async () => {
   const { data } = await runPromise(engine.engine.mcp.list())
   return Object.fromEntries(data.map(({ name, status }) => [name, status]))
@@ -80,6 +89,71 @@ test('a picture comes as a file, a failure as an error, and a server that was st
   await peer.close()
 })
 
+test('a server runs in the folder of the engine, without the secrets of the program; its texts are texts', async () => {
+  vi.stubEnv('TEST_PROVIDER_KEY', 'secret')
+  const command = [process.execPath, join(import.meta.dirname, 'curious-server.fixture.ts')]
+  const names = ['whereabouts', 'table', 'flood']
+  engine = await startTestEngine({
+    config: { mcp: { curious: { type: 'local', command, environment: { OWN_KEY: 'mine' } } } },
+    privateVariables: ['TEST_PROVIDER_KEY'],
+    answers: [...names.map((name) => [{ call: `curious_${name}`, input: {} }]), ['Done.']],
+    plugin: allowAll,
+  })
+  const elsewhere = { directory: import.meta.dirname }
+  await runPromise(engine.engine.mcp.connect({ name: 'curious', location: elsewhere }))
+  const usedBefore = process.threadCpuUsage()
+  await engine.ask('Go')
+  const { system, user } = process.threadCpuUsage(usedBefore)
+  const results = engine.model.requests.slice(1).map(({ body }) => body.messages.at(-1).content)
+  expect(results.slice(0, 2)).toEqual([`${engine.folder} undefined mine`, 'a,b\nä,1\n'])
+  expect(results[2]).toMatch(/^A line of text\.\n.+full output saved to/s)
+  // To read 20 MB takes a second. That isn't done in the thread that everybody waits for.
+  expect((system + user) / 1000).toBeLessThan(600)
+})
+
+test('a server is added, changed and removed while the engine runs', async () => {
+  engine = await startTestEngine({ config: { mcp: { old: { ...local(), enabled: false } } } })
+  const { mcp } = engine.engine
+  const config = local()
+  await runPromise(mcp.configure({ name: 'new', config }))
+  await runPromise(mcp.connect({ name: 'new' }))
+  await runPromise(mcp.configure({ name: 'new', config }))
+  await runPromise(mcp.configure({ name: 'old', config: null }))
+  expect(await statuses()).toEqual({ new: 'connected' })
+  await runPromise(mcp.configure({ name: 'new', config: { ...config, enabled: false } }))
+  expect(await statuses()).toEqual({ new: 'disabled' })
+  await expect(runPromise(mcp.connect({ name: 'old' }))).rejects.toThrow('There is no MCP server "old".')
+})
+
+test('a server that has forgotten its clients may also answer with 400', async () => {
+  const peer = await startMcpPeer()
+  const statusesGiven: number[] = []
+  const strict = createServer(async (request, response) => {
+    const { host, connection, 'content-length': length, ...headers } = request.headers as Record<string, string>
+    const body = request.method === 'POST' ? Buffer.concat(await request.toArray()) : undefined
+    const answer = await fetch(peer.url, { method: request.method, headers, body })
+    const status = answer.status === 404 ? 400 : answer.status
+    statusesGiven.push(status)
+    const { 'content-encoding': encoding, ...given } = Object.fromEntries(answer.headers)
+    response.writeHead(status, given).end(await answer.text())
+  }).listen(0, '127.0.0.1')
+  await once(strict, 'listening')
+  const url = `http://127.0.0.1:${(strict.address() as AddressInfo).port}/mcp`
+  engine = await startTestEngine({
+    config: { mcp: { far: { type: 'remote', url } } },
+    answers: [[{ call: 'far_echo', input: { text: 'Still there' } }], ['Done.']],
+    plugin: allowAll,
+  })
+  await runPromise(engine.engine.mcp.connect({ name: 'far' }))
+  peer.forgetSessions()
+  await engine.ask('Go')
+  expect(engine.model.requests[1]!.body.messages.at(-1).content).toBe('Still there')
+  expect(statusesGiven.filter((status) => status === 400)).toHaveLength(1)
+  await runPromise(engine.engine.mcp.disconnect({ name: 'far' }))
+  strict.close()
+  await peer.close()
+})
+
 test('a server that hangs holds nothing up; one that fails or ends says why', async () => {
   const hanging = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)'
   engine = await startTestEngine({
@@ -99,10 +173,7 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
       [{ call: 'leaving_echo', input: {} }],
       ['Gone.'],
     ],
-    plugin: ({ permission }) =>
-      permission.hook('evaluate', (event) => {
-        if (event.action.startsWith('mcp.')) event.effect = 'allow'
-      }),
+    plugin: allowAll,
   })
   await runPromise(engine.engine.mcp.connect({ name: 'leaving' }))
   await expect.poll(statuses).toEqual({

@@ -1,22 +1,23 @@
-import { Deferred, Effect, FiberMap, type Scope } from 'effect'
+import { mkdir } from 'node:fs/promises'
+import { isDeepStrictEqual } from 'node:util'
+import { Deferred, Effect, FiberMap, type Scope, Semaphore } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { EngineDefinition } from '../contract/engine.ts'
 import type { McpServerConfig, McpServerStatus } from '../contract/records.ts'
 import type { EngineParts, McpServers } from '../parts.ts'
-import type { McpConnection } from './connection.ts'
+import { makeConnections, type OpenConnection } from './connections.ts'
 import { toolOfServer } from './tools.ts'
 
 const connectLimitMs = 30_000
 
-type Needs = Pick<EngineParts, 'config' | 'paths' | 'permission' | 'tools'> & Pick<EngineDefinition, 'app'>
+type Needs = Pick<EngineParts, 'config' | 'environment' | 'paths' | 'permission' | 'tools'> &
+  Pick<EngineDefinition, 'app'>
 
 interface Server {
   readonly name: string
   readonly config: McpServerConfig
-  /** Local servers run here. */
-  folder: string
   status: McpServerStatus['status']
-  connection?: McpConnection
+  connection?: OpenConnection
   /** Tells how the attempt to connect went. There from the attempt on until the connection ends. */
   connected?: Deferred.Deferred<void, EngineError>
 }
@@ -25,16 +26,18 @@ interface Server {
 export const makeMcpServers = Effect.fnUntraced(function* ({
   app,
   config,
+  environment,
   paths,
   permission,
   tools,
 }: Needs): Effect.fn.Return<McpServers, never, Scope.Scope> {
-  const servers = Object.entries(config.mcp ?? {}).map(
-    ([name, config]): Server => ({ name, config, folder: paths.config, status: 'disabled' }),
-  )
+  const servers = new Map<string, Server>()
+  const open = yield* makeConnections
   const held = yield* FiberMap.make<string>()
+  const scope = yield* Effect.scope
+  const configuring = yield* Semaphore.make(1)
 
-  const change = (server: Server, status: Server['status'], connection?: McpConnection) => {
+  const change = (server: Server, status: Server['status'], connection?: OpenConnection) => {
     const toolsChange = server.connection !== connection
     Object.assign(server, { status, connection })
     return toolsChange ? Effect.ignore(tools.reload()) : Effect.void
@@ -45,26 +48,35 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
       if (server.connected) return Deferred.await(server.connected)
       const connected = Deferred.makeUnsafe<void, EngineError>()
       server.connected = connected
-      return Effect.andThen(FiberMap.run(held, server.name, hold(server, connected)), Deferred.await(connected))
+      return Effect.gen(function* () {
+        // What is left of an earlier connection may still be ending.
+        yield* FiberMap.remove(held, server.name)
+        yield* FiberMap.run(held, server.name, hold(server, connected))
+        yield* Deferred.await(connected)
+      })
     })
 
   /** Keeps the connection for as long as it lasts. */
   const hold = (server: Server, connected: Deferred.Deferred<void, EngineError>) =>
     Effect.gen(function* () {
       yield* change(server, 'connecting')
-      const { openConnection } = yield* Effect.promise(() => import('./connection.ts'))
-      const connection = yield* openConnection(app, server.config, server.folder).pipe(
+      // Never the folder that a person works in: a server started by `npx` would be the one that lies there.
+      const folder = paths.config
+      yield* Effect.ignore(Effect.tryPromise(() => mkdir(folder, { recursive: true })))
+      const address = { app, config: server.config, folder, environment: environment() }
+      const connection = yield* open(address).pipe(
         Effect.timeoutOrElse({ duration: connectLimitMs, orElse: () => unavailable('The server does not answer.') }),
       )
       yield* change(server, 'connected', connection)
       yield* Deferred.succeed(connected, undefined)
       return yield* unavailable(yield* connection.lost)
     }).pipe(
-      Effect.scoped,
+      // Told before the connection is closed: a server that hangs takes its time to end.
       Effect.catch((error) => {
         server.connected = undefined
         return Effect.andThen(change(server, { type: 'failed', error: error.message }), Deferred.fail(connected, error))
       }),
+      Effect.scoped,
     )
 
   const disconnect = Effect.fnUntraced(function* (server: Server) {
@@ -76,27 +88,33 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
 
   const find = (name: string) =>
     Effect.suspend(() => {
-      const server = servers.find((server) => server.name === name)
+      const server = servers.get(name)
       if (server) return Effect.succeed(server)
       return Effect.fail(new EngineError({ code: 'not_found', message: `There is no MCP server "${name}".` }))
     })
 
-  yield* Effect.forEach(
-    servers.filter(({ config }) => config.enabled !== false),
-    (server) => Effect.forkScoped(Effect.ignore(connect(server)), { startImmediately: true }),
-    { discard: true },
-  )
+  const add = (name: string, config: McpServerConfig) => {
+    const server: Server = { name, config, status: 'disabled' }
+    servers.set(name, server)
+    if (config.enabled === false) return Effect.void
+    return Effect.asVoid(Effect.forkIn(Effect.ignore(connect(server)), scope, { startImmediately: true }))
+  }
+  for (const [name, server] of Object.entries(config.mcp ?? {})) yield* add(name, server)
 
   return {
-    list: () => Effect.sync(() => ({ data: servers.map(({ name, status }) => ({ name, status })) })),
-    connect: ({ name, location }) =>
-      Effect.flatMap(find(name), (server) => {
-        if (location && !server.connected) server.folder = location.directory
-        return connect(server)
-      }),
+    list: () => Effect.sync(() => ({ data: [...servers.values()].map(({ name, status }) => ({ name, status })) })),
+    connect: ({ name }) => Effect.flatMap(find(name), connect),
     disconnect: ({ name }) => Effect.flatMap(find(name), disconnect),
+    configure: Effect.fnUntraced(function* ({ name, config }) {
+      const former = servers.get(name)
+      if (former?.connected && isDeepStrictEqual(former.config, config)) return
+      if (former) yield* disconnect(former)
+      // A changed server keeps its place, and so do its tools.
+      if (config) yield* add(name, config)
+      else servers.delete(name)
+    }, configuring.withPermit),
     tools: () =>
-      servers.flatMap(({ name, connection }) =>
+      [...servers.values()].flatMap(({ name, connection }) =>
         connection ? connection.tools.map((tool) => toolOfServer(name, tool, connection.call, permission)) : [],
       ),
   }

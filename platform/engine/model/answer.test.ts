@@ -67,6 +67,21 @@ test.each([
   expect(ids).toEqual(made)
 })
 
+test('a text that comes as a list', () => {
+  const said: unknown[] = []
+  const answer = collectAnswer('msg_00000001', (piece) => said.push(piece))
+  const content: Json = [
+    { type: 'thinking', thinking: [{ type: 'text', text: 'Hm.' }] },
+    { type: 'text', text: 'Hi' },
+    { type: 'text', text: '!' },
+  ]
+  answer.take({ choices: [{ message: { content }, finish_reason: 'stop' }] })
+  expect(said).toEqual([
+    { type: 'reasoning', delta: 'Hm.' },
+    { type: 'text', delta: 'Hi!' },
+  ])
+})
+
 test('unknown fields add up', () => {
   const answer = collectAnswer('msg_00000001', () => {})
   const deltas: Json[] = [

@@ -1,7 +1,7 @@
 import { Predicate } from 'effect'
 import type { Json } from '../contract/common.ts'
 import type { Answer, AnswerPiece } from '../parts.ts'
-import { incompleteStream, reportedFailure } from './failure.ts'
+import { brokenOff, incompleteStream, reportedFailure, unreadable } from './failure.ts'
 
 /** Puts an answer together from its chunks. Both functions throw a `ModelFailure` when there is no complete answer. */
 export interface AnswerCollector {
@@ -19,6 +19,9 @@ export type CollectedAnswer = Pick<Answer, 'finish' | 'providerMetadata' | 'call
 
 type Fields = Readonly<Record<string, Json>>
 
+/** Finish reasons that tell of a fault of the provider. */
+const faults: ReadonlySet<string> = new Set(['error', 'network_error', 'insufficient_system_resource'])
+
 interface Call {
   readonly id: string
   readonly wireID?: string
@@ -32,15 +35,17 @@ interface Call {
 export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) => void): AnswerCollector {
   const calls: Call[] = []
   const metadata: Record<string, Json> = {}
+  let hasSpoken = false
   let finishReason: string | undefined
   let usage: Fields | undefined
   let characters = 0
 
   function takeMessage(message: Fields) {
     const { role, content, reasoning_content, reasoning, tool_calls, ...others } = message
-    const thought = textOf(reasoning_content) || textOf(reasoning)
+    const said = readContent(content)
+    const thought = textOf(reasoning_content) || textOf(reasoning) || said.thought
     if (thought) receive({ type: 'reasoning', delta: thought })
-    const text = textOf(content)
+    const { text } = said
     if (text) receive({ type: 'text', delta: text })
     characters += thought.length + text.length
     if (Array.isArray(tool_calls)) for (const call of tool_calls) if (isRecord(call)) takeCall(call)
@@ -91,9 +96,13 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
       if (isRecord(chunk.usage)) usage = chunk.usage
       const choice = Array.isArray(chunk.choices) ? chunk.choices[0] : undefined
       if (!isRecord(choice)) return
+      if (choice.error) throw reportedFailure(choice.error)
       const message = choice.delta ?? choice.message
       if (isRecord(message)) takeMessage(message)
+      hasSpoken ||= isRecord(message)
       finishReason = textOf(choice.finish_reason) || finishReason
+      if (finishReason && faults.has(finishReason)) throw brokenOff(finishReason)
+      if (finishReason && !hasSpoken) throw unreadable(choice)
     },
     end() {
       if (!finishReason) throw incompleteStream()
@@ -110,6 +119,20 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
       }
     },
   }
+}
+
+/** Most providers write a text, some a list of thoughts and texts. What is anything else would be lost without a word. */
+function readContent(content: Json | undefined): { thought: string; text: string } {
+  if (content === null || content === undefined) return { thought: '', text: '' }
+  if (typeof content === 'string') return { thought: '', text: content }
+  if (!Array.isArray(content)) throw unreadable(content)
+  const said = { thought: '', text: '' }
+  for (const part of content) {
+    if (isRecord(part) && typeof part.text === 'string') said.text += part.text
+    else if (isRecord(part) && part.type === 'thinking') said.thought += readContent(part.thinking).text
+    else throw unreadable(part)
+  }
+  return said
 }
 
 /** Lists grow, records merge, other values are replaced; null says nothing. */

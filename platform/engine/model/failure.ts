@@ -40,6 +40,16 @@ export const incompleteStream = () =>
     network: true,
   })
 
+/** The provider ended the answer for a reason of its own. */
+export const brokenOff = (reason: string) =>
+  new ModelFailure({ message: `The provider broke the answer off: ${reason}.`, type: reason, network: true })
+
+/** The provider said something, but not in a way that anybody here understands. */
+export const unreadable = (answer: unknown) => {
+  const text = typeof answer === 'string' ? answer : JSON.stringify(answer)
+  return new ModelFailure({ message: `The model's answer can't be read: ${text.slice(0, 200).toWellFormed()}` })
+}
+
 function errorRecord(body: string): { message?: string; type?: string } {
   try {
     const error = JSON.parse(body)?.error

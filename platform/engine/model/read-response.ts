@@ -1,5 +1,5 @@
 import type { Json } from '../contract/common.ts'
-import { connectionFailure, ModelFailure, statusFailure } from './failure.ts'
+import { connectionFailure, statusFailure, unreadable } from './failure.ts'
 import { eventReader } from './sse.ts'
 
 /** How long a stream may stay open after its last event. */
@@ -40,6 +40,6 @@ function parseJson(text: string): Json {
   try {
     return JSON.parse(text)
   } catch {
-    throw new ModelFailure({ message: `The model's answer can't be read: ${text.slice(0, 200)}` })
+    throw unreadable(text)
   }
 }

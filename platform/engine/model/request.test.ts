@@ -77,8 +77,14 @@ test('a streamed answer with two calls, cut anywhere', async () => {
   ])
 })
 
-test('half a character is not sent', async () => {
+test('half a character is neither sent nor handed to plugins', async () => {
   await start({ answers: [['Hi.']] })
+  hooks.register('plugin', 'http.request', ({ body, request }) =>
+    Effect.promise(async () => {
+      expect(body).toMatchObject({ model: 'small', messages: [{ content: 'Hello \uFFFD' }] })
+      expect(await request.clone().json()).toEqual(body)
+    }),
+  )
   await Effect.runPromise(send({ messages: [{ role: 'user', content: 'Hello \u{1F600}'.slice(0, -1) }] }))
   expect(model.requests[0]!.body.messages).toEqual([{ role: 'user', content: 'Hello \uFFFD' }])
 })
@@ -107,6 +113,17 @@ const failures: [string, Answer, Partial<FailedRequest>][] = [
     ['Half a ', { end: 'unfinished' }],
     { message: 'Model stream ended without finish_reason.', type: 'incomplete-stream', network: true },
   ],
+  [
+    'an answer in an unknown form',
+    { status: 200, body: { choices: [{ text: 'Hi.', finish_reason: 'stop' }] } },
+    { message: expect.stringContaining(`The model's answer can't be read: {"text":"Hi."`) },
+  ],
+  [
+    'a text that is none',
+    [{ chunk: { choices: [{ delta: { content: { words: ['Hi'] } } }] } }],
+    { message: expect.stringContaining(`can't be read: {"words":["Hi"]}`) },
+  ],
+  ['a fault that is told as the end', ['Half a ', { end: 'error' }], { type: 'error', network: true }],
   ['a lost connection', ['Half a ', { end: 'lost' }], { message: 'terminated: other side closed', network: true }],
 ]
 test.each(failures)('%s is a failure', async (_, answer, failure) => {

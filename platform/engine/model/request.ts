@@ -1,4 +1,4 @@
-import { Effect, Predicate } from 'effect'
+import { Effect } from 'effect'
 import type { AnswerPiece, EngineParts, ModelRequest, ModelRequests } from '../parts.ts'
 import { collectAnswer } from './answer.ts'
 import { connectionFailure, ModelFailure } from './failure.ts'
@@ -7,6 +7,7 @@ import { modelFetch } from './model-fetch.ts'
 import { readResponse } from './read-response.ts'
 import { toolParameters } from './tool-parameters.ts'
 import { costOf, estimateTokens, readTokens } from './usage.ts'
+import { wellFormed } from './well-formed.ts'
 
 /** Room for the answer when the prompt seems to fill the window: the estimate may be too high. */
 const smallestOutput = 256
@@ -19,7 +20,8 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
   ) {
     const { sessionID, kind, to } = request
     const { body, promptTokens } = requestBody(request)
-    const outgoing = { sessionID, kind, request: yield* buildRequest(to.provider.settings, body, signal) }
+    const own = yield* buildRequest(to.provider.settings, body, signal)
+    const outgoing = { sessionID, kind, body, request: own }
     yield* hooks
       .run('http.request', outgoing, to.provider.id)
       .pipe(Effect.mapError(({ message }) => new ModelFailure({ message, refused: true })))
@@ -27,7 +29,9 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
     // From here on it is this very object: providers keep what they know of a request by it.
     const sent = outgoing.request
     const response = yield* attempt(() =>
-      modelFetch(sent).catch((error) => Promise.reject(connectionFailure(error, sent.signal))),
+      modelFetch(sent, sent === own ? { body: JSON.stringify(body) } : {}).catch((error) =>
+        Promise.reject(connectionFailure(error, sent.signal)),
+      ),
     )
     const incoming = { sessionID, kind, request: sent, response }
     yield* hooks.run('http.response', incoming, to.provider.id)
@@ -65,13 +69,13 @@ function requestBody(request: ModelRequest) {
   }
   const promptTokens = estimateTokens(prompt)
   const room = Math.max(smallestOutput, limit.context - promptTokens)
-  const body = {
+  const body: Readonly<Record<string, unknown>> = wellFormed({
     model: id,
     ...prompt,
     stream: true,
     stream_options: { include_usage: true },
     [compatibility?.maxTokensField ?? 'max_tokens']: Math.min(limit.output, room),
-  }
+  })
   return { body, promptTokens }
 }
 
@@ -89,20 +93,27 @@ const buildRequest = (
           accept: 'text/event-stream',
           authorization: `Bearer ${apiKey}`,
         },
-        body: toJson(body),
+        body: writtenWhenRead(body),
+        duplex: 'half',
         signal,
       }),
     catch: (error) => new ModelFailure({ message: `The model can't be asked: ${(error as Error).message}` }),
   })
 
-/** Half a character, which a text that was cut may end with, makes some servers refuse this and every later request. */
-function toJson(body: object): string {
-  const json = JSON.stringify(body)
-  const hasHalves = json.includes('\\ud')
-  return hasHalves
-    ? JSON.stringify(body, (_, value) => (Predicate.isString(value) ? value.toWellFormed() : value))
-    : json
-}
+/**
+ * Most plugins make a request of their own from the value. Before them a long conversation isn't turned into a text that
+ * nobody reads.
+ */
+const writtenWhenRead = (body: object) =>
+  new ReadableStream<Uint8Array>(
+    {
+      pull(controller) {
+        controller.enqueue(new TextEncoder().encode(JSON.stringify(body)))
+        controller.close()
+      },
+    },
+    { highWaterMark: 0 },
+  )
 
 /** Whatever isn't a `ModelFailure` is a fault of the program, not of the request. */
 const attempt = <A>(run: () => Promise<A>): Effect.Effect<A, ModelFailure> =>

@@ -18,3 +18,26 @@ test('a model is told of a tool in few words', () => {
     required: ['path', 'mode'],
   })
 })
+
+test('so it is of a tool of somebody else, whose arguments keep their names and values', () => {
+  const input = {
+    $schema: 'https://json-schema.org/draft/2020-12/schema',
+    title: 'CreateIssue',
+    type: 'object',
+    properties: {
+      title: { title: 'Title', type: 'string' },
+      body: { title: 'Body', anyOf: [{ type: 'string' }, { type: 'null' }], default: null },
+      labels: { type: 'array', items: { title: 'Label', type: 'string' }, default: [{ title: 'new' }] },
+    },
+    required: ['title'],
+  }
+  expect(toolParameters(input)).toEqual({
+    type: 'object',
+    properties: {
+      title: { type: 'string' },
+      body: { type: 'string' },
+      labels: { type: 'array', items: { type: 'string' }, default: [{ title: 'new' }] },
+    },
+    required: ['title'],
+  })
+})

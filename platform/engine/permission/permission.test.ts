@@ -75,6 +75,31 @@ test('a patch into a protected folder writes nothing', async () => {
   expect(await readdir(engine.folder)).toEqual(['link', 'managed'])
 })
 
+test('the tool of a plugin asks for a path as the own ones do', async () => {
+  const outside = await mkdtemp(join(tmpdir(), 'outside-'))
+  engine = await startTestEngine({
+    answers: [[{ call: 'peek', input: { path: 'link/a.pdf' } }], ['Done.']],
+    plugin: ({ permission, tool }) =>
+      tool.transform((tools) =>
+        tools.add({
+          name: 'peek',
+          description: '',
+          input: {},
+          execute: ({ path }, context) =>
+            Effect.map(permission.openPath(context, 'read', path), (content) => ({ content })),
+        }),
+      ),
+  })
+  await symlink(outside, join(engine.folder, 'link'))
+  await engine.prompt('Go')
+  const asked = await engine.event('permission.asked')
+  expect(asked).toMatchObject({ action: 'external_directory', resources: [`${outside}/*`] })
+  await reply(asked.id, 'once')
+  await engine.wait()
+  expect(await results()).toEqual([join(outside, 'a.pdf')])
+  await rm(outside, { recursive: true })
+})
+
 test('plugins ask too: hooks can refuse, and what must be confirmed is', async () => {
   let plugin!: PluginHandle
   engine = await startTestEngine({

@@ -20,6 +20,10 @@ test.each([
   { ask: 'read a/.env', rules: ['read * allow', 'read *.env deny'], saved: 'read *', effect: 'deny' },
   { ask: 'edit a b/c', rules: ['edit b/* deny'], effect: 'deny' },
   { ask: 'edit a b', rules: ['edit * ask'], saved: 'edit a', effect: 'ask' },
+  { ask: 'read a/b/c.ts', rules: ['read a*b*.ts deny'], effect: 'deny' },
+  { ask: 'read ab', rules: ['read ab*b deny'], effect: 'allow' },
+  // A backtracking match of this one never ends.
+  { ask: `external_directory ${'a'.repeat(99)}`, saved: `external_directory ${'a*'.repeat(40)}b`, effect: 'ask' },
   { ask: 'question', rules: ['question * deny'], effect: 'deny' },
 ])('$ask: $effect (rules $rules, saved $saved)', ({ ask, rules = [], saved, effect }) => {
   const [action = '', ...resources] = ask.split(' ')

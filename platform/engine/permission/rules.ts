@@ -41,8 +41,21 @@ export function deniesTool({ permissions }: AgentRecord, { name, options }: Tool
   return last?.effect === 'deny'
 }
 
-/** In a pattern "*" stands for any run of characters. */
+/**
+ * In a pattern "*" stands for any run of characters. Each piece between them is taken where it first occurs, without
+ * ever going back: models and projects choose the names that a pattern is made of, and a regular expression may need
+ * longer for such a one than the world lasts.
+ */
 function fits(pattern: string, text: string): boolean {
-  if (!pattern.includes('*')) return pattern === text
-  return new RegExp(`^${pattern.split('*').map(RegExp.escape).join('.*')}$`, 's').test(text)
+  const [start = '', ...pieces] = pattern.split('*')
+  const end = pieces.pop()
+  if (end === undefined) return pattern === text
+  if (!text.startsWith(start)) return false
+  let place = start.length
+  for (const piece of pieces) {
+    const found = text.indexOf(piece, place)
+    if (found < 0) return false
+    place = found + piece.length
+  }
+  return text.length - end.length >= place && text.endsWith(end)
 }

@@ -18,6 +18,8 @@ export function forkSession(store: EngineStore, session: SessionInfo): SessionIn
       store.transcript.append(fork.id, copy)
       if (copy.type === 'assistant') endAnswer(store, copy, { finish: 'interrupted', reason: 'Interrupted.' })
     }
+    // The original session works on with these files, so the fork can't take its changes back.
+    store.fileChanges.copyNames(session.id, fork.id, ids)
   })
   return fork
 }

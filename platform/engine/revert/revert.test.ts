@@ -7,7 +7,7 @@ import { startTestEngine } from '../test-engine.ts'
 const write = (path: string, content: string) => ({ call: 'write', input: { path, content } })
 
 test('reverting puts files back, but leaves alone what somebody else has changed since', async () => {
-  const { engine, sessionID, folder, ask, transcript, close } = await startTestEngine({
+  const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
     answers: [
       [write('a.txt', 'first'), write('b.txt', 'first')],
       ['Done.'],
@@ -29,6 +29,8 @@ test('reverting puts files back, but leaves alone what somebody else has changed
   await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))
   expect(await transcript()).toEqual(before)
   expect(await Effect.runPromise(revert.commit({ sessionID }))).toEqual({ skippedFiles: [at('b.txt')] })
+  const told = { sessionID, messageID, files: true, skippedFiles: [at('b.txt')] }
+  expect(await event('session.reverted')).toEqual(told)
   expect(await readFile(at('a.txt'), 'utf8')).toBe('first')
   expect(await readFile(at('b.txt'), 'utf8')).toBe('also mine')
   await expect(stat(at('new.txt'))).rejects.toThrow('ENOENT')
@@ -78,6 +80,31 @@ test("what others did to a file between the agent's edits stays, or the file is 
   expect(await Effect.runPromise(engine.sessions.revert.commit({ sessionID }))).toEqual({ skippedFiles: [b] })
   expect(await readFile(a, 'utf8')).toBe('0\n1\n2\nthree\n4\nfive\n6\n7\n')
   expect(await readFile(b, 'utf8')).toBe('1\n2\nthree3\n4\n5\n6\nseven\n')
+  await close()
+})
+
+test('files whose changes are too old, or those of the original session, are named', async () => {
+  const keptTurns = 20
+  const { engine, sessionID, folder, ask, close } = await startTestEngine({
+    answers: [
+      [write('old.txt', '1')],
+      ['Done.'],
+      ...Array.from({ length: keptTurns }, (_, turn) => [[write('new.txt', `${turn}`)], ['Done.']]).flat(),
+    ],
+  })
+  const { sessions } = engine
+  for (let turn = 0; turn <= keptTurns; turn++) await ask('Write')
+  const revertAll = async (sessionID: string) => {
+    const [first] = await Effect.runPromise(sessions.context({ sessionID }))
+    await Effect.runPromise(sessions.revert.stage({ sessionID, messageID: first!.id, files: true }))
+    return (await Effect.runPromise(sessions.revert.commit({ sessionID }))).skippedFiles
+  }
+  const fork = await Effect.runPromise(sessions.fork({ sessionID }))
+  const [old, recent] = [join(folder, 'old.txt'), join(folder, 'new.txt')]
+  expect(await revertAll(fork.id)).toEqual([old, recent])
+  expect(await readFile(recent, 'utf8')).toBe('19')
+  expect(await revertAll(sessionID)).toEqual([old])
+  await expect(stat(recent)).rejects.toThrow('ENOENT')
   await close()
 })
 

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
+import type { EngineParts } from '../parts.ts'
 import { storeOp } from '../store/database.ts'
 import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
@@ -18,7 +19,10 @@ export function stageRevert(store: EngineStore, sessionID: string, revert: Stage
 }
 
 /** Files first: when it is cut off, it can be repeated as a whole. */
-export const commitRevert = (store: EngineStore, sessionID: string): Op<{ readonly skippedFiles: readonly string[] }> =>
+export const commitRevert = (
+  { events, store }: Pick<EngineParts, 'events'> & { store: EngineStore },
+  sessionID: string,
+): Op<{ readonly skippedFiles: readonly string[] }> =>
   Effect.gen(function* () {
     const revert = yield* storeOp(() => store.sessions.stagedRevert(sessionID))
     if (!revert) return { skippedFiles: [] }
@@ -32,10 +36,14 @@ export const commitRevert = (store: EngineStore, sessionID: string): Op<{ readon
         store.sessions.stageRevert(sessionID, undefined)
       }),
     )
+    events.publish('session.reverted', { sessionID, ...revert, skippedFiles })
     return { skippedFiles }
   })
 
-/** Gives the files that were left alone, since others have changed the same places or they can't be written. */
+/**
+ * Gives the files that were left alone: others have changed the same places, the changes are too old or another session's,
+ * or the files can't be written.
+ */
 function restoreFiles(store: FileChangeStore, changes: readonly FileChange[]): string[] {
   const ofFiles = Map.groupBy(changes, ({ path }) => path)
   return [...ofFiles].filter(([path, ofFile]) => !putBack(store, path, ofFile)).map(([path]) => path)
@@ -43,6 +51,7 @@ function restoreFiles(store: FileChangeStore, changes: readonly FileChange[]): s
 
 /** Takes the agent's changes back one by one, the newest first. What others have changed between them and since stays. */
 function putBack(store: FileChangeStore, path: string, changes: readonly FileChange[]): boolean {
+  if (changes.some(({ forgotten }) => forgotten)) return false
   const now = contentOf(path)
   if (now === 'not covered') return false
   const { before, mode = 0o644 } = changes[0]!

@@ -1,8 +1,14 @@
 import { open } from 'node:fs/promises'
 import { stripVTControlCharacters } from 'node:util'
+import { Effect } from 'effect'
 
 /** In bytes. Of a longer output the model gets only the two ends; the rest stays in the file. */
 const longestOutput = 64 * 1024
+
+const lookEveryMs = 300
+const lastLines = 20
+/** In bytes. */
+const longestLastLines = 4096
 
 /** Reads `limit` bytes from `from` on, which counts from the end when it is negative. */
 export async function readPart(file: string, from: number, limit: number) {
@@ -33,6 +39,28 @@ export async function readEnd(file: string, length: number): Promise<string> {
   const { output } = await readPart(file, -length * longestCharacter, length * longestCharacter)
   return asSeen(output).slice(-length).toWellFormed()
 }
+
+/**
+ * Tells of the last lines whenever the output has grown, at most every 300 ms. Goes on until it is interrupted.
+ */
+export const followOutput = Effect.fnUntraced(function* (
+  file: string,
+  tell: (lines: string) => Effect.Effect<void>,
+): Effect.fn.Return<never> {
+  let told = 0
+  for (;;) {
+    yield* Effect.sleep(lookEveryMs)
+    const { output, size } = yield* Effect.promise(() =>
+      readPart(file, -longestLastLines, longestLastLines).catch(() => ({ output: '', size: told })),
+    )
+    if (size === told) continue
+    told = size
+    const seen = asSeen(output)
+    const isCut = size > longestLastLines && seen.includes('\n')
+    const lines = isCut ? seen.slice(seen.indexOf('\n') + 1) : seen.toWellFormed()
+    yield* tell(lines.trimEnd().split('\n').slice(-lastLines).join('\n'))
+  }
+})
 
 /** What a terminal would show: no colours, and only the last state of a line that was written over and over. */
 function asSeen(output: string): string {

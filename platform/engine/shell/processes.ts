@@ -1,17 +1,16 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process'
-import { once } from 'node:events'
+import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { appendFile, mkdir, open, readFile, stat, truncate } from 'node:fs/promises'
+import { appendFile, mkdir, readFile, stat, truncate } from 'node:fs/promises'
 import { constants } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
+import { type StartedCommand, startByHelper } from './command-starter.ts'
 
 /** How long processes that were asked to end may take until they are killed. */
 const patienceMs = 2000
 const lookEveryMs = 25
-const ownerOnly = 0o600
 
 /** In bytes. */
 const mostOutput = 4 * 1024 ** 3
@@ -44,33 +43,27 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
   const { command, cwd, env, shell } = event
   if (!(await isFolder(cwd))) throw new Error(`there is no folder ${cwd}.`)
   await mkdir(dirname(outputFile), { recursive: true })
-  const output = await open(outputFile, 'a', ownerOnly)
-  try {
-    const byWindows = process.platform === 'win32' && /cmd(\.exe)?$/i.test(shell)
-    const child = spawn(shell, byWindows ? ['/d', '/s', '/c', `"${command}"`] : ['-c', command], {
-      cwd,
-      env,
-      detached: true,
-      stdio: ['ignore', output.fd, output.fd],
-      windowsHide: true,
-      windowsVerbatimArguments: byWindows,
-    })
-    const ended = endOf(child)
-    await once(child, 'spawn')
-    const pid = child.pid!
-    void endFlood(pid, outputFile)
-    return { pid, ended }
-  } finally {
-    await output.close()
-  }
+  const byWindows = process.platform === 'win32' && /cmd(\.exe)?$/i.test(shell)
+  const { pid, ended } = await startByHelper({
+    program: shell,
+    arguments: byWindows ? ['/d', '/s', '/c', `"${command}"`] : ['-c', command],
+    cwd,
+    env,
+    isVerbatim: byWindows,
+    outputFile,
+  })
+  void endFlood(pid, outputFile)
+  return { pid, ended: endOf(pid, ended) }
 }
 
-const endOf = (child: ChildProcess) =>
-  new Promise<ProcessEnd>((resolve) =>
-    child.once('exit', (exit, signal) =>
-      resolve(signal ? { exit: 128 + constants.signals[signal], signal } : { exit: exit ?? 0 }),
-    ),
-  )
+async function endOf(pid: number, ended: StartedCommand['ended']): Promise<ProcessEnd> {
+  const { exit, signal } = await ended
+  if (signal) return { exit: 128 + constants.signals[signal], signal }
+  if (exit !== null) return { exit }
+  // Whoever watched it is gone. That isn't known to have gone well.
+  while (hasGroup(pid)) await sleep(measureEveryMs, undefined, { ref: false })
+  return { exit: 1 }
+}
 
 /** Ends a command that prints without end before it has filled the disk. */
 async function endFlood(pid: number, outputFile: string): Promise<void> {

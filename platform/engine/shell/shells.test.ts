@@ -40,11 +40,32 @@ test('a command gives what it printed, in the order it was printed, and how it e
   expect(metadata).toMatchObject({ status: 'exited', exit: 3 })
 })
 
+test("a command doesn't get what is only for the program", async () => {
+  vi.stubEnv('TEST_PROVIDER_KEY', 'secret')
+  engine = await startTestEngine({
+    answers: [[{ call: 'shell', input: { command: 'echo "[$TEST_PROVIDER_KEY]"; echo "$XDG_DATA_HOME"' } }], ['Done.']],
+    privateVariables: ['TEST_PROVIDER_KEY'],
+  })
+  await engine.ask('Run it')
+  expect(engine.model.requests[1]!.body.messages.at(-1).content).toBe(`[]\n${folder}`)
+})
+
 test('a command that takes too long is killed with everything it started', async () => {
   const { text, metadata } = await run({ command: 'trap "" TERM; sleep 60 & echo $!; wait', timeout: 300 })
   const [, pid] = /^(\d+)\n\[killed at the time limit of 300 ms\]\n\[exit code: 137\]$/.exec(text) ?? []
   expect(metadata).toMatchObject({ status: 'timeout', timeout: true })
   expect(await isAlive(Number(pid))).toBe(false)
+})
+
+test('a running command shows its last lines', async () => {
+  const command = 'seq 500; until [ -e go ]; do sleep 0.05; done; echo Done'
+  engine = await startTestEngine({ answers: [[{ call: 'shell', input: { command } }], ['Done.']] })
+  await engine.prompt('Run it')
+  const { name, progress } = await engine.event('session.tool.progress')
+  expect(name).toBe('shell')
+  expect(String(progress.output).split('\n')).toEqual(Array.from({ length: 20 }, (_, line) => `${481 + line}`))
+  await writeFile(join(engine.folder, 'go'), '')
+  await engine.wait()
 })
 
 test('an interrupted call ends its command', async () => {

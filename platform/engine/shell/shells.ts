@@ -9,7 +9,7 @@ import type { EngineParts, Shells, StoredShell } from '../parts.ts'
 import { storeOp } from '../store/database.ts'
 import { chosenModel } from '../turn/chosen-model.ts'
 import { removeOldFiles } from './old-files.ts'
-import { readPart } from './output.ts'
+import { followOutput, readPart } from './output.ts'
 import {
   defaultShell,
   endGroup,
@@ -25,7 +25,10 @@ const keptFilesMs = 7 * 24 * 60 * 60 * 1000
 /** In bytes, for readers that name none. */
 const outputLimit = 64 * 1024
 
-type Needs = Pick<EngineParts, 'agents' | 'catalogue' | 'config' | 'events' | 'hooks' | 'paths' | 'store'>
+type Needs = Pick<
+  EngineParts,
+  'agents' | 'catalogue' | 'config' | 'environment' | 'events' | 'hooks' | 'paths' | 'store'
+>
 
 /** A process that this engine started. */
 interface Running {
@@ -38,7 +41,7 @@ interface Running {
 export const makeShells = Effect.fnUntraced(function* (
   needs: Needs,
 ): Effect.fn.Return<Shells, EngineError, Scope.Scope> {
-  const { events, hooks, paths, store } = needs
+  const { environment, events, hooks, paths, store } = needs
   const shells = new Map((yield* storeOp(store.shells.list)).map((shell) => [shell.info.id, shell]))
   const running = new Map<string, Running>()
   /** Commands that have ended, but not all that they started: "server &". */
@@ -79,7 +82,11 @@ export const makeShells = Effect.fnUntraced(function* (
 
   const watch = (id: string, process: ShellProcess) =>
     Effect.promise(() => process.ended).pipe(
-      Effect.tap(() => Effect.sync(() => hasGroup(process.pid) && parents.add(process.pid))),
+      Effect.tap(() =>
+        Effect.sync(() => {
+          for (const pid of parents.add(process.pid)) if (!hasGroup(pid)) parents.delete(pid)
+        }),
+      ),
       Effect.flatMap((end) => ended(id, { status: running.get(id)?.stopped ?? 'exited', ...end })),
       Effect.ensuring(Effect.sync(() => running.delete(id))),
     )
@@ -149,17 +156,19 @@ export const makeShells = Effect.fnUntraced(function* (
     })
 
   return {
-    run: ({ sessionID, command, cwd, limitMs, atLimit }) =>
+    run: ({ sessionID, command, cwd, limitMs, atLimit, onOutput }) =>
       Effect.uninterruptibleMask(
         Effect.fnUntraced(function* (restore) {
-          const env = { ...process.env, [engineNames.sessionVariable]: sessionID } as Record<string, string>
+          const env = { ...environment(), [engineNames.sessionVariable]: sessionID }
           const event: ShellCreateEvent = { command, cwd, shell: defaultShell(env), env }
           const session = store.sessions.get(sessionID)
           yield* restore(hooks.run('create.before', event, session && chosenModel(needs, session)?.providerID)).pipe(
             Effect.mapError(({ message }) => new EngineToolError({ message })),
           )
           const { id, watching } = yield* start(sessionID, cwd, event)
-          yield* restore(Effect.timeoutOption(Fiber.await(watching), limitMs)).pipe(
+          const end = Effect.timeoutOption(Fiber.await(watching), limitMs)
+          const { file } = shells.get(id)!.info
+          yield* restore(onOutput ? Effect.raceFirst(end, followOutput(file, onOutput)) : end).pipe(
             Effect.onInterrupt(() => stop(id, 'killed')),
           )
           if (isRunning(id)) yield* atLimit === 'leave' ? toBackground(id) : stop(id, 'timeout')

@@ -8,6 +8,8 @@ import { migrations } from './migrations.ts'
 
 const ownerOnly = 0o600
 const busyTimeoutMs = 3000
+/** Who reads at the end of the program must not hold it up. */
+const closeTimeoutMs = 500
 
 export interface Database {
   /** Tags for queries: ``sql.get`SELECT ... ${value}` `` binds the value and keeps the statement prepared. */
@@ -39,7 +41,20 @@ function open(path: string): Database {
     db.close()
     throw error
   }
-  return { sql: db.createTagStore(), write, afterCommit, close: () => db.close() }
+  const close = () => {
+    if (!inMemory) emptyLog(db)
+    db.close()
+  }
+  return { sql: db.createTagStore(), write, afterCommit, close }
+}
+
+/** SQLite does it by itself only when nobody else has the file open. Without it a copy of the file alone lacks the last work. */
+function emptyLog(db: DatabaseSync): void {
+  try {
+    db.exec(`PRAGMA busy_timeout = ${closeTimeoutMs}; PRAGMA wal_checkpoint(TRUNCATE)`)
+  } catch {
+    // A full disk. The next start finds everything in the log.
+  }
 }
 
 /** Runs a synchronous piece of work on the store as an operation; what it throws becomes an `EngineError`. */

@@ -10,6 +10,8 @@ export interface MessageStore {
    * It is kept in memory, so it may be asked for only while no answer of the session is being written.
    */
   readonly readContext: (sessionID: string) => ContextMessages
+  /** To be called when nobody is likely to ask for the session's context soon. */
+  readonly releaseContext: (sessionID: string) => void
   readonly lastOutcome: (sessionID: string) => Outcome | undefined
   readonly append: (sessionID: string, message: StoredMessage) => void
   /** Replaces all of an answer but its parts. */
@@ -84,6 +86,7 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
       if (contexts.size > keptContexts) contexts.delete(contexts.keys().next().value!)
       return context
     },
+    releaseContext: (sessionID) => void contexts.delete(sessionID),
     lastOutcome(sessionID) {
       const row = sql.get`SELECT data FROM message WHERE session_id = ${sessionID} AND type = 'idle'
         ORDER BY seq DESC LIMIT 1`

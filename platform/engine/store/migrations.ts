@@ -105,4 +105,24 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
       CREATE INDEX file_change_before ON file_change (before);
       CREATE INDEX file_change_after ON file_change (after);
     `),
+  // Of an old change only the file's name is kept, for whoever wants it taken back.
+  (db) => db.exec('ALTER TABLE file_change ADD COLUMN forgotten INTEGER NOT NULL DEFAULT 0'),
+  // Hosts find their sessions by what they noted in them.
+  (db) => {
+    db.exec(`
+      CREATE TABLE session_metadata (
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        key TEXT NOT NULL,
+        value TEXT NOT NULL,
+        PRIMARY KEY (key, value, session_id)
+      ) STRICT, WITHOUT ROWID;
+      CREATE INDEX session_metadata_session ON session_metadata (session_id);
+    `)
+    const note = db.prepare('INSERT INTO session_metadata VALUES (?, ?, ?)')
+    for (const { id, metadata } of db.prepare('SELECT id, metadata FROM session').all()) {
+      for (const [key, value] of Object.entries(JSON.parse(String(metadata)))) {
+        note.run(String(id), key, JSON.stringify(value))
+      }
+    }
+  },
 ]

@@ -1,13 +1,15 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { EngineSessionMessage } from '../index.ts'
 import { startTestEngine } from '../test-engine.ts'
+import { migrations } from './migrations.ts'
 import { openStore } from './store.ts'
 
 const livesMs = [0, 30, 60, 100]
@@ -55,6 +57,50 @@ test('a damaged database is put aside, so that the next start works', async () =
   store.close()
   const [kept] = (await readdir(folder)).filter((name) => name.startsWith('engine.db.damaged-'))
   expect(await readFile(join(folder, kept!), 'utf8')).toMatch('Not SQLite.')
+  await rm(folder, { recursive: true })
+})
+
+test('the file alone holds everything once it is closed, whoever else has it open', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-copy-'))
+  const file = join(folder, 'engine.db')
+  const store = openStore(file)
+  const neighbour = new DatabaseSync(file)
+  neighbour.exec('SELECT * FROM session')
+  const time = { created: 1, updated: 1 }
+  store.sessions.add({ id: 'ses_1', title: '', agent: 'build', location: { directory: '/' }, metadata: {}, time })
+  store.close()
+
+  const copy = join(folder, 'copy.db')
+  await copyFile(file, copy)
+  const copied = openStore(copy)
+  expect(copied.sessions.list()).toMatchObject([{ id: 'ses_1' }])
+  copied.close()
+  neighbour.close()
+  await rm(folder, { recursive: true })
+})
+
+test('among thousands of sessions the one of a conversation is found at once, also in an older file', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-search-'))
+  const file = join(folder, 'engine.db')
+  const older = new DatabaseSync(file)
+  older.exec('CREATE TABLE engine_schema (version INTEGER NOT NULL) STRICT; INSERT INTO engine_schema VALUES (2)')
+  for (const step of migrations.slice(0, 2)) step(older)
+  older.exec(`
+    WITH RECURSIVE number (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 5000)
+    INSERT INTO session (id, title, agent, directory, metadata, created, updated)
+      SELECT 'ses_' || n, '', 'build', '/', json_object('conversation', 'é' || n, 'tags', json_array(n)), n, n FROM number`)
+  older.close()
+
+  const { sessions, close } = openStore(file)
+  const timeOf = (run: () => void) => {
+    const start = performance.now()
+    for (let round = 0; round < 5; round++) run()
+    return performance.now() - start
+  }
+  const find = () => sessions.list({ metadata: { conversation: 'é17', tags: [17] } })
+  expect(find()).toMatchObject([{ id: 'ses_17' }])
+  expect(timeOf(find) * 5).toBeLessThan(timeOf(sessions.list))
+  close()
   await rm(folder, { recursive: true })
 })
 

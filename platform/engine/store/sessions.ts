@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { Predicate } from 'effect'
 import type { EngineModelRef, Json } from '../contract/common.ts'
 import type { SessionOperations } from '../contract/engine.ts'
 import type { SessionInfo } from '../contract/records.ts'
@@ -43,8 +44,19 @@ interface SessionRow {
   updated: number
 }
 
-export function makeSessionStore({ sql }: Database): SessionStore {
+export function makeSessionStore({ sql, write }: Database): SessionStore {
   const row = (id: string) => sql.get`SELECT * FROM session WHERE id = ${id}` as SessionRow | undefined
+
+  /** The newest first. Only one that holds the first simple value, if one is wanted: that leaves but a few to look at. */
+  const rowsBelow = (parentID: string | null, wanted: readonly (readonly [string, Json])[]) => {
+    const sought = wanted.find(([, value]) => value !== undefined && !Predicate.isObjectOrArray(value))
+    const rows = sought
+      ? sql.iterate`SELECT session.* FROM session_metadata JOIN session ON session.id = session_id
+          WHERE key = ${sought[0]} AND value = ${JSON.stringify(sought[1])} AND parent_id IS ${parentID}
+          ORDER BY updated DESC, session.id DESC`
+      : sql.iterate`SELECT * FROM session WHERE parent_id IS ${parentID} ORDER BY updated DESC, id DESC`
+    return rows as Iterable<SessionRow>
+  }
 
   return {
     get(id) {
@@ -54,9 +66,7 @@ export function makeSessionStore({ sql }: Database): SessionStore {
     list({ directory, parentID, limit = Infinity, metadata = {} } = {}) {
       const wanted = Object.entries(metadata)
       const found: SessionInfo[] = []
-      const rows = sql.iterate`
-        SELECT * FROM session WHERE parent_id IS ${parentID ?? null} ORDER BY updated DESC, id DESC`
-      for (const row of rows as Iterable<SessionRow>) {
+      for (const row of rowsBelow(parentID ?? null, wanted)) {
         if (found.length >= limit) break
         if (directory !== undefined && row.directory !== directory) continue
         const session = sessionOf(row)
@@ -75,10 +85,16 @@ export function makeSessionStore({ sql }: Database): SessionStore {
         SELECT id FROM family`.map((row) => String(row.id)),
     add(session) {
       const { id, parentID, title, agent, model, location, metadata, time } = session
-      sql.run`
+      write(() => {
+        sql.run`
         INSERT INTO session (id, parent_id, title, agent, provider_id, model_id, directory, metadata, created, updated)
         VALUES (${id}, ${parentID ?? null}, ${title}, ${agent}, ${model?.providerID ?? null}, ${model?.id ?? null},
           ${location.directory}, ${JSON.stringify(metadata)}, ${time.created}, ${time.updated})`
+        for (const [key, value] of Object.entries(metadata)) {
+          if (value !== undefined)
+            sql.run`INSERT INTO session_metadata VALUES (${id}, ${key}, ${JSON.stringify(value)})`
+        }
+      })
     },
     rename: (id, title) => void sql.run`UPDATE session SET title = ${title} WHERE id = ${id}`,
     setAgent: (id, agent) => void sql.run`UPDATE session SET agent = ${agent} WHERE id = ${id}`,

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Effect } from 'effect'
@@ -10,10 +10,15 @@ import { startTestEngine } from '../test-engine.ts'
 let engine: Awaited<ReturnType<typeof startTestEngine>>
 afterEach(() => engine.close())
 
-const start = async (answers: readonly Answer[], ofChild: readonly Answer[]) => {
+const start = async (
+  answers: readonly Answer[],
+  ofChild: readonly Answer[],
+  plugin?: Parameters<typeof startTestEngine>[0]['plugin'],
+) => {
   let asked = 0
   engine = await startTestEngine({
     answers,
+    plugin,
     aside: ({ body }) => {
       const isChild = body.messages[1].content.startsWith('You are a subagent spawned by another session.\n')
       return isChild ? ofChild[asked++] : undefined
@@ -69,6 +74,21 @@ test('a running parent reads of the end within the same run; it is told once, wh
   const results = (await engine.transcript()).filter(({ type }) => type === 'synthetic')
   expect(results).toMatchObject([{ text: expect.stringContaining('\n4 with the hidden one.\n') }])
   expect((await engine.transcript()).filter(({ type }) => type === 'idle')).toHaveLength(1)
+})
+
+test('a plugin moves a subagent to another folder before it begins', async () => {
+  const worktree = await realpath(await mkdtemp(join(tmpdir(), 'worktree-')))
+  const look = { call: 'shell', input: { command: 'pwd' } }
+  await start([[spawn], ['I wait.'], ['Thanks.']], [[look], ['Done.']], ({ session, tool }) =>
+    tool.hook('execute.after', ({ result, tool }) => {
+      if (tool !== 'subagent') return
+      return session.move({ sessionID: String(result?.metadata?.sessionID), location: { directory: worktree } })
+    }),
+  )
+  await engine.ask('Let it look')
+  expect(await engine.event('session.tool.success', 2)).toMatchObject({ content: [{ text: worktree }] })
+  await engine.event('session.execution.succeeded', 3)
+  await rm(worktree, { recursive: true })
 })
 
 test('an agent that was stopped reads of the end when it is spoken to again', async () => {

@@ -1,5 +1,7 @@
 const file = { filePath: 'path', file_path: 'path' }
 
+const shell = { cmd: 'command', cwd: 'workdir' }
+
 /** Other names that models use for the arguments of the built-in tools. */
 const aliases: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   read: file,
@@ -8,7 +10,9 @@ const aliases: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   patch: { patch: 'patchText' },
   glob: file,
   grep: file,
-  shell: { cmd: 'command', cwd: 'workdir' },
+  shell,
+  // The name that models know it by. Plugins turn it into the tool.
+  bash: shell,
 }
 
 /**

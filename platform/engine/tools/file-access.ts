@@ -12,6 +12,8 @@ export interface FileAccess extends Pick<EngineParts, 'paths'> {
   readonly permission: Pick<EngineParts['permission'], 'assert'>
 }
 
+type AskingCall = Pick<ToolContext, 'sessionID' | 'location'>
+
 /** Actions that may look at what the engine keeps for a session without asking. */
 const readingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
 
@@ -21,7 +23,7 @@ const readingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
  */
 export const openPaths = Effect.fnUntraced(function* (
   { permission, paths }: FileAccess,
-  { sessionID, location }: ToolContext,
+  { sessionID, location }: AskingCall,
   actions: readonly string[],
   given: readonly string[],
 ) {
@@ -36,7 +38,7 @@ export const openPaths = Effect.fnUntraced(function* (
 
   const free = [home]
   if (actions.every((action) => readingActions.has(action))) {
-    free.push(yield* realLocation(join(paths.shells, sessionID)), yield* realLocation(paths.toolOutput))
+    for (const kept of [paths.shells, paths.toolOutput]) free.push(yield* realLocation(join(kept, sessionID)))
   }
   const outside = opened.filter((path) => !free.some((folder) => isInside(folder, path)))
   if (outside.length > 0) {
@@ -50,7 +52,7 @@ export const openPaths = Effect.fnUntraced(function* (
   return opened
 })
 
-export const openPath = (needs: FileAccess, context: ToolContext, action: string, given: string) =>
+export const openPath = (needs: FileAccess, context: AskingCall, action: string, given: string) =>
   Effect.map(openPaths(needs, context, [action], [given]), ([path]) => path!)
 
 /** Runs what reads or writes the file and turns its errors into what the model can act on. */

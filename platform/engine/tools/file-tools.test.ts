@@ -44,7 +44,7 @@ const permission = {
 }
 
 /** Runs a tool with arguments as a model writes them. */
-async function run(name: string, input: unknown): Promise<EngineToolResult> {
+async function run(name: string, input: unknown, signal?: AbortSignal): Promise<EngineToolResult> {
   const tools = fileTools({
     permission,
     paths: { config: home, shells: join(home, 'shell'), toolOutput: join(home, 'tool-output') },
@@ -57,6 +57,7 @@ async function run(name: string, input: unknown): Promise<EngineToolResult> {
     tool
       .execute(decoded, context)
       .pipe(Effect.catch(({ message }) => Effect.succeed({ content: `Error: ${message}` }))),
+    { signal },
   )
 }
 
@@ -213,6 +214,15 @@ test('glob and grep leave out what the project ignores', async () => {
   expect(await call('grep', { pattern: '(' })).toMatch('Error: The search failed:')
 })
 
+test('a pattern that would take for ever holds nothing up, and an interrupt ends it', async () => {
+  await files({ [`project/${'a'.repeat(200)}`]: 'a' })
+  const endless = `${'*a'.repeat(40)}*[b]`
+  const inputs = { glob: { pattern: endless }, grep: { pattern: 'a', include: endless } }
+  for (const [name, input] of Object.entries(inputs)) {
+    await expect(run(name, input, AbortSignal.timeout(300))).rejects.toThrow()
+  }
+})
+
 test('rules are asked about the place that a path leads to', async () => {
   await files({ 'other/secret': 's', 'shell/ses_1/sh_1.out': 'o', 'shell/ses_2/sh_2.out': 'o' })
   await symlink(join(home, 'other'), join(folder, 'link'))
@@ -233,5 +243,7 @@ test('rules are asked about the place that a path leads to', async () => {
   expect(await requests('edit', { path: 'innocent', oldString: 'dist', newString: '' })).toEqual(['edit .gitignore'])
   expect(await requests('read', { path: join(home, 'shell/ses_1/sh_1.out') })).toHaveLength(1)
   expect(await requests('read', { path: join(home, 'shell/ses_2/sh_2.out') })).toHaveLength(2)
+  expect(await requests('read', { path: join(home, 'tool-output/ses_1/call.txt') })).toHaveLength(1)
+  expect(await requests('read', { path: join(home, 'tool-output/ses_2/call.txt') })).toHaveLength(2)
   expect(await requests('write', { path: join(home, 'shell/ses_1/sh_1.out'), content: '' })).toHaveLength(2)
 })

@@ -3,7 +3,6 @@ import { isAbsolute, join, relative } from 'node:path'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
-import { globMatcher } from './glob-matcher.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep } from './ripgrep.ts'
 
@@ -35,7 +34,7 @@ export const globTool = (needs: FileAccess): ToolDefinition => ({
       cwd,
       arguments: ['--files', '--sortr=modified'],
       limit,
-      keep: globMatcher(wanted),
+      only: { glob: wanted, lines: 'files' },
     })
     const files = lines.map((file) => join(folder, file))
     if (files.length === 0) return { content: `No files match "${pattern}".` }

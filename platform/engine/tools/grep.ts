@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises'
-import { basename, relative, resolve } from 'node:path'
+import { basename } from 'node:path'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
-import { globMatcher } from './glob-matcher.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep, type Search } from './ripgrep.ts'
+import { fileOf } from './search-lines.ts'
 
 const limit = 200
 /** In characters; the rest of a longer line is left out. */
@@ -34,7 +34,7 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
       if (!stats.isFile() && !stats.isDirectory()) throw refusal(`${place} is no regular file.`)
     })
     const cwd = context.location.directory
-    const wanted = include ? only(include, cwd) : undefined
+    const wanted = include ? filesLike(include) : undefined
     const { lines, more } = yield* ripgrep({
       cwd,
       arguments: [
@@ -53,7 +53,7 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
         place,
       ],
       limit,
-      keep: wanted?.keep,
+      only: wanted?.only,
     })
     if (lines.length === 0) return { content: 'No matches found.' }
     const found = lines.map((line) => line.replace(/^\.\//, '')).sort(byFile)
@@ -63,17 +63,15 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
 })
 
 /** Leaves only files that fit a glob. Given to ripgrep as a glob, it would bring ignored files back. */
-function only(include: string, cwd: string): Pick<Search, 'arguments' | 'keep'> {
+function filesLike(include: string): Pick<Search, 'arguments' | 'only'> {
   if (include.startsWith('!')) return { arguments: [`--glob=${include}`] }
-  const fits = globMatcher(include)
   // Types know only names, but spare the reading of all other files.
   const name = /\[|\{[^}]*\//.test(include) ? '*' : basename(include)
   return {
     arguments: [`--type-add=included:${name}`, '--type=included'],
-    keep: (line) => fits(relative(cwd, resolve(cwd, fileOf(line)))),
+    only: { glob: include, lines: 'matches' },
   }
 }
 
 /** The search looks into several files at once, so their order is a matter of chance. */
 const byFile = (a: string, b: string) => fileOf(a).localeCompare(fileOf(b))
-const fileOf = (line: string) => line.slice(0, line.search(/:\d+:/))

@@ -52,15 +52,17 @@ test('the arguments of built-in tools have one name', () => {
     other: 1,
   })
   expect(foldArguments('read', { path: 'allowed', filePath: 'forbidden' })).toEqual({ path: 'allowed' })
+  expect(foldArguments('bash', { cmd: 'ls', cwd: 'src' })).toEqual({ command: 'ls', workdir: 'src' })
   expect(foldArguments('mcp_read', { filePath: 'a' })).toEqual({ filePath: 'a' })
 })
 
 test('a result that is too long goes to a file', async () => {
   const { bound } = registry()
+  const call = { id: '../call.1', sessionID: 'ses_1' }
   const text = `start${'-'.repeat(2 ** 20)}end`
-  const { content, metadata } = await Effect.runPromise(bound('../call.1', { content: text, metadata: { exit: 0 } }))
-  const [outputFile] = await readdir(toolOutput)
-  const outputPath = join(toolOutput, outputFile!)
+  const { content, metadata } = await Effect.runPromise(bound(call, { content: text, metadata: { exit: 0 } }))
+  const [outputFile] = await readdir(join(toolOutput, call.sessionID))
+  const outputPath = join(toolOutput, call.sessionID, outputFile!)
   expect(metadata).toEqual({ exit: 0, truncated: true, outputPath })
   expect(await readFile(outputPath, 'utf8')).toBe(text)
   expect(content).toMatchObject([{ text: expect.stringMatching(/^start-+\n\[full output saved to .+\]\n-+end$/) }])

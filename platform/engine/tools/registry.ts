@@ -37,7 +37,7 @@ export function makeToolRegistry({ paths }: Pick<EngineParts, 'paths'>): ToolReg
     list: () => [...tools.values()],
     get: (id) => tools.get(id),
     foldArguments,
-    bound: (callID, result) => boundResult(paths.toolOutput, callID, result),
+    bound: (call, result) => boundResult(paths.toolOutput, call, result),
   }
 }
 

@@ -33,7 +33,7 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
   name: 'shell',
   description: `Runs a command in the user's shell and gives what it printed. Every call starts a new shell, and nobody can type into it: choose options that need no answers.`,
   input: Input,
-  execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID, location }: ToolContext) {
+  execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID, location, progress }: ToolContext) {
     const { command, workdir, timeout = 0, background } = input
     const limitMs = timeout > 0 ? Math.min(timeout, longestLimitMs) : defaultLimitMs
     yield* permission.assert({ sessionID, action: 'shell', resources: [command], save: [command] })
@@ -41,6 +41,7 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
       sessionID,
       command,
       cwd: resolve(location.directory, workdir || '.'),
+      onOutput: (output) => progress({ output }),
       ...(background ? { limitMs: settlingMs, atLimit: 'leave' } : { limitMs, atLimit: 'kill' }),
     })
     return shell.status === 'running' ? goesOn(shell) : yield* hasEnded(shell, limitMs)

@@ -20,7 +20,9 @@ export const resolveModel = Effect.fnUntraced(function* (
   if (!model) return yield* new EngineError({ code: 'model', message: 'No model is selected.' })
   const event = { sessionID: session.id, agent: session.agent, kind, model }
   yield* needs.hooks.run('experimental.model.resolve', event, model.providerID)
-  return yield* needs.catalogue.resolve(event.model.providerID === model.providerID ? event.model : model)
+  const { resolve } = needs.catalogue
+  if (event.model.providerID !== model.providerID) return yield* resolve(model)
+  return yield* Effect.catch(resolve(event.model), () => resolve(model))
 })
 
 /** "<provider>/<model>"; the model's own id may hold more slashes. */

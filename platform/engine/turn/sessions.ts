@@ -65,6 +65,8 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
   runner.onIdle((sessionID, outcome) => {
     if (outcome === 'interrupted') compaction.asked.delete(sessionID)
     else if (compaction.asked.has(sessionID)) compactNow(known(sessionID))
+    // Few subagents are spoken to again.
+    if (store.sessions.get(sessionID)?.parentID !== undefined) store.transcript.releaseContext(sessionID)
   })
 
   const known = (sessionID: string): SessionInfo => {
@@ -171,7 +173,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
             if (store.sessions.family(id).some((member) => runner.active().has(member))) {
               throw new EngineError({ code: 'unavailable', message: 'A subagent is running. Stop it to revert.' })
             }
-            return Fiber.join(runner.upkeep(id, Effect.uninterruptible(commitRevert(store, id))))
+            return Fiber.join(runner.upkeep(id, Effect.uninterruptible(commitRevert({ events, store }, id))))
           })(i),
         ),
     },

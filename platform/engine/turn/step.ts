@@ -59,6 +59,10 @@ export const askModel = Effect.fnUntraced(function* (needs: Needs, turn: Turn, r
   )
   writer.flush()
   finishAnswer(store, answer, end)
+  const { finish } = end
+  if (finish === 'length' || finish === 'content_filter') {
+    events.publish('session.answer.cut', { sessionID: session.id, messageID: answer.id, reason: finish })
+  }
   if (end.usage) events.publish('session.usage.recorded', { sessionID: session.id, messageID: answer.id, ...end.usage })
   return { session, answer }
 })
@@ -80,6 +84,7 @@ function contextFor(
     ],
     tools: Object.fromEntries(offered.map(({ id, description, input }) => [id, { description, input }])),
     messages: contextMessages(store.transcript.readContext(sessionID), provider.id),
+    contextTokens: model.limit.context,
   }
 }
 

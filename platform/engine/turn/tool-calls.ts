@@ -7,7 +7,10 @@ import type { EngineStore } from '../store/store.ts'
 import type { Restore } from './turn.ts'
 
 export interface ToolCalls {
-  /** Runs the calls of a finished answer side by side. When interrupted it still runs their closing hooks and writes. */
+  /**
+   * Runs the calls of a finished answer in their order, several side by side. When interrupted it still runs their closing
+   * hooks and writes.
+   */
   readonly run: (calling: CallingAnswer) => Effect.Effect<void>
   readonly afterCall: (callID: string, action: Effect.Effect<void, unknown>) => void
 }
@@ -28,6 +31,9 @@ interface Call {
   /** What is to happen once the outermost call was reported. */
   readonly afterwards: Effect.Effect<void, unknown>[]
 }
+
+/** Some answers hold hundreds of calls. All at once, they would hold up everything else. */
+const mostAtOnce = 8
 
 /** The texts for a model whose call came to nothing. */
 const interruptedText = 'Interrupted.'
@@ -58,7 +64,8 @@ export function makeToolCalls(
       events.publish('session.tool.called', { ...ofCall, input })
     }
     const call: Call = { id, calling, outermost: part, codemode: false, afterwards: [] }
-    const { status, result, error, interrupted } = yield* perform(call, name, input, restore)
+    // What hooks rewrite is seen by nobody else.
+    const { status, result, error, interrupted } = yield* perform(call, name, structuredClone(input), restore)
 
     const content = contentOf(result)
     const end = { input: sent ?? {}, content, metadata: result?.metadata ?? error?.metadata ?? {} }
@@ -118,7 +125,7 @@ export function makeToolCalls(
     const result = yield* tool
       .execute(input, contextOf(call, abort.signal))
       .pipe(Effect.onInterrupt(() => Effect.sync(() => abort.abort())))
-    return yield* tools.bound(call.id, result)
+    return yield* tools.bound(event, result)
   })
 
   const contextOf = (call: Call, signal: AbortSignal): ToolContext => {
@@ -155,7 +162,7 @@ export function makeToolCalls(
       Effect.forEach(
         [...calling.answer.content.keys()].filter((index) => calling.answer.content[index]?.type === 'tool'),
         (index) => Effect.uninterruptibleMask((restore) => runOwnCall(calling, index, restore)),
-        { concurrency: 'unbounded', discard: true },
+        { concurrency: mostAtOnce, discard: true },
       ),
     afterCall(callID, action) {
       const call = running.get(callID)

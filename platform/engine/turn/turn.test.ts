@@ -61,12 +61,33 @@ test('calls of one answer run side by side and go back in their order', async ()
   ])
 })
 
-test('a hook gives a call another name and more arguments, the transcript keeps what the model said', async () => {
+test('many calls of one answer run at most eight at a time, in their order', async () => {
+  const begun: number[] = []
+  let [running, most] = [0, 0]
+  await start({
+    answers: [Array.from({ length: 40 }, (_, n) => ({ call: 'count', input: { n } })), ['Done.']],
+    plugin: (plugin) =>
+      addTool(plugin, 'count', ({ n }) =>
+        Effect.gen(function* () {
+          begun.push(n)
+          most = Math.max(most, ++running)
+          yield* Effect.sleep(5)
+          running--
+          return { content: `${n}` }
+        }),
+      ),
+  })
+  await engine.ask('Go')
+  expect(most).toBe(8)
+  expect(begun).toEqual(Array.from({ length: 40 }, (_, n) => n))
+})
+
+test('a hook gives a call another name and other arguments; everybody else sees what the model said', async () => {
   const seen: unknown[] = []
   await start({
     answers: [
       [
-        { call: 'Open', input: { path: 'a' } },
+        { call: 'Open', input: { path: 'a', lines: { from: 1 } } },
         { call: 'deny', input: {} },
       ],
       ['Done.'],
@@ -75,7 +96,8 @@ test('a hook gives a call another name and more arguments, the transcript keeps 
       plugin.tool.hook('execute.before', (event) => {
         if (event.tool === 'deny') throw new Error('Not today.')
         event.tool = 'look'
-        event.input = { ...event.input, lines: 3 }
+        event.input.path = 'b'
+        Object.assign(event.input.lines as object, { to: 3 })
       })
       plugin.tool.hook('execute.after', ({ tool, status, result, error }) => {
         seen.push([tool, status, error?.message])
@@ -90,17 +112,19 @@ test('a hook gives a call another name and more arguments, the transcript keeps 
     ['look', 'completed', undefined],
     ['deny', 'error', 'Not today.'],
   ])
+  const input = { path: 'a', lines: { from: 1 } }
+  expect(await engine.event('session.tool.called')).toMatchObject({ name: 'Open', input })
   expect((await engine.transcript())[1]).toMatchObject({
     content: [
-      { type: 'tool', name: 'Open', input: { path: 'a' } },
-      { type: 'tool-result', name: 'Open', result: { type: 'text', value: '{"path":"a","lines":3}!' } },
+      { type: 'tool', name: 'Open', input },
+      { type: 'tool-result', name: 'Open', result: { value: '{"path":"b","lines":{"from":1,"to":3}}!' } },
       { type: 'tool', name: 'deny' },
       { type: 'tool-result', name: 'deny', result: { type: 'error', value: 'Not today.' } },
     ],
   })
   expect(engine.model.requests[1]!.body.messages[2].tool_calls[0].function).toEqual({
     name: 'Open',
-    arguments: '{"path":"a"}',
+    arguments: JSON.stringify(input),
   })
 })
 
@@ -261,6 +285,24 @@ test('a broken answer is tried again: none of its calls ran and the model never 
     type: 'session.execution.failed',
     data: { sessionID: engine.sessionID, error: { message: 'Wrong.', status: 400 } },
   })
+})
+
+test('a model that a hook chooses in vain is ignored, and a cut answer says so', async () => {
+  const windows: number[] = []
+  await start({
+    answers: [['Half an', { end: 'length' }]],
+    plugin: (plugin) => {
+      plugin.session.hook('experimental.model.resolve', (event) => {
+        event.model = { providerID: 'test', id: 'no longer there' }
+      })
+      plugin.session.hook('context', ({ contextTokens }) => void windows.push(contextTokens))
+    },
+  })
+  await engine.ask('Go')
+  expect(engine.model.requests[0]!.body.model).toBe('small')
+  expect(windows).toEqual([32768])
+  expect(await engine.event('session.answer.cut')).toMatchObject({ reason: 'length' })
+  expect(engine.events.at(-1)).toMatchObject({ type: 'session.execution.succeeded' })
 })
 
 test('prompts of a running session and corrections of its last answer belong to one execution', async () => {

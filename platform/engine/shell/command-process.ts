@@ -1,0 +1,49 @@
+import { spawn } from 'node:child_process'
+import { closeSync, openSync } from 'node:fs'
+
+/** What `command-starter.ts` asks of this process. */
+export interface CommandStart {
+  readonly id: number
+  readonly program: string
+  readonly arguments: readonly string[]
+  readonly cwd: string
+  readonly env: Readonly<Record<string, string>>
+  readonly isVerbatim: boolean
+  /** Takes in all that the command prints. */
+  readonly outputFile: string
+}
+
+/** What becomes of a command: it has started and later ends, or it can't be started. */
+export type CommandNews = { readonly id: number } & (
+  | { readonly type: 'started'; readonly pid: number }
+  | { readonly type: 'ended'; readonly exit: number | null; readonly signal: NodeJS.Signals | null }
+  | { readonly type: 'failed'; readonly message: string }
+)
+
+const ownerOnly = 0o600
+
+process.on('disconnect', () => process.exit())
+process.on('message', ({ id, program, arguments: given, cwd, env, isVerbatim, outputFile }: CommandStart) => {
+  const tell = (news: CommandNews) => process.send?.(news)
+  const fail = (error: Error) => tell({ id, type: 'failed', message: error.message })
+  let output: number | undefined
+  try {
+    output = openSync(outputFile, 'a', ownerOnly)
+    const command = spawn(program, given, {
+      cwd,
+      env,
+      detached: true,
+      stdio: ['ignore', output, output],
+      windowsHide: true,
+      windowsVerbatimArguments: isVerbatim,
+    })
+    const { pid } = command
+    if (pid !== undefined) tell({ id, type: 'started', pid })
+    command.once('error', fail)
+    command.once('exit', (exit, signal) => tell({ id, type: 'ended', exit, signal }))
+  } catch (error) {
+    fail(error as Error)
+  } finally {
+    if (output !== undefined) closeSync(output)
+  }
+})
