@@ -1,7 +1,6 @@
 import { derive } from '#platform/page/index.ts'
-import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import { decodeTurnStats, type TurnStats } from '#shared/contracts/turn-stats.ts'
 import { recordOf } from '#shared/json/fields.ts'
-import { decodeTurnStats } from './decode-turn-stats.ts'
 
 /**
  * Remembers in this browser how replies went: transcripts that come back from the cloud don't tell it. A reply is found

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { type Reader, recordReader } from '../base/readers.ts'
+import { type Reader, recordReader } from '#shared/json/readers.ts'
 import { callMobileBridge, hasMobileBridge, readMobileInit } from '../host-bridge/phone-bridge.ts'
 import type { PushPreferencesPatch } from './records/push.ts'
 

@@ -156,8 +156,8 @@ test('files are read beside each other, and a prompt waits for all of them', () 
     { run: 'vx-composer/ProcessImages' },
     { run: 'vx-composer/FocusEditor' },
   ])
-  const images = Msg.CompletedProcessImages({ attachments: [image], error: null })
-  const documents = Msg.CompletedProcessDocuments({ attachments: [], error: 'Empty.' })
+  const images = Msg.CompletedProcessImages({ chatId: '', attachments: [image], error: null })
+  const documents = Msg.CompletedProcessDocuments({ chatId: '', attachments: [], error: 'Empty.' })
   const early = tell(reading.model, [images, documents, submit])
   expect(early).toMatchObject({ model: { prompt: 'Hi', attachmentError: 'Empty.' }, events: [] })
   expect(tell(early.model, [images, submit]).events).toMatchObject([{ _tag: 'Submitted', attachments: [image, image] }])
@@ -206,4 +206,27 @@ test('other parts of the page hand over texts, images and references', () => {
     { label: '“a b”', refId: 'm', meta: { citationText: 'a\n b' } },
   ])
   expect(tell(cited.model, [Msg.RemovedChip({ id: 'p' })]).model.attachments).toEqual([])
+})
+
+test('each conversation keeps what is being written in it', () => {
+  const go = (model: ComposerModel, chatGen: number, sessionId: string) =>
+    tell(model, [Msg.ChangedChat()], { chatGen, sessionId }).model
+  const begun = go(
+    written('For the new chat', { attachments: [image], imagesInWork: 1, chat: { gen: 0, id: '' } }),
+    1,
+    'a',
+  )
+  expect(begun).toMatchObject({ prompt: '', attachments: [] })
+
+  // It was being read when the person left.
+  const late = tell(begun, [
+    Msg.CompletedProcessImages({ chatId: '', attachments: [{ ...image, id: 'j' }], error: null }),
+  ])
+  expect(late.model.attachments).toEqual([])
+  const back = go({ ...late.model, prompt: 'For a' }, 2, '')
+  expect(back).toMatchObject({ prompt: 'For the new chat', attachments: [{ id: 'i' }, { id: 'j' }] })
+  expect(go(back, 3, 'a').prompt).toBe('For a')
+
+  // Its first prompt has made it a conversation.
+  expect(go(back, 2, 'b').prompt).toBe('For the new chat')
 })

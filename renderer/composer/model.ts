@@ -15,7 +15,9 @@ import type { PreviewPick } from './update/received-chips.ts'
 export interface ComposerProps extends SuggestionSources {
   /** The conversation; documents are uploaded for it. */
   readonly sessionId?: string
-  /** Whose draft it is: it outlives the composer under this key, for example while the settings are shown. */
+  /** Grows when another conversation is shown, and what was written for it. One that only gets its id stays the same. */
+  readonly chatGen?: number
+  /** Whose drafts these are: they outlive the composer under this key. */
   readonly draftKey?: string
   /** `rich` when left out. */
   readonly editorEngine?: 'rich' | 'textarea'
@@ -88,7 +90,14 @@ export interface ComposerDraft {
 
 export const MOST_FILES = 20
 
+/** What was begun in a conversation. */
+export type UnsentPrompt = Pick<ComposerModel, keyof ComposerDraft | 'editing'>
+
 export interface ComposerModel extends ComposerDraft {
+  /** The conversation that the draft belongs to. */
+  readonly chat: { readonly gen?: number; readonly id: string }
+  /** Of the others, by their ids; the newest last. */
+  readonly unsent: Readonly<Record<string, UnsentPrompt>>
   /** Grows whenever a handler writes the prompt, so that the editor takes it over. Typing doesn't raise it. */
   readonly promptSyncVersion: number
   /** The last prompt that was sent, in case it is refused. */
@@ -128,6 +137,8 @@ export const emptyDraft: ComposerDraft = { prompt: '', chips: [], attachments: [
 
 export const initialComposer: ComposerModel = {
   ...emptyDraft,
+  chat: { id: '' },
+  unsent: {},
   promptSyncVersion: 0,
   submitted: null,
   editing: null,
@@ -153,7 +164,17 @@ export interface ComposerShape {
 }
 
 /** What happens to the composer. The editor's share of it is told in `EditorMessages`. */
-export interface ComposerMessages extends FieldMessages, SubmitMessages, SuggestionMessages, IntakeMessages {}
+export interface ComposerMessages
+  extends FieldMessages,
+    SubmitMessages,
+    SuggestionMessages,
+    IntakeMessages,
+    ChatMessages {}
+
+export interface ChatMessages {
+  /** Another conversation is shown, or the shown one has got its id. */
+  ChangedChat: {}
+}
 
 /** Things that only set or clear a field, or that the view around the composer has to do. */
 export interface FieldMessages
@@ -193,8 +214,9 @@ export interface SuggestionMessages
 
 /** What gets into the draft from elsewhere. */
 export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'HandledLargePaste'> {
-  CompletedProcessImages: { attachments: readonly ImageAttachment[]; error: string | null }
-  CompletedProcessDocuments: { attachments: readonly FileAttachment[]; error: string | null }
+  /** `chatId`: the conversation that the files were chosen for. */
+  CompletedProcessImages: { chatId: string; attachments: readonly ImageAttachment[]; error: string | null }
+  CompletedProcessDocuments: { chatId: string; attachments: readonly FileAttachment[]; error: string | null }
   ClickedIngestUrl: { url: string }
   CompletedIngestUrl: { url: string; chip: ContextChip | null; error: string | null }
 

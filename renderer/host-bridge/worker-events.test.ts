@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeBackgroundJob, decodeSubagentDetail } from './agent-work.ts'
+import { decodeBackgroundJob, decodeSubagentDetail } from '#shared/contracts/agent-work.ts'
 import { decodeWorkerEvent } from './worker-events.ts'
 
 test.each([

@@ -1,10 +1,3 @@
-import type { UpdateState } from '#shared/contracts/build.ts'
-import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
-import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
-import { darklit } from '#shared/theme/darklit.ts'
-import { decodeTurnStats } from '../base/decode-turn-stats.ts'
-import { flag, list, number, oneOf, recordReader, text, trimmed } from '../base/readers.ts'
 import {
   decodeBackgroundJob,
   decodeSessionWakeup,
@@ -13,7 +6,14 @@ import {
   decodeSubagentRecord,
   hasTimedOut,
   workStatus,
-} from './agent-work.ts'
+} from '#shared/contracts/agent-work.ts'
+import type { UpdateState } from '#shared/contracts/build.ts'
+import { decodeTurnStats } from '#shared/contracts/turn-stats.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { flag, list, number, oneOf, recordReader, text, trimmed } from '#shared/json/readers.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { darklit } from '#shared/theme/darklit.ts'
 
 type Kind = AgentWorkerEvent['kind']
 type EventOf<K extends Kind> = Extract<AgentWorkerEvent, { kind: K }>

@@ -106,7 +106,10 @@ export type AgentWorkerEvent =
   | ({ kind: 'question_asked' } & QuestionRequest)
   | ({
       kind: 'ended'
-      /** `finished`, `acknowledged`, `interrupted`, `auth_required`, `error` or another word for a failure. */
+      /**
+       * `finished`, `acknowledged`, `interrupted`, `auth_required`, `error` or another word for a failure; `length` or
+       * `content_filter` when the answer was cut off there.
+       */
       ending: string
       text: string
       stats?: TurnStats

@@ -1,3 +1,4 @@
+import { booleanOf, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '../json/fields.ts'
 import {
   AGENT_TAVIK_MODEL_OPTION_ID,
   ERGO_LOCAL_MODEL_OPTION_ID,
@@ -24,6 +25,24 @@ export interface ModelPickerEntry {
   bootstrapStatusText?: string
   contentionWarningText?: string
 }
+
+/** Reads the list that the host sends. */
+export const decodeModelList = (value: unknown): readonly ModelPickerEntry[] =>
+  listOf(value, (entry) => {
+    const model = recordOf(entry)
+    const id = trimmedTextOf(model?.id)
+    if (!model || !id) return null
+    const { contextLimit, outputLimit, local, ready } = model
+    return {
+      id,
+      name: textOf(model.name) ?? id,
+      ...present({ contextLimit: numberOf(contextLimit), outputLimit: numberOf(outputLimit) }),
+      ...present({ local: booleanOf(local), ready: booleanOf(ready) }),
+    }
+  })
+
+const present = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 /**
  * The models that are no cloud models: names, and the limits that hold until a server tells its own. Where a model has

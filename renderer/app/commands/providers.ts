@@ -1,19 +1,19 @@
 import { Effect, Layer } from 'effect'
-import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
-import { trimmedTextOf } from '#shared/json/fields.ts'
-import { askHost, callByName } from '../../host-bridge/ask-host.ts'
-import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
-import * as providers from '../model/commands/providers.ts'
-import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import {
-  decodeClaudeDelegateSettings,
   decodeClaudeDelegateStatus,
   decodeErgoStatus,
   decodeFireworksStatus,
   decodeSubqStatus,
-} from '../model/host-status.ts'
+} from '#shared/contracts/status.ts'
+import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import { trimmedTextOf } from '#shared/json/fields.ts'
+import { decodeModelList } from '#shared/models/picker-models.ts'
+import { askHost, callByName } from '../../host-bridge/ask-host.ts'
+import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import * as providers from '../model/commands/providers.ts'
 import { AppMsg } from '../model/messages.ts'
-import { decodeModelList } from '../model/model-list.ts'
+import { decodeClaudeDelegateSettings } from '../model/providers.ts'
 
 /** Models on this machine, servers and keys of the person's own, and delegates. */
 export const providerCommands = Layer.mergeAll(

@@ -1,6 +1,6 @@
 import { Effect, Layer } from 'effect'
+import { decodeJobDetail, decodeSubagentDetail } from '#shared/contracts/agent-work.ts'
 import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { decodeJobDetail, decodeSubagentDetail } from '../../host-bridge/agent-work.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import {
   FetchAppJobDetail,

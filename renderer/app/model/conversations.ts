@@ -1,4 +1,5 @@
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
+import type { AppModel } from './app-model.ts'
 
 export interface SidebarFields {
   /** Newest first. */
@@ -32,6 +33,13 @@ export const initialSidebar: Readonly<SidebarFields> = {
   focusMode: false,
   preFocusSidebarOpen: true,
 }
+
+/**
+ * Nobody can tell yet which conversation opens. It isn't called a new chat then: what is begun there would be said in
+ * another one. Who types nevertheless begins a new one.
+ */
+export const isOpeningFirst = ({ conversationId, conversationsLoading, draft, messages }: AppModel): boolean =>
+  conversationsLoading && conversationId === '' && messages.length === 0 && draft.trim() === ''
 
 export const conversationDisplayTitle = ({ title }: ConversationSummary): string => title.trim() || 'New chat'
 

@@ -1,5 +1,5 @@
 import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
-import { oneOf, recordReader, textOrNull, trimmed } from '../../base/readers.ts'
+import { oneOf, recordReader, textOrNull, trimmed } from '#shared/json/readers.ts'
 import { defaultEnvironmentPrefs, type EnvironmentPrefs } from './environments.ts'
 
 const KEY = 'vx.bare.environment.prefs.v1'

@@ -1,5 +1,4 @@
-import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
-import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
+import type { BackgroundJobRecord, BackgroundJobState } from '#shared/contracts/agent-work.ts'
 
 /** Keeps the list of background jobs. Records are pushed without output; that is fetched. */
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { decodeLocalModelSnapshot } from './decode-local-model.ts'
-import { decodeErgoStatus, decodeFireworksStatus } from './host-status.ts'
-import { buildModelList, decodeModelList, type ModelSources } from './model-list.ts'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { decodeErgoStatus, decodeFireworksStatus } from '#shared/contracts/status.ts'
+import { decodeModelList } from '#shared/models/picker-models.ts'
+import { buildModelList, type ModelSources } from './model-list.ts'
 import { buildModelPickerRows, modelPickerRows, type RowSources } from './model-rows.ts'
 
 const nothing: ModelSources = { localModel: null, ergoStatus: null, subqStatus: null, fireworksStatus: null }

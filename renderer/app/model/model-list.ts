@@ -1,5 +1,4 @@
 import { set } from '#platform/page/index.ts'
-import { booleanOf, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import {
   isAgentTavikModelId,
   isErgoLocalModelId,
@@ -18,24 +17,6 @@ type ModelList = readonly ModelPickerEntry[]
 
 /** What tells of models that are no cloud models. */
 export type ModelSources = Pick<AppModel, 'localModel' | 'ergoStatus' | 'subqStatus' | 'fireworksStatus'>
-
-/** Reads the list that the host sends. */
-export const decodeModelList = (value: unknown): ModelList =>
-  listOf(value, (entry) => {
-    const model = recordOf(entry)
-    const id = trimmedTextOf(model?.id)
-    if (!model || !id) return null
-    const { contextLimit, outputLimit, local, ready } = model
-    return {
-      id,
-      name: textOf(model.name) ?? id,
-      ...present({ contextLimit: numberOf(contextLimit), outputLimit: numberOf(outputLimit) }),
-      ...present({ local: booleanOf(local), ready: booleanOf(ready) }),
-    }
-  })
-
-const present = <Fields extends object>(fields: Fields): Fields =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 /** No server works with less. */
 const LEAST_CONTEXT = 4096

@@ -159,7 +159,7 @@ function zuzuravRow(entry: ModelPickerEntry, { localModel }: RowSources): Row {
     providerName: 'Local · Quorlix',
     ready: installed && supported,
     supported,
-    costBadge: '$0',
+    costBadge: '$0.00',
     ...(localModel && installBadge({ supported, installed, download, server: localModel.server.state })),
     detailNote: `${variant ? variant.name + size : 'Local weights'} · Text-only`,
     ...hardwareSummary(localModel),
@@ -218,7 +218,7 @@ function ergoLocalRow(entry: ModelPickerEntry): Row {
     providerId: 'quorlix',
     providerName: 'Local · Quorlix',
     ready,
-    costBadge: '$0',
+    costBadge: '$0.00',
     ...(ready
       ? { statusBadge: 'Metal 4 · DUzeze', statusTone: 'success' }
       : { statusBadge: 'Not Installed', statusTone: 'neutral' }),
@@ -235,7 +235,7 @@ function ergoRow(entry: ModelPickerEntry, { ergoStatus }: RowSources): Row {
     providerId: 'quorlix',
     providerName: 'Quorlix · Zozi 1.1R',
     ready: reachable,
-    costBadge: '$0',
+    costBadge: '$0.00',
     ...(reachable
       ? { statusBadge: `Connected · ${gpus}`, statusTone: 'success' }
       : ergoStatus?.configured

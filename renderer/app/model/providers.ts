@@ -1,5 +1,7 @@
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { ClaudeDelegateStatus, ErgoStatus, FireworksStatus, SubqStatus } from '#shared/contracts/status.ts'
+import { booleanOf, numberOf, recordOf } from '#shared/json/fields.ts'
+import { flag, oneOf, trimmed } from '#shared/json/readers.ts'
 
 /** A delegate's settings, as far as the page edits them. */
 export interface ClaudeDelegateSettings {
@@ -13,6 +15,23 @@ export interface ClaudeDelegateSettings {
 }
 
 export type ClaudePermissionMode = 'default' | 'acceptEdits' | 'plan'
+
+/** Reads the delegate's settings among those that the host keeps. */
+export function decodeClaudeDelegateSettings(value: unknown): ClaudeDelegateSettings | null {
+  const prefs = recordOf(value)
+  const enabled = booleanOf(prefs?.claudeDelegateEnabled)
+  if (!prefs || enabled === undefined) return null
+  const budget = numberOf(prefs.claudeDelegateMaxBudgetUsd) ?? 0
+  return {
+    enabled,
+    binaryPath: trimmed()(prefs.claudeDelegateBinaryPath),
+    authMode: oneOf(['local_cli', 'api_key'], 'local_cli')(prefs.claudeDelegateAuthMode),
+    model: trimmed()(prefs.claudeDelegateModel),
+    permissionMode: oneOf(['default', 'acceptEdits', 'plan'], 'default')(prefs.claudeDelegatePermissionMode),
+    maxBudgetUsd: budget > 0 ? budget : 5,
+    worktreeByDefault: flag()(prefs.claudeDelegateWorktreeByDefault),
+  }
+}
 
 /** Models on this machine, and servers and keys of the person's own. A status is null until the host has told it. */
 export interface ProviderFields {

@@ -4,7 +4,7 @@ import type { AppStep } from './app-shape.ts'
 import { removeBackgroundThread, snapshotBackgroundThread } from './background-threads.ts'
 import { collectChildSessionIds } from './child-sessions.ts'
 import { LoadAppConversation, SetAppConversation } from './commands/conversations.ts'
-import { FocusComposer, FollowThread, ReplaceAttachments } from './commands/page.ts'
+import { FocusComposer, FollowThread } from './commands/page.ts'
 import type { PageFacts } from './page-facts.ts'
 import { noWork } from './work.ts'
 
@@ -33,6 +33,7 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
 
   const shown = set(showChat(leaveConversation(model), page), {
     conversationId: id,
+    chatGen: model.chatGen + 1,
     activeTurnId: thread?.activeTurnId ?? '',
     messages: thread?.messages ?? [],
     submitting: thread?.submitting ?? false,
@@ -49,7 +50,6 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
     id !== '' &&
       !isCurrent &&
       LoadAppConversation({ accountId: model.authAccountId, conversationId: id, gen: conversationLoadGen }),
-    id === '' && ReplaceAttachments({ attachments: [] }),
     FollowThread(),
     focusChat,
   ]

@@ -2,7 +2,7 @@ import type { ChatMessage } from '#shared/contracts/chat-session.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import { readMessageStats } from '../../base/message-stats.ts'
 import type { CloudMessage } from '../../cloud/sync/cloud-sync.ts'
-import type { AppMessage } from './transcript.ts'
+import { type AppMessage, cutOffOf } from './transcript.ts'
 
 /** Messages from the cloud as the transcript shows them, with the figures that this browser remembers of replies. */
 export function toAppMessages(messages: readonly CloudMessage[], conversationId = ''): readonly AppMessage[] {
@@ -38,6 +38,7 @@ export function localToAppMessages(messages: readonly ChatMessage[], conversatio
     ...(role === 'assistant' && rememberedStats(conversationId, text)),
     ...(model && { model }),
     ...((ending === 'interrupted' || ending === 'stopped') && { stopped: true }),
+    ...(cutOffOf(ending) && { cutOff: cutOffOf(ending) }),
     streaming: message.streaming,
     fadeActive: false,
   }))

@@ -1,3 +1,4 @@
+import { set } from '#platform/page/index.ts'
 import type {
   ProjectSummary,
   ProjectWorkspace,
@@ -5,6 +6,7 @@ import type {
   TeamInvitation,
   TeamSummary,
 } from '../../cloud/records/teams.ts'
+import type { AppModel } from './app-model.ts'
 import { noProjectForm, type ProjectForm } from './project-form.ts'
 
 /** The account's teams and projects, and the forms that change them. */
@@ -114,3 +116,10 @@ export function chooseActiveTeam(teams: readonly TeamSummary[], choice: TeamChoi
   if (activeTeamId || loaded) return withId(activeTeamId)?.id ?? null
   return (withId(rememberedTeamId) ?? visible.find(({ projectCount }) => projectCount > 0))?.id ?? null
 }
+
+/** The model with changes of its teams and projects. */
+export const setTp = (model: AppModel, changes: Partial<TeamsProjectsState>): AppModel =>
+  set(model, { tp: set(model.tp, changes) })
+
+/** What the last change said is over. */
+export const noTexts = { error: null, notice: null }

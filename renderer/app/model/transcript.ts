@@ -1,6 +1,7 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import type { AppModel } from './app-model.ts'
 
 /** One message of a transcript. */
 export interface AppMessage {
@@ -30,8 +31,10 @@ export interface AppMessage {
    * of an attempt at it that failed.
    */
   answerStart?: { items: number; text: string; heard: string }
-  /** The person stopped the turn. */
+  /** The person stopped the turn, or said something while it was being written. */
   stopped?: boolean
+  /** The answer ends before the model was done: at its token limit, or where the provider has stepped in. */
+  cutOff?: CutOff
   /**
    * The turn that begins with this reply, until the agent has read its prompt. What it says before that still belongs to
    * the reply above.
@@ -43,6 +46,12 @@ export interface AppMessage {
   /** New text fades in. */
   fadeActive: boolean
 }
+
+const cutOffs = ['length', 'content_filter'] as const
+export type CutOff = (typeof cutOffs)[number]
+
+/** Why an answer that ended like this isn't whole. */
+export const cutOffOf = (ending: string | null): CutOff | undefined => cutOffs.find((known) => known === ending)
 
 /** A conversation that was left while its turn ran, or whose only copy is this page's. */
 export interface BackgroundThread {
@@ -59,6 +68,8 @@ export interface BackgroundThread {
 export interface TranscriptFields {
   /** Empty for a new chat without a prompt. */
   conversationId: string
+  /** Grows when another conversation is shown. A new chat stays the same one when it gets its id. */
+  chatGen: number
   /** The running turn, when this page started it; empty otherwise. */
   activeTurnId: string
   messages: readonly AppMessage[]
@@ -88,6 +99,7 @@ export interface TranscriptFields {
 
 export const emptyTranscript: Readonly<TranscriptFields> = {
   conversationId: '',
+  chatGen: 0,
   activeTurnId: '',
   messages: [],
   submitting: false,
@@ -102,4 +114,36 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   flushGen: 0,
   idleTimerArmed: false,
   idleFlushDueAt: 0,
+}
+
+/** Appends a prompt to the transcript, and the reply that it waits for. */
+export function addPrompt(
+  { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
+  { text, attachments, fileAttachments }: Pick<AppMessage, 'text' | 'attachments' | 'fileAttachments'>,
+  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId'>,
+): Pick<AppModel, 'messages' | 'nextSeq'> {
+  const empty = { activity: [], errorText: '', durationMs: null }
+  const prompt: AppMessage = {
+    ...empty,
+    id: `msg-${nextSeq + 1}`,
+    role: 'user',
+    text,
+    rawText: text,
+    ...(attachments?.length && { attachments }),
+    ...(fileAttachments?.length && { fileAttachments }),
+    startedAtMs: 0,
+    streaming: false,
+    fadeActive: false,
+  }
+  const waiting: AppMessage = {
+    ...empty,
+    id: `msg-${nextSeq + 2}`,
+    role: 'assistant',
+    text: '',
+    rawText: '',
+    ...reply,
+    streaming: true,
+    fadeActive: true,
+  }
+  return { messages: [...messages, prompt, waiting], nextSeq: nextSeq + 2 }
 }

@@ -1,5 +1,4 @@
-import type { SessionWakeup, SubagentDetail } from '#shared/contracts/agent-work.ts'
-import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
+import type { BackgroundJobState, SessionWakeup, SubagentDetail } from '#shared/contracts/agent-work.ts'
 
 /** What works beside the turn of the shown conversation. */
 export interface WorkFields {

@@ -1,20 +1,20 @@
 import { subscription } from '#platform/page/index.ts'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { decodeQuestionForm, decodeQuestionFormList, type PendingPermission } from '#shared/contracts/questions.ts'
-import type { IdeEvent } from '#shared/ipc/events.ts'
-import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { list, maybeFlag, recordReader, text, trimmed } from '../../base/readers.ts'
-import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
-import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
 import {
-  decodeClaudeDelegateSettings,
   decodeClaudeDelegateStatus,
   decodeErgoStatus,
   decodeFireworksStatus,
   decodeSubqStatus,
-  decodeTBenchTaskOptions,
-} from '../model/host-status.ts'
+} from '#shared/contracts/status.ts'
+import { decodeTBenchTaskOptions } from '#shared/contracts/tbench.ts'
+import type { IdeEvent } from '#shared/ipc/events.ts'
+import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { list, maybeFlag, recordReader, text, trimmed } from '#shared/json/readers.ts'
+import { decodeModelList } from '#shared/models/picker-models.ts'
+import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 import { AppMsg } from '../model/messages.ts'
-import { decodeModelList } from '../model/model-list.ts'
+import { decodeClaudeDelegateSettings } from '../model/providers.ts'
 
 /** What the host tells of settings, models and requests: first how all of it stands, then each change. */
 export const workspaceEvents = subscription<AppMsg>('vantrel/AppLocalModelEvents', (emit) => {

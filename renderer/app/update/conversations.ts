@@ -11,12 +11,11 @@ import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
 import { joinBeginning } from '../model/join-beginning.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
-import { sameMessageList } from '../model/same-messages.ts'
+import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
 import type { AppMessage } from '../model/transcript.ts'
-import { keepShown } from './keep-shown.ts'
 import { showToast } from './show-toast.ts'
 
 /** Which conversation is shown, and the sidebar that lists them. */

@@ -8,7 +8,7 @@ import { FetchAppEnvironments, ProbeAppLocalHost, SaveEnvironmentPrefs } from '.
 import { PostToHost } from '../model/commands/page.ts'
 import { type EnvironmentChoice, type EnvironmentState, keepEnvironment, keepTarget } from '../model/environments.ts'
 import type { EnvironmentMessages } from '../model/messages/environments.ts'
-import { proposePrompt } from './propose-prompt.ts'
+import { proposePrompt } from './submit-prompt.ts'
 
 /** Where chats can run: environments of the cloud, and the person's machines. */
 export const environmentHandlers: AppHandlers<EnvironmentMessages> = {

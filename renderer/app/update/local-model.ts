@@ -6,7 +6,7 @@ import { RunLocalModelAction } from '../model/commands/providers.ts'
 import { localVariantInQuestion } from '../model/local-model.ts'
 import type { LocalModelMessages } from '../model/messages/local-model.ts'
 import { buildModelList } from '../model/model-list.ts'
-import { switchToReadyModel } from './switch-to-ready-model.ts'
+import { switchToReadyModel } from './model-choice.ts'
 
 const DEFAULT_UPLOAD_MBPS = 10
 

@@ -13,8 +13,8 @@ import type { ProjectMessages } from '../model/messages/projects.ts'
 import { fillProjectForm, followProject } from '../model/project-form.ts'
 import { showChat, showConversation } from '../model/show-conversation.ts'
 import type { TeamsProjectsState } from '../model/teams-projects.ts'
-import { proposePrompt } from './propose-prompt.ts'
-import { noTexts, setTp } from './set-tp.ts'
+import { noTexts, setTp } from '../model/teams-projects.ts'
+import { proposePrompt } from './submit-prompt.ts'
 import { fetchTeams, loadTeams } from './teams.ts'
 
 const draftFields = {

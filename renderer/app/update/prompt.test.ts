@@ -119,6 +119,9 @@ test.each([
 
 test('commands of the page are no prompts', () => {
   expect(submit(signedIn, { prompt: '/MODEL' }).model).toMatchObject({ modelPickerOpen: true, messages: [] })
+  // The picker is part of the composer, which the settings hide.
+  const picking = tell({ ...signedIn, settingsOpen: true }, AppMsg.OpenedModelPicker())
+  expect(picking.model).toMatchObject({ modelPickerOpen: true, settingsOpen: false })
   expect(submit(signedIn, { prompt: '/settings' }).model).toMatchObject({ settingsOpen: true, messages: [] })
   const tbench = submit(signedIn, { prompt: '/tbench list git' })
   expect(tbench.asked[0]).toMatchObject(['RunTBenchSlash', { commandText: '/tbench list git' }])

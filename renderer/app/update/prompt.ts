@@ -7,7 +7,7 @@ import { FocusComposer, FollowThread, ReturnSubmittedDraft } from '../model/comm
 import { InterruptAppTurn, ProcessAppImages } from '../model/commands/turns.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
 import { composePromptText } from './compose-prompt.ts'
-import { dropPrompt } from './events/drop-prompt.ts'
+import { dropPrompt } from './events/end-answer.ts'
 import { setTurn } from './events/turn.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
 

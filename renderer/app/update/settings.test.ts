@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { decodeLocalModelSnapshot } from '../model/decode-local-model.ts'
-import { decodeClaudeDelegateSettings, decodeErgoStatus, decodeSubqStatus } from '../model/host-status.ts'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { decodeErgoStatus, decodeSubqStatus } from '#shared/contracts/status.ts'
 import { AppMsg } from '../model/messages.ts'
+import { decodeClaudeDelegateSettings } from '../model/providers.ts'
 import { local, namesOf, signedIn, tell } from './tell.fixture.ts'
 
 const AGENT = 'agent-tavik/agent-tavik'

@@ -13,10 +13,8 @@ import { FAVORITE_MODELS_KEY } from '../model/model-choice.ts'
 import { buildModelList } from '../model/model-list.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { resetAccount } from './account.ts'
-import { chooseModel } from './choose-model.ts'
-import { openModelPicker } from './open-model-picker.ts'
+import { chooseModel, openModelPicker, switchToReadyModel } from './model-choice.ts'
 import { openSettings, unfoldSection } from './open-settings.ts'
-import { switchToReadyModel } from './switch-to-ready-model.ts'
 
 const MOST_FOLDERS = 8
 const DEFAULT_QWEN4_VARIANT = 'qwen4-35b-a3b-q4km'
@@ -77,6 +75,11 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
     if (!canChangeFolder(model) || !cwd || cwd === model.cwd) return model
     const recentCwds = [cwd, ...model.recentCwds.filter((folder) => folder !== cwd)].slice(0, MOST_FOLDERS)
     return [set(model, { cwd, recentCwds }), SetAppCwd({ path: cwd }), FocusComposer({ force: true })]
+  },
+  RequestedNewestVersion: (model, _, { page }) => {
+    if (model.updateState?.status === 'available') return [model, ApplyAppUpdate()]
+    const [next, ...requests] = openSettings(model, page)
+    return [next, ...requests, CheckAppUpdate()]
   },
   RequestedCheckForUpdate: (model) => [model, CheckAppUpdate()],
   RequestedApplyUpdate: (model) => [model, ApplyAppUpdate()],

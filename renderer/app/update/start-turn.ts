@@ -3,8 +3,9 @@ import { parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
 import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { AgentPrompt } from '#shared/ipc/events.ts'
-import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID, QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
+import { stripModelLabelDecorations } from '../../base/model-labels.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { tbenchStatusPhase } from '../../composer/tbench-status.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
@@ -14,9 +15,8 @@ import { removeBackgroundThread } from '../model/background-threads.ts'
 import { FollowThread } from '../model/commands/page.ts'
 import { RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
-import { addPrompt } from './add-prompt.ts'
+import { type AppMessage, addPrompt } from '../model/transcript.ts'
 import { composePromptText, type PromptParts } from './compose-prompt.ts'
-import { startingStatus } from './starting-status.ts'
 
 export interface TurnPrompt extends PromptParts {
   readonly attachments?: readonly ImageAttachment[]
@@ -131,3 +131,60 @@ function recallOf({ authState, messages }: AppModel): AgentPrompt['recall'] {
     return messages[index - 1]?.role === 'user' ? [] : [{ task: '', reply: text }]
   })
 }
+
+/**
+ * Hands a prompt to the agent while it works. What it still says until it has read that belongs to the reply above, so
+ * that is stored first.
+ */
+export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): AppStep {
+  const { attachments, fileAttachments } = prompt
+  const { conversationId, selectedModel } = model
+  const text = composePromptText(prompt)
+  const shown = { text: redactCloudTunnelInvites(text), attachments, fileAttachments }
+  const turnId = fresh.uuid()
+  const reply = {
+    startedAtMs: fresh.now,
+    model: selectedModel,
+    ...{ statusPhase: 'Steering', statusDetail: modelName(model, selectedModel) },
+    awaitedTurnId: turnId,
+  }
+  return [
+    set(model, { ...addPrompt(model, shown, reply), submitting: true }),
+    SubmitAppPrompt({
+      conversationId,
+      turnId,
+      text,
+      attachments,
+      fileAttachments,
+      model: mentionedModel(prompt),
+      delivery: 'steer',
+    }),
+    FollowThread(),
+  ]
+}
+
+export type StatusWords = Pick<AppMessage, 'statusPhase' | 'statusDetail'>
+
+/** What a reply says until the agent tells what it does. A model of this machine may have to be loaded first. */
+export function startingStatus(model: AppModel, modelId: string): StatusWords {
+  if (modelId !== QWEN4_LOCAL_MODEL_OPTION_ID)
+    return { statusPhase: 'Sending', statusDetail: modelName(model, modelId) }
+  const { hardware, qwen4 } = model.localModel ?? {}
+  const runtime = runtimes[hardware?.backend ?? 'none'] ?? 'Local Quorlix'
+  switch (qwen4?.server.state) {
+    case 'starting':
+      return {
+        statusPhase: qwen4.server.startupPhase || 'Loading model',
+        statusDetail: qwen4.server.startupDetail || `Initializing ${runtime}`,
+      }
+    case 'ready':
+      return { statusPhase: 'Sending', statusDetail: `Qwen4 35B-A3B · ${runtime}` }
+    default:
+      return { statusPhase: 'Starting', statusDetail: `Qwen4 35B-A3B · local ${runtime} runtime` }
+  }
+}
+
+const runtimes: Readonly<Record<string, string>> = { cuda: 'CUDA', metal: 'Metal 4' }
+
+export const modelName = ({ availableModels }: AppModel, modelId: string): string =>
+  stripModelLabelDecorations(availableModels.find(({ id }) => id === modelId)?.name ?? modelId)

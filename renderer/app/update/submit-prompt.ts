@@ -8,14 +8,14 @@ import { normalizeImageAttachments } from '../../base/images.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
-import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
+import { FocusComposer, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { initialComposer } from '../model/composer-fields.ts'
 import type { PageFacts } from '../model/page-facts.ts'
+import { showChat } from '../model/show-conversation.ts'
 import { composePromptText } from './compose-prompt.ts'
-import { openModelPicker } from './open-model-picker.ts'
+import { openModelPicker } from './model-choice.ts'
 import { openSettings } from './open-settings.ts'
-import { mentionedModel, startTurn, type TurnPrompt } from './start-turn.ts'
-import { steerTurn } from './steer-turn.ts'
+import { mentionedModel, startTurn, steerTurn, type TurnPrompt } from './start-turn.ts'
 
 export interface Submission extends TurnPrompt {
   /** What happens to it while a turn runs; else the composer's setting holds. */
@@ -90,3 +90,7 @@ const NEEDS_ACCOUNT = 'Log in for cloud models, or pick a local model.'
 
 const canAnswer = ({ authState, selectedModel }: AppModel, prompt: TurnPrompt) =>
   authState !== 'local_only' || shouldBypassCloudAuthForSubmit(mentionedModel(prompt) ?? selectedModel)
+
+/** Puts a request into the composer that the person only has to send. */
+export const proposePrompt = (model: AppModel, text: string, page: PageFacts) =>
+  [showChat(model, page), PrefillComposer({ text })] as const

@@ -10,9 +10,15 @@ import {
   RunAppTeamMutation,
 } from '../model/commands/teams.ts'
 import type { TeamMessages } from '../model/messages/teams.ts'
-import { chooseActiveTeam, noTeamForm, type TeamsProjectsState, visibleTeams } from '../model/teams-projects.ts'
-import { proposePrompt } from './propose-prompt.ts'
-import { noTexts, setTp } from './set-tp.ts'
+import {
+  chooseActiveTeam,
+  noTeamForm,
+  noTexts,
+  setTp,
+  type TeamsProjectsState,
+  visibleTeams,
+} from '../model/teams-projects.ts'
+import { proposePrompt } from './submit-prompt.ts'
 
 const plans = ['personal', 'free', 'pro', 'enterprise']
 const roles = ['owner', 'admin', 'member', 'viewer']

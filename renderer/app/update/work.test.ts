@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
+import type { BackgroundJobState } from '#shared/contracts/agent-work.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { signedIn, tell } from './tell.fixture.ts'

@@ -127,6 +127,9 @@ const tools: readonly ToolWords[] = [
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }
 
+/** So a call ends that a person or a rule has refused. */
+const REFUSAL = /^(?:Permission denied: |The user rejected this action\b)/
+
 /** A longer command doesn't fit into its row. */
 const LONGEST_ROW_COMMAND = 84
 
@@ -139,13 +142,14 @@ function describeCommand(item: ActivityItem): Described {
   const argument = command.replace(words.begins, '').trim()
   const isInterruptedExec = category === 'exec' && isInterrupted
   const ended = (failed && words.failed) || (isInterruptedExec ? 'Interrupted' : words.finished)
+  const isDenied = failed && REFUSAL.test(output)
   const exitTag = failed && exit ? `exit ${exit}` : ''
   const row = {
     ...{ category, icon, verb: running ? words.running : ended },
     fullTarget: argument,
     output,
     failed,
-    statusTag: isInterrupted ? 'interrupted' : timedOut ? 'timeout' : exitTag,
+    statusTag: isInterrupted ? 'interrupted' : timedOut ? 'timeout' : isDenied ? 'denied' : exitTag,
   }
   if (category === 'read' || category === 'edit' || category === 'write') {
     const file = { ...row, target: fileName(argument), call: pathWithFolder(argument), path: failed ? '' : argument }

@@ -46,25 +46,36 @@ export function activityStepTitle({ items, batch }: ActivityStep): string {
     const counted = { read: 'Read # files', edit: 'Edited # files', search: 'Ran # searches', web: 'Fetched # pages' }
     return { ...counted, exec: 'Ran # commands' }[batch].replace('#', String(items.length))
   }
-  const { category, running } = describeActivityItem(item)
+  const { category, failed, running, statusTag } = describeActivityItem(item)
   const isTest = category === 'exec' && /\b(?:tests?|vitest|jest|pytest|check)\b/i.test(item.command ?? '')
-  const [now, then] = isTest ? ['Running tests', 'Ran tests'] : titles[category]
-  return running ? now : then
+  const [now, then, failure] = isTest ? testTitles : titles[category]
+  if (running) return now
+  return failed ? (reasons[statusTag] ?? failure) : then
 }
 
-/** While it runs and once it has ended. */
-const titles: Readonly<Record<ActivityCategory, readonly [string, string]>> = {
-  thought: ['Thinking', 'Thought'],
-  said: ['Note', 'Note'],
-  read: ['Reading file', 'Read file'],
-  edit: ['Editing file', 'Edited file'],
-  write: ['Writing file', 'Wrote file'],
-  search: ['Searching code', 'Searched code'],
-  glob: ['Finding files', 'Found files'],
-  web: ['Fetching page', 'Fetched page'],
-  question: ['Asking you', 'Asked a question'],
-  exec: ['Running command', 'Ran command'],
-  subagent: ['Subagent', 'Subagent'],
+/** What went wrong, where more is known than that. */
+const reasons: Readonly<Record<string, string>> = {
+  denied: 'Denied',
+  interrupted: 'Interrupted',
+  'not found': 'Not found',
+  timeout: 'Timed out',
+}
+
+const testTitles = ['Running tests', 'Ran tests', 'Tests failed'] as const
+
+/** While it runs, once it has ended, and when it failed. */
+const titles: Readonly<Record<ActivityCategory, readonly [string, string, string]>> = {
+  thought: ['Thinking', 'Thought', 'Thought'],
+  said: ['Note', 'Note', 'Note'],
+  read: ['Reading file', 'Read file', 'Could not read'],
+  edit: ['Editing file', 'Edited file', 'Could not edit'],
+  write: ['Writing file', 'Wrote file', 'Could not write'],
+  search: ['Searching code', 'Searched code', 'Could not search'],
+  glob: ['Finding files', 'Found files', 'Could not search'],
+  web: ['Fetching page', 'Fetched page', 'Could not fetch'],
+  question: ['Asking you', 'Asked a question', 'No answer'],
+  exec: ['Running command', 'Ran command', 'Command failed'],
+  subagent: ['Subagent', 'Subagent', 'Subagent'],
 }
 
 export function activityStepSummary({ items, batch }: ActivityStep): string {

@@ -28,7 +28,9 @@ export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow'
     const facts = describeActivityItem(item)
     const { call, category, diff, failed, icon, output, running } = facts
     const hasDetails = Boolean(call || diff || output || failed)
-    const line = <ToolLine {...facts} />
+    // A command on one line stands there as a whole once the row is open.
+    const isWhole = model.open && category === 'exec' && call !== '' && !call.includes('\n')
+    const line = <ToolLine {...facts} target={isWhole ? call : facts.target} />
     return (
       <ActivityRow
         {...{ category, icon, hasBelow, running, failed }}
@@ -51,7 +53,7 @@ export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow'
           )}
           {hasDetails && model.open && (
             <div data-slot="act-detail" data-testid={`act-tool-detail-${item.id}`}>
-              {call && (
+              {call && !isWhole && (
                 <div data-slot="act-detail-box">
                   <pre data-slot="act-detail-pre">{call}</pre>
                 </div>

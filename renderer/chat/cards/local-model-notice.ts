@@ -5,6 +5,7 @@ import { localVariantInQuestion } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatBytesPerSec, formatEtaSeconds, localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
+import { failureOf } from '../transcript/message-error.tsx'
 import { cleanProgressText } from '../transcript/progress-label.ts'
 import { amountOf, wholePercent } from './local-model-progress.tsx'
 import { canFetchModels, isOwnModel, variantSize } from './local-model-setup.ts'
@@ -20,6 +21,7 @@ export function localModelNotice(model: AppModel, setupShown: boolean): StatusNo
     snapshot,
     selectedModel,
     busy: model.localModelActionBusy,
+    canRetryReply: failureOf(model.messages.at(-1)) !== '',
     ways: [
       ...(localOnly ? [{ label: 'Log in for Cloud', message: AppMsg.RequestedSignInFromLocalOnly() }] : []),
       localModelsItem,
@@ -33,6 +35,8 @@ interface Situation {
   readonly snapshot: LocalModelSnapshot
   readonly selectedModel: string
   readonly busy: boolean
+  /** The last reply failed and offers to try again, which starts the server too. */
+  readonly canRetryReply: boolean
   /** Other ways to an answer. */
   readonly ways: readonly MessageItem[]
 }
@@ -41,7 +45,7 @@ const localModelsItem: MessageItem = { label: 'Local models', message: AppMsg.Re
 const recheckItem: MessageItem = { label: 'Re-check GPU', message: AppMsg.LocalModelClickedReprobeHardware() }
 
 /** It starts, or couldn't. */
-function serverNotice({ snapshot, selectedModel, busy, ways }: Situation): StatusNotice | null {
+function serverNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: Situation): StatusNotice | null {
   const { hardware, qwen4 } = snapshot
   const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
   const server = needsQwen4 ? qwen4?.server : snapshot.server
@@ -64,12 +68,14 @@ function serverNotice({ snapshot, selectedModel, busy, ways }: Situation): Statu
     ring: alertRing,
     title: lacksMemory ? LOW_MEMORY : 'Weights load failed',
     detail: server.error,
-    action: {
-      label: 'Retry',
-      testId: 'app-local-error-retry-btn',
-      message: AppMsg.LocalModelClickedServerStart(),
-      disabled: busy,
-    },
+    action: canRetryReply
+      ? undefined
+      : {
+          label: 'Retry',
+          testId: 'app-local-error-retry-btn',
+          message: AppMsg.LocalModelClickedServerStart(),
+          disabled: busy,
+        },
     more: { testId: 'app-local-error-more', items: [recheckItem, ...ways], disabled: busy },
   }
 }
@@ -166,7 +172,7 @@ function transferNotice({ snapshot, selectedModel }: Situation, setupShown: bool
 }
 
 /** Its file isn't here. A server that is ready needs none of ours. */
-function missingNotice({ snapshot, selectedModel, busy, ways }: Situation): StatusNotice | null {
+function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: Situation): StatusNotice | null {
   const { variant, installed, server, supported } = localVariantInQuestion(snapshot, selectedModel)
   if (!variant || installed || server === 'ready') return null
   const common = { testId: 'app-local-download-banner', more: { testId: 'app-local-composer-more', items: ways } }
@@ -195,7 +201,8 @@ function missingNotice({ snapshot, selectedModel, busy, ways }: Situation): Stat
   const folder = (name: string) => `${snapshot.modelsRootDir}/${name}`
   if (!canFetchModels(snapshot) && variant.modelFamily === 'qwen4-35b-a3b' && snapshot.qwen4?.binaryAvailable) {
     // Its server takes any model, and does without a GPU.
-    const detail = `Put a GGUF file into ${folder(variant.modelFamily)}`
+    // The failed reply has said it.
+    const detail = canRetryReply ? undefined : `Put a GGUF file into ${folder(variant.modelFamily)}`
     return { ...common, ring: { state: 'idle' }, title: 'No local model', detail, action: toSettings }
   }
   if (!supported) {

@@ -104,7 +104,7 @@ const Title = ({ setup, canChoose, onMessage }: Tell & { setup: LocalModelSetup;
       ) : (
         name
       )}
-      <span>Local $0</span>
+      <span>Local · $0.00</span>
     </h2>
   )
 }

@@ -60,6 +60,18 @@ export function needsLocalModel({ authState, localModel, selectedModel }: AppMod
   return !installed && server !== 'ready'
 }
 
+/** Nothing here can answer, and the program can't fetch what does: the person has to bring it. */
+export function lacksAnyModel({ authState, localModel, selectedModel }: AppModel): boolean {
+  if (!localModel || canFetchModels(localModel)) return false
+  if (authState !== 'local_only' || !isOwnModel(selectedModel)) return false
+  const { installed, server } = localVariantInQuestion(localModel, selectedModel)
+  const ownServer = localModel.qwen4?.server.baseUrl
+  return !installed && server === 'idle' && !ownServer
+}
+
+export const runsHere = ({ installed, supportedOnHardware }: LocalModelVariantView): boolean =>
+  installed || supportedOnHardware
+
 /** Without the quantisation in brackets at its end. */
 export const shortVariantName = (name: string): string => name.replace(/\s*\([^()]*\)$/, '') || name
 

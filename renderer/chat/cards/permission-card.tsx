@@ -4,29 +4,31 @@ import { showHidden } from '../../base/hidden-characters.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import type { WantedCall } from './wanted-call.ts'
 import './cards.css'
 
 export interface PermissionCardProps {
   readonly permission: PendingPermission
+  readonly wanted: WantedCall
   /** The answer is on its way. */
   readonly submitting: boolean
   readonly onAnswer: (decision: PermissionReply) => void
 }
 
 /** What an agent may only do with the person's word. */
-export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionCardProps) => {
-  const { id, action, defaultToNo, message, resources, suppressAlwaysAllowRule } = permission
-  const title = showHidden(message.trim()) || titles[action] || `Allow ${action.replaceAll('_', ' ')}?`
+export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: PermissionCardProps) => {
+  const { id, defaultToNo, resources, suppressAlwaysAllowRule } = permission
+  const title = showHidden(wanted.title)
   return (
     <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
       <div class="vx-request-header">
         <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" />
         <span class="vx-request-title">{title}</span>
       </div>
-      {resources.length > 0 && (
+      {wanted.targets.length > 0 && (
         <ul class="vx-permission-resources">
-          {resources.map((resource) => (
-            <li key={resource}>{showHidden(resource)}</li>
+          {wanted.targets.map((target) => (
+            <li key={target}>{showHidden(target)}</li>
           ))}
         </ul>
       )}
@@ -49,6 +51,7 @@ export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionC
               size="sm"
               disabled={submitting}
               testId="permission-always"
+              attrs={{ title: showHidden(resources.join('\n')) }}
               onClick={() => onAnswer('always')}
             >
               Always allow
@@ -61,11 +64,6 @@ export const PermissionCard = ({ permission, submitting, onAnswer }: PermissionC
       </Port>
     </Card>
   )
-}
-
-/** For requests that say nothing themselves. */
-const titles: Readonly<Record<string, string>> = {
-  external_directory: 'Work outside the project folder?',
 }
 
 /** Focuses the first button, unless the person is in the middle of writing something. */

@@ -3,6 +3,7 @@ import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { chosenContextLimit } from '../../app/model/model-rows.ts'
+import type { AppPartProps } from '../app-part.ts'
 import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
 import { ChatInfoSidebar, type ChatInfoSidebarProps } from './chat-info-sidebar.tsx'
@@ -12,14 +13,8 @@ import type { ChatInfoOutputItem } from './output-item.ts'
 import type { ChatInfoScope } from './scope-section.tsx'
 import { workItems } from './work-items.tsx'
 
-export interface AppChatInfoSidebarProps {
-  readonly model: AppModel
-  readonly desktop: boolean
-  readonly onMessage: (message: AppMsg) => void
-}
-
 /** What belongs to the shown conversation. While a reply grows, it has nothing to draw. */
-export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppChatInfoSidebarProps) => (
+export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppPartProps) => (
   <Panel
     {...pick(model, shownFields)}
     local={desktop || model.authState === 'local_only'}

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import type { GitFileChange } from '#shared/contracts/git.ts'
 import { booleanOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { list, number, oneOf, recordReader, text } from '../../base/readers.ts'
+import { list, number, oneOf, recordReader, text } from '#shared/json/readers.ts'
 import { type DesktopBridgeError, invokeDesktopIde } from '../../host-bridge/desktop-calls.ts'
 import type { DiffFile, WorkspaceDiff } from '../../session/workspace.ts'
 

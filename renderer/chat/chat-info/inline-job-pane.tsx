@@ -1,7 +1,7 @@
 import { Port } from '#platform/page/index.ts'
+import type { BackgroundJobState } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatBytes } from '../../base/format.ts'
-import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
 import { FollowEnd } from '../../session/follow-thread.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'

@@ -30,7 +30,7 @@ function outputOfImage(image: ImageAttachment): ChatInfoOutputItem | null {
 }
 
 const outputOfItem = perItem((item: ActivityItem): ChatInfoOutputItem | null => {
-  if ((item.kind !== 'command' && item.kind !== 'view') || item.found === false) return null
+  if ((item.kind !== 'command' && item.kind !== 'view') || item.found === false || item.running) return null
   const path = item.path || describeActivityItem(item).path
   return path.includes('.') ? outputItem(path, fileKindForPath(path)) : null
 })

@@ -1,7 +1,6 @@
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobState, SubagentDetail } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { WorkFields } from '../../app/model/work.ts'
-import type { BackgroundJobState } from '../../host-bridge/agent-work.ts'
 import { jobStatusLabel, subagentStatusLabel, workElapsedLabel } from '../activity/labels.ts'
 import type { ChatInfoWorkItem } from './active-work-section.tsx'
 import { InlineJobPane } from './inline-job-pane.tsx'

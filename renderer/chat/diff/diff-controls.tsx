@@ -3,8 +3,8 @@ import { DiffCounts } from '../../ui/code/diff-parts.tsx'
 import { type MenuItemSpec, overflowMenu } from '../../ui/controls/dropdown-menu.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { isTestPath } from './file-purpose.ts'
 import { type DiffPanelShape, Msg, type Send } from './shape.ts'
-import { isTestPath } from './test-path.ts'
 
 export interface DiffControlsProps {
   /** Those that are shown. */

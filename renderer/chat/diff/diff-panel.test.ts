@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { update } from '#platform/page/testing.ts'
 import type { DiffFile } from '../../session/workspace.ts'
 import { DiffPanel } from './diff-panel.tsx'
+import { isTestPath } from './file-purpose.ts'
 import { type DiffPanelShape, Msg } from './shape.ts'
-import { isTestPath } from './test-path.ts'
 
 type Model = DiffPanelShape['model']
 

@@ -4,10 +4,10 @@ import { DiffControls, isAllCollapsed } from './diff-controls.tsx'
 import { DiffFileCard } from './diff-file-card.tsx'
 import { DiffFindBar } from './diff-find-bar.tsx'
 import { DiffSourceBar } from './diff-source-bar.tsx'
+import { isTestPath } from './file-purpose.ts'
 import { diffFindMatches, type FindMatch, searchedText } from './patch-lines.ts'
 import { commentOf, draftOn } from './review.ts'
 import { type DiffPanelShape, Event, Msg } from './shape.ts'
-import { isTestPath } from './test-path.ts'
 import './diff-panel.css'
 
 /**

@@ -1,4 +1,3 @@
-import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
@@ -6,14 +5,10 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-
-export interface AccountSectionProps {
-  readonly model: AppModel
-  readonly onMessage: (message: AppMsg) => void
-}
+import type { AppPartProps } from '../app-part.ts'
 
 /** Who is signed in, and what they can spend. */
-export const AccountSection = ({ model, onMessage }: AccountSectionProps) => {
+export const AccountSection = ({ model, onMessage }: AppPartProps) => {
   if (model.authState !== 'signed_in') {
     return (
       <SettingsSection
@@ -48,7 +43,7 @@ export const AccountSection = ({ model, onMessage }: AccountSectionProps) => {
           subtitle={authEmail === name ? undefined : authEmail}
           control={
             <Button color="secondary" variant="outline" size="sm" onClick={() => onMessage(AppMsg.RequestedLogout())}>
-              Sign out
+              Log out
             </Button>
           }
         />,

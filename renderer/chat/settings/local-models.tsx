@@ -5,14 +5,16 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { formatBytes, hardwareSummaryText } from '../../base/format.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
-import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
+import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { canFetchModels } from '../cards/local-model-setup.ts'
+import type { AppPartProps } from '../app-part.ts'
+import { canFetchModels, runsHere } from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
 import { Choice } from './choice.tsx'
 import { ModelSources } from './model-sources.tsx'
 import { Qwen4Section } from './qwen4-section.tsx'
 import { SwitchRow } from './switch-row.tsx'
+import { VariantRow } from './variant-row.tsx'
 import { ZuzuravSection } from './zuzurav-section.tsx'
 
 export interface LocalModelsProps {
@@ -22,8 +24,10 @@ export interface LocalModelsProps {
 }
 
 /** The models on this machine. Who has none that runs here hears how to get one, and nothing more. */
-export const LocalModels = (props: LocalModelsProps) => {
-  const { model, snapshot, onMessage } = props
+export const LocalModels = ({ model, onMessage }: AppPartProps) => {
+  const { localModel: snapshot } = model
+  if (!snapshot) return null
+  const props = { model, snapshot, onMessage }
   const { hardware, prewarm, reasoningEffort } = snapshot
   const { installed, server, supported, variant } = localVariantInQuestion(snapshot, model.selectedModel)
   const canRun = hardware.supported || (installed && supported) || server === 'ready'
@@ -33,26 +37,30 @@ export const LocalModels = (props: LocalModelsProps) => {
         title="Local models"
         testId="app-settings-local-models"
         rows={[
-          <Row
-            key="hardware"
-            size="settings"
-            {...deviceTexts(snapshot, canRun)}
-            control={
-              <Button
-                color="secondary"
-                variant="ghost"
-                size="sm"
-                disabled={model.localModelActionBusy}
-                onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
-              >
-                Check again
-              </Button>
-            }
-          />,
+          // A server that runs is all that counts.
+          (hardware.supported || server !== 'ready') && (
+            <Row
+              key="hardware"
+              size="settings"
+              {...deviceTexts(snapshot, canRun)}
+              control={
+                <Button
+                  color="secondary"
+                  variant="ghost"
+                  size="sm"
+                  disabled={model.localModelActionBusy}
+                  onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
+                >
+                  Check again
+                </Button>
+              }
+            />
+          ),
           canRun && (
             <ServerRow
               key="server"
               server={server}
+              address={(variant?.modelFamily === 'qwen4-35b-a3b' ? snapshot.qwen4 : snapshot)?.server.baseUrl}
               canStop={variant?.modelFamily !== 'qwen4-35b-a3b'}
               busy={model.localModelActionBusy}
               onMessage={onMessage}
@@ -91,11 +99,32 @@ export const LocalModels = (props: LocalModelsProps) => {
       />
       {canRun && snapshot.qwen4 && <Qwen4Section {...props} qwen4={snapshot.qwen4} />}
       {canRun && <ZuzuravSection {...props} />}
+      {canRun && <OtherModels {...props} />}
     </>
   )
 }
 
+/** What this device can't run, folded into one line. */
+const OtherModels = ({ model, snapshot, onMessage }: LocalModelsProps) => {
+  const variants = snapshot.variants.filter((variant) => !runsHere(variant))
+  if (variants.length === 0) return null
+  return (
+    <AdvancedSettingsBlock
+      id="local-others"
+      label="Unsupported"
+      openIds={model.settingsAdvancedOpen}
+      testId="app-local-model-others"
+      onToggle={(id, open) => onMessage(AppMsg.SettingsToggledAdvanced({ id, open }))}
+      rows={variants.map((variant) => (
+        <VariantRow key={variant.id} {...{ snapshot, variant, onMessage }} active={false} busy />
+      ))}
+    />
+  )
+}
+
 function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, canRun: boolean) {
+  // Whichever model is chosen.
+  if (qwen4?.server.state === 'ready') return { title: 'Model server', subtitle: `Runs at ${qwen4.server.baseUrl}` }
   if (hardware.supported) {
     return { title: hardwareSummaryText(hardware), subtitle: `${formatBytes(hardware.freeDiskBytes)} free for models` }
   }
@@ -111,12 +140,13 @@ function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, can
 
 interface ServerRowProps extends Pick<LocalModelsProps, 'onMessage'> {
   readonly server: ModelServerState
+  readonly address: string | null | undefined
   /** Qwen4's server stays up for other conversations. */
   readonly canStop: boolean
   readonly busy: boolean
 }
 
-const ServerRow = ({ server, canStop, busy, onMessage }: ServerRowProps) => {
+const ServerRow = ({ server, address, canStop, busy, onMessage }: ServerRowProps) => {
   const isUp = server === 'ready' || server === 'starting'
   const restart = AppMsg.LocalModelClickedServerRestart()
   const [label, message] = !isUp
@@ -128,7 +158,7 @@ const ServerRow = ({ server, canStop, busy, onMessage }: ServerRowProps) => {
     <Row
       size="settings"
       label="Server"
-      subtitle={serverTexts[server]}
+      subtitle={server === 'ready' && address ? `Runs at ${address}` : serverTexts[server]}
       subtitleTone={server === 'failed' ? 'alert' : undefined}
       control={
         <>

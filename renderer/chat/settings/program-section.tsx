@@ -3,15 +3,11 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-
-export interface ProgramSectionProps {
-  readonly version: string | null
-  readonly update: UpdateState | null
-  readonly onMessage: (message: AppMsg) => void
-}
+import type { AppPartProps } from '../app-part.ts'
 
 /** Which build runs, and whether there is a newer one. */
-export const ProgramSection = ({ version, update, onMessage }: ProgramSectionProps) => {
+export const ProgramSection = ({ model, onMessage }: AppPartProps) => {
+  const { appVersion, updateState: update } = model
   const canApply = update?.status === 'available' && update.canAutoApply
   return (
     <SettingsSection
@@ -19,7 +15,7 @@ export const ProgramSection = ({ version, update, onMessage }: ProgramSectionPro
       rows={
         <Row
           size="settings"
-          title={version ?? 'Vantrel'}
+          title={appVersion ?? 'Vantrel'}
           subtitle={update ? (updateTexts[update.status] ?? update.detail) : undefined}
           control={
             <Button

@@ -6,7 +6,7 @@ import { qwen4ModelLabel } from '../../base/model-labels.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Badge } from '../../ui/primitives/badge.tsx'
-import { canFetchModels } from '../cards/local-model-setup.ts'
+import { canFetchModels, runsHere } from '../cards/local-model-setup.ts'
 import { CompanionRow } from './companion-row.tsx'
 import { ContextSelect } from './context-select.tsx'
 import type { LocalModelsProps } from './local-models.tsx'
@@ -16,7 +16,7 @@ import { VariantRow } from './variant-row.tsx'
 export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsProps & { qwen4: Qwen4LocalView }) => {
   const busy = model.localModelActionBusy
   const active = activeQwen4Variant(snapshot)
-  const variants = snapshot.variants.filter(({ modelFamily }) => modelFamily === 'qwen4-35b-a3b')
+  const variants = snapshot.variants.filter((variant) => variant.modelFamily === 'qwen4-35b-a3b' && runsHere(variant))
   const companion = (shown: CompanionStatusView, testId: string) => {
     const { id: companionId, name } = shown
     return (

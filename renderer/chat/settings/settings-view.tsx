@@ -1,26 +1,14 @@
 import { Port, port } from '#platform/page/index.ts'
-import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { RowList } from '../../ui/controls/rows/row.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { AccountSection } from './account-section.tsx'
-import { ClaudeSection } from './claude-section.tsx'
-import { LocalModels } from './local-models.tsx'
-import { ProgramSection } from './program-section.tsx'
-import { providerForms } from './provider-forms.ts'
-import { ProviderSection } from './provider-section.tsx'
+import type { AppPartProps } from '../app-part.ts'
+import { settingsSections } from './sections.ts'
 import './settings-view.css'
 
-export interface SettingsViewProps {
-  readonly model: AppModel
-  readonly onMessage: (message: AppMsg) => void
-}
-
 /** Everything that can be set, in place of the conversation. What the host hasn't told of isn't shown. */
-export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
-  const { claudeDelegateStatus, localModel: snapshot, settingsAdvancedOpen } = model
-  const forms = providerForms(model)
+export const SettingsView = (props: AppPartProps) => {
+  const close = () => props.onMessage(AppMsg.ClosedSettings())
   return (
     <Port of={TakeFocus}>
       <main
@@ -29,7 +17,7 @@ export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
         tabIndex={-1}
         data-testid="app-settings"
         onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.defaultPrevented) onMessage(AppMsg.ClosedSettings())
+          if (event.key === 'Escape' && !event.defaultPrevented) close()
         }}
       >
         <div class="vx-settings-column">
@@ -40,27 +28,14 @@ export const SettingsView = ({ model, onMessage }: SettingsViewProps) => {
             className="vx-settings-back"
             testId="app-settings-close"
             attrs={{ title: 'Back (Esc)' }}
-            onClick={() => onMessage(AppMsg.ClosedSettings())}
+            onClick={close}
           >
             <Icon name="arrow-left" />
             Back
           </Button>
-          <AccountSection model={model} onMessage={onMessage} />
-          <ProgramSection version={model.appVersion} update={model.updateState} onMessage={onMessage} />
-          {snapshot && <LocalModels {...{ model, snapshot, onMessage }} />}
-          {(forms.length > 0 || claudeDelegateStatus) && (
-            <section class="vx-settings-section">
-              <h2 class="vx-settings-title">Own servers and keys</h2>
-              <RowList label="Own servers and keys">
-                {forms.map((form) => (
-                  <ProviderSection key={form.id} form={form} openIds={settingsAdvancedOpen} onMessage={onMessage} />
-                ))}
-                {claudeDelegateStatus && (
-                  <ClaudeSection model={model} status={claudeDelegateStatus} onMessage={onMessage} />
-                )}
-              </RowList>
-            </section>
-          )}
+          {settingsSections.map((Section) => (
+            <Section key={settingsSections.indexOf(Section)} {...props} />
+          ))}
         </div>
       </main>
     </Port>

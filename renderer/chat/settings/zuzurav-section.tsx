@@ -2,7 +2,7 @@ import { activeZuzuravVariant } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
-import { canFetchModels } from '../cards/local-model-setup.ts'
+import { canFetchModels, runsHere } from '../cards/local-model-setup.ts'
 import { CompanionRow } from './companion-row.tsx'
 import { ContextSelect } from './context-select.tsx'
 import type { LocalModelsProps } from './local-models.tsx'
@@ -12,7 +12,8 @@ import { VariantRow } from './variant-row.tsx'
 export const ZuzuravSection = ({ model, snapshot, onMessage }: LocalModelsProps) => {
   const busy = model.localModelActionBusy
   const active = activeZuzuravVariant(snapshot)
-  const variants = snapshot.variants.filter(({ modelFamily }) => modelFamily !== 'qwen4-35b-a3b')
+  const variants = snapshot.variants.filter((variant) => variant.modelFamily !== 'qwen4-35b-a3b' && runsHere(variant))
+  if (variants.length === 0) return null
   const { hardware } = snapshot
   return (
     <SettingsSection

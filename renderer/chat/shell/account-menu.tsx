@@ -5,10 +5,11 @@ import type { MenuParts } from '../../ui/headless/menu/shape.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { isStrayClose } from '../../ui/headless/window-focus.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
-import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { type AccountEntry, type AccountFigures, accountMenu } from './account-entries.ts'
 
-export type AccountAction = 'settings' | 'billing' | 'version' | 'sign-in' | 'sign-out'
+/** The `value` of an entry, or the way into or out of the account. */
+export type AccountAction = string
 
 export interface Workspace {
   readonly id: string
@@ -16,14 +17,13 @@ export interface Workspace {
 }
 
 interface AccountMenuShape {
-  props: {
+  props: AccountFigures & {
     userLabel: string
     userEmail?: string
-    /** What is left to spend. */
-    creditsBadge?: string
     creditsTestId?: string
     appVersion?: string
-    updateAvailable?: boolean
+    /** When left out, those that are always there. */
+    entries?: readonly AccountEntry[]
     authAction: 'sign-in' | 'sign-out'
     /** Teams in whose name the person can work. */
     workspaces?: readonly Workspace[]
@@ -38,12 +38,7 @@ interface AccountMenuShape {
 const Msg = tagged<AccountMenuShape['messages']>()
 const Event = tagged<AccountMenuShape['events']>()
 
-interface Entry {
-  readonly value: AccountAction
-  readonly label: string
-  readonly icon: IconName
-  readonly detail?: string
-}
+type Item = Pick<AccountEntry, 'value' | 'label' | 'icon' | 'detail'>
 
 const TEAM_PREFIX = '__ws__:'
 const PERSONAL = '__personal__'
@@ -54,10 +49,9 @@ export const SidebarAccountMenu = component<AccountMenuShape>('SidebarAccountMen
   update: {
     RequestedOpen: (model) => set(model, { open: true }),
     RequestedClose: (model) => set(model, { open: false }),
-    PickedItem: (model, { value }, props) => {
+    PickedItem: (model, { value }) => {
       const closed = set(model, { open: false })
-      const entry = accountEntries(props).find((known) => known.value === value)
-      if (entry) return [closed, Event.Picked({ action: entry.value })]
+      if (!value.startsWith(TEAM_PREFIX)) return [closed, Event.Picked({ action: value })]
       const id = value.slice(TEAM_PREFIX.length)
       return [closed, Event.PickedWorkspace({ id: id === PERSONAL ? null : id })]
     },
@@ -66,14 +60,15 @@ export const SidebarAccountMenu = component<AccountMenuShape>('SidebarAccountMen
     const { workspaces = [], activeWorkspaceId, creditsBadge, appVersion } = props
     const team = workspaces.find(({ id }) => id === activeWorkspaceId)
     const teams = workspaces.length > 0 ? [{ id: PERSONAL, label: 'Personal' }, ...workspaces] : []
-    const entries = accountEntries(props)
+    const { entries = alwaysThere } = props
+    const way = waysOfAccount[props.authAction]
     const name = team?.label ?? props.userLabel
     const email = props.userEmail === props.userLabel ? undefined : props.userEmail
     const subtitle = team ? [props.userLabel, email].filter(Boolean).join(' · ') : email
     return (
       <Menu
         open={model.open}
-        items={[...teams.map(({ id, label }) => ({ value: TEAM_PREFIX + id, label })), ...entries]}
+        items={[...teams.map(({ id, label }) => ({ value: TEAM_PREFIX + id, label })), ...entries, way]}
         side="top"
         align="start"
         sideOffset={6}
@@ -111,9 +106,9 @@ export const SidebarAccountMenu = component<AccountMenuShape>('SidebarAccountMen
                     {menu.separator(<div class="vx-menu-separator" />)}
                     {teams.map((workspace) => workspaceItem(menu, workspace, workspace.id === (team?.id ?? PERSONAL)))}
                     {teams.length > 0 && menu.separator(<div class="vx-menu-separator" />)}
-                    {entries.slice(0, -1).map((entry) => actionItem(menu, entry))}
+                    {entries.map((entry) => actionItem(menu, entry, props))}
                     {menu.separator(<div class="vx-menu-separator" />)}
-                    {actionItem(menu, entries.at(-1)!)}
+                    {actionItem(menu, way, props)}
                     {appVersion && (
                       <div class="vx-account-version" title={appVersion} data-testid="sidebar-account-menu-version">
                         {appVersion}
@@ -130,15 +125,12 @@ export const SidebarAccountMenu = component<AccountMenuShape>('SidebarAccountMen
   },
 })
 
-/** The last one enters or leaves the account. */
-const accountEntries = ({ authAction, creditsBadge, updateAvailable }: AccountMenuShape['props']): readonly Entry[] => [
-  { value: 'settings', label: 'Open Settings in chat', icon: 'sliders' },
-  { value: 'billing', label: 'Account & Billing', icon: 'credit-card', detail: creditsBadge },
-  { value: 'version', label: 'Version / Update', icon: 'refresh', detail: updateAvailable ? 'Update' : undefined },
-  authAction === 'sign-in'
-    ? { value: 'sign-in', label: 'Sign in', icon: 'cloud' }
-    : { value: 'sign-out', label: 'Sign out', icon: 'log-out' },
-]
+const alwaysThere = accountMenu.filter(({ isShown }) => !isShown)
+
+const waysOfAccount: Readonly<Record<'sign-in' | 'sign-out', Item>> = {
+  'sign-in': { value: 'sign-in', label: 'Log in', icon: 'cloud' },
+  'sign-out': { value: 'sign-out', label: 'Log out', icon: 'log-out' },
+}
 
 const workspaceItem = (menu: MenuParts, { id, label }: Workspace, isActive: boolean): VNode =>
   menu.item(
@@ -157,8 +149,9 @@ const workspaceItem = (menu: MenuParts, { id, label }: Workspace, isActive: bool
     TEAM_PREFIX + id,
   )
 
-const actionItem = (menu: MenuParts, { value, label, icon, detail }: Entry): VNode =>
-  menu.item(
+const actionItem = (menu: MenuParts, { value, label, icon, detail }: Item, known: AccountFigures): VNode => {
+  const detailText = detail?.(known)
+  return menu.item(
     <div
       key={value}
       class={value === 'sign-out' ? 'vx-menu-item vx-menu-item-danger' : 'vx-menu-item'}
@@ -168,7 +161,8 @@ const actionItem = (menu: MenuParts, { value, label, icon, detail }: Entry): VNo
         <Icon name={icon} size={14} />
         <span class="vx-menu-item-label">{label}</span>
       </span>
-      {detail && <span class="vx-menu-item-detail">{detail}</span>}
+      {detailText && <span class="vx-menu-item-detail">{detailText}</span>}
     </div>,
     value,
   )
+}

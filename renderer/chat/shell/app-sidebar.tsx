@@ -7,22 +7,30 @@ import { formatUsdMicros } from '../../base/format.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
+import type { AppPartProps } from '../app-part.ts'
 import { isOwnModel } from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
-import { type AccountAction, SidebarAccountMenu } from './account-menu.tsx'
+import { type AccountEntry, accountEntries } from './account-entries.ts'
+import { SidebarAccountMenu } from './account-menu.tsx'
+import { places } from './places.ts'
 import { RenameForm } from './rename-form.tsx'
 import { Sidebar, type ThreadFolder, type ThreadItem } from './sidebar.tsx'
 import { type ConversationsToSort, sortConversations } from './sort-conversations.ts'
 import { type ThreadNews, threadNews, threadRingState } from './thread-state.ts'
 import { UpdateBanner } from './update-banner.tsx'
 
+interface AppSidebarProps extends AppPartProps {
+  /** Of the place that is shown; none while it is the conversation. */
+  readonly placeId: string | undefined
+}
+
 /** The sidebar of the page's program. While a reply grows, it has nothing to draw. */
-export const AppSidebar = ({ model, onMessage }: { model: AppModel; onMessage: (message: AppMsg) => void }) => {
+export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarProps) => {
   const { waiting, working, failedId, currentId } = threadNews(model)
   return (
     <Threads
       {...{ waiting, working, failedId, currentId }}
-      chatShown={model.activeView === 'chat' && !model.settingsOpen}
+      placeId={placeId}
       conversations={model.conversations}
       loading={model.conversationsLoading}
       projects={model.tp.projects}
@@ -41,6 +49,7 @@ export const AppSidebar = ({ model, onMessage }: { model: AppModel; onMessage: (
       accountLabel={model.authLabel.trim() || model.authEmail.trim() || 'Account'}
       accountEmail={model.authEmail.trim()}
       credits={creditsOf(model)}
+      accountMenu={accountEntries(model, desktop)}
       onMessage={onMessage}
     />
   )
@@ -53,7 +62,7 @@ function creditsOf({ authState, credits, selectedModel }: AppModel): string | un
 }
 
 interface ThreadsProps extends ThreadNews, ConversationsToSort {
-  readonly chatShown: boolean
+  readonly placeId: string | undefined
   readonly loading: boolean
   readonly teams: AppModel['tp']['teams']
   readonly activeTeamId: string | null
@@ -66,6 +75,7 @@ interface ThreadsProps extends ThreadNews, ConversationsToSort {
   readonly accountLabel: string
   readonly accountEmail: string
   readonly credits: string | undefined
+  readonly accountMenu: readonly AccountEntry[]
   readonly onMessage: (message: AppMsg) => void
 }
 
@@ -73,7 +83,6 @@ const Threads = memo((props: ThreadsProps) => {
   const { localOnly, loading, onMessage, searchOpen, update } = props
   const { pinned, folders, recent, remainingOlder } = sortConversations(props)
   const item = (conversation: ConversationSummary) => threadItem(conversation, props)
-  const hasUpdate = update?.status === 'available'
   const [firstFound] = props.query.trim() ? [...pinned, ...folders.flatMap(({ threads }) => threads), ...recent] : []
   return (
     <Sidebar
@@ -86,6 +95,16 @@ const Threads = memo((props: ThreadsProps) => {
         testId: 'app-sidebar-search-toggle',
         onToggle: () => onMessage(AppMsg.ToggledSidebarSearch()),
       }}
+      places={places.flatMap(({ id, title, row }) =>
+        row
+          ? {
+              ...{ id, title, icon: row.icon },
+              current: id === props.placeId,
+              testId: `app-sidebar-place-${id}`,
+              onSelect: () => onMessage(row.message),
+            }
+          : [],
+      )}
       top={
         searchOpen && (
           <SearchField
@@ -138,15 +157,15 @@ const Threads = memo((props: ThreadsProps) => {
           creditsBadge={props.credits}
           creditsTestId="app-sidebar-credits-amount"
           appVersion={props.appVersion ?? undefined}
-          updateAvailable={hasUpdate}
+          updateAvailable={update?.status === 'available'}
+          entries={props.accountMenu}
           authAction={localOnly ? 'sign-in' : 'sign-out'}
           workspaces={localOnly ? [] : visibleTeams(props.teams).map(({ id, name }) => ({ id, label: name }))}
           activeWorkspaceId={props.activeTeamId}
           testId="app-account-menu-trigger"
           onPicked={({ action }) => {
-            onMessage(accountMessage(action, hasUpdate))
-            // There the person reads what came of the check.
-            if (action === 'version' && !hasUpdate) onMessage(AppMsg.RequestedOpenSettings())
+            const picked = props.accountMenu.find(({ value }) => value === action)
+            onMessage(picked?.message ?? (localOnly ? AppMsg.RequestedSignInFromLocalOnly() : AppMsg.RequestedLogout()))
           }}
           onPickedWorkspace={({ id }) => onMessage(AppMsg.TpPickedTeamContext({ teamId: id }))}
         />
@@ -190,7 +209,7 @@ function threadItem(conversation: ConversationSummary, props: ThreadsProps): Thr
   return {
     ...{ id, title },
     state: threadRingState(id, props),
-    current: props.chatShown && id === props.currentId,
+    current: !props.placeId && id === props.currentId,
     testId: `app-sidebar-conv-${id}`,
     menu: messageMenu({
       label: `Actions for ${title}`,
@@ -227,20 +246,5 @@ function threadItem(conversation: ConversationSummary, props: ThreadsProps): Thr
       />
     ),
     onSelect: () => onMessage(AppMsg.SelectedConversation({ id })),
-  }
-}
-
-function accountMessage(action: AccountAction, hasUpdate: boolean): AppMsg {
-  switch (action) {
-    case 'settings':
-      return AppMsg.RequestedOpenSettings()
-    case 'billing':
-      return AppMsg.RequestedOpenCredits()
-    case 'version':
-      return hasUpdate ? AppMsg.RequestedApplyUpdate() : AppMsg.RequestedCheckForUpdate()
-    case 'sign-in':
-      return AppMsg.RequestedSignInFromLocalOnly()
-    case 'sign-out':
-      return AppMsg.RequestedLogout()
   }
 }

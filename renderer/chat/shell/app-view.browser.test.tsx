@@ -8,8 +8,8 @@ import { appCommands } from '../../app/commands/app-commands.ts'
 import { CloudWriter } from '../../app/commands/cloud-writer.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
+import { addPrompt } from '../../app/model/transcript.ts'
 import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
-import { addPrompt } from '../../app/update/add-prompt.ts'
 import { appHandlers } from '../../app/update/app-handlers.ts'
 import { desktop, local } from '../../app/update/tell.fixture.ts'
 import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
@@ -87,7 +87,12 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
 
   find('app-input')!.blur()
   await userEvent.keyboard('!')
-  expect(find('app-input')!.textContent).toBe('Hi!')
+  expect(find('app-input')!.textContent).toBe('!')
+
+  // What was begun in the new chat has stayed there.
+  await userEvent.keyboard('{Control>}.{/Control}')
+  await click('app-new-chat')
+  await expect.poll(() => find('app-input')!.textContent).toBe('Hi')
 })
 
 test('an earlier prompt comes back as it was typed', async () => {

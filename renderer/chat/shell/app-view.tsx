@@ -5,12 +5,13 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
 import { LogoMark } from '../../ui/icons/logo-mark.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
-import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
-import { SettingsView } from '../settings/settings-view.tsx'
 import { AppSidebar } from './app-sidebar.tsx'
 import { ChatCenter } from './chat-center.tsx'
-import { AppHeader, appHeaderTitle } from './header.tsx'
+import { AppHeader, shownChatTitle } from './header.tsx'
+import { headerEntries } from './header-menu.ts'
 import { LoginGate } from './login-gate.tsx'
+import { openPlace } from './places.ts'
+import { openPane } from './right-panes.ts'
 import { threadNews } from './thread-state.ts'
 import { Toast } from './toast.tsx'
 import { renderAppViewportFrame } from './viewport-frame.tsx'
@@ -28,29 +29,34 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   }
   if (!isSignedInOrLocal(model.authState)) return <LoginGate model={model} desktop={page.desktop} onMessage={send} />
 
-  const { chatInfoOpen, focusMode, settingsOpen, sidebarOpen } = model
-  const showsChatInfo = chatInfoOpen && !focusMode && !settingsOpen
+  const { chatInfoOpen, focusMode, sidebarOpen } = model
+  const { desktop } = page
+  const parts = { model, desktop, onMessage: send }
+  const place = openPlace(model)
+  const pane = place || focusMode ? undefined : openPane(model)
   return renderAppViewportFrame({
     ...{ focusMode, sidebarOpen },
     platform: hasMobileBridge() ? 'mobile' : 'desktop',
-    rightPaneMode: showsChatInfo ? 'chat_info' : 'closed',
+    rightPaneMode: pane?.id ?? 'closed',
     header: (
       <AppHeader
-        title={appHeaderTitle(model)}
+        title={place?.title ?? shownChatTitle(model)}
         busy={model.submitting || model.streaming}
         waiting={threadNews(model).waiting.includes(model.conversationId)}
-        {...{ chatInfoOpen, focusMode, settingsOpen, sidebarOpen }}
+        {...{ chatInfoOpen, focusMode, sidebarOpen }}
+        chatShown={!place}
+        menu={headerEntries(model, desktop)}
         onMessage={send}
       />
     ),
-    sidebar: <AppSidebar model={model} onMessage={send} />,
+    sidebar: <AppSidebar {...parts} placeId={place?.id} />,
     center: (
       <>
-        <ChatCenter model={model} desktop={page.desktop} send={send} />
-        {settingsOpen && <SettingsView model={model} onMessage={send} />}
+        <ChatCenter {...parts} hidden={!!place} />
+        {place && <place.view key={place.id} {...parts} />}
       </>
     ),
-    rightPanel: showsChatInfo && <AppChatInfoSidebar model={model} desktop={page.desktop} onMessage={send} />,
+    rightPanel: pane && <pane.view key={pane.id} {...parts} />,
     overlays: model.toastNotice && (
       <Toast
         key={`toast-${model.toastGen}`}

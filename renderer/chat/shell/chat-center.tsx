@@ -1,34 +1,38 @@
 import { isModalOpen, Port, port } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import type { AppMsg } from '../../app/model/messages.ts'
+import { isOpeningFirst } from '../../app/model/conversations.ts'
+import { workingDirLabel } from '../../composer/pickers/working-dir-label.ts'
 import { FollowThreadEnd } from '../../session/follow-thread.ts'
-import { LogoMark } from '../../ui/icons/logo-mark.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
-import { needsLocalModel } from '../cards/local-model-setup.ts'
+import type { AppPartProps } from '../app-part.ts'
+import { FirstModelCard } from '../cards/first-model-card.tsx'
+import { lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
 import { LocalModelSetupCard } from '../cards/local-model-setup-card.tsx'
 import { Transcript } from '../transcript/transcript.tsx'
 import { ComposerDock } from './composer-dock.tsx'
 import { Requests } from './requests.tsx'
 
-export interface ChatCenterProps {
-  readonly model: AppModel
-  readonly desktop: boolean
-  readonly send: (message: AppMsg) => void
+export interface ChatCenterProps extends AppPartProps {
+  /** Another place is shown. The conversation stays, with what is being written. */
+  readonly hidden: boolean
 }
 
 /** The shown conversation, and where the person goes on with it. */
-export const ChatCenter = ({ model, desktop, send }: ChatCenterProps) => {
+export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProps) => {
   const hasMessages = model.messages.length > 0
-  const needsSetup = desktop && !hasMessages && !model.loadingConversationId && needsLocalModel(model)
-  const { focusMode, settingsOpen, sidebarOpen } = model
+  const isOpening = isOpeningFirst(model)
+  const isNew = !hasMessages && !model.loadingConversationId && !isOpening
+  const needsSetup = desktop && isNew && needsLocalModel(model)
+  const needsAnyModel = desktop && isNew && lacksAnyModel(model)
+  const { focusMode, sidebarOpen } = model
   return (
-    <Port of={CatchFocus} args={{ focusMode, settingsOpen, sidebarOpen }}>
-      <main class="vx-app-shell" data-has-messages={hasMessages ? 'true' : 'false'} hidden={settingsOpen}>
+    <Port of={CatchFocus} args={{ focusMode, hidden, sidebarOpen }}>
+      <main class="vx-app-shell" data-has-messages={hasMessages ? 'true' : 'false'} hidden={hidden}>
         {hasMessages ? (
           <Port of={FollowThreadEnd}>
             <div class="vx-app-thread" data-testid="app-thread">
               <div class="vx-transcript">
-                <Transcript model={model} send={send} />
+                <Transcript model={model} send={onMessage} />
               </div>
             </div>
           </Port>
@@ -37,16 +41,20 @@ export const ChatCenter = ({ model, desktop, send }: ChatCenterProps) => {
             <LoadingRing size={14} label="Loading chat" />
           </div>
         ) : needsSetup && model.localModel ? (
-          <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={send} />
+          <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={onMessage} />
+        ) : needsAnyModel && model.localModel ? (
+          <FirstModelCard snapshot={model.localModel} busy={model.localModelActionBusy} onMessage={onMessage} />
+        ) : isOpening ? (
+          <div class="vx-app-empty" />
         ) : (
-          <div class="vx-app-empty">
-            <LogoMark variant="glyph" size={56} />
-          </div>
+          <p class="vx-app-empty" data-testid="app-empty">
+            {invitation(model)}
+          </p>
         )}
         <div class="vx-app-composer-wrap">
           <div class="vx-app-composer-col">
-            <Requests model={model} onMessage={send} />
-            <ComposerDock model={model} desktop={desktop} setupShown={needsSetup} send={send} />
+            <Requests model={model} onMessage={onMessage} />
+            <ComposerDock model={model} desktop={desktop} setupShown={needsSetup || needsAnyModel} send={onMessage} />
           </div>
         </div>
       </main>
@@ -54,9 +62,16 @@ export const ChatCenter = ({ model, desktop, send }: ChatCenterProps) => {
   )
 }
 
+/** What an empty chat says. */
+function invitation({ cwd }: AppModel): string {
+  if (!cwd) return 'What shall be done?'
+  const folder = workingDirLabel(cwd)
+  return `What shall be done in ${folder === '~' ? 'your home folder' : folder}?`
+}
+
 interface Layout {
   readonly focusMode: boolean
-  readonly settingsOpen: boolean
+  readonly hidden: boolean
   readonly sidebarOpen: boolean
 }
 

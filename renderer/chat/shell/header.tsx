@@ -1,12 +1,13 @@
 import { memo } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { conversationDisplayTitle, isOpeningFirst } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { type MenuItemSpec, overflowMenu } from '../../ui/controls/dropdown-menu.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import type { MenuEntry } from './menu-entry.ts'
 import { shortcutLabel } from './shortcut-label.ts'
 import { threadRing } from './sidebar.tsx'
 import './header.css'
@@ -97,8 +98,10 @@ export interface AppHeaderProps {
   readonly waiting: boolean
   readonly sidebarOpen: boolean
   readonly focusMode: boolean
-  readonly settingsOpen: boolean
   readonly chatInfoOpen: boolean
+  /** The conversation is what is shown. */
+  readonly chatShown: boolean
+  readonly menu: readonly MenuEntry[]
   readonly onMessage: (message: AppMsg) => void
 }
 
@@ -115,9 +118,8 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
       onToggle: () => onMessage(AppMsg.ToggledSidebar()),
     }}
     panel={
-      shown.settingsOpen
-        ? undefined
-        : {
+      shown.chatShown
+        ? {
             open: shown.chatInfoOpen,
             label: 'chat info',
             icon: 'info',
@@ -125,40 +127,24 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
             testId: 'app-chat-info-toggle',
             onToggle: () => onMessage(AppMsg.ToggledChatInfoSidebar()),
           }
+        : undefined
     }
-    menu={{ testId: 'app-header-menu', items: appHeaderActions(shown) }}
+    menu={{ testId: 'app-header-menu', items: shown.menu }}
     focus={{
       on: shown.focusMode,
       testId: 'app-exit-focus-btn',
       onExit: () => onMessage(AppMsg.ToggledFocusMode()),
     }}
     onPick={(value) => {
-      const message = appShortcutToMessage(value)
-      if (message) onMessage(message)
+      const picked = shown.menu.find((entry) => entry.value === value)
+      if (picked) onMessage(picked.message)
     }}
   />
 ))
 
-export const appHeaderActions = ({ settingsOpen }: Pick<AppModel, 'settingsOpen'>): readonly MenuItemSpec[] => [
-  ...(settingsOpen ? [{ value: 'back', label: 'Back', icon: 'arrow-left', testId: 'app-settings-back' } as const] : []),
-  { value: 'focus', label: 'Focus', icon: 'maximize-2', detail: shortcutLabel('.'), testId: 'app-header-focus-btn' },
-]
-
-export function appShortcutToMessage(value: string): AppMsg | undefined {
-  switch (value) {
-    case 'back':
-      return AppMsg.ClosedSettings()
-    case 'focus':
-      return AppMsg.ToggledFocusMode()
-  }
-}
-
-export function appHeaderTitle({
-  conversationId,
-  conversations,
-  settingsOpen,
-}: Pick<AppModel, 'conversationId' | 'conversations' | 'settingsOpen'>): string {
-  if (settingsOpen) return 'Settings'
+export function shownChatTitle(model: AppModel): string {
+  if (isOpeningFirst(model)) return ''
+  const { conversationId, conversations } = model
   const shown = conversations.find(({ id }) => id === conversationId)
   return shown ? conversationDisplayTitle(shown) : 'New chat'
 }

@@ -28,6 +28,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
       key={model.accountGen}
       {...mentionSources(model)}
       sessionId={model.conversationId}
+      chatGen={model.chatGen}
       draftKey={String(model.accountGen)}
       // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
       editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}

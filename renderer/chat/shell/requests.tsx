@@ -3,6 +3,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { requestsIn } from '../../app/model/requests.ts'
 import { PermissionCard } from '../cards/permission-card.tsx'
 import { QuestionCard } from '../cards/question-card.tsx'
+import { wantedCall } from '../cards/wanted-call.ts'
 
 /** What agents of the shown conversation wait for, above the composer. */
 export const Requests = ({ model, onMessage }: { model: AppModel; onMessage: (message: AppMsg) => void }) => {
@@ -15,6 +16,7 @@ export const Requests = ({ model, onMessage }: { model: AppModel; onMessage: (me
         <PermissionCard
           key={`permission-${permission.id}`}
           permission={permission}
+          wanted={wantedCall(model, permission)}
           submitting={model.permissionSubmittingId === permission.id}
           onAnswer={(decision) => {
             const { id, sessionId } = permission

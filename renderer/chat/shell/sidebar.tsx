@@ -2,6 +2,7 @@ import type { ComponentChildren, VNode } from 'preact'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
+import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import type { ThreadState } from './thread-state.ts'
@@ -33,12 +34,23 @@ export interface ThreadFolder {
   readonly onNewChat: () => void
 }
 
+/** A screen that stands in place of the conversation. */
+export interface PlaceItem {
+  readonly id: string
+  readonly title: string
+  readonly icon: IconName
+  readonly current: boolean
+  readonly testId: string
+  readonly onSelect: () => void
+}
+
 export interface SidebarProps {
   readonly label: string
   readonly testId: string
   readonly newTestId: string
   readonly onNew: () => void
   readonly search: { readonly open: boolean; readonly testId: string; readonly onToggle: () => void }
+  readonly places?: readonly PlaceItem[]
   /** Stands above the lists. */
   readonly top?: ComponentChildren
   readonly loading: boolean
@@ -79,6 +91,7 @@ export const Sidebar = (props: SidebarProps) => (
       </Button>
     </div>
     <div class="vx-sidebar-content" data-slot="sidebar-content">
+      {props.places && props.places.length > 0 && <Places places={props.places} />}
       {props.top}
       <ThreadLists {...props} />
     </div>
@@ -87,6 +100,14 @@ export const Sidebar = (props: SidebarProps) => (
       {props.footer}
     </div>
   </aside>
+)
+
+const Places = ({ places }: { places: readonly PlaceItem[] }) => (
+  <RowList label="Places" dividers={false}>
+    {places.map(({ id, title, icon, current, testId, onSelect }) => (
+      <Row key={id} className="vx-sidebar-row" mainTestId={testId} selected={current} {...{ title, icon, onSelect }} />
+    ))}
+  </RowList>
 )
 
 const ThreadLists = ({ pinnedThreads, folders, threads, more, ...props }: SidebarProps) => {

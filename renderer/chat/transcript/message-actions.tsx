@@ -2,16 +2,22 @@ import type { ComponentChildren } from 'preact'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
 
-/** What can be done with a message, and how it came about. */
-export const MessageActions = ({ testId, children }: { testId?: string; children: ComponentChildren }) => (
-  <details data-slot="message-actions" data-testid={testId}>
-    <summary data-slot="message-actions-more" aria-label="Actions" title="Actions">
-      <Icon name="more-horizontal" />
-    </summary>
-    <div data-slot="message-actions-row">{children}</div>
-  </details>
-)
+export interface MessageActionsProps {
+  /** Copied by the button that is always there. */
+  readonly text: string
+  /** What else can be done with the message, and how it came about. */
+  readonly children: ComponentChildren
+}
 
-export const CopyMessageButton = ({ text, ariaLabel = 'Copy message' }: { text: string; ariaLabel?: string }) => (
-  <CopyButton copyValue={text} size="2xs" uniform ariaLabel={ariaLabel} />
+/** Stands under a reply. The rest shows when the pointer comes near, or when it is opened. */
+export const MessageActions = ({ text, children }: MessageActionsProps) => (
+  <div data-slot="message-actions">
+    {text && <CopyButton copyValue={text} size="2xs" uniform ariaLabel="Copy response" />}
+    <details data-slot="message-actions-rest">
+      <summary data-slot="message-actions-more" aria-label="More about this response" title="More">
+        <Icon name="info" size={14} />
+      </summary>
+      <div data-slot="message-actions-row">{children}</div>
+    </details>
+  </div>
 )

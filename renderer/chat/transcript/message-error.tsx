@@ -17,6 +17,7 @@ export interface MessageErrorProps {
 /** Says that a turn has failed. */
 export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', onRetry }: MessageErrorProps) => {
   warnWordBudget('MessageError', 'text', text, MOST_WORDS)
+  const more = detail.trim().startsWith(text) ? detail.trim().slice(text.length).trim() : detail.trim()
   return (
     <div data-slot="message-error" role="alert" title={detail} data-testid={testId}>
       <StatusRing state="semantic" tone="alert" decorative />
@@ -31,14 +32,14 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
           {retryLabel}
         </button>
       )}
-      {detail.trim() !== text && (
+      {more && (
         <details
           data-slot="message-error-detail"
           // At the end of the thread it would open out of sight.
           onToggle={({ currentTarget }) => currentTarget.open && currentTarget.scrollIntoView({ block: 'nearest' })}
         >
           <summary data-slot="message-error-more">Details</summary>
-          <pre>{detail}</pre>
+          <pre>{more}</pre>
         </details>
       )}
     </div>
@@ -49,7 +50,9 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
  * Why a reply isn't what was asked for; empty for one that is. A model may end its answer before the first word, and the
  * turn still counts as finished.
  */
-export function failureOf({ activity, errorText, isPartial, stopped, streaming, text }: AppMessage): string {
+export function failureOf(message: AppMessage | undefined): string {
+  if (message?.role !== 'assistant') return ''
+  const { activity, errorText, isPartial, stopped, streaming, text } = message
   const isEmpty = !text.trim() && activity.every(({ kind }) => kind === 'thought')
   return errorText || (isEmpty && !streaming && !stopped && !isPartial ? 'The model gave no answer.' : '')
 }

@@ -4,7 +4,7 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { ActivityGroup } from '../activity/activity-group.tsx'
 import { MarkdownMessage } from './markdown/markdown-message.tsx'
-import { CopyMessageButton, MessageActions } from './message-actions.tsx'
+import { MessageActions } from './message-actions.tsx'
 import { errorHeadline, failureOf, MessageError } from './message-error.tsx'
 import { formatTurnStatsLine, formatTurnStatsTooltip } from './turn-stats-line.ts'
 import { WorkingRow, type WorkingRowProps } from './working-row.tsx'
@@ -32,7 +32,8 @@ export const ReplyRow = (props: ReplyRowProps) => {
   const { message, working } = props
   const { activity, durationMs, fadeActive, id, streaming, text } = message
   const failure = failureOf(message)
-  const isBrokenOff = !streaming && (message.stopped || failure !== '')
+  const cutOffText = !streaming && !failure ? cutOffTextOf(message) : ''
+  const isBrokenOff = !streaming && (cutOffText !== '' || failure !== '')
   return (
     <div
       class="vx-message"
@@ -71,9 +72,9 @@ export const ReplyRow = (props: ReplyRowProps) => {
           onRetry={props.canRetry ? props.onRetry : undefined}
         />
       )}
-      {message.stopped && !streaming && !failure && (
+      {cutOffText && (
         <p class="vx-turn-stopped" data-testid="app-turn-stopped">
-          Stopped
+          {cutOffText}
         </p>
       )}
       {working && <WorkingRow {...working} />}
@@ -82,13 +83,20 @@ export const ReplyRow = (props: ReplyRowProps) => {
   )
 }
 
+/** Why there is no more of an answer; empty for a whole one. */
+function cutOffTextOf({ activity, cutOff, stopped, text }: AppMessage): string {
+  if (cutOff === 'length') return 'Cut off: the answer has reached its longest length.'
+  if (cutOff === 'content_filter') return 'Cut off by the provider.'
+  // A step that was interrupted says so itself.
+  return stopped && (text || !activity.some(({ interrupted }) => interrupted)) ? 'Interrupted' : ''
+}
+
 const ReplyFooter = ({ message, canFork, canEscalate, onFork, onEscalate }: ReplyRowProps) => {
   const metrics = formatTurnStatsLine(message)
   if (!message.text && !metrics) return null
   return (
     <div class="vx-message-footer" data-testid="app-msg-footer">
-      <MessageActions>
-        {message.text && <CopyMessageButton text={message.text} ariaLabel="Copy response" />}
+      <MessageActions text={message.text}>
         {message.text && canFork && (
           <Button
             variant="ghost"

@@ -1,5 +1,5 @@
 import { listOf, textOf } from '#shared/json/fields.ts'
-import { flag, number, recordReader, text, textOrNull, trimmed } from '../../base/readers.ts'
+import { flag, number, recordReader, text, textOrNull, trimmed } from '#shared/json/readers.ts'
 import { parseGithubRepoSpec } from './github-repo.ts'
 
 /** Where the cloud runs a chat: a container with repositories in it. */

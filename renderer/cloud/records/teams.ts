@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { flag, number, recordReader, text, textOrNull, trimmed } from '../../base/readers.ts'
+import { flag, number, recordReader, text, textOrNull, trimmed } from '#shared/json/readers.ts'
 
 /**
  * Teams and projects of the cloud as the page holds them. Each record has a function beside it that reads it from

@@ -1,5 +1,5 @@
 import { numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { count } from '../../base/readers.ts'
+import { count } from '#shared/json/readers.ts'
 import type { CloudCreditStatus } from '../records/credits.ts'
 
 /** What the backend tells of an account. Null when it can't be read. */

@@ -1,4 +1,4 @@
-import { flag, list, number, recordReader, text, trimmed } from '../../base/readers.ts'
+import { flag, list, number, recordReader, text, trimmed } from '#shared/json/readers.ts'
 
 /** A conversation as the backend tells it: what is stored, and what has arrived of a turn that still runs. */
 export interface SessionSnapshot {

@@ -5,6 +5,7 @@ import { isImageFile } from '../../session/image-files.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import { IngestUrl, ProcessDocuments, ProcessImages } from '../intake/commands.ts'
 import { type ComposerHandlers, Event, editorTestId, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'
+import { addToDraft } from './chats.ts'
 import { pastedTextFile } from './pasted-text.ts'
 import { chipFromCitation, chipFromDiffReview, chipFromPreviewPick } from './received-chips.ts'
 import { joinById, replaceById, rewrite } from './rewrite.ts'
@@ -41,6 +42,7 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
   ChoseFiles: (model, { files }, props) => {
     const { attachDisabledReason, sessionId } = props
     const { attachments, fileAttachments, imagesInWork, documentsInWork } = model
+    const chatId = model.chat.id
     const images = attachDisabledReason ? [] : files.filter(isImageFile)
     const documents = files.filter((file) => !isImageFile(file))
     const isRefused = images.length + documents.length < files.length
@@ -52,26 +54,30 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
         attachmentError: (isRefused && attachDisabledReason) || null,
       }),
       images.length > 0 &&
-        ProcessImages({ files: images, existingCount: attachments.length }).as(Msg.CompletedProcessImages),
+        ProcessImages({ files: images, existingCount: attachments.length }).as((read) =>
+          Msg.CompletedProcessImages({ chatId, ...read }),
+        ),
       documents.length > 0 &&
-        ProcessDocuments({ files: documents, existingCount: fileAttachments.length, sessionId }).as(
-          Msg.CompletedProcessDocuments,
+        ProcessDocuments({ files: documents, existingCount: fileAttachments.length, sessionId }).as((read) =>
+          Msg.CompletedProcessDocuments({ chatId, ...read }),
         ),
       images.length + documents.length > 0 && FocusEditor({ editor: editorTestId(props) }),
     ]
   },
-  CompletedProcessImages: (model, { attachments, error }) =>
-    set(model, {
-      attachments: [...model.attachments, ...attachments].slice(0, MOST_IMAGES),
-      imagesInWork: model.imagesInWork - 1,
-      attachmentError: error ?? model.attachmentError,
-    }),
-  CompletedProcessDocuments: (model, { attachments, error }) =>
-    set(model, {
-      fileAttachments: [...model.fileAttachments, ...attachments].slice(0, MOST_FILES),
-      documentsInWork: model.documentsInWork - 1,
-      attachmentError: error ?? model.attachmentError,
-    }),
+  CompletedProcessImages: (model, { chatId, attachments, error }) =>
+    set(
+      addToDraft(model, chatId, (draft) => ({
+        attachments: [...draft.attachments, ...attachments].slice(0, MOST_IMAGES),
+      })),
+      { imagesInWork: model.imagesInWork - 1, attachmentError: error ?? model.attachmentError },
+    ),
+  CompletedProcessDocuments: (model, { chatId, attachments, error }) =>
+    set(
+      addToDraft(model, chatId, (draft) => ({
+        fileAttachments: [...draft.fileAttachments, ...attachments].slice(0, MOST_FILES),
+      })),
+      { documentsInWork: model.documentsInWork - 1, attachmentError: error ?? model.attachmentError },
+    ),
 
   ClickedIngestUrl: (model, { url }) =>
     model.ingestingUrl === url

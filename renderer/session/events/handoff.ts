@@ -2,7 +2,7 @@ import { Schema } from 'effect'
 import { AgentRuntimeKind } from '#shared/contracts/agent-runtime.ts'
 import { type ChatSessionSnapshot, ExecutionTarget, SessionHandoff } from '#shared/contracts/chat-session.ts'
 import { numberOf, parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { maybeFlag, number, type Reader, recordReader } from '../../base/readers.ts'
+import { maybeFlag, number, type Reader, recordReader } from '#shared/json/readers.ts'
 import type { ChatEventV2 } from '../../cloud/contract/events.ts'
 
 const TOKEN_BUDGET = 16_000

@@ -26,6 +26,8 @@ export interface SettingsMessages {
 
   RequestedPickCwd: {}
   SelectedCwd: { path: string }
+  /** Installs a newer version that is known, else looks for one where the person reads what came of it. */
+  RequestedNewestVersion: {}
   RequestedCheckForUpdate: {}
   RequestedApplyUpdate: {}
   RequestedLogout: {}

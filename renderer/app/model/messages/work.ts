@@ -1,5 +1,4 @@
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
-import type { BackgroundJobState } from '../../../host-bridge/agent-work.ts'
+import type { BackgroundJobState, SubagentDetail } from '#shared/contracts/agent-work.ts'
 
 /** Subagents and background jobs, and the pane that shows them. */
 export interface WorkMessages {

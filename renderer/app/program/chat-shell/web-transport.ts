@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { flag, number, oneOf, recordReader, text, textOrNull, trimmed } from '../../../base/readers.ts'
+import { flag, number, oneOf, recordReader, text, textOrNull, trimmed } from '#shared/json/readers.ts'
 import { cloudRequest } from '../../../cloud/http-json.ts'
 import type {
   ChatConnector,

@@ -1,10 +1,15 @@
+import { set } from '#platform/page/index.ts'
+import { activityDurationMs, closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
+import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { RememberStats, StreamDelta } from '../../model/commands/page.ts'
 import { SaveAppAssistantTurn, SaveAppUserMessage } from '../../model/commands/turns.ts'
+import type { QueuedFollowUp } from '../../model/composer-fields.ts'
 import { upsertConversationSummary } from '../../model/conversations.ts'
-import type { AppMessage } from '../../model/transcript.ts'
-import { type EndedEvent, endReply, wasStopped } from './end-reply.ts'
+import { type AppMessage, cutOffOf } from '../../model/transcript.ts'
+import { noHeldText } from './show-text.ts'
 import { growingReply, isOwnTurn, setTurn, type Turn, turnOf } from './turn.ts'
 
 /**
@@ -20,11 +25,32 @@ export function endAnswer(model: AppModel, conversationId: string, event: EndedE
   const place = unreadPrompt(answered)
   if (place < 0) return [ended, ...requests]
 
-  const [begun, ...further] = beginNextAnswer(ended, answered, place)
-  // Whoever stops the agent also takes back what it hasn't read yet.
-  const isOver = wasStopped(event.ending) && !submitting
-  const [next, ...rest] = isOver ? endAnswer(begun, conversationId, event, at) : [begun]
-  return [next, ...requests, ...further, ...rest]
+  if (wasStopped(event.ending) && !submitting) return [keepWaiting(ended, answered, at), ...requests]
+  const [next, ...further] = beginNextAnswer(ended, answered, place)
+  return [next, ...requests, ...further]
+}
+
+/** The person has stopped the agent before it read these prompts. They wait above the composer, to be sent or not. */
+function keepWaiting(model: AppModel, { conversationId, messages }: Turn, at: number): AppModel {
+  const isUnread = (place: number) => Boolean(messages[place]?.awaitedTurnId)
+  const unread = messages.flatMap(({ text, attachments, fileAttachments }, place): QueuedFollowUp[] =>
+    isUnread(place + 1)
+      ? [
+          {
+            id: `q-${messages[place + 1]!.awaitedTurnId}`,
+            conversationId,
+            createdAtMs: at,
+            text,
+            attachments,
+            fileAttachments,
+          },
+        ]
+      : [],
+  )
+  const read = messages.filter((_, place) => !isUnread(place) && !isUnread(place + 1))
+  return set(setTurn(model, conversationId, { messages: read }), {
+    queuedFollowUps: [...unread, ...model.queuedFollowUps],
+  })
 }
 
 /** Ends the reply that grows, and the turn with it. A reply with nothing to show goes away. */
@@ -82,7 +108,9 @@ export function answerNext(model: AppModel, conversationId: string, turnId: stri
   const hasAnswered = reply !== undefined && (reply.rawText.trim() !== '' || reply.activity.length > 0)
   const isKnown = turnId ? turnId === turn.activeTurnId : !hasAnswered && unreadPrompt(turn) < 0
   if (isKnown) return [model]
-  const ending = hasAnswered ? 'finished' : 'acknowledged'
+  // A text that no other work follows was being written.
+  const isCutOff = reply !== undefined && reply.rawText.trim() !== ''
+  const ending = isCutOff ? 'interrupted' : hasAnswered ? 'finished' : 'acknowledged'
   const [ended, ...requests] = endTurn(model, turn, { kind: 'ended', ending, text: '' }, at)
   const answered = turnOf(ended, conversationId)
   const place = unreadPrompt(answered, turnId)
@@ -93,3 +121,68 @@ export function answerNext(model: AppModel, conversationId: string, turnId: stri
 /** The place of the reply that waits for this turn, or of the first that waits; -1 without one. */
 export const unreadPrompt = ({ messages }: Pick<Turn, 'messages'>, turnId?: string): number =>
   messages.findIndex(({ awaitedTurnId }) => awaitedTurnId && (!turnId || awaitedTurnId === turnId))
+
+export type EndedEvent = Extract<AgentWorkerEvent, { kind: 'ended' }>
+
+const stops = ['interrupted', 'stopped']
+const failures = ['error', 'failed', 'usage_limit', 'auth_required']
+
+export const wasStopped = (ending: string): boolean => stops.includes(ending)
+
+/** Whether what was queued follows a turn that ended like this. */
+export const endsWell = (ending: string): boolean => ![...stops, ...failures].includes(ending)
+
+/**
+ * A reply whose turn has ended. `selectedModel` gave it unless more is known. Null when the agent only took note of
+ * something: there is nothing to show.
+ */
+export function endReply(reply: AppMessage, event: EndedEvent, at: number, selectedModel: string): AppMessage | null {
+  const { ending, stats: told } = event
+  const { rawText, startedAtMs, statusPhase: _, statusDetail: __, answerStart: ___, ...said } = reply
+  const hasStopped = wasStopped(ending)
+  const hasFailed = failures.includes(ending)
+  const reason = hasFailed || (hasStopped && !rawText.trim()) ? event.text.trim() : ''
+  const activity = closeRunningThoughts(reply.activity, at).map((item) => {
+    // A subagent may go on without the turn.
+    if (!item.running || item.kind === 'subagent') return item
+    const durationMs = activityDurationMs(item.startedAtMs, at)
+    return { ...item, running: false, ...(hasStopped && { interrupted: true }), durationMs }
+  })
+  const hasNothing = !rawText.trim() && !reply.errorText && activity.every(({ kind }) => kind === 'thought')
+  if (ending === 'acknowledged' && hasNothing) return null
+
+  const model = told?.model || reply.model || selectedModel
+  const durationMs = activityDurationMs(startedAtMs, at) ?? null
+  const ttftMs = activityDurationMs(startedAtMs, reply.firstTokenAtMs ?? 0) ?? 0
+  const stats = told ? { ...told, model, ttftMs: told.ttftMs || ttftMs } : measuredHere(model, ttftMs, durationMs)
+  return {
+    ...said,
+    startedAtMs,
+    text: rawText,
+    rawText,
+    activity,
+    errorText: reason || reply.errorText,
+    durationMs,
+    model,
+    ...(stats && { stats }),
+    ...(hasStopped && { stopped: true }),
+    ...(cutOffOf(ending) && { cutOff: cutOffOf(ending) }),
+    streaming: false,
+    fadeActive: false,
+  }
+}
+
+/** Without figures from the host, the page still knows when the first word came. */
+const measuredHere = (model: string, ttftMs: number, durationMs: number | null): TurnStats | null =>
+  ttftMs > 0 ? { model, ttftMs, decodeMs: Math.max(1, durationMs ?? 0), outputTokens: 0, tokPerSec: 0 } : null
+
+/** The agent doesn't get the last prompt of a conversation. It stays in sight; the turn that it was said into goes on. */
+export function dropPrompt(model: AppModel, conversationId: string): AppModel {
+  const { messages } = turnOf(model, conversationId)
+  const reply = messages.at(-1)
+  const isEmpty = reply?.role === 'assistant' && !reply.rawText && reply.activity.length === 0
+  const left = { submitting: false, messages: isEmpty ? messages.slice(0, -1) : messages }
+  if (growingReply(left) >= 0) return setTurn(model, conversationId, left)
+  const idle = conversationId === model.conversationId ? set(model, noHeldText(model)) : model
+  return setTurn(idle, conversationId, { ...left, streaming: false, activeTurnId: '' })
+}

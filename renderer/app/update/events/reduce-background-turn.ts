@@ -4,8 +4,7 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import type { BackgroundThread } from '../../model/transcript.ts'
 import { answerNext, endAnswer } from './end-answer.ts'
-import { growReply } from './grow-reply.ts'
-import { streamToCloud } from './stream-to-cloud.ts'
+import { growReply, streamToCloud } from './grow-reply.ts'
 import {
   beginsReply,
   growingReply,

@@ -6,11 +6,9 @@ import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { ScheduleAppFadeSettle } from '../../model/commands/turns.ts'
 import { upsertSubagent } from '../../model/subagents.ts'
 import { startTurn } from '../start-turn.ts'
-import { answerNext, endAnswer, unreadPrompt } from './end-answer.ts'
-import { type EndedEvent, endsWell } from './end-reply.ts'
-import { growReply, type ReplyEvent, sessionIdOf } from './grow-reply.ts'
+import { answerNext, type EndedEvent, endAnswer, endsWell, unreadPrompt } from './end-answer.ts'
+import { growReply, type ReplyEvent, sessionIdOf, streamToCloud } from './grow-reply.ts'
 import { noHeldText, showText } from './show-text.ts'
-import { streamToCloud } from './stream-to-cloud.ts'
 import {
   beginsReply,
   growingReply,

@@ -195,7 +195,11 @@ test('what an agent says before it has read a prompt belongs to the reply above'
   const late = play(waiting, ended('finished')).model
   expect(late).toMatchObject({ streaming: true, activeTurnId: 'id-1', messages: [{}, { streaming: false }, {}, {}] })
   const stopped = play(waiting, ended('interrupted')).model
-  expect(stopped).toMatchObject({ streaming: false, messages: [{}, { stopped: true }, {}, { stopped: true }] })
+  expect(stopped.messages.map(({ text, stopped: isCut }) => [text, isCut])).toEqual([
+    ['Hi', undefined],
+    ['I will', true],
+  ])
+  expect(stopped).toMatchObject({ streaming: false, queuedFollowUps: [{ conversationId: 'c', text: 'Wait' }] })
 
   // It didn't reach the agent, which goes on as before.
   const lost = play(waiting, { kind: 'error', message: 'Full disk', conversationId: 'c' }, reply(' do it.')).model
@@ -206,7 +210,11 @@ test('what an agent says before it has read a prompt belongs to the reply above'
   const [theirs, ours] = ['other', 'id-1'].map((turnId) => ({ ...steered, turnId }) as AgentWorkerEvent)
   const both = play(waiting, theirs!, reply('To them.'), ours!, reply('To you.'), ended('finished'))
   expect(both.model.messages.map(({ text }) => text)).toEqual(['Hi', 'I will', 'To them.', 'Wait', 'To you.'])
-  expect(both.argsOf('SaveAppAssistantTurn')).toMatchObject([{ text: 'I will' }, { turnId: 'id-1', text: 'To you.' }])
+  const saved = both.argsOf('SaveAppAssistantTurn')
+  expect(saved).toMatchObject([
+    { text: 'I will', ending: 'interrupted' },
+    { turnId: 'id-1', text: 'To you.' },
+  ])
 
   // In another window the prompt isn't known, but the answer to it isn't that window's.
   const beside = play(atWork(signedIn), reply('I will.'), steered, reply('I wait.'), ended('finished'))

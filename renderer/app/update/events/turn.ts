@@ -2,7 +2,7 @@ import { type Fresh, set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppMessage, BackgroundThread } from '../../model/transcript.ts'
-import type { EndedEvent } from './end-reply.ts'
+import type { EndedEvent } from './end-answer.ts'
 import type { ReplyEvent } from './grow-reply.ts'
 
 /** What turns have in common, wherever they run. */

@@ -1,4 +1,4 @@
-import { booleanOf, type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { booleanOf, type JsonRecord, listOf, numberOf, recordOf, textOf } from './fields.ts'
 
 /**
  * Reads records that another process sends, field by field: a field that is missing or has the wrong type gets its

@@ -1,0 +1,102 @@
+import type { ComponentChildren } from 'preact'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { activeQwen4Variant } from '../../app/model/local-model.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { Button } from '../../ui/primitives/button.tsx'
+import { CopyButton } from '../../ui/primitives/copy-button.tsx'
+import { variantSize } from './local-model-setup.ts'
+import './local-model.css'
+
+export interface FirstModelCardProps {
+  readonly snapshot: LocalModelSnapshot
+  readonly busy: boolean
+  readonly onMessage: (message: AppMsg) => void
+}
+
+/** Serves model files. It is installed once, beside the program. */
+const INSTALL_SERVER = 'npm install --prefix platform/quorlix'
+const USE_SERVER = 'VX_QUORLIX_QWEN4_URL=http://127.0.0.1:8080 npm start'
+
+/** All ways to a first answer, where the program brings no model itself. */
+export const FirstModelCard = ({ snapshot, busy, onMessage }: FirstModelCardProps) => {
+  const { modelsRootDir, qwen4 } = snapshot
+  const variant = activeQwen4Variant(snapshot)
+  return (
+    <div class="vx-setup-stage" data-testid="app-first-model">
+      <section class="vx-setup" aria-label="First model">
+        <h2 class="vx-setup-title">A model is missing</h2>
+        <p class="vx-setup-note">Agents think with a model. Any one of these will do:</p>
+        <Way title="A model file">
+          <p>
+            Any GGUF file
+            {variant && (
+              <>
+                , such as {variant.fileName} ({variantSize(variant)}
+                {(variant.shardCount ?? 1) > 1 && ` in ${variant.shardCount} parts`}
+                {variant.sourceUrl && (
+                  <>
+                    {' from '}
+                    <a href={variant.sourceUrl} target="_blank" rel="noreferrer">
+                      {variant.sourceUrl.replace(/^https:\/\//, '')}
+                    </a>
+                  </>
+                )}
+                )
+              </>
+            )}
+            . Put it into this folder, then ask:
+          </p>
+          <Line text={`${modelsRootDir}/qwen4-35b-a3b`} label="Copy folder" />
+          {qwen4?.binaryAvailable === false && (
+            <>
+              <p>The server for it is installed once, from the folder of the program:</p>
+              <Line text={INSTALL_SERVER} label="Copy command" />
+            </>
+          )}
+        </Way>
+        <Way title="A server that already runs">
+          <p>It speaks the OpenAI chat-completions API. Start the program with its address:</p>
+          <Line text={USE_SERVER} label="Copy command" />
+        </Way>
+        <Way title="A provider's key, or an account" />
+        <div class="vx-setup-actions">
+          <Button
+            color="secondary"
+            variant="ghost"
+            size="sm"
+            disabled={busy}
+            onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
+          >
+            Check again
+          </Button>
+          <Button
+            color="secondary"
+            variant="outline"
+            size="sm"
+            onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}
+          >
+            Log in
+          </Button>
+          <Button size="sm" onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}>
+            Add key
+          </Button>
+        </div>
+      </section>
+    </div>
+  )
+}
+
+const Way = ({ title, children }: { title: string; children?: ComponentChildren }) => (
+  <div class="vx-setup-way">
+    <h3>{title}</h3>
+    {children}
+  </div>
+)
+
+/** What is typed elsewhere. */
+const Line = ({ text, label }: { text: string; label: string }) => (
+  <div class="vx-setup-line">
+    <code>{text}</code>
+    <CopyButton copyValue={text} size="2xs" uniform ariaLabel={label} />
+  </div>
+)

@@ -1,0 +1,60 @@
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import type { PendingPermission } from '#shared/contracts/questions.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { type ActivityCategory, describeActivityItem } from '../activity/describe-item.ts'
+
+/** What an approval is about, in words, and what it is wanted for: files, commands, addresses. */
+export interface WantedCall {
+  readonly title: string
+  readonly targets: readonly string[]
+}
+
+type AskingModel = Pick<AppModel, 'messages' | 'subagents'>
+
+/** An approval names the folder that a call leaves its own for; the call itself tells what is to happen there. */
+export function wantedCall(
+  model: AskingModel,
+  { action, message, resources, sessionId }: PendingPermission,
+): WantedCall {
+  const call = action === 'external_directory' ? runningCall(model, sessionId, resources) : undefined
+  const title = message.trim() || (call && titlesOutside[call.category]) || titles[action]
+  return {
+    title: title || `Allow ${action.replaceAll('_', ' ')}?`,
+    targets: call ? [call.fullTarget] : resources,
+  }
+}
+
+/** The one call of the session that can be meant; none when there are several. */
+function runningCall({ messages, subagents }: AskingModel, sessionId: string, folders: readonly string[]) {
+  const subagent = subagents.find(({ id }) => id === sessionId)
+  const activity: readonly ActivityItem[] = subagent?.activity ?? messages.findLast(isGrowing)?.activity ?? []
+  const calls = activity.map(describeActivityItem).filter(({ category, running }) => running && titlesOutside[category])
+  const inFolder = calls.filter(({ fullTarget }) =>
+    folders.some((folder) => fullTarget.includes(folder.replace(/[\\/]?\*+$/, ''))),
+  )
+  const [call, ...others] = inFolder.length > 0 ? inFolder : calls
+  return others.length === 0 ? call : undefined
+}
+
+const isGrowing = ({ activity, streaming }: AppModel['messages'][number]) => streaming && activity.length > 0
+
+const titlesOutside: Readonly<Partial<Record<ActivityCategory, string>>> = {
+  read: 'Read a file outside the project folder?',
+  search: 'Search outside the project folder?',
+  glob: 'List files outside the project folder?',
+  edit: 'Change a file outside the project folder?',
+  write: 'Write a file outside the project folder?',
+  exec: 'Run a command outside the project folder?',
+}
+
+/** For requests that say nothing themselves. */
+const titles: Readonly<Record<string, string>> = {
+  external_directory: 'Work outside the project folder?',
+  shell: 'Run this command?',
+  read: 'Read this file?',
+  edit: 'Change this file?',
+  write: 'Write this file?',
+  patch: 'Change these files?',
+  webfetch: 'Open this page?',
+  websearch: 'Search the web?',
+}

@@ -1,0 +1,15 @@
+import type { AppPart } from '../app-part.ts'
+import { AccountSection } from './account-section.tsx'
+import { AgentsSection } from './agents-section.tsx'
+import { LocalModels } from './local-models.tsx'
+import { ProgramSection } from './program-section.tsx'
+import { ServersSection } from './servers-section.tsx'
+
+/** The settings, from top to bottom. What nobody can set here, a section leaves out itself. */
+export const settingsSections: readonly AppPart[] = [
+  AccountSection,
+  ProgramSection,
+  LocalModels,
+  ServersSection,
+  AgentsSection,
+]
