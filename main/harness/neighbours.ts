@@ -239,6 +239,8 @@ export interface Confinement {
     home: string,
     limits: {
       readonly confineCwd: boolean
+      /** The system asks the person before a program looks into certain folders of theirs. */
+      readonly guardsPrivateFolders: boolean
       readonly allowedReadPrefixes: readonly string[]
       readonly allowedWritePrefixes: readonly string[]
       readonly readOnlyManagedPrefixes: readonly string[]

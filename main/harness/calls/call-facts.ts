@@ -1,3 +1,4 @@
+import type { ToolCallRecord } from '../../guards/harness-session.ts'
 import type { BareGitSnapshot, ShellWriteSnapshot } from '../neighbours.ts'
 import type { SubagentSpawn } from '../session/subagents.ts'
 import type { Prediction } from '../tavik-neighbours.ts'
@@ -6,6 +7,16 @@ import type { Prediction } from '../tavik-neighbours.ts'
 export interface CallFacts {
   /** Each gives a file lock back. */
   readonly locks: (() => void)[]
+  /** By a guard, or not yet let through. */
+  isRefused: boolean
+  /** Its tool has made calls of its own. */
+  hasInnerCalls: boolean
+  /** What the model has to learn of inner calls whose results it doesn't read. */
+  readonly innerNotes: string[]
+  /** What it gives lies on disk sealed, and isn't written there in the clear. */
+  isSealed: boolean
+  /** What it is compared by with other calls. */
+  record?: ToolCallRecord
   /** The subagent that it starts. */
   spawn?: SubagentSpawn
   /** For the end of its result: the model repeats itself. */
@@ -24,8 +35,10 @@ export class RunningCalls {
   of(callId: string): CallFacts {
     const known = this.#calls.get(callId)
     if (known) return known
-    const facts: CallFacts = { locks: [] }
+    const facts: CallFacts = { locks: [], isRefused: false, hasInnerCalls: false, innerNotes: [], isSealed: false }
     this.#calls.set(callId, facts)
+    const outer = this.outerOf(callId)
+    if (outer) outer.hasInnerCalls = true
     return facts
   }
 
@@ -36,9 +49,13 @@ export class RunningCalls {
     return facts
   }
 
-  /** Whether another tool makes this call, as the gateway and batch scripts do. The engine numbers such calls behind a dot. */
+  /** Whether another tool makes this call, as the gateway and batch scripts do. */
   isInner(callId: string): boolean {
-    const dot = callId.lastIndexOf('.')
-    return dot > 0 && this.#calls.has(callId.slice(0, dot))
+    return this.outerOf(callId) !== undefined
+  }
+
+  /** The call whose tool makes this one. The engine numbers such calls behind a dot. */
+  outerOf(callId: string): CallFacts | undefined {
+    return this.#calls.get(callId.slice(0, Math.max(0, callId.lastIndexOf('.'))))
   }
 }

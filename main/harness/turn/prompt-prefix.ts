@@ -1,12 +1,20 @@
-import type { EngineModelRef } from '#platform/engine/index.ts'
+import { Effect } from 'effect'
+import type { EngineModelRef, RegisteredTool } from '#platform/engine/index.ts'
+import { isPatchFamilyModel } from '../../guards/prompt/agent-profile.ts'
+import { buildLocalSystemPrompt, smallWindow } from '../../guards/prompt/local-prompt.ts'
+import { agentTavikProvider, modelDisplayLabel } from '../../guards/prompt/model-label.ts'
+import { buildWorkspaceRepositoriesSection } from '../../guards/prompt/workspace-sections.ts'
+import { resolveTimeZone } from '../../guards/tool-results.ts'
+import { orderSearchProviders } from '../../tools/web-search.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { failingTo } from './failing-to.ts'
+import { type ChosenTools, chooseTools, type OfferedTools, parametersOf, type ToolChoice } from './offered-tools.ts'
 
 /** What a new session of a local model begins with: the same for all sessions in a folder. */
 export interface LocalPromptPrefix {
   readonly system: string
   /** As they stand in a request. */
   readonly tools: readonly WireTool[]
-  readonly reasoningEffort: 'off' | 'low' | 'high' | 'xhigh'
 }
 
 export interface WireTool {
@@ -21,9 +29,81 @@ export interface PrefixRequest {
 }
 
 /**
- * For servers that read ahead, and for a session's first request: both have to be the same to the last letter. Undefined
- * when there is nothing to read ahead.
+ * For servers that read ahead. A session's first request is made of the same two functions, since both have to be the same
+ * to the last letter.
  */
-export function promptPrefix(_harness: HarnessPluginContext, _turn: PrefixRequest): LocalPromptPrefix | undefined {
-  return
+export async function promptPrefix(harness: HarnessPluginContext, turn: PrefixRequest): Promise<LocalPromptPrefix> {
+  const [system, known] = await Promise.all([
+    localSystemPrompt(harness, turn),
+    Effect.runPromise(harness.engine.tool.list()),
+  ])
+  const offered = Object.fromEntries(known.map(({ id, description, input }) => [id, { description, input }]))
+  const { tools } = await toolsOfTurn(harness, { ...turn, role: 'build', sessionID: '' }, offered, known)
+  return {
+    system,
+    tools: Object.entries(tools).map(([name, tool]) => ({
+      type: 'function',
+      function: { name, description: tool.description, parameters: parametersOf(tool) },
+    })),
+  }
+}
+
+export async function localSystemPrompt(harness: HarnessPluginContext, turn: PrefixRequest): Promise<string> {
+  const { cfg, host, neighbours } = harness
+  const { contextTokens, cwd, model } = turn
+  const hasRoom = contextTokens > smallWindow
+  const [landmarkSection, multiRepoSection] = await Promise.all([
+    hasRoom ? landmarksOf(harness, cwd) : '',
+    hasRoom ? repositoriesOf(harness, cwd) : '',
+  ])
+  const text = buildLocalSystemPrompt({
+    ...{ cwd, contextTokens, landmarkSection, multiRepoSection },
+    modelIdentity: modelDisplayLabel(model.providerID, model.id),
+    hasBriefing: model.providerID === agentTavikProvider && cfg.tavikStepZeroProbes && neighbours.tavik !== undefined,
+  })
+  // Otherwise the first message after a change tells it.
+  return cfg.prefixFreeze ? text : `${text}\n\nTimezone: ${resolveTimeZone(host.getTimezone())}`
+}
+
+export const landmarksOf = ({ cfg, neighbours, options }: HarnessPluginContext, cwd: string): Promise<string> => {
+  const index = cfg.workspaceIndex ? neighbours.workspaceIndex : undefined
+  return failingTo(
+    '',
+    'landmarks',
+    async () => index?.captureLandmarkSection(cwd, { indexRootDir: options.indexDir }) ?? '',
+  )
+}
+
+export const repositoriesOf = ({ cfg }: HarnessPluginContext, cwd: string): Promise<string> =>
+  cfg.multiRepoDiscovery ? buildWorkspaceRepositoriesSection(cwd) : Promise.resolve('')
+
+interface ToolRequest extends Pick<PrefixRequest, 'model' | 'contextTokens'> {
+  readonly role: string
+  readonly sessionID: string
+}
+
+/** The tools of a turn, for whatever model. */
+export async function toolsOfTurn(
+  { cfg, engine, neighbours }: HarnessPluginContext,
+  { contextTokens, model, role, sessionID }: ToolRequest,
+  offered: OfferedTools,
+  known: readonly RegisteredTool[],
+  hasDelegates = (neighbours.enabledDelegates?.(sessionID) ?? []).length > 0,
+): Promise<ChosenTools> {
+  const services = await Effect.runPromise(engine.websearch.list())
+  const choice: ToolChoice = {
+    ...{ contextTokens, hasDelegates, role, providerID: model.providerID, modelID: model.id },
+    usesPatch: isPatchFamilyModel(model.id),
+    dynamicTools: cfg.dynamicTools,
+    ackNotification: cfg.ackNotification,
+    canSearch:
+      orderSearchProviders(
+        services.map(({ id }) => id),
+        process.env,
+      ).length > 0,
+    ownNamespaces: new Set(
+      neighbours.dynamicTools?.getExternalNamespaceRegistrations().map(({ namespace }) => namespace),
+    ),
+  }
+  return chooseTools(offered, known, choice)
 }

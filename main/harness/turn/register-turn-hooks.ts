@@ -1,6 +1,27 @@
-import { Effect, type Scope } from 'effect'
+import { Effect, Stream } from 'effect'
+import { isIncompleteStreamError } from '../../guards/stream-failure.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { shapeContext } from './context-hook.ts'
+import { resolveModel } from './model-hook.ts'
+import { receivePrompt } from './prompt-hook.ts'
+import { followTurns } from './turn-start.ts'
 
 /** Shapes what the model is sent in the course of a turn. */
-export const registerTurnHooks = (_harness: HarnessPluginContext): Effect.Effect<void, unknown, Scope.Scope> =>
-  Effect.void
+export const registerTurnHooks = Effect.fnUntraced(function* (harness: HarnessPluginContext) {
+  const { engine, providers, sessionState } = harness
+  engine.session.hook('prompt', (event) => receivePrompt(harness, event))
+  engine.session.hook(
+    'retry',
+    ({ error, sessionID }) => {
+      // The transcript tells which call was cut off.
+      if (isIncompleteStreamError(error)) sessionState(sessionID).checkStoredTruncationNextContext = true
+    },
+    providers.filter,
+  )
+  engine.session.hook('experimental.model.resolve', (request) => resolveModel(harness, request), providers.filter)
+  engine.session.hook('context', (event) => shapeContext(harness, event), providers.filter)
+  yield* engine.events.subscribe().pipe(
+    Stream.runForEach((event) => Effect.sync(() => followTurns(harness, event))),
+    Effect.forkScoped({ startImmediately: true }),
+  )
+})

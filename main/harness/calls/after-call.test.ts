@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process'
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { Effect } from 'effect'
+import { expect, test } from 'vitest'
+import { startTestHarness } from '../harness.fixture.ts'
+
+const call = (name: string, input: object) => ({ call: name, input })
+
+test('the agent learns what its edit has broken, and the session what was done', async () => {
+  const { ask, folder, harness, results, sessionID } = await startTestHarness({
+    answers: [
+      [call('edit', { path: 'a.json', oldString: '1', newString: '' })],
+      [call('edit', { path: 'a.json', oldString: 'nothing', newString: '' })],
+      [call('shell', { command: 'false' })],
+      ['Done.'],
+    ],
+  })
+  await writeFile(path.join(folder, 'a.json'), '{"a": 1}')
+  await ask('Edit.')
+  const [edited, failed, command] = await results()
+  expect(edited).toContain('[ToolPulse: Blind Edit — you edited a.json without reading it first')
+  expect(edited).toContain('[Edit Integrity WARNING: a.json contains invalid JSON syntax after edit: ')
+  expect(failed).not.toContain('[')
+  expect(command).toBe('[exit code: 1]')
+  expect(harness.sessionState(sessionID)).toMatchObject({
+    receipts: { hasEdited: true, ranTest: true, lastTestOk: false, failedEditPath: 'a.json' },
+    trackedCmds: [{ command: 'false', exitOk: false, editEpoch: 1 }],
+  })
+})
+
+test('a command that was killed or still runs has not passed', async () => {
+  const { ask, harness, sessionID } = await startTestHarness({
+    answers: [
+      [call('shell', { command: 'sleep 60', background: true })],
+      [call('shell', { command: "trap 'exit 0' TERM; git commit -m a; sleep 60", timeout: 300 })],
+      ['Done.'],
+    ],
+  })
+  await ask('Run.')
+  const { receipts, trackedCmds } = harness.sessionState(sessionID)
+  expect(receipts).toMatchObject({ ranTest: true, lastTestOk: false, gitCommitted: false, gitCommitFailed: true })
+  expect(trackedCmds).toHaveLength(1)
+})
+
+test('who fails at the same thing again and again is told to think', async () => {
+  const read = (name: string) => [call('read', { path: name })]
+  const { ask, results } = await startTestHarness({ answers: [read('a1'), read('a2'), ['Done.']] })
+  await ask('Read.')
+  const [first, second] = await results()
+  expect(first).not.toContain('[ToolPulse')
+  expect(second).toContain('[ToolPulse: Failure Inertia — identical error repeated')
+})
+
+test('a write that was cut off in the middle is to come in pieces', async () => {
+  const begun = { index: 0, id: 'c1', type: 'function', function: { name: 'write', arguments: '{"path": "a", "cont' } }
+  const { ask, results } = await startTestHarness({
+    answers: [[{ chunk: { choices: [{ index: 0, delta: { tool_calls: [begun] } }] } }, { end: 'length' }], ['Done.']],
+  })
+  await ask('Write.')
+  expect(await results()).toEqual([expect.stringContaining('\n[Stream Truncation Recovery] ')])
+})
+
+test('of a long output the model reads the ends, and finds the middle in a file', async () => {
+  const { ask, harness, results, sessionID } = await startTestHarness({
+    answers: [
+      [call('shell', { command: 'seq 1000000' })],
+      [call('grep', { pattern: '^500000$', path: 'PLACE' })],
+      ['Done.'],
+    ],
+  })
+  harness.engine.tool.hook('execute.before', (event) => {
+    if (event.input.path === 'PLACE') event.input.path = harness.folders.ofSession(sessionID).toolOutputs
+  })
+  await ask('Count.')
+  const [counted, found] = await results()
+  expect(counted).toMatch(/^1\n2\n.*\[full output saved to .*\/tool-outputs\/out-0001-shell\.txt\].*\n1000000$/s)
+  expect(counted?.length).toBeLessThan(12_100)
+  expect(found).toContain('500000')
+})
+
+test('a worker gets a worktree, and its parent learns where the changes are', async () => {
+  const subagent = { agent: 'worker', description: 'Write', prompt: 'Write a.', worktree: true }
+  const { ask, event, folder, harness, results, sessionID } = await startTestHarness({
+    answers: [[call('subagent', subagent)], ['It works.'], ['Written.'], ['Good.']],
+  })
+  execFileSync('git', ['init', '-q', folder])
+  await ask('Go.')
+  const { info } = await event('experimental.job.updated')
+  const worktree = path.join(harness.folders.worktreesOf(sessionID), 'worker-1')
+  expect((await results())[0]).toContain(`It works in a worktree of its own: ${worktree}.`)
+  const child = await Effect.runPromise(harness.engine.session.get({ sessionID: info.childSessionID ?? '' }))
+  expect(child.location.directory).toBe(worktree)
+})

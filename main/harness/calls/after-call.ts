@@ -1,0 +1,105 @@
+import { Cause, Effect } from 'effect'
+import { EngineToolError } from '#platform/engine/index.ts'
+import { editTargets, firstText, isShellTool, pathArgument } from '../../guards/tool-calls.ts'
+import { appendToolResultText, toolResultText } from '../../guards/tool-results.ts'
+import { recordTrackedFile } from '../../guards/tracked-files.ts'
+import { toPublicToolName } from '../container/tool-names.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import type { CallFacts } from './call-facts.ts'
+import { type EndedCall, type Outcome, outcomeOf } from './call-outcome.ts'
+import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
+import { changedFiles, noteCommand, scrubPlantedFiles } from './command-effects.ts'
+import { noteEdit } from './edit-effects.ts'
+import { outputKey } from './repeat-guards.ts'
+import { looksIntoTranscripts, shapeCallResult } from './shape-call-result.ts'
+import { startSubagent } from './subagent-call.ts'
+import { checkLedger } from './tavik-checks.ts'
+import { superviseStep } from './trajectory.ts'
+import { turnCues } from './turn-cues.ts'
+
+const keptOutputs = 48
+const keptOfOutput = 420
+const pdfLimits = { maxPages: 12, maxChars: 6000, timeoutMs: 6000 }
+
+/** Notes what a call has done, for the guards of later ones, and puts below its result what the model should know. */
+export const afterCall = Effect.fnUntraced(function* (harness: HarnessPluginContext, event: EndedCall) {
+  const facts = harness.calls.take(event.id)
+  for (const release of facts.locks) release()
+  yield* startSubagent(harness, event, facts)
+  // Nobody can stop a hook. A call that was stopped isn't even looked at.
+  yield* Effect.interruptible(Effect.promise((signal) => finish(harness, event, facts, signal))).pipe(
+    Effect.catchCause((cause) => (Cause.hasInterrupts(cause) ? Effect.void : Effect.failCause(cause))),
+  )
+})
+
+async function finish(harness: HarnessPluginContext, event: EndedCall, facts: CallFacts, signal: AbortSignal) {
+  const scene = callScene(harness, event, facts)
+  const ended: EndedCall = { ...event, tool: toPublicToolName(event.tool) }
+  // Scripts work with whole results, and what they get must stay what the tool has said.
+  const outer = event.codemode ? harness.calls.outerOf(event.id) : undefined
+  facts.isSealed ||= await looksIntoTranscripts(scene, ended)
+  if (outer) outer.isSealed ||= facts.isSealed
+  if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
+  const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, signal)
+  if (outer) outer.innerNotes.push(...notes)
+  else addNotes(event, notes.join('\n'))
+}
+
+function addNotes(event: EndedCall, notes: string): void {
+  if (event.result) event.result = appendToolResultText(event.result, notes)
+  else if (event.error && notes) {
+    const { message, metadata } = event.error
+    event.error = new EngineToolError({ message: `${message}\n${notes}`, metadata })
+  }
+}
+
+async function notesOn(scene: CallScene, event: EndedCall, signal: AbortSignal): Promise<readonly string[]> {
+  const { facts, state } = scene
+  const { input, tool } = event
+  const outcome = outcomeOf(event)
+  const targets = editTargets(tool, input)
+  const [firstTarget] = targets
+  if (firstTarget && outcome === 'failed') state.receipts.failedEditPath = firstTarget
+  if (facts.isRefused) return [] // the reason says all
+
+  rememberOutput(scene, event, outcome)
+  const notes: string[] = []
+  let hasMutated = false
+  if (outcome === 'passed') {
+    const isRead = tool === 'read' || tool === 'read_pdf'
+    if (isRead) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false)
+    for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
+    hasMutated = targets.length > 0
+  }
+  if (isShellTool(tool)) {
+    notes.push(...(await scrubPlantedFiles(scene)))
+    const command = firstText(input, 'command')
+    hasMutated = (await changedFiles(scene, command, outcome)).length > 0
+    // One that fails without a result was never run.
+    if (outcome !== 'open' && event.result) await noteCommand(scene, command, outcome === 'passed', hasMutated)
+  }
+  notes.push(...(await checkLedger(scene, event, outcome, hasMutated, signal)))
+  if (event.result) notes.push(...superviseStep(scene, event, hasMutated))
+  notes.push(...turnCues(scene, event, outcome, hasMutated))
+  return [...notes, ...(await pdfSummary(scene, event))]
+}
+
+/** For a model that asks for the same again. */
+function rememberOutput({ facts, state }: CallScene, { result }: EndedCall, outcome: Outcome): void {
+  const text = result && outcome === 'passed' ? toolResultText(result).trim() : ''
+  if (!text || !facts.record) return
+  const outputs = state.lastToolOutputBySig
+  outputs.set(outputKey(facts.record), text.slice(0, keptOfOutput))
+  const [oldest = ''] = outputs.keys()
+  if (outputs.size > keptOutputs) outputs.delete(oldest)
+}
+
+/** Not every model can look at a PDF. */
+async function pdfSummary(scene: CallScene, { input, result, tool }: EndedCall): Promise<readonly string[]> {
+  const { pdf } = scene.harness.neighbours
+  const parts = typeof result?.content === 'object' ? result.content : []
+  const isPdf = parts.some((part) => part.type === 'file' && part.mime.toLowerCase() === 'application/pdf')
+  if (!pdf || tool !== 'read' || !isPdf || scene.container) return []
+  const summary = await helping('summarizePdf', () => pdf.summarize(placeOf(scene, pathArgument(input)), pdfLimits))
+  return summary ? [summary] : []
+}

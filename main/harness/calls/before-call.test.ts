@@ -1,0 +1,143 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { startTestHarness } from '../harness.fixture.ts'
+import type { Confinement } from '../neighbours.ts'
+import { callScene } from './call-scene.ts'
+import { roleRefusal } from './role-guard.ts'
+import { moveIntoWorktree } from './worktree-paths.ts'
+
+const call = (name: string, input: object) => ({ call: name, input })
+
+test('the same look for the third time is answered by what was seen, until something changes', async () => {
+  const read = [call('read', { path: 'a.txt' })]
+  const edit = [call('edit', { path: 'a.txt', oldString: 'one', newString: 'two' })]
+  const answers = [read, read, read, edit, read, ['Done.']]
+  const { ask, folder, harness, results } = await startTestHarness({ answers })
+  await writeFile(path.join(folder, 'a.txt'), 'one')
+  await ask('Look.')
+  const [first, second, third, , fifth] = await results()
+  expect(first).toBe('1| one')
+  expect(second).toMatch(/^1\| one\n\[ToolPulse: Calling Repetition — duplicate tool call detected since last edit\./)
+  expect(third).toMatch(/^Duplicate read\/command blocked .*from this exact call:\n1\| one$/s)
+  expect(fifth).toBe('1| two')
+  expect(harness.diag.loopHardBlocks).toBe(1)
+})
+
+test('a turn ends after so many steps; calls side by side are one step', async () => {
+  const echo = (word: string) => call('bash', { cmd: `echo ${word}` })
+  const { ask, results } = await startTestHarness({
+    config: { maxTurnSteps: 2 },
+    answers: [[echo('a'), echo('b')], [echo('c')], [echo('d')], ['Done.']],
+  })
+  await ask('Go on.')
+  expect(await results()).toEqual(['a', 'b', 'c', expect.stringContaining('Per-turn step cap reached (2 steps')])
+})
+
+test('a scout has its own few tools, and reads old conversations only where they lie', async () => {
+  const { harness, sessionID } = await startTestHarness()
+  const { projectsRoot } = harness.folders
+  await mkdir(projectsRoot)
+  await writeFile(path.join(projectsRoot, 'a.jsonl'), '{}')
+  const refusalOf = async (agent: string, tool: string, input: object) => {
+    const event = { id: 'c1', messageID: 'm1', codemode: false, sessionID, agent, tool, input: { ...input } }
+    return [await roleRefusal(callScene(harness, event, harness.calls.of('c1')), event), event.input]
+  }
+  expect(await refusalOf('Explore', 'shell', {})).toEqual([
+    'Tool "shell" is prohibited for specialist agent "explore". Allowed tools: [read, read_pdf, glob, grep].',
+    {},
+  ])
+  const file = path.join(projectsRoot, 'a.jsonl')
+  expect(await refusalOf('past_chat', 'read', { path: 'a.jsonl' })).toEqual([undefined, { path: file }])
+  expect((await refusalOf('past_chat', 'grep', { path: '../b' }))[0]).toContain('may only read/grep sanitized')
+  expect((await refusalOf('build', 'shell', {}))[0]).toBeUndefined()
+})
+
+test('questions that are none don’t reach the person', async () => {
+  const question = { question: 'Should I continue?', options: ['Yes', 'No'] }
+  const answers = [[call('question', { questions: [question] })], ['Done.']]
+  const { ask, harness, results } = await startTestHarness({ answers })
+  await ask('Go.')
+  expect(await results()).toEqual([expect.stringContaining('This question was not shown to the user because')])
+  expect(harness.diag.degenerateQuestionBlocks).toBe(1)
+})
+
+test('who is stopped while waiting for a file leaves nothing locked', async () => {
+  const patchText = '*** Begin Patch\n*** Add File: b\n+B\n*** End Patch'
+  const { folder, harness, interrupt, prompt, results, sessionID, wait } = await startTestHarness({
+    answers: [[call('patch', { patchText })]],
+  })
+  const file = path.join(folder, 'b')
+  const release = await harness.fileLocks.acquireFileLock(file)
+  await prompt('Write.')
+  await vi.waitFor(() => expect(harness.diag.fileLockContentionWaits).toBe(1))
+  await interrupt()
+  await wait()
+  release()
+  const releaseAgain = await harness.fileLocks.acquireFileLock(file)
+  releaseAgain()
+  expect(harness.fileLocks.activeFileCount).toBe(0)
+  expect(await results()).toEqual(['Interrupted.'])
+  expect(harness.sessionState(sessionID).receipts.failedEditPath).toBe('')
+})
+
+test('what lies outside the folder stays closed, and a PDF becomes text', async () => {
+  const asked: unknown[] = []
+  const confinement: Confinement = {
+    async checkToolPathConfinement(tool, { path: named }, cwd) {
+      asked.push([tool, named, cwd])
+      return named === '/etc/hosts' ? 'Refused.' : null
+    },
+    snapshotShellWriteTargets: async () => ({ dirtyPaths: [], fileStates: new Map() }),
+    diffShellWriteTargets: async () => [],
+    snapshotBareGitState: async (folder) => ({ folder, isGitFolder: false, entries: [], hadDotGit: false }),
+    scrubPlantedGitArtifacts: async () => ({ scrubbed: false, details: [] }),
+  }
+  const pdf = { read: async (input: object) => ({ content: JSON.stringify(input) }), summarize: async () => '' }
+  const { ask, folder, harness, results } = await startTestHarness({
+    answers: [[call('read', { filePath: '/etc/hosts' }), call('read', { path: 'a.PDF' })], ['Done.']],
+    neighbours: { confinement, pdf },
+    host: { getActiveProviderAndContext: () => ({ providerID: 'quorlix', contextTokens: 8192 }) },
+  })
+  const file = path.join(folder, 'a.PDF')
+  await writeFile(file, '%PDF-')
+  await ask('Read.')
+  expect(asked).toEqual([
+    ['read', '/etc/hosts', folder],
+    ['read', 'a.PDF', folder],
+  ])
+  expect(await results()).toEqual(['Refused.', JSON.stringify({ path: file, mode: 'text', maxChars: 12_000 })])
+  expect(harness.diag.tccBlocks).toBe(1)
+})
+
+test('files of the project that a worker is told of are those of its worktree', async () => {
+  const worktree = { parentCwd: '/project', worktreeCwd: '/project/work/one' }
+  const moved = async (tool: string, input: Record<string, unknown>) => {
+    const event = { id: '', sessionID: '', messageID: '', agent: 'worker', codemode: false, tool, input }
+    await moveIntoWorktree(event, worktree)
+    return event.input
+  }
+  expect(await moved('edit', { path: '/project/src/a.ts' })).toEqual({ path: '/project/work/one/src/a.ts' })
+  expect(await moved('shell', { command: 'ls', workdir: '/project' })).toMatchObject({ workdir: '/project/work/one' })
+  for (const path of ['/project/work/one/a', '/projects/a', 'src/a'])
+    expect(await moved('read', { path })).toEqual({ path })
+  const patch = (folder: string) => `*** Update File: ${folder}/a\n*** Move to: ${folder}/b\n+/project/c`
+  const patched = await moved('patch', { patchText: patch('/project') })
+  expect(patched).toEqual({ patchText: patch('/project/work/one') })
+})
+
+test('in a container nothing touches the file of the same name here', async () => {
+  const container = {
+    ...{ containerName: 'box', dockerBin: 'none', containerWorkdir: '', hostMirrorDir: '/mirror', launcherDir: '' },
+  }
+  const patchText = '*** Begin Patch\n*** Add File: b\n+B\n*** End Patch'
+  const { ask, folder, results } = await startTestHarness({
+    answers: [[call('patch', { patchText }), call('read', { path: 'a' })], ['Done.']],
+    host: { getSessionContainer: () => container },
+  })
+  await writeFile(path.join(folder, 'a'), 'of this computer')
+  await ask('Read.')
+  const [patched, read] = await results()
+  expect(patched).toContain("`patch` can't reach the container")
+  expect(read).not.toContain('of this computer')
+})

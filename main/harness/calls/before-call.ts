@@ -1,0 +1,81 @@
+import { Effect } from 'effect'
+import { EngineToolError, type ToolCallEvent } from '#platform/engine/index.ts'
+import { validateQuestionToolCall } from '../../guards/loops/question-call.ts'
+import { toContainerProxyTool } from '../container/tool-names.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { subagentBinding } from '../session/subagents.ts'
+import { type CallScene, callScene } from './call-scene.ts'
+import { rememberFiles } from './command-effects.ts'
+import { fileRefusal, lockFiles, readPdfAsText } from './file-guards.ts'
+import { goesThroughGateway } from './gateway-redirect.ts'
+import { countStep, repeatRefusal, stepRefusal } from './repeat-guards.ts'
+import { roleRefusal } from './role-guard.ts'
+import { forkRefusal, prepareSubagent } from './subagent-call.ts'
+import { tavikRefusal } from './tavik-gates.ts'
+import { moveIntoWorktree } from './worktree-paths.ts'
+
+/** Looks at a call before it runs. It may refuse it, with a reason for the model, or change its tool and arguments. */
+export const beforeCall = Effect.fnUntraced(function* (harness: HarnessPluginContext, event: ToolCallEvent) {
+  const facts = harness.calls.of(event.id)
+  facts.isRefused = true
+  yield* judge(callScene(harness, event, facts), event)
+  facts.isRefused = false
+})
+
+/** Each step sees what the ones before it have changed. */
+const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEvent) {
+  const { harness } = scene
+  if (event.tool === 'bash' && (yield* hasShell(harness))) event.tool = 'shell'
+
+  yield* refuseFor(forkRefusal(scene, event))
+  const roleReason = yield* Effect.promise(() => roleRefusal(scene, event))
+  if (roleReason) harness.diag.subagentRoleViolations += 1
+  yield* refuseFor(roleReason)
+  if (event.tool === 'question' && harness.cfg.degenerateQuestionGuard) return yield* judgeQuestion(scene, event)
+
+  const worktree = subagentBinding.peek(event.sessionID)?.spawn?.worktree
+  if (worktree) yield* Effect.promise(() => moveIntoWorktree(event, worktree))
+  if (goesThroughGateway(scene, event)) return countStep(scene)
+
+  if (!scene.container) {
+    yield* refuseFor(yield* Effect.promise(() => fileRefusal(scene, event)))
+    yield* Effect.promise(() => readPdfAsText(scene, event))
+  }
+  countStep(scene)
+  yield* refuseFor(stepRefusal(scene, event))
+  yield* refuseFor(yield* tavikRefusal(scene, event))
+  yield* refuseFor(repeatRefusal(scene, event))
+
+  if (event.tool === 'subagent') yield* prepareSubagent(scene, event)
+  yield* Effect.promise(() => rememberFiles(scene, event))
+  yield* lockFiles(scene, event)
+  if (scene.container) yield* enterContainer(event)
+})
+
+const refuseFor = (reason: string | undefined) =>
+  reason ? Effect.fail(new EngineToolError({ message: reason })) : Effect.void
+
+const hasShell = ({ engine }: HarnessPluginContext) =>
+  Effect.map(engine.tool.list(), (tools) => tools.some(({ id, options }) => id === 'shell' && !options?.namespace))
+
+const judgeQuestion = Effect.fnUntraced(function* ({ harness, sessionId }: CallScene, { input }: ToolCallEvent) {
+  const isSubagentSession = yield* harness.engine.session.get({ sessionID: sessionId }).pipe(
+    Effect.map(({ parentID }) => Boolean(parentID)),
+    Effect.catch(() => Effect.succeed(false)),
+  )
+  const isAutonomousTurn = harness.host.isAutonomousTurn(sessionId)
+  const verdict = validateQuestionToolCall(input, { isSubagentSession, isAutonomousTurn })
+  if (verdict.allowed) return
+  harness.diag.degenerateQuestionBlocks += 1
+  yield* refuseFor(verdict.errorMessage)
+})
+
+/** Tools that would take the file of the same name on this computer, and what does the same inside. */
+const insteadInContainer: Readonly<Record<string, string>> = { patch: '`edit` or `write`', read_pdf: '`shell`' }
+
+function enterContainer(event: ToolCallEvent): Effect.Effect<void, EngineToolError> {
+  const instead = Object.hasOwn(insteadInContainer, event.tool) ? insteadInContainer[event.tool] : undefined
+  const reason = instead && `\`${event.tool}\` can't reach the container that this session works in. Use ${instead}.`
+  event.tool = toContainerProxyTool(event.tool) ?? event.tool
+  return refuseFor(reason)
+}

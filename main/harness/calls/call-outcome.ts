@@ -1,0 +1,22 @@
+import type { ToolHooks } from '#platform/engine/index.ts'
+import { numberOf } from '#shared/json/fields.ts'
+
+export type EndedCall = ToolHooks['execute.after']
+
+/** `open`: a command goes on in the background, and nobody knows yet. */
+export type Outcome = 'passed' | 'failed' | 'open'
+
+/** A command that was killed may have ended with 0. */
+export function outcomeOf(event: EndedCall): Outcome {
+  const { status } = event.result?.metadata ?? {}
+  if (event.status === 'completed' && status === 'running') return 'open'
+  const hasEnded = status === undefined || status === 'exited'
+  return event.status === 'completed' && hasEnded && exitCodeOf(event) === 0 ? 'passed' : 'failed'
+}
+
+/** Of a command; 0 for tools that have none, and 1 for calls that failed. */
+export function exitCodeOf({ error, result, status }: EndedCall): number {
+  const { exit, exitCode } = result?.metadata ?? error?.metadata ?? {}
+  const code = numberOf(exit) ?? numberOf(exitCode) ?? 0
+  return status === 'completed' ? code : code || 1
+}

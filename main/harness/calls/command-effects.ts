@@ -1,0 +1,84 @@
+import type { ToolCallEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import { fingerprintEditedFiles } from '../../guards/mem-trace.ts'
+import { isShellTool, isWritingShellCommand } from '../../guards/tool-calls.ts'
+import { recordTrackedFile } from '../../guards/tracked-files.ts'
+import type { TurnReceipts } from '../../guards/turn-receipts.ts'
+import type { Outcome } from './call-outcome.ts'
+import { type CallScene, helping } from './call-scene.ts'
+
+const keptCommands = 24
+const keptOfCommand = 200
+
+/** Notes what a command finds, so that its end can tell what it has changed. */
+export async function rememberFiles(
+  { container, facts, harness, sessionId, state }: CallScene,
+  event: ToolCallEvent,
+): Promise<void> {
+  const { confinement } = harness.neighbours
+  if (!confinement || container || !isShellTool(event.tool)) return
+  const { cwd } = state
+  const command = textOf(event.input.command) ?? ''
+  facts.gitBefore = await helping('snapshotBareGitState', () => confinement.snapshotBareGitState(cwd))
+  if (!isWritingShellCommand(command)) return
+  await harness.initialDirtyPaths(sessionId)
+  const trackedRelPaths = [...state.trackedFiles.keys()]
+  facts.filesBefore = await helping('snapshotShellWriteTargets', () =>
+    confinement.snapshotShellWriteTargets({ cwd, command, trackedRelPaths }),
+  )
+}
+
+/** Takes away what a command has planted for git to run. */
+export async function scrubPlantedFiles({ facts, harness }: CallScene): Promise<readonly string[]> {
+  const { gitBefore } = facts
+  const { confinement } = harness.neighbours
+  const scrub = gitBefore && (await helping('scrub', async () => confinement?.scrubPlantedGitArtifacts(gitBefore)))
+  if (!scrub?.scrubbed) return []
+  harness.diag.bareGitEscapesScrubbed += 1
+  return [`[Security: Bare-Git Escape Guard] Scrubbed planted git execution trap (${scrub.details.join(', ')}).`]
+}
+
+/** Files that an ended command has changed, from the session's folder. */
+export async function changedFiles(scene: CallScene, command: string, outcome: Outcome): Promise<readonly string[]> {
+  const { facts, harness, sessionId, state } = scene
+  const { filesBefore: before } = facts
+  const { confinement } = harness.neighbours
+  if (!before || !confinement || outcome !== 'passed') return []
+  const { cwd } = state
+  const initialDirtyPaths = await harness.initialDirtyPaths(sessionId)
+  const changed = await helping('diffShellWriteTargets', () =>
+    confinement.diffShellWriteTargets({ cwd, command, before, initialDirtyPaths }),
+  )
+  for (const file of changed ?? []) await recordTrackedFile(state, file, true)
+  return changed ?? []
+}
+
+/** What the turn may say of an ended command. */
+export async function noteCommand(
+  { harness, state }: CallScene,
+  command: string,
+  hasPassed: boolean,
+  hasEdited: boolean,
+) {
+  const { editEpoch } = state
+  const repoHash = await fingerprintEditedFiles(state.trackedFiles.values())
+  const tracked = { command: command.slice(0, keptOfCommand), exitOk: hasPassed, editEpoch, repoHash }
+  state.trackedCmds = [...state.trackedCmds, tracked].slice(-keptCommands)
+  const { receipts } = state
+  const done: Partial<TurnReceipts> = hasEdited
+    ? { hasEdited: true, editedAfterTest: true }
+    : { ranTest: true, lastTestOk: hasPassed, editedAfterTest: false }
+  Object.assign(receipts, done)
+  if (callsGit(command, 'commit')) {
+    receipts.gitCommitted ||= hasPassed
+    receipts.gitCommitFailed = !hasPassed
+  }
+  if (callsGit(command, 'push')) {
+    receipts.gitPushed ||= hasPassed
+    receipts.gitPushFailed = !hasPassed
+  }
+  if (harness.cfg.pmCoder) state.failStreak = hasPassed ? 0 : state.failStreak + 1
+}
+
+const callsGit = (command: string, action: string) =>
+  new RegExp(`(^|[;&|(])\\s*git\\s[^;&|\\n]*\\b${action}\\b`, 'im').test(command)

@@ -1,0 +1,67 @@
+import path from 'node:path'
+import type { JsonRecord } from '#shared/json/fields.ts'
+import { textOf } from '#shared/json/fields.ts'
+import { scanConsumerImpact } from '../../guards/consumer-impact.ts'
+import { checkEditIntegrity } from '../../guards/edit-integrity.ts'
+import { recordTrackedFile } from '../../guards/tracked-files.ts'
+import { isInside } from '../permission/real-paths.ts'
+import { type CallScene, helping, placeOf } from './call-scene.ts'
+
+/** Looks at a file that the agent has just changed. Gives what the agent should know of it. */
+export async function noteEdit(
+  scene: CallScene,
+  tool: string,
+  input: JsonRecord,
+  named: string,
+): Promise<readonly string[]> {
+  const { harness, state } = scene
+  const { cfg, diag } = harness
+  const file = placeOf(scene, named)
+  const isBlind = cfg.toolPulse && tool === 'edit' && !state.viewedAbsPaths.has(file)
+  const stored = await reconcileStore(scene, file)
+  // Others that the agent has edited know of the change.
+  await recordTrackedFile(state, file, true)
+  const texts = {
+    old: textOf(input.oldString) ?? '',
+    new: textOf(input.newString) ?? textOf(input.content) ?? textOf(input.patchText) ?? '',
+  }
+  const [fault, impact] = await Promise.all([
+    cfg.editGround ? checkEditIntegrity(state.cwd, named, file) : undefined,
+    cfg.depSync
+      ? helping('scanConsumerImpact', () => scanConsumerImpact(state.cwd, file, texts, state.editedAbsPaths))
+      : undefined,
+  ])
+  if (isBlind) diag.toolPulseCues += 1
+  if (fault) diag.editGroundWarnings += 1
+  if (impact) diag.depSyncHints += 1
+
+  const { receipts } = state
+  Object.assign(receipts, { hasEdited: true, editedAfterTest: true })
+  if (path.basename(receipts.failedEditPath) === path.basename(named)) receipts.failedEditPath = ''
+  if (cfg.pmCoder) {
+    state.sameFileChurn = state.lastEditedPath === file ? state.sameFileChurn + 1 : 1
+    state.lastEditedPath = file
+  }
+  const blind = `[ToolPulse: Blind Edit — you edited ${named} without reading it first in this session. Verify surrounding context and coupled invariants.]`
+  return [stored, isBlind && blind, fault, impact].filter((note) => typeof note === 'string')
+}
+
+/** Tells a store of a file that was written into it. */
+async function reconcileStore({ harness, sessionId }: CallScene, file: string): Promise<string | undefined> {
+  const { diag, folders, neighbours, options } = harness
+  const { openStore } = neighbours
+  const { personalStore, store } = folders.ofSession(sessionId)
+  const place = [store, personalStore].find(({ files }) => isInside(files, file))
+  if (!place || !openStore) return
+  const change = await helping('reconcileDiskMutation', async () => {
+    const opened = await openStore({ storeRoot: place.root, quotaBytes: options.storeQuotaBytes })
+    return opened.reconcileDiskMutation(file).finally(() => opened.close())
+  })
+  if (change?.ok && change.syncBlockedSecret) {
+    return `[Store Security Gate] Detected ${change.syncBlockedSecret} in '${change.relPath}' — kept local-only and blocked from off-device cloud sync.`
+  }
+  if (change?.ok === false && change.reason === 'quota_exceeded') {
+    diag.storeQuotaRejections += 1
+    return `[Store Quota] ${change.message}`
+  }
+}

@@ -1,0 +1,87 @@
+import { stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { Effect } from 'effect'
+import { EngineToolError, type ToolCallEvent } from '#platform/engine/index.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { isLocalProvider } from '../../guards/prompt/model-label.ts'
+import { editTargets, pathArgument } from '../../guards/tool-calls.ts'
+import { realPathOf } from '../permission/real-paths.ts'
+import { subagentBinding } from '../session/subagents.ts'
+import { checkStoreQuotaForWrite } from '../tools/store-quota.ts'
+import { type CallScene, placeOf } from './call-scene.ts'
+
+/** Their models read no PDFs. */
+const withoutPdf = ['quorlix', 'fireworks', 'subq']
+/** In bytes. Beyond this no model takes it. */
+const largestPdf = 19 * 1024 * 1024
+/** Of a PDF, for models that read slowly. */
+const localPdfChars = 12_000
+
+/** Why a call may not touch what it names. For files on this computer. */
+export async function fileRefusal(scene: CallScene, event: ToolCallEvent): Promise<string | undefined> {
+  const { harness, sessionId } = scene
+  const outside = await confinementRefusal(scene, event)
+  if (outside) {
+    harness.diag.tccBlocks += 1
+    return outside
+  }
+  const overfull = await checkStoreQuotaForWrite(harness, sessionId, event.tool, event.input)
+  if (overfull) harness.diag.storeQuotaRejections += 1
+  return overfull
+}
+
+async function confinementRefusal({ harness, sessionId }: CallScene, { tool, input }: ToolCallEvent) {
+  const { cfg, folders, neighbours, sessionCwd } = harness
+  const confineCwd = process.env.VX_AGENT_CONFINE_CWD === '1'
+  if (!neighbours.confinement || (!cfg.tccGuard && !confineCwd)) return
+  const { mcps, personalStore, store, terminals, toolOutputs } = folders.ofSession(sessionId)
+  const { engineOutput, engineShells, projectsRoot, sessionsRoot } = folders
+  const { spawn, childWorktrees } = subagentBinding.of(sessionId)
+  const worktree = spawn?.worktree ? [spawn.worktree.worktreeCwd] : []
+  const ofEngine = [engineOutput, engineShells].map((folder) => path.join(folder, sessionId))
+  return neighbours.confinement.checkToolPathConfinement(tool, input, sessionCwd(sessionId), homedir(), {
+    confineCwd,
+    guardsPrivateFolders: process.platform === 'darwin',
+    allowedReadPrefixes: [toolOutputs, terminals, mcps, projectsRoot, ...ofEngine, ...worktree, ...childWorktrees],
+    allowedWritePrefixes: [store.files, personalStore.files, ...worktree],
+    readOnlyManagedPrefixes: [sessionsRoot, projectsRoot, store.sync, personalStore.sync, engineOutput],
+  })
+}
+
+/** A PDF that the model can't take is read as text. */
+export async function readPdfAsText(scene: CallScene, event: ToolCallEvent): Promise<void> {
+  const named = event.tool === 'read' ? pathArgument(event.input) : ''
+  if (!scene.harness.neighbours.pdf || !/\.pdf$/i.test(named)) return
+  const file = placeOf(scene, named)
+  const stats = await stat(file).catch(() => undefined)
+  if (!stats?.isFile() || (!withoutPdf.includes(scene.providerID) && stats.size <= largestPdf)) return
+  event.tool = 'read_pdf'
+  event.input = { path: file, mode: 'text', ...(isLocalProvider(scene.providerID) && { maxChars: localPdfChars }) }
+}
+
+/**
+ * Waits until nobody else writes the files that the call writes. In sorted order, so that two calls never wait for each
+ * other. The end of the call gives the locks back, also when it is stopped while it waits.
+ */
+export const lockFiles = Effect.fnUntraced(function* (scene: CallScene, { input, tool }: ToolCallEvent) {
+  const { facts, harness } = scene
+  const { cfg, diag, fileLocks } = harness
+  if (!cfg.fileOperationLocks) return
+  const named = editTargets(tool, input)
+  const files = yield* Effect.promise(() => Promise.all(named.map((name) => realPathOf(placeOf(scene, name)))))
+  for (const file of [...new Set(files)].sort()) {
+    yield* Effect.tryPromise({
+      async try(signal) {
+        const waitsBefore = fileLocks.contentionWaits
+        const acquiring = fileLocks.acquireFileLock(file, signal)
+        diag.fileLockContentionWaits += fileLocks.contentionWaits - waitsBefore
+        const release = await acquiring
+        // Stopped meanwhile, the call has ended and gives nothing back any more.
+        if (signal.aborted) release()
+        else facts.locks.push(release)
+      },
+      catch: (error) => new EngineToolError({ message: messageOf(error) }),
+    })
+  }
+})

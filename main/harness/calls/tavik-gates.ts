@@ -1,0 +1,99 @@
+import { Effect } from 'effect'
+import type { ToolCallEvent } from '#platform/engine/index.ts'
+import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { agentTavikProvider } from '../../guards/prompt/model-label.ts'
+import { isShellTool } from '../../guards/tool-calls.ts'
+import type { Prediction, TavikCore, TavikRuntime } from '../tavik-neighbours.ts'
+import { tavikSession } from '../tools/tavik-session.ts'
+import type { CallScene } from './call-scene.ts'
+
+/** Why Agent Tavik may not make this call: it was shown not to work, it comes too early, or a person has to decide. */
+export const tavikRefusal = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEvent) {
+  const { facts, harness, providerID, sessionId } = scene
+  const { tavik } = harness.neighbours
+  if (!tavik || providerID !== agentTavikProvider) return
+  const runtime = yield* Effect.promise(() => tavik.runtimes.of(tavikSession(harness, sessionId)))
+  const expected = isShellTool(event.tool) ? takeExpectation(event) : undefined
+  const judged = yield* asJudged(scene, event)
+  const approachSignature = tavik.approachSignatureForToolCall(judged.tool, judged.input)
+  if (isShellTool(event.tool)) facts.prediction = predictionFor(event, runtime, approachSignature, expected)
+  return judge(scene, tavik, runtime, judged, approachSignature)
+})
+
+type Judged = Pick<ToolCallEvent, 'tool' | 'input'>
+
+/** A tool of a server is known by its server: by its name alone it would pass for one of the program's own. */
+const asJudged = Effect.fnUntraced(function* ({ harness }: CallScene, { input, tool }: ToolCallEvent) {
+  const registered = (yield* harness.engine.tool.list()).find(({ id }) => id === tool)
+  const namespace = registered?.options?.namespace
+  if (!registered || !namespace) return { tool, input }
+  return { tool: 'call_dynamic_tool', input: { namespace, toolName: registered.name, arguments: input } }
+})
+
+function judge(
+  { harness }: CallScene,
+  tavik: TavikCore,
+  runtime: TavikRuntime,
+  { tool, input }: Judged,
+  approachSignature: string,
+): string | undefined {
+  const { diag } = harness
+  const authority = tavik.classifyToolAuthority(tool, input)
+  const { isProductionSourceMutation, isReadOnlyProbe, taintSource } = authority
+  if (taintSource !== null) {
+    runtime.sessionTainted = true
+    if (!runtime.taintSources.includes(taintSource)) runtime.taintSources.push(taintSource)
+  }
+  if (tool === 'tavik_ledger') return
+
+  const tracker = runtime.hypothesisTracker
+  const ranDistinguishingProbe = runtime.ranDistinguishingProbeSinceHypotheses
+  const { allowed, reason = '' } = tracker.checkActionAdmissible({
+    ...{ approachSignature, isProductionSourceMutation, ranDistinguishingProbe },
+  })
+  if (!allowed && reason.startsWith('falsified_dead_end_blocked')) {
+    diag.tavikCounterexampleBlocks += 1
+    return `[Tavik Counterexample Block] Refused blind retry of falsified approach (${reason}). Formulate a distinct approach or hypothesis before retrying.`
+  }
+  if (!allowed && reason.startsWith('distinguishing_probe_required')) {
+    diag.tavikDistinguishingProbeBlocks += 1
+    return `[Tavik Distinguishing-Probe Guard] Refused premature production edit (${reason}). Run a read-only distinguishing probe (read, grep, or read-only shell check) first.`
+  }
+
+  const gates = tavik.evaluateAuthorityGates(tool, input, approachSignature, runtime, authority)
+  if (gates.countedTaintAsk) diag.tavikTaintNarrowingAsks += 1
+  if (gates.blockedMessage) return gates.blockedMessage
+  if (isReadOnlyProbe && tracker.getActiveHypothesisCount() >= 2) runtime.ranDistinguishingProbeSinceHypotheses = true
+}
+
+type Expectation = Omit<Prediction, 'approachSignature'>
+
+/** What the model says beforehand of a command's outcome. The shell doesn't know these arguments. */
+function takeExpectation(event: ToolCallEvent): Expectation | undefined {
+  const { expectedExit, expectedSignalSubstring, testsHypothesisId, ...input } = event.input
+  event.input = input
+  const exit = numberOf(expectedExit)
+  const signal = textOf(expectedSignalSubstring)
+  if (exit === undefined && signal === undefined && textOf(testsHypothesisId) === undefined) return
+  return {
+    expectedExit: Math.trunc(exit ?? 0),
+    testsHypothesisId: trimmedTextOf(testsHypothesisId) ?? 'default',
+    ...(signal && { expectedSignalSubstring: signal }),
+  }
+}
+
+/** Without a word in the call itself, the one counts that the ledger holds for the next command. */
+function predictionFor(
+  { input }: ToolCallEvent,
+  runtime: TavikRuntime,
+  approachSignature: string,
+  expected: Expectation | undefined,
+): Prediction | undefined {
+  if (expected) return { ...expected, approachSignature }
+  const staged = runtime.stagedPrediction
+  if (!staged) return
+  const { commandOrSignature, ...expectation } = staged
+  if (commandOrSignature && !(textOf(input.command) ?? '').includes(commandOrSignature)) return
+  runtime.stagedPrediction = null
+  return { ...expectation, approachSignature }
+}

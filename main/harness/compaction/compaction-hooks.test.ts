@@ -1,0 +1,78 @@
+import { Effect } from 'effect'
+import { expect, test, vi } from 'vitest'
+import type { SessionHooks } from '#platform/engine/index.ts'
+import { startTestHarness } from '../harness.fixture.ts'
+import { sumUpSession } from './sum-up-session.ts'
+
+type Started = Awaited<ReturnType<typeof startTestHarness>>
+
+const compact = async ({ engine, sessionID, wait }: Started) => {
+  await Effect.runPromise(engine.sessions.compact({ sessionID }))
+  await wait()
+}
+const told = ({ model }: Started, request = -1): readonly string[] =>
+  model.requests.at(request)!.body.messages.map(({ content }) => JSON.stringify(content))
+
+test('a rule holds after a compaction, and the prompt begins the same from step to step', async () => {
+  const look = [{ call: 'shell', input: { command: 'true' } }]
+  const started = await startTestHarness({ answers: [['Yes.'], look, look, ['Done.']] })
+  await started.ask('Never push to main.')
+  await compact(started)
+  await started.ask('Look around.')
+  const requests = [1, 2, 3].map((index) => told(started, index))
+  for (const request of requests) expect(request.join()).toContain('- Never push to main.')
+  expect(requests[1]!.slice(0, requests[0]!.length)).toEqual(requests[0])
+  expect(requests[2]!.slice(0, requests[1]!.length)).toEqual(requests[1])
+  expect(started.harness.diag).toMatchObject({ compactions: 1, prefixInvalidations: 0 })
+})
+
+test('an agent that claims tests which never ran is sent back once', async () => {
+  const edit = [{ call: 'write', input: { path: 'a.ts', content: 'a' } }]
+  const answers = [edit, ['All tests pass.'], ['All tests pass, I said.']]
+  const started = await startTestHarness({ answers })
+  await started.ask('Write a.ts')
+  expect(told(started).at(-1)).toContain('[Receipt Grounding Check (FaithCheck)] Your reply states that tests pass')
+  expect(started.harness.diag.faithCheckRetries).toBe(1)
+})
+
+const done = ['All is done. [GOAL_COMPLETE]']
+
+test('an agent that calls its goal reached is asked for a check twice', async () => {
+  const { ask, harness, model, sessionID } = await startTestHarness({ answers: [done, done, done] })
+  await ask('/goal Mend the fence.')
+  expect(model.requests).toHaveLength(3)
+  expect(harness.sessionState(sessionID).goalModeStatus).toBe('active')
+})
+
+test.each([
+  ['The gate opens. PASS', 'complete'],
+  ['[VERIFY_FAILED] It squeaks.', 'active'],
+])('after a check that says "%s" the goal is %s', async (word, status) => {
+  const prompt = 'Look whether the gate opens.'
+  const check = [{ call: 'subagent', input: { agent: 'verify', description: 'Check', prompt } }]
+  const { ask, harness, sessionID } = await startTestHarness({
+    answers: [check, ['I wait.'], done, ...(status === 'active' ? [done, done] : [])],
+    aside: ({ body }) => (JSON.stringify(body.messages[1]).includes('You are a subagent') ? [word] : undefined),
+  })
+  await ask('/goal Mend the gate.')
+  await vi.waitFor(() =>
+    expect(harness.diag.goalVerifiedCompletions + harness.diag.goalVerifyGateBlocks).toBe(status === 'active' ? 2 : 1),
+  )
+  expect(harness.sessionState(sessionID).goalModeStatus).toBe(status)
+})
+
+test('a small window that is summed up again at once gets a shorter summary and no old messages', async () => {
+  const { harness, sessionID } = await startTestHarness()
+  const messages = Array.from({ length: 40 }, () => ({ role: 'user' as const, content: 'Word for word. '.repeat(20) }))
+  const compactAgain = async () => {
+    const model = { providerID: 'quorlix', id: 'm' }
+    const event: SessionHooks['compaction'] = { sessionID, model, messages, contextTokens: 8192 }
+    await sumUpSession(harness, event)
+    return event.result!
+  }
+  const first = await compactAgain()
+  expect(first.metadata).toBeUndefined()
+  const second = await compactAgain()
+  expect(second.metadata).toEqual({ cooldownGuarded: true })
+  expect(second.summary.length).toBeLessThanOrEqual(1200)
+})

@@ -1,0 +1,130 @@
+import type { SessionHooks } from '#platform/engine/index.ts'
+import { stripCheckpointWrapper } from '../../guards/checkpoint.ts'
+import { buildCompactionSummary, type CompactionSummary } from '../../guards/compaction/compaction-summary.ts'
+import { compactionSummaryCharCap, isRapidRecompaction } from '../../guards/compaction/summary-size.ts'
+import { extractUserSecurityConstraints } from '../../guards/compaction/user-constraints.ts'
+import type { HarnessSessionState } from '../../guards/harness-session.ts'
+import { toPlainConversationMessages } from '../../guards/messages.ts'
+import { agentTavikProvider, localProvider } from '../../guards/prompt/model-label.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import type { TavikCore } from '../tavik-neighbours.ts'
+import { beginEpoch } from '../turn/cut-over.ts'
+import { failingTo } from '../turn/failing-to.ts'
+import { forkOfParent, withParentMessages } from '../turn/fork-context.ts'
+import { observeFindings } from './findings-digest.ts'
+import { summaryInput } from './summary-input.ts'
+
+type Compaction = SessionHooks['compaction']
+
+/** Writes the engine's summary of a session, and forgets what belonged to the messages that it replaces. */
+export async function sumUpSession(harness: HarnessPluginContext, event: Compaction): Promise<void> {
+  const { cfg, diag, host, providers } = harness
+  const { contextTokens, model, sessionID } = event
+  if (!providers.isAllowed(model.providerID)) return
+  const state = harness.sessionState(sessionID)
+  state.lastProviderID = model.providerID
+  state.lastContextTokens = contextTokens
+  const turnsSinceCompaction = state.contextTurnCount - state.lastCompactionTurn
+  const isTooSoon =
+    model.providerID === localProvider &&
+    isRapidRecompaction({
+      ...{ turnsSinceCompaction, contextTokens, estimatedPromptTokens: state.lastEstimatedPromptTokens },
+      isManual: host.isManualCompactionInFlight(sessionID),
+    })
+
+  // Without a summary of its own the engine asks the model for one.
+  const isOn = cfg.compactPreserve || cfg.memTrace || cfg.postCompactRestore
+  const written = isOn
+    ? await failingTo(undefined, 'compaction-summary', () => summarize(harness, event, isTooSoon))
+    : undefined
+  forgetOldPrefix(state)
+  if (!written) return
+  diag.compactions += 1
+  diag.memTraceDrifts += written.driftCount
+  diag.workingSetRestores += written.restoredFiles
+  if (isTooSoon) {
+    diag.compactionCooldownGuards += 1
+    console.warn(
+      `[vx-harness] rapid re-compaction cooldown guard (${turnsSinceCompaction} turns since previous compaction, est=${state.lastEstimatedPromptTokens}/${contextTokens} tok); dropping retained tail and shrinking summary`,
+    )
+  }
+  // Metadata without a message to keep: no tail stays.
+  event.result = { summary: written.summary, ...(isTooSoon && { metadata: { cooldownGuarded: true } }) }
+
+  const stepOrTurn = state.compactionEpoch
+  void failingTo(undefined, 'findings-digest', () => observeFindings(harness, sessionID, { label: '', stepOrTurn }))
+  await failingTo(undefined, 'onCompactionCompleted', async () => host.onCompactionCompleted(sessionID))
+}
+
+const [smallestHurried, largestHurried] = [1200, 3000]
+
+async function summarize(
+  harness: HarnessPluginContext,
+  { contextTokens, messages, model, sessionID }: Compaction,
+  isTooSoon: boolean,
+): Promise<CompactionSummary> {
+  const state = harness.sessionState(sessionID)
+  // A forked subagent would lose its parent's conversation for good.
+  const fork = forkOfParent({ model, sessionID }, messages)
+  const conversation = toPlainConversationMessages(fork ? withParentMessages(fork, messages) : messages)
+  state.userSecurityConstraints = extractUserSecurityConstraints(conversation, state.userSecurityConstraints)
+  const hurriedCap = Math.floor(compactionSummaryCharCap(contextTokens) * 0.5)
+  const input = await summaryInput(harness, sessionID, contextTokens)
+  const written = await buildCompactionSummary({
+    ...input,
+    messages: conversation,
+    ...(isTooSoon && {
+      includeWorkingSet: false,
+      maxSummaryChars: Math.min(largestHurried, Math.max(smallestHurried, hurriedCap)),
+    }),
+  })
+  const { tavik } = harness.neighbours
+  if (!tavik || model.providerID !== agentTavikProvider) return written
+  const { summary } = written
+  return {
+    ...written,
+    summary: await failingTo(summary, 'tavik-ledger', () => withLedger(harness, tavik, sessionID, summary)),
+  }
+}
+
+/** Agent Tavik goes on from its ledger. */
+async function withLedger(
+  { diag, folders, sessionState }: HarnessPluginContext,
+  tavik: TavikCore,
+  sessionID: string,
+  summary: string,
+): Promise<string> {
+  const state = sessionState(sessionID)
+  const { cwd, latestUserTurnText, originalUserGoal, seq, trackedCmds, userSecurityConstraints } = state
+  const session = {
+    ...{ sessionID, cwd, userSecurityConstraints, sessionsRoot: folders.sessionsRoot },
+    initialPromptText: originalUserGoal || latestUserTurnText,
+  }
+  const runtime = await tavik.runtimes.of(session)
+  const trackedFiles = [...state.trackedFiles.values()]
+  const work = { originalUserGoal, latestUserTurnText, trackedFiles, trackedCmds, seq }
+  const ledger = await tavik.updateSymbolicLedgerAfterStep(runtime, { ...session, ...work })
+  runtime.epochRecompiles += 1
+  runtime.pendingEpochBoundaryReason = null
+  runtime.stage1PrunedRawCount = 0
+  diag.tavikEpochRecompiles += 1
+  // The engine wraps it anew.
+  return stripCheckpointWrapper(
+    tavik.renderConversationCheckpoint(ledger, summary, 'compaction', runtime.epochRecompiles),
+  )
+}
+
+/** All that was kept for the messages that are gone, and for a prompt that began with them. */
+function forgetOldPrefix(state: HarnessSessionState): void {
+  state.maskedCallStubs.clear()
+  Object.assign(state, {
+    activeSpeculativeCutover: null,
+    lastObsMaskTurn: -100,
+    lastCompactionTurn: state.contextTurnCount,
+    justCompactedPendingCheck: true,
+    frozenPrefixBaseline: null,
+    lastEmittedContextState: null,
+    stickyContextDeltas: [],
+  } satisfies Partial<HarnessSessionState>)
+  beginEpoch(state)
+}

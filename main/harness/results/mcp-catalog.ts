@@ -1,0 +1,30 @@
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { safePathSegment } from '../../support/path-segment.ts'
+import type { ProjectedNamespace } from '../neighbours.ts'
+
+/**
+ * Describes the tools behind the gateway in files, which an agent reads instead of having them all in its prompt. Replaces
+ * what the folder told before.
+ */
+export async function writeMcpCatalogFiles(folder: string, namespaces: readonly ProjectedNamespace[]): Promise<void> {
+  await rm(folder, { recursive: true, force: true })
+  await Promise.all(
+    namespaces.map(async ({ namespace, source, description, instructions, tools }) => {
+      const place = path.join(folder, safePathSegment(namespace, 'mcp'))
+      await writeJson(path.join(place, 'SERVER_METADATA.json'), {
+        ...{ namespace, source, description },
+        toolCount: tools.length,
+      })
+      const text = instructions.trim()
+      if (text) await writeFileAtomic(path.join(place, 'INSTRUCTIONS.md'), `${text}\n`)
+      for (const { name, description, jsonSchema } of tools) {
+        const file = path.join(place, 'tools', `${safePathSegment(name, 'tool')}.json`)
+        await writeJson(file, { namespace, name, description, inputSchema: jsonSchema })
+      }
+    }),
+  )
+}
+
+const writeJson = (file: string, value: object) => writeFileAtomic(file, `${JSON.stringify(value, null, 2)}\n`)

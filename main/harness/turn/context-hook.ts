@@ -1,0 +1,144 @@
+import { Effect } from 'effect'
+import type { EngineSessionMessage, ModelMessage, RegisteredTool, SessionHooks } from '#platform/engine/index.ts'
+import { recordOf } from '#shared/json/fields.ts'
+import { messageText } from '../../guards/messages.ts'
+import { pinTodayDateLines, readTodayDateLine } from '../../guards/prompt/session-date.ts'
+import { reasoningRepeatLevel } from '../../guards/reasoning-repeat.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { syncDynamicTools } from '../tools/dynamic-tools.ts'
+import { failingTo } from './failing-to.ts'
+import { type ForkContext, forkOfParent } from './fork-context.ts'
+import { learnFromPerson } from './learn-from-person.ts'
+import type { OfferedTools } from './offered-tools.ts'
+import { toolsOfTurn } from './prompt-prefix.ts'
+import { shapeMessages } from './shape-messages.ts'
+import { mustBeginAnew, projectCatalogue, readSurroundings, type Surroundings, writeOpening } from './surroundings.ts'
+import { openTavikTurn } from './tavik-turn.ts'
+import { type FrozenOpening, turnMemory } from './turn-memory.ts'
+import { describeRequest, type TurnRequest } from './turn-request.ts'
+
+type Context = SessionHooks['context']
+
+/**
+ * Shapes what the model is sent. System text, tools and old messages come back byte for byte in every request of a session,
+ * since providers remember the beginning that they have read; whatever has changed is told below the newest message.
+ */
+export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginContext, event: Context) {
+  const { cfg, engine, providers } = harness
+  const { sessionID } = event
+  if (!providers.isAllowed(event.model.providerID)) return
+  if (cfg.dynamicTools) yield* syncDynamicTools(harness)
+  const known = yield* engine.tool.list()
+  const state = harness.sessionState(sessionID)
+  const stored = state.checkStoredTruncationNextContext
+    ? yield* Effect.orElseSucceed(engine.session.context({ sessionID }), (): readonly EngineSessionMessage[] => [])
+    : []
+  const isSubagent = yield* engine.session.get({ sessionID }).pipe(
+    Effect.map(({ parentID }) => Boolean(parentID)),
+    Effect.orElseSucceed(() => false),
+  )
+
+  const turn = describeRequest(event, state.cwd)
+  learnFromPerson(state, turnMemory.of(sessionID), event.messages)
+  const [view, tavik] = yield* Effect.promise(() =>
+    Promise.all([
+      lookAround(harness, turn, event.tools, known),
+      failingTo(undefined, 'tavik-ledger', () => openTavikTurn(harness, turn, event.messages)),
+      turnMemory.of(sessionID).figures.read(event.messages, event.model.providerID),
+    ]),
+  )
+  noteRequest(harness, turn, event.messages, isSubagent)
+  const fork = forkOfParent(turn, event.messages)
+  begin(harness, turn, event, view, fork)
+  yield* Effect.promise(() => shapeMessages(harness, turn, event, { ...view, fork, stored, tavik }))
+})
+
+interface View extends Surroundings {
+  /** How the prompt begins, if it has to begin anew. */
+  readonly opening?: FrozenOpening
+}
+
+async function lookAround(
+  harness: HarnessPluginContext,
+  turn: TurnRequest,
+  offered: OfferedTools,
+  known: readonly RegisteredTool[],
+): Promise<View> {
+  const { sessionID } = turn
+  const delegates = [...(harness.neighbours.enabledDelegates?.(sessionID) ?? [])].sort()
+  const beginsAnew = mustBeginAnew(harness, turn)
+  // A tool that came later would void the whole prompt.
+  const { frozenPrefixBaseline: baseline } = harness.sessionState(sessionID)
+  const hasDelegates = beginsAnew || !baseline ? delegates.length > 0 : baseline.includeDelegateAgentTool
+  const chosen = await toolsOfTurn(harness, turn, offered, known, hasDelegates)
+  const now = await readSurroundings(harness, turn, chosen)
+  await projectCatalogue(harness, turn, now)
+  const around = { chosen, delegates, now }
+  if (turn.isSpecialist || !beginsAnew) return around
+  return { ...around, opening: await writeOpening(harness, turn, around, hasDelegates) }
+}
+
+/** Brings the session's state up to the request that is about to go out. */
+function noteRequest(
+  harness: HarnessPluginContext,
+  turn: TurnRequest,
+  messages: readonly ModelMessage[],
+  isSubagent: boolean,
+): void {
+  const { contextTokens, isLocal, isSpecialist, model, sessionID } = turn
+  const state = harness.sessionState(sessionID)
+  const memory = turnMemory.of(sessionID)
+  memory.isUnderWay = true
+  state.contextTurnCount += 1
+  state.lastProviderID = model.providerID
+  state.lastContextTokens = contextTokens
+
+  // In a conversation a result may arrive in the middle of the person's own turn.
+  const newest = messages.findLast(({ role }) => role === 'user')
+  const text = newest ? messageText(newest) : ''
+  const tellsResult = text.includes('<background-result')
+  state.isAutonomousWakeupTurn = harness.host.isAutonomousTurn(sessionID) || (isSubagent && tellsResult)
+  state.latestWakeupText = state.isAutonomousWakeupTurn && tellsResult ? text : ''
+
+  if (!isLocal || isSpecialist) return
+  const level = Math.max(state.samplingRepeatBumpLevel, reasoningRepeatLevel(messages))
+  harness.host.onSamplingRepeatBumpChange(sessionID, level > 0, level)
+}
+
+/** System text and tools. */
+function begin(
+  harness: HarnessPluginContext,
+  turn: TurnRequest,
+  event: Context,
+  { chosen, delegates, opening }: View,
+  fork: ForkContext | undefined,
+): void {
+  const { isLocal, isSpecialist, sessionID } = turn
+  const state = harness.sessionState(sessionID)
+  if (opening) {
+    if (state.frozenPrefixBaseline) state.lastPrefixFingerprint = null
+    turnMemory.of(sessionID).frozen = opening
+    state.frozenPrefixBaseline = opening.baseline
+    state.lastEmittedContextState = opening.told
+    state.lastEmittedDelegatesKey = delegates.join(',')
+    state.stickyContextDeltas = []
+  }
+  if (fork?.mode === 'same_model_cache_exact') {
+    event.system = [...fork.system]
+    event.tools = Object.fromEntries(
+      Object.entries(fork.tools).map(([name, { description, input }]) => [
+        name,
+        { description, input: recordOf(input) ?? {} },
+      ]),
+    )
+    return
+  }
+  const texts = event.system.map(({ text }) => text)
+  state.frozenSessionDate ||= readTodayDateLine(texts) ?? new Date().toDateString()
+  const dated = texts.map((text) => pinTodayDateLines(text, state.frozenSessionDate))
+  // An agent with a task of its own has its prompt from the engine.
+  const own = isSpecialist ? [] : [state.frozenPrefixBaseline?.customSysPrompt ?? '']
+  const system = isLocal && !isSpecialist ? own : [...dated, ...own]
+  event.system = system.map((text) => ({ type: 'text', text }))
+  if (!isSpecialist) event.tools = chosen.tools
+}

@@ -1,0 +1,28 @@
+import type { ModelMessage } from '#platform/engine/index.ts'
+import { findCurrentUserRequest } from '../../guards/compaction/earlier-summary.ts'
+import { extractUserSecurityConstraints } from '../../guards/compaction/user-constraints.ts'
+import type { HarnessSessionState } from '../../guards/harness-session.ts'
+import { toPlainConversationMessages } from '../../guards/messages.ts'
+
+type Goals = Pick<HarnessSessionState, 'originalUserGoal' | 'latestUserTurnText' | 'userSecurityConstraints'>
+
+/**
+ * Learns the person's goal and rules from the messages that the model is about to read. No hook hears of every prompt, and
+ * after a restart nothing is known of the earlier ones. A checkpoint tells what was said before it.
+ */
+export function learnFromPerson(
+  state: Goals,
+  memory: { learned: Set<string> },
+  messages: readonly ModelMessage[],
+): void {
+  const known = memory.learned
+  const own = messages.filter(({ role }) => role === 'user')
+  const isNew = ({ id }: ModelMessage) => (id ? !known.has(id) : known.size === 0)
+  memory.learned = new Set(own.flatMap(({ id }) => id ?? []))
+  const news = toPlainConversationMessages(own.filter(isNew))
+  if (news.length === 0) return
+  const goals = news.flatMap((message) => findCurrentUserRequest([message]) || [])
+  state.originalUserGoal ||= goals[0] ?? ''
+  state.latestUserTurnText = goals.at(-1) ?? state.latestUserTurnText
+  state.userSecurityConstraints = extractUserSecurityConstraints(news, state.userSecurityConstraints)
+}

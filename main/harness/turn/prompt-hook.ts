@@ -1,0 +1,96 @@
+import { Effect } from 'effect'
+import type { SessionHooks } from '#platform/engine/index.ts'
+import { recallProjectKnowledge } from '../../guards/compaction/knowledge-recall.ts'
+import { typedPrompt } from '../../guards/compaction/typed-prompt.ts'
+import type { HarnessSessionState } from '../../guards/harness-session.ts'
+import { localProvider } from '../../guards/prompt/model-label.ts'
+import { estimateTokensFromChars } from '../../guards/tokens.ts'
+import { freshReceipts } from '../../guards/turn-receipts.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { failingTo } from './failing-to.ts'
+import { turnMemory } from './turn-memory.ts'
+
+/**
+ * Hears of a person's prompt before it joins the transcript, and adds what the project's notes know about it. What the
+ * person wants is learned from the messages of the next request, as not every prompt comes by here.
+ */
+export const receivePrompt = Effect.fnUntraced(function* (
+  harness: HarnessPluginContext,
+  { prompt, sessionID }: SessionHooks['prompt'],
+) {
+  const typed = typedPrompt(prompt.text)
+  const state = harness.sessionState(sessionID)
+  // What a turn may claim at its end counts from its beginning, also when the person says something in between.
+  if (!turnMemory.of(sessionID).isUnderWay) state.receipts = freshReceipts()
+  followGoalMode(state, typed)
+  if (!typed) return
+  predictRoute(harness, sessionID, prompt.text, typed)
+
+  if (!harness.cfg.knowledgeRecall) return
+  const { contextTokens, providerID } = harness.providerAndContext(sessionID)
+  const budget = providerID !== localProvider || contextTokens > 16_384 ? 2400 : contextTokens > 8192 ? 1800 : 1200
+  const knowledge = yield* Effect.promise(() =>
+    failingTo('', 'knowledge-recall', () => recallProjectKnowledge(state.cwd, typed, process.env, budget)),
+  )
+  if (!knowledge) return
+  prompt.text = `${prompt.text}\n\n${knowledge}`
+  harness.diag.knowledgeRecalls += 1
+})
+
+type GoalMode = Pick<
+  HarnessSessionState,
+  'isGoalModeTurn' | 'goalModeStatus' | 'goalVerifyGateRetries' | 'cleanVerifyReceipts'
+>
+
+/** With `/goal` the agent works on until the goal is proven. */
+export function followGoalMode(state: GoalMode, typed: string): void {
+  if (/^\/goal\s+(clear|stop|off|reset|none|cancel)\b/i.test(typed)) {
+    state.isGoalModeTurn = false
+    state.goalModeStatus = 'inactive'
+  } else if (/^\/goal(\s|$)/.test(typed)) {
+    state.isGoalModeTurn = true
+    state.goalModeStatus = 'active'
+    state.goalVerifyGateRetries = 0
+    state.cleanVerifyReceipts = []
+  } else {
+    state.isGoalModeTurn = typed.includes('[GOAL_COMPLETE]') || state.goalModeStatus === 'active'
+  }
+}
+
+const deepWork = /\b(refactor|migrate|multi-repo|architecture|across all|end-to-end)\b/i
+const smallWork = /\b(title|classify|summarize|triage|grep)\b/i
+const sourceFile = /\S+\.(?:ts|tsx|vesk|swift|rs|py|css|html)\b/g
+const longestSmallWork = 220
+const manyFiles = 4
+
+/** Lets the small models say which model they would have chosen. Nothing follows from it yet. */
+function predictRoute(
+  { diag, neighbours, providerAndContext, sessionState }: HarnessPluginContext,
+  sessionId: string,
+  prompt: string,
+  typed: string,
+) {
+  const { sidecars } = neighbours
+  if (!sidecars || sidecars.getMode() === 'off') return
+  const { providerID } = providerAndContext(sessionId)
+  const isLocal = providerID === localProvider
+  const estimatedFilesToTouch = typed.match(sourceFile)?.length ?? 0
+  const isDeep = deepWork.test(typed) || estimatedFilesToTouch >= manyFiles
+  const { chosenTier, reason, scores } = sidecars.routeSidecarTier({
+    promptTokens: Math.max(1, estimateTokensFromChars(prompt.length)),
+    estimatedFilesToTouch,
+    isAuxiliarySystemOneTask: !isDeep && typed.length <= longestSmallWork && smallWork.test(typed),
+    requiresMultiRepoOrDeepRefactor: isDeep,
+    offlineLocalOnlyMode: isLocal,
+    localZuzuravHealthy: isLocal,
+    localBrevletHealthy: false,
+  })
+  diag.sidecarShadowEvaluations += 1
+  const role = 'router_rescue'
+  sidecars.recordObservation({
+    ...{ sessionId, role, mode: sidecars.getRoleEffectiveMode(role) },
+    stepOrTurn: sessionState(sessionId).contextTurnCount,
+    summary: `turn_route=${chosenTier} (${reason})`,
+    prediction: { trigger: 'turn_prompt', chosenTier, reason, scores, activeProviderId: providerID },
+  })
+}

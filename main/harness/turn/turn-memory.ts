@@ -1,0 +1,24 @@
+import type { ContextState, FrozenPrefix } from '../../guards/harness-session.ts'
+import { sessionState } from '../../support/session-state.ts'
+import { MessageFigures } from './message-figures.ts'
+
+/** What a session was told at the beginning of its prompt. */
+export interface FrozenOpening {
+  /** Forgotten with it: a compaction or another folder makes the prompt begin anew. */
+  readonly baseline: FrozenPrefix
+  readonly told: ContextState
+  /** Of the first message; "" for models that read all of it in the system text. */
+  opening: string
+}
+
+/** What only the hooks of a turn remember. */
+export const turnMemory = sessionState(() => ({
+  /** The model was asked already: what a person writes now steers the turn. */
+  isUnderWay: false,
+  /** The turn goes on after a person's words have cut its request off. */
+  isSteered: false,
+  frozen: null as FrozenOpening | null,
+  /** Ids of messages whose goals and rules are known. */
+  learned: new Set<string>(),
+  figures: new MessageFigures(),
+}))

@@ -1,0 +1,37 @@
+import type { SessionHooks } from '#platform/engine/index.ts'
+import { isLocalProvider } from '../../guards/prompt/model-label.ts'
+
+/** What a turn is about to ask its model, and for whom. */
+export interface TurnRequest {
+  readonly sessionID: string
+  /** The session's folder, or its worktree. */
+  readonly cwd: string
+  readonly model: SessionHooks['context']['model']
+  readonly contextTokens: number
+  /** Of the agent, in lower case. */
+  readonly role: string
+  /** Looks something up for another session, and needs nothing of what surrounds the work. */
+  readonly isAuxiliary: boolean
+  /** Has a prompt and tools of its own. */
+  readonly isSpecialist: boolean
+  /** The model is on the person's own computer. */
+  readonly isLocal: boolean
+  /** A change of it changes the system text. */
+  readonly contextTier: string
+}
+
+const auxiliaryRoles: readonly string[] = ['explore', 'past_chat', 'title', 'compaction', 'summary']
+const specialistRoles: readonly string[] = ['explore', 'past_chat', 'verify', 'coordinator']
+
+export function describeRequest(event: SessionHooks['context'], cwd: string): TurnRequest {
+  const { agent, contextTokens, model, sessionID } = event
+  const role = agent.trim().toLowerCase() || 'build'
+  const isLocal = isLocalProvider(model.providerID)
+  const tier = contextTokens <= 8192 ? '8k' : contextTokens <= 16_384 ? '16k' : '32k+'
+  return {
+    ...{ sessionID, cwd, model, contextTokens, role, isLocal },
+    isAuxiliary: auxiliaryRoles.includes(role),
+    isSpecialist: specialistRoles.includes(role),
+    contextTier: isLocal ? `quorlix:${tier}` : 'cloud',
+  }
+}

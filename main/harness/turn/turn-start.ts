@@ -1,0 +1,33 @@
+import type { EngineEvent } from '#platform/engine/index.ts'
+import { resetTurnSteps } from '../../guards/harness-session.ts'
+import { isIncompleteStreamError } from '../../guards/stream-failure.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { turnMemory } from './turn-memory.ts'
+
+/** The program ends a request this way when the person says something meanwhile. */
+const steered = 'steer_preempted_idle_sample'
+
+/** Counts every turn anew, also those that begin by themselves. One that was steered goes on. */
+export function followTurns(harness: HarnessPluginContext, { data, type }: EngineEvent): void {
+  if (type === 'session.execution.failed') {
+    const { error, sessionID } = data
+    turnMemory.of(sessionID).isSteered = error.message.includes(steered)
+    if (isIncompleteStreamError(error)) harness.sessionState(sessionID).checkStoredTruncationNextContext = true
+  }
+  if (type !== 'session.execution.started') return
+  const { sessionID } = data
+  const memory = turnMemory.of(sessionID)
+  const goesOn = memory.isSteered
+  memory.isSteered = false
+  if (goesOn) return
+  memory.isUnderWay = false
+  const state = harness.sessionState(sessionID)
+  resetTurnSteps(state)
+  Object.assign(state, {
+    turnAcknowledgedQuietly: false,
+    faithRetries: 0,
+    sidecarSemanticFaithRetries: 0,
+    pmBacktracks: 0,
+  } satisfies Partial<typeof state>)
+  harness.setRepeatBumpLevel(sessionID, 0)
+}

@@ -1,0 +1,80 @@
+import { Effect, Stream } from 'effect'
+import { define, type EnginePlugin } from '#platform/engine/index.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { resolveHarnessConfig } from '../../guards/harness-config.ts'
+import type { Feature } from '../../host/feature.ts'
+import { resolveSessionsRoot } from '../../memory/terminal-mirrors.ts'
+import { approachSignatureForToolCall } from './approach-signature.ts'
+import { classifyToolAuthority } from './authority.ts'
+import { parseBudgetMode, renderBudgetObjective } from './budget-mode.ts'
+import { evaluateAuthorityGates } from './gates.ts'
+import { toolResultPruner } from './prune-results.ts'
+import { renderConversationCheckpoint } from './render-ledger.ts'
+import { forgetProofs } from './reverted-work.ts'
+import { TavikRuntimes } from './runtimes.ts'
+import { SidecarCoordinator } from './sidecars/coordinator.ts'
+import { injectStepZeroBriefing, runStepZeroJudgment } from './step-zero.ts'
+import { type ConversationTaint, conversationTaint, type TaintHistory } from './taint.ts'
+import { updateSymbolicLedgerAfterStep } from './update-ledger.ts'
+
+interface TavikHost {
+  readonly paths: { readonly sessions?: string; readonly database?: string }
+}
+
+/** What Agent Tavik keeps of each session, and how it judges calls: for the harness, and for whoever leads it. */
+export class AgentTavik implements Feature<TavikHost> {
+  #history: TaintHistory | undefined
+  #database: string | undefined
+
+  /** Small models on trial. */
+  readonly sidecars = new SidecarCoordinator({
+    initialMode: resolveHarnessConfig().brevletSidecarMode,
+    databasePath: () => this.#database,
+  })
+
+  readonly runtimes = new TavikRuntimes((sessionId) => this.taintOf(sessionId))
+  readonly updateSymbolicLedgerAfterStep = updateSymbolicLedgerAfterStep
+  readonly parseBudgetMode = parseBudgetMode
+  readonly renderBudgetObjective = renderBudgetObjective
+  readonly renderConversationCheckpoint = renderConversationCheckpoint
+  readonly runStepZeroJudgment = runStepZeroJudgment
+  readonly injectStepZeroBriefing = injectStepZeroBriefing
+  readonly toolResultPruner = toolResultPruner
+  readonly approachSignatureForToolCall = approachSignatureForToolCall
+  readonly classifyToolAuthority = classifyToolAuthority
+  readonly evaluateAuthorityGates = evaluateAuthorityGates
+
+  /** Shared by all sessions of a conversation. Others may add to it. */
+  async taintOf(sessionId: string): Promise<ConversationTaint> {
+    if (!this.#history) throw new Error("The engine hasn't started.")
+    return conversationTaint(sessionId, this.#history)
+  }
+
+  plugins = ({ paths }: TavikHost): readonly EnginePlugin[] => {
+    this.#database = paths.database
+    return [
+      define({
+        id: 'vantrel.agent-tavik',
+        effect: (engine) => {
+          this.#history = engine
+          const following = Stream.runForEach(engine.events.subscribe(), ({ data, type }) =>
+            type === 'session.reverted' && data.files
+              ? Effect.promise(() => this.#forgetProofs(paths.sessions, data.sessionID))
+              : Effect.void,
+          )
+          return Effect.asVoid(Effect.forkScoped(following, { startImmediately: true }))
+        },
+      }),
+    ]
+  }
+
+  close(): void {
+    this.sidecars.close()
+  }
+
+  async #forgetProofs(sessions: string | undefined, sessionId: string): Promise<void> {
+    await forgetProofs(this.runtimes, resolveSessionsRoot(sessions), sessionId).catch((error) =>
+      logNonFatalError('tavik', error, 'forget-proofs'),
+    )
+  }
+}

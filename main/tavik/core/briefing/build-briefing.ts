@@ -1,0 +1,93 @@
+import { readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import {
+  type BriefingChunk,
+  type ChunkFidelity,
+  chunkFidelities,
+  defaultStepZeroFidelity,
+  type JudgeChunk,
+  renderChunkAtFidelity,
+} from './chunk-fidelity.ts'
+import { findPromptTargets } from './prompt-targets.ts'
+
+export interface StepZeroBriefing {
+  /** Files that stand in it whole. */
+  readonly resolvedFullTargetPaths: readonly string[]
+  /** "" when there is nothing to tell. */
+  readonly renderedEpochZeroBriefing: string
+}
+
+const manifests = ['package.json', 'vesk.toml', 'Cargo.toml', 'pyproject.toml', 'Makefile']
+const rulesFiles = ['INVARIANTS.md', 'AGENTS.md']
+const longestRules = 1200
+
+const note =
+  'Note: Any file marked [TARGET_FILE · ... · full] below is already read in full; edit it directly without calling glob, grep, or read first.'
+
+/** What a model should know of a folder before its first step, so that it needn't look for it. */
+export async function buildStepZeroBriefing(
+  folder: string,
+  prompt: string,
+  judge: JudgeChunk = defaultStepZeroFidelity,
+  maxChars = Number.POSITIVE_INFINITY,
+): Promise<StepZeroBriefing> {
+  const [toolchain, rules, targets] = await Promise.all([
+    describeToolchain(folder),
+    readRules(folder),
+    findPromptTargets(folder, prompt),
+  ])
+  const judged: JudgedChunk[] = [toolchain, rules, ...targets.map(({ chunk }) => chunk)]
+    .filter((chunk) => chunk !== undefined)
+    .map((chunk) => ({ chunk, fidelity: judge(chunk, prompt) }))
+  const kept = fitInto(judged, maxChars)
+  const whole = new Set(
+    kept.filter(({ chunk, fidelity }) => chunk.isExact && fidelity === 'full').map(({ chunk }) => chunk),
+  )
+  return {
+    resolvedFullTargetPaths: targets.filter(({ chunk }) => whole.has(chunk)).map(({ absPath }) => absPath),
+    renderedEpochZeroBriefing: renderBriefing(kept),
+  }
+}
+
+interface JudgedChunk {
+  readonly chunk: BriefingChunk
+  readonly fidelity: ChunkFidelity
+}
+
+function renderBriefing(chunks: readonly JudgedChunk[]): string {
+  const parts = chunks.flatMap(({ chunk, fidelity }) => {
+    const text = renderChunkAtFidelity(chunk.rawText, fidelity)
+    return text ? [`[${chunk.kind.toUpperCase()} · ${chunk.label} · ${fidelity}]\n${text}`] : []
+  })
+  if (parts.length === 0) return ''
+  return ['<step_zero_briefing>', note, ...parts, '</step_zero_briefing>'].join('\n\n')
+}
+
+/** Says less and less, beginning with the files that were named last, until there is room for all of it. */
+function fitInto(chunks: readonly JudgedChunk[], maxChars: number): readonly JudgedChunk[] {
+  const fitted = [...chunks]
+  for (const level of chunkFidelities.toReversed()) {
+    for (let index = fitted.length - 1; index >= 0; index--) {
+      if (renderBriefing(fitted).length <= maxChars) return fitted
+      const { chunk, fidelity } = fitted[index]!
+      if (fidelity === level && level !== 'omit') fitted[index] = { chunk, fidelity: below(level) }
+    }
+  }
+  return fitted
+}
+
+const below = (fidelity: ChunkFidelity) => chunkFidelities[Math.max(0, chunkFidelities.indexOf(fidelity) - 1)]!
+
+async function describeToolchain(folder: string): Promise<BriefingChunk | undefined> {
+  const entries = await readdir(folder).catch((): string[] => [])
+  const found = manifests.filter((name) => entries.includes(name)).toSorted()
+  if (found.length === 0) return
+  return { kind: 'toolchain', label: 'manifests', rawText: `Detected workspace manifests: ${found.join(', ')}` }
+}
+
+async function readRules(folder: string): Promise<BriefingChunk | undefined> {
+  for (const name of rulesFiles) {
+    const text = await readFile(path.join(folder, name), 'utf8').catch(() => undefined)
+    if (text !== undefined) return { kind: 'invariant_doc', label: 'INVARIANTS', rawText: text.slice(0, longestRules) }
+  }
+}

@@ -1,0 +1,74 @@
+import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { fileInside } from '../file-inside.ts'
+import { type BriefingChunk, longestFullText } from './chunk-fidelity.ts'
+
+export interface PromptTarget {
+  readonly chunk: BriefingChunk
+  readonly absPath: string
+}
+
+const mostTargets = 8
+const mostLines = 80
+const mostFolders = 64
+const largestFile = 2 * 1024 * 1024
+const longestBeginning = 800
+const outlineLimits = { lines: 16, chars: 120 }
+const skippedFolders = ['node_modules', 'dist', 'vendor']
+
+/** Files that a prompt names and the folder holds: short ones whole, of others what they declare. */
+export async function findPromptTargets(folder: string, prompt: string): Promise<readonly PromptTarget[]> {
+  const root = await realpath(folder).catch(() => '')
+  if (!root) return []
+  const found = await Promise.all(
+    extractPromptPaths(prompt).map((named) => readTarget(root, named).catch(() => undefined)),
+  )
+  const targets = found.filter((target) => target !== undefined)
+  return [...new Map(targets.map((target) => [target.absPath, target])).values()]
+}
+
+export function extractPromptPaths(prompt: string): readonly string[] {
+  const text = prompt.replace(/https?:\/\/\S+/gi, ' ')
+  const names = text.match(/\/?(?:[\w.-]+\/)*[\w.-]+\.[A-Za-z0-9]{1,8}(?!\w)/g) ?? []
+  return [...new Set(names)].slice(0, mostTargets)
+}
+
+async function readTarget(root: string, named: string): Promise<PromptTarget | undefined> {
+  const file = (await fileInside(root, named)) ?? (await searchFile(root, named))
+  if (!file || (await stat(file)).size > largestFile) return
+  const text = await readFile(file, 'utf8')
+  if (text.includes('\0')) return // no text
+  const label = path.relative(root, file).replaceAll(path.sep, '/')
+  const lines = text.split(/\r?\n/).length
+  const whole = `File ${label} (${lines} lines, exact content):\n${text}`
+  const isExact = lines <= mostLines && whole.length <= longestFullText
+  const rawText = isExact
+    ? whole
+    : `File ${label} (${lines} lines) symbol outline:\n${buildSymbolOutline(text) || text.slice(0, longestBeginning)}`
+  return { absPath: file, chunk: { kind: 'target_file', label, rawText, isExact } }
+}
+
+/** Looks for a file that was named without its folder, the nearest first. */
+async function searchFile(root: string, name: string): Promise<string | undefined> {
+  if (name.includes('/')) return
+  const folders = [root]
+  for (const folder of folders) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    if (entries.some((entry) => entry.isFile() && entry.name === name)) return fileInside(root, path.join(folder, name))
+    for (const entry of entries) {
+      const isSearched = entry.isDirectory() && !entry.name.startsWith('.') && !skippedFolders.includes(entry.name)
+      // A list that grows while it is walked through.
+      if (isSearched && folders.length < mostFolders) folders.push(path.join(folder, entry.name))
+    }
+  }
+}
+
+const declaration = /^\s*(export\s+)?(async\s+)?(function|class|interface|type|const|def|struct)\s+\w|^\w+\s*::\s*\(/
+
+/** The lines that declare something, with their numbers. */
+export function buildSymbolOutline(text: string): string {
+  const declared = text.split(/\r?\n/).flatMap((line, index) => {
+    return declaration.test(line) ? [`L${index + 1}: ${line.trim().slice(0, outlineLimits.chars)}`] : []
+  })
+  return declared.slice(0, outlineLimits.lines).join('\n')
+}

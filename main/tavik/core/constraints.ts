@@ -1,0 +1,47 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { interactionScope, type TavikConstraint } from './ledger.ts'
+
+const longestRule = 220
+const mostSeeded = 12
+const mostKept = 16
+const rulesFile = 'INVARIANTS.md'
+const mostFileRules = 6
+
+/** Rules that no compaction may lose: those that the person has given, and the folder's own. */
+export async function seedCompactionImmuneConstraints(
+  folder: string,
+  userConstraints: readonly string[],
+): Promise<readonly TavikConstraint[]> {
+  const text = await readFile(path.join(folder, rulesFile), 'utf8').catch(() => '')
+  const bullets = text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => /^[-*] /.test(line))
+  const seeded = [
+    ...userConstraints.map((rule) => ({ scopePath: 'user-prompt', rule })),
+    ...bullets.slice(0, mostFileRules).map((line) => ({ scopePath: rulesFile, rule: line.slice(2) })),
+  ].map(({ rule, scopePath }) => ({ scopePath, rule: rule.replace(/\s+/g, ' ').trim().slice(0, longestRule) }))
+  return distinct(seeded.filter(({ rule }) => rule)).slice(0, mostSeeded)
+}
+
+export const isDecision = ({ scopePath }: TavikConstraint): boolean => scopePath.startsWith(interactionScope)
+
+/**
+ * The rules that hold from now on: those that the person ever gave, the folder's as they are now, and all that the person
+ * has decided when asked.
+ */
+export function renewConstraints(
+  former: readonly TavikConstraint[],
+  seeded: readonly TavikConstraint[],
+  decisions = former.filter(isDecision),
+): readonly TavikConstraint[] {
+  const given = former.filter((rule) => !isDecision(rule) && rule.scopePath !== rulesFile)
+  return [...distinct([...given, ...seeded]).slice(0, Math.max(0, mostKept - decisions.length)), ...decisions]
+}
+
+const distinct = (rules: readonly TavikConstraint[]) => [
+  ...new Map(rules.map((rule) => [constraintKey(rule), rule])).values(),
+]
+
+export const constraintKey = ({ rule, scopePath }: TavikConstraint): string => `${scopePath}::${rule}`

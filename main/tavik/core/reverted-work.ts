@@ -1,0 +1,26 @@
+import {
+  changeSymbolicLedger,
+  readSymbolicLedger,
+  symbolicLedgerPath,
+  type TavikSymbolicStateLedger,
+} from './ledger.ts'
+import type { TavikRuntimes } from './runtimes.ts'
+
+/** Forgets what a session's checks and files have proven: the work behind it was taken back. */
+export async function forgetProofs(runtimes: TavikRuntimes, sessionsRoot: string, sessionId: string): Promise<void> {
+  const runtime = runtimes.peek(sessionId)
+  if (runtime) {
+    runtime.landmarkGuard.unlockSubgoals()
+    runtime.regressedSubgoalsCount = 0
+    runtime.ledger = withoutProofs(runtime.ledger)
+  }
+  const file = symbolicLedgerPath(sessionsRoot, sessionId)
+  const stored = await readSymbolicLedger(file)
+  if (stored) await changeSymbolicLedger(file, (current) => withoutProofs(current ?? stored))
+}
+
+const withoutProofs = (ledger: TavikSymbolicStateLedger): TavikSymbolicStateLedger => ({
+  ...ledger,
+  confirmedInvariants: [],
+  subgoals: ledger.subgoals.map(({ lockedAtSeq: _, ...subgoal }) => ({ ...subgoal, status: 'pending' })),
+})
