@@ -26,7 +26,7 @@ export interface PluginHost {
   readonly getCwd: (sessionId?: SessionId) => string
   readonly getActiveProviderAndContext: (sessionId?: SessionId) => ActiveProviderContext
   readonly resolveConversationId: (sessionId: SessionId) => string | null
-  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb' | 'stores'>
+  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb' | 'stores' | 'database'>
   /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
   readonly getSessionContainer: (sessionId: SessionId) => ContainerBinding | null
   readonly getSessionRemoteExecution: (sessionId: SessionId) => RemoteExecutionBinding | null

@@ -9,9 +9,11 @@ import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts
 import { terminalMirrors } from '../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import type { SearchPlaces } from '../models/search-places.ts'
+import { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { inspectPdfBuffer } from '../tools/pdf/inspect-pdf-buffer.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
+import { ProgramFastPath } from './fast-path.ts'
 import { FeatureSet } from './feature-set.ts'
 import { createLocalModels, listFeatures } from './features.ts'
 import { createLocalServers } from './local-servers.ts'
@@ -63,13 +65,18 @@ export function assembleRuntime(world: World): DesktopRuntime {
     providers: watchProviders({ getPrefs: () => store.getPrefs(), secret }),
   }
   const models = modelOptions(sources)
-  const features = new FeatureSet(listFeatures({ localServers, localModels, modelProviders: models.plugins }, current))
+  const tavik = new AgentTavik()
+  const fastPath = new ProgramFastPath(current, (sessionId) => tavik.taintOf(sessionId))
+  const features = new FeatureSet(
+    listFeatures({ localServers, localModels, modelProviders: models.plugins, tavik }, current),
+  )
   const engine = new VantrelEngine({
     cwd: folder.active,
     apiOrigin: account.apiOrigin,
     refreshAuthHeader: getCloudAuthHeader,
     enforceAgentTavikOnly: true,
     ...models.options,
+    fastPath,
     plugins: (host) => features.plugins(host),
     archive: {
       save(conversation) {
@@ -85,7 +92,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
   engine.setModel(store.getPrefs().selectedModel)
 
   const runtime: DesktopRuntime = {
-    ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey },
+    ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey, fastPath },
     providers: sources.providers,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
     prompts: new PromptIntake(current, readPdf),

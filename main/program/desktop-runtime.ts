@@ -12,6 +12,7 @@ import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import type { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
 import type { AuthCoordinator } from './auth/auth-coordinator.ts'
+import type { ProgramFastPath } from './fast-path.ts'
 import type { FeatureSet } from './feature-set.ts'
 import type { LocalServers } from './local-servers.ts'
 import type { PromptIntake } from './prompts/prompt-intake.ts'
@@ -45,6 +46,8 @@ export interface DesktopRuntime {
   /** Whom the person uses with a server or a key of their own. */
   readonly providers: ProviderStatuses
   readonly localModels: LocalModelController
+  /** Rules that answer simple prompts without a model. */
+  readonly fastPath: ProgramFastPath
 
   /** As they are stored now. */
   readonly prefs: Readonly<DesktopPrefs>

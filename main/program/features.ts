@@ -12,9 +12,9 @@ import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
+import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
 import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
-import { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
 import { accountInvokes } from './invokes/account-invokes.ts'
@@ -28,6 +28,7 @@ import { sessionInvokes } from './invokes/session-invokes.ts'
 import { workspaceInvokes } from './invokes/workspace-invokes.ts'
 import type { LocalServers } from './local-servers.ts'
 import type { ModelOptions } from './model-options.ts'
+import { toolServers } from './tool-servers.ts'
 
 type Current = () => DesktopRuntime
 
@@ -35,6 +36,7 @@ export interface FeatureSources {
   readonly localServers: LocalServers
   readonly localModels: LocalModelController
   readonly modelProviders: ModelOptions['plugins']
+  readonly tavik: AgentTavik
 }
 
 /**
@@ -42,9 +44,8 @@ export interface FeatureSources {
  * earlier ones, and reaches later ones through `current` once everything stands.
  */
 export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
-  const { localModels, localServers } = sources
+  const { localModels, localServers, tavik } = sources
   const { hardware, qwen4 } = localServers
-  const tavik = new AgentTavik()
   return [
     { close: () => localServers.dispose() },
     localModels,
@@ -52,6 +53,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { plugins: sources.modelProviders },
     cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
     tavik,
+    toolServers(current),
     harness({
       neighbours: {
         tavik,

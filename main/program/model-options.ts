@@ -1,6 +1,7 @@
 import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { VantrelEngineOptions } from '../engine/options.ts'
 import type { PluginHost } from '../engine/plugin-host.ts'
+import { resolveHarnessConfig } from '../guards/harness-config.ts'
 import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
 import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
@@ -68,7 +69,12 @@ export function modelOptions(sources: ModelSources): ModelOptions {
       resolveAgentTavikUnavailableFallback: ({ localError }) => findFallbackModel(localError, sources),
     },
     plugins: (host) => [
-      createNeonCloudProvider({ ...host, getApiOrigin: () => apiOrigin }),
+      createNeonCloudProvider({
+        ...host,
+        getApiOrigin: () => apiOrigin,
+        // The harness tells more.
+        includeDefaultSystemNotice: !resolveHarnessConfig().enabled,
+      }),
       TavikLocalProvider({
         ...watched(host),
         ...hooks,

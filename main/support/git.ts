@@ -9,7 +9,10 @@ const defaultOutputLimit = 8 * 1024 * 1024
 export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
 
 /** The same for large files: they stay the short pointers that the repository holds, and nothing is downloaded. */
-export const withoutLargeFiles = ['-c', 'filter.lfs.process=', '-c', 'filter.lfs.smudge=', '-c', 'filter.lfs.clean=']
+export const withoutLargeFiles = [
+  ...['-c', 'filter.lfs.process=', '-c', 'filter.lfs.smudge=', '-c', 'filter.lfs.clean='],
+  ...['-c', 'filter.lfs.required=false'], // else git fails for want of the filter
+]
 
 export interface GitOptions {
   /** After this time git is asked to end, so that it can still remove its lock files. */

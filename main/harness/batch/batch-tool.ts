@@ -122,29 +122,37 @@ interface Batch {
 }
 
 const runBatch = Effect.fnUntraced(function* (
-  { diag }: HarnessPluginContext,
+  { diag, host }: HarnessPluginContext,
   context: ToolContext,
   { code, timeoutMs, tools }: Batch,
 ) {
   const calls: string[] = []
   const end = yield* toolWork(async (stopped) => {
-    const late = AbortSignal.timeout(timeoutMs)
+    const late = new AbortController()
+    let left = timeoutMs
+    const clock = setInterval(() => {
+      // While a person is asked for something, no time passes.
+      if (!host.hasPendingSessionApproval(context.sessionID)) left -= shortest
+      if (left <= 0) late.abort()
+    }, shortest)
     try {
       return await runScript({
-        ...{ code, maxToolCalls: mostCalls, signal: AbortSignal.any([stopped, late]) },
+        ...{ code, maxToolCalls: mostCalls, signal: AbortSignal.any([stopped, late.signal]) },
         tools: tools.map(({ targetId: _, ...tool }) => tool),
         onCall: (path) => calls.push(path),
         async callTool(path, input, signal) {
           diag.programmaticBatchInnerCalls += 1
           const { targetId } = tools.find((tool) => tool.path === path)!
           const call = context.tool.call(targetId, withoutNulls(input), { codemode: true })
-          return valueOf(await Effect.runPromise(call, { signal }))
+          return scriptValue(await Effect.runPromise(call, { signal }))
         },
       })
     } catch (error) {
-      if (!late.aborted) throw error
+      if (!late.signal.aborted) throw error
       const message = `Batch execution exceeded hard timeout of ${timeoutMs}ms (max ${longest}ms).`
       return { failure: { kind: 'TimeoutExceeded', message, hints: [] }, logs: [] }
+    } finally {
+      clearInterval(clock)
     }
   })
   if (end.failure) return yield* new EngineToolError({ message: describeFailure(end.failure, calls) })
@@ -158,7 +166,7 @@ function withoutNulls(input: unknown): unknown {
 }
 
 /** What a tool has said, as a script works with it. */
-function valueOf(result: EngineToolResult): unknown {
+function scriptValue(result: EngineToolResult): unknown {
   if (result.output !== undefined) return result.output
   const text = toolResultText(result)
   const plain = text.trim()

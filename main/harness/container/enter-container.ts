@@ -1,10 +1,37 @@
-import { Effect } from 'effect'
-import { EngineToolError, type ShellCreateEvent } from '#platform/engine/index.ts'
+import { hash } from 'node:crypto'
+import path from 'node:path'
+import type { Effect } from 'effect'
+import type { EngineToolError, ShellCreateEvent } from '#platform/engine/index.ts'
+import { writeFileAtomic } from '../../support/atomic-file.ts'
 import type { ContainerBinding } from '../host.ts'
+import { toolWork } from '../tools/tool-work.ts'
+import { dockerVariables } from './docker.ts'
+import { toContainerPath } from './host-mirror.ts'
 
-/** Changes a command that is about to start so that it runs inside the container. */
+/** The shell that a container has. */
+const innerShell = 'if [ -x /bin/bash ]; then exec /bin/bash "$@"; else exec /bin/sh "$@"; fi'
+
+/** Changes a command that is about to start so that it runs inside the container: its shell becomes a script that goes there. */
 export const enterContainer = (
-  _shell: ShellCreateEvent,
-  { containerName }: ContainerBinding,
+  shell: ShellCreateEvent,
+  container: ContainerBinding,
 ): Effect.Effect<void, EngineToolError> =>
-  Effect.fail(new EngineToolError({ message: `Commands can't be run in the container ${containerName} yet.` }))
+  toolWork(async () => {
+    const { containerName, dockerBin, dockerHost, hostMirrorDir, launcherDir } = container
+    const folder = await toContainerPath(container, shell.cwd)
+    const command = [dockerBin, 'exec', '-i', '-w', folder, containerName, '/bin/sh', '-c', innerShell, 'sh']
+    const variables = Object.entries(dockerVariables(dockerHost))
+    const launcher = [
+      '#!/bin/sh',
+      ...variables.map(([name, value]) => `export ${name}=${quoted(value)}`),
+      `exec ${command.map(quoted).join(' ')} "$@"`,
+      '',
+    ].join('\n')
+    // One for each folder, not for each command.
+    const file = path.join(launcherDir, `exec-${hash('sha256', launcher).slice(0, 16)}.sh`)
+    await writeFileAtomic(file, launcher, { mode: 0o755 })
+    shell.cwd = hostMirrorDir
+    shell.shell = file
+  })
+
+const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`

@@ -1,12 +1,40 @@
 import path from 'node:path'
 import type { ContainerBinding } from '../host.ts'
+import { isInside, realPathOf } from '../permission/real-paths.ts'
+
+type Mirror = Pick<ContainerBinding, 'containerWorkdir' | 'hostMirrorDir'>
 
 const usualWorkdir = '/app'
+const hiddenFolders = ['/tests', '/solution']
+
+const workdirOf = ({ containerWorkdir }: Mirror) => path.posix.normalize(containerWorkdir || usualWorkdir)
 
 /** Where this computer mirrors a file of a container. One outside the container's working folder keeps its path. */
-export function toHostMirrorPath({ containerWorkdir, hostMirrorDir }: ContainerBinding, named: string): string {
-  const workdir = containerWorkdir || usualWorkdir
-  const inside = path.posix.relative(workdir, path.posix.resolve(workdir, named.replaceAll('\\', '/')))
-  const isOutside = inside === '..' || inside.startsWith('../')
-  return isOutside ? named : path.join(hostMirrorDir, inside)
+export function toHostMirrorPath(mirror: Mirror, named: string): string {
+  const inside = insideOf(mirror, path.posix.resolve(workdirOf(mirror), slashed(named)))
+  return inside === undefined ? named : path.join(mirror.hostMirrorDir, inside)
 }
+
+/** A path as the container knows it. Agents also name files by their places in the mirror. */
+export async function toContainerPath(mirror: Mirror, named: string): Promise<string> {
+  const workdir = workdirOf(mirror)
+  if (!path.isAbsolute(named)) return path.posix.resolve(workdir, slashed(named))
+  const { hostMirrorDir } = mirror
+  const mirrors = hostMirrorDir ? [path.resolve(hostMirrorDir), await realPathOf(hostMirrorDir)] : []
+  const place = mirrors.find((folder) => isInside(folder, named))
+  return path.posix.resolve(workdir, slashed(place === undefined ? named : path.relative(place, named)))
+}
+
+/** From the container's working folder; undefined for what lies elsewhere. */
+export function insideOf(mirror: Mirror, containerPath: string): string | undefined {
+  const inside = path.posix.relative(workdirOf(mirror), containerPath)
+  return inside === '..' || inside.startsWith('../') ? undefined : inside
+}
+
+/** What would tell an agent how its work is judged. */
+export function isHiddenEvaluationPath(containerPath: string): boolean {
+  const plain = path.posix.normalize(containerPath)
+  return hiddenFolders.some((folder) => plain === folder || plain.startsWith(`${folder}/`))
+}
+
+const slashed = (named: string) => named.replaceAll('\\', '/')

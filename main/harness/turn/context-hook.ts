@@ -24,11 +24,10 @@ type Context = SessionHooks['context']
  * since providers remember the beginning that they have read; whatever has changed is told below the newest message.
  */
 export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginContext, event: Context) {
-  const { cfg, engine, providers } = harness
+  const { engine, providers } = harness
   const { sessionID } = event
   if (!providers.isAllowed(event.model.providerID)) return
-  if (cfg.dynamicTools) yield* syncDynamicTools(harness)
-  const known = yield* engine.tool.list()
+  const known = yield* syncDynamicTools(harness, sessionID)
   const state = harness.sessionState(sessionID)
   const stored = state.checkStoredTruncationNextContext
     ? yield* Effect.orElseSucceed(engine.session.context({ sessionID }), (): readonly EngineSessionMessage[] => [])
@@ -115,9 +114,11 @@ function begin(
 ): void {
   const { isLocal, isSpecialist, sessionID } = turn
   const state = harness.sessionState(sessionID)
+  const memory = turnMemory.of(sessionID)
+  memory.gateway = chosen.gateway
   if (opening) {
     if (state.frozenPrefixBaseline) state.lastPrefixFingerprint = null
-    turnMemory.of(sessionID).frozen = opening
+    memory.frozen = opening
     state.frozenPrefixBaseline = opening.baseline
     state.lastEmittedContextState = opening.told
     state.lastEmittedDelegatesKey = delegates.join(',')

@@ -2,12 +2,9 @@ import { expect, test } from 'vitest'
 import { startTestRuntime } from '../../program/runtime.fixture.ts'
 
 test('a rule outlives a compaction, and every later request goes on from the one before', async () => {
-  const steps = Array.from({ length: 8 }, (_, step) => [
-    { call: 'write', input: { path: `${step}.txt`, content: '' } },
-  ])
+  const steps = Array.from({ length: 8 }, (_, step) => [{ call: 'write', input: { path: `${step}.txt`, content: '' } }])
   const { model, page, runtime, say } = await startTestRuntime({ answers: [['Understood.'], ...steps, ['Done.']] })
-  const ended = () =>
-    expect.poll(() => page.told).toContainEqual(expect.objectContaining({ kind: 'ended' }))
+  const ended = () => expect.poll(() => page.told).toContainEqual(expect.objectContaining({ kind: 'ended' }))
   say({ method: 'submit', conversationId: 'c1', text: 'Never push to main.' })
   await ended()
   expect(await runtime.engine.compactSession()).toMatchObject({ ok: true })

@@ -1,13 +1,16 @@
 import type { ModelMessage, SessionHooks } from '#platform/engine/index.ts'
+import { isCheckpoint } from '../../guards/checkpoint.ts'
 import type { ForkSnapshot } from '../../guards/harness-session.ts'
+import { messageText } from '../../guards/messages.ts'
 import { localProvider } from '../../guards/prompt/model-label.ts'
 import { computePromptPrefixDigests, diffPromptPrefixDigests } from '../../guards/prompt/prefix-fingerprint.ts'
+import { estimateContextUsage } from '../../guards/stream/context-usage.ts'
 import { estimateTokensFromChars } from '../../guards/tokens.ts'
 import { observeFindings } from '../compaction/findings-digest.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { failingTo } from './failing-to.ts'
 import type { MessageFigures } from './message-figures.ts'
-import { parametersOf } from './offered-tools.ts'
+import { parametersOf, sizeOf } from './offered-tools.ts'
 import { turnMemory } from './turn-memory.ts'
 import type { TurnRequest } from './turn-request.ts'
 
@@ -17,8 +20,8 @@ const observedFill = 0.65
 export interface Measure {
   /** Estimated. */
   readonly tokens: number
-  readonly promptChars: number
-  readonly messageChars: number
+  /** Of the messages alone. */
+  readonly characters: number
 }
 
 export function measurePrompt(
@@ -26,8 +29,8 @@ export function measurePrompt(
   promptChars: number,
   figures: MessageFigures,
 ): Measure {
-  const messageChars = messages.reduce((sum, message) => sum + figures.sizeOf(message), 0)
-  return { tokens: estimateTokensFromChars(promptChars + messageChars), promptChars, messageChars }
+  const characters = messages.reduce((sum, message) => sum + figures.sizeOf(message), 0)
+  return { tokens: estimateTokensFromChars(promptChars + characters), characters }
 }
 
 interface Report extends Measure {
@@ -35,6 +38,7 @@ interface Report extends Measure {
   readonly masked: number
   /** The model was told of a call that was cut off. */
   readonly recovers: boolean
+  /** Of the tools behind the gateway. */
   readonly catalogue?: string
 }
 
@@ -62,6 +66,7 @@ export function reportRequest(
   }
   state.lastSentParentForkSnapshot = sent
   countInvalidation(harness, turn, sent, report)
+  noteUsage(harness, turn, event, report)
   observeFullness(harness, turn, report)
   warnOfOvershoot(harness, turn, report)
 }
@@ -88,6 +93,24 @@ function countInvalidation(
   if (!cause || (isMeant && others.length === 0)) return
   diag.prefixInvalidations += 1
   diag.lastPrefixInvalidationCauses = causes
+}
+
+function noteUsage(
+  { diag }: HarnessPluginContext,
+  { isLocal }: TurnRequest,
+  { messages, system, tools }: SessionHooks['context'],
+  { catalogue, characters }: Report,
+): void {
+  const first = messages[0] ? messageText(messages[0]) : ''
+  const summary = isCheckpoint(first) ? first.length : 0
+  diag.promptTokenBreakdown = estimateContextUsage({
+    system: system.map(({ text }) => text).join('\n\n'),
+    tools: Object.entries(tools).reduce((sum, [name, tool]) => sum + sizeOf(name, tool), 0),
+    conversation: characters - summary,
+    summary,
+    // A local model reads it in the conversation.
+    ...(!isLocal && { catalogue }),
+  })
 }
 
 /** Lets the small models try, once for each epoch, what they would keep of the work. */

@@ -1,6 +1,7 @@
 import type { EngineSessionMessage, ModelMessage } from '#platform/engine/index.ts'
 import { lastUserOrToolIndex, messageText, readToolResult } from '../../guards/messages.ts'
 import { streamTruncationRecoveryReminder, truncationRecoveryMark } from '../../guards/prompt/truncation-recovery.ts'
+import { longReasoningNotice, scheduleLongReasoningNotice } from '../../guards/stream/long-reasoning.ts'
 import { findRetryableStreamFailure } from '../../guards/stream-failure.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { addNote } from './notes.ts'
@@ -21,6 +22,7 @@ export function tellWhatHappened(
   if (!turn.isAuxiliary) tellDelegates(harness, turn, messages, happened)
   const recovers = !turn.isAuxiliary && tellCutWrite(harness, turn, messages, happened)
   harness.sessionState(turn.sessionID).checkStoredTruncationNextContext = false
+  if (!turn.isLocal) tellLongReasoning(harness, turn, messages)
   return recovers
 }
 
@@ -73,3 +75,20 @@ const allText = (message: ModelMessage): string =>
         messageText(message),
         ...message.content.map((part) => (part.type === 'tool-result' ? readToolResult(part.result).text : '')),
       ].join('\n')
+
+function tellLongReasoning(
+  { cfg, diag, host, sessionState }: HarnessPluginContext,
+  { sessionID }: TurnRequest,
+  messages: ModelMessage[],
+): void {
+  const state = sessionState(sessionID)
+  const { emitNow, nextState } = scheduleLongReasoningNotice(
+    state.longReasoningState,
+    host.consumeLatestStepReasoningTokens(sessionID),
+    { thresholdTokens: cfg.longReasoningThresholdTokens, delayCalls: cfg.longReasoningDelayCalls },
+  )
+  state.longReasoningState = nextState
+  if (!emitNow) return
+  addNote(state, messages, longReasoningNotice)
+  diag.longReasoningReminders += 1
+}

@@ -1,6 +1,7 @@
 import type { ContextState, FrozenPrefix } from '../../guards/harness-session.ts'
 import { sessionState } from '../../support/session-state.ts'
 import { MessageFigures } from './message-figures.ts'
+import type { ChosenTools } from './offered-tools.ts'
 
 /** What a session was told at the beginning of its prompt. */
 export interface FrozenOpening {
@@ -18,6 +19,8 @@ export const turnMemory = sessionState(() => ({
   /** The turn goes on after a person's words have cut its request off. */
   isSteered: false,
   frozen: null as FrozenOpening | null,
+  /** What the model reaches through the gateway. */
+  gateway: undefined as ChosenTools['gateway'],
   /** Ids of messages whose goals and rules are known. */
   learned: new Set<string>(),
   figures: new MessageFigures(),

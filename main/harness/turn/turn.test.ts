@@ -3,8 +3,10 @@ import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import { defaultModel, emptyProvider } from '#platform/engine/index.ts'
+import { createHarnessSessionState } from '../../guards/harness-session.ts'
 import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import { startTestHarness } from '../harness.fixture.ts'
+import { followGoalMode } from './prompt-hook.ts'
 import { promptPrefix } from './prompt-prefix.ts'
 
 type Options = NonNullable<Parameters<typeof startTestHarness>[0]>
@@ -92,6 +94,43 @@ test('Agent Tavik briefs the model, and begins a new epoch when the window fills
   expect(before![1].content).toMatch(/^<conversation-checkpoint>.*GOAL CONTRACT\]\nNever push\. Mend list\.txt\./s)
   expect(last!.slice(0, before!.length)).toEqual(before)
   expect(harness.diag).toMatchObject({ tavikStepZeroBriefings: 1, tavikEpochRecompiles: 1, prefixInvalidations: 0 })
+})
+
+test('a turn counts its steps and what it has done from its beginning, also when it’s steered', async () => {
+  const { ask, harness, sessionID, wait, engine } = await startTestHarness({
+    answers: [
+      [{ call: 'write', input: { path: 'a.txt', content: '' } }],
+      ['Written.'],
+      [{ chunk: { error: { message: 'steer_preempted_idle_sample' } } }],
+      ['Yes.'],
+      ['Seen.'],
+    ],
+  })
+  const state = harness.sessionState(sessionID)
+  await ask('Write.')
+  expect(state).toMatchObject({ turnStepCount: 1, receipts: { hasEdited: true } })
+  state.faithRetries = 1
+  await ask('Is it there?')
+  expect(state).toMatchObject({ turnStepCount: 0, faithRetries: 0, receipts: { hasEdited: false } })
+  Object.assign(state, { turnStepCount: 5, receipts: { ...state.receipts, ranTest: true } })
+  await ask('Quickly!')
+  expect(state).toMatchObject({ turnStepCount: 5, receipts: { ranTest: true } })
+  // Something that ran in the background wakes it.
+  await Effect.runPromise(engine.sessions.synthetic({ sessionID, text: '<background-result>', resume: true }))
+  await wait()
+  expect(state).toMatchObject({ turnStepCount: 0, receipts: { ranTest: true } })
+})
+
+test.each([
+  ['/goal Mend it.', true, 'active'],
+  ['/goals are good', false, 'inactive'],
+  ['Say [GOAL_COMPLETE].', true, 'inactive'],
+])('%s', (typed, isGoalModeTurn, goalModeStatus) => {
+  const state = createHarnessSessionState('')
+  followGoalMode(state, typed)
+  expect(state).toMatchObject({ isGoalModeTurn, goalModeStatus })
+  followGoalMode(state, '/goal Stop')
+  expect(state).toMatchObject({ isGoalModeTurn: false, goalModeStatus: 'inactive' })
 })
 
 test('a prompt that no longer fits is summed up on its way, and stays so', async () => {

@@ -32,6 +32,11 @@ const transcript: EngineSessionMessage[] = [
   { type: 'user', id: 'u3', text: 'Why?', ...at(23) },
   { ...answer('a5', 'Because', 24), error: { message: 'No credits.' } },
   { type: 'idle', id: 'i3', outcome: 'failed', ...at(25) },
+  { type: 'user', id: 'u5', text: 'Again!', ...at(26) },
+  { type: 'idle', id: 'i4', outcome: 'failed', error: { message: 'No model.' }, ...at(27) },
+  { type: 'user', id: 'u6', text: 'More!', ...at(28) },
+  { ...answer('a6', 'More and', 28), finish: 'length' },
+  { type: 'idle', id: 'i5', outcome: 'succeeded', ...at(29) },
   { type: 'user', id: 'u4', text: 'And now?', ...at(30) },
   answer('a4', 'Now ', 31),
 ]
@@ -47,6 +52,10 @@ test('a stored transcript reads as it was shown', () => {
     { id: 'msg-wakeup-a3', text: 'The fence stands.', ending: 'finished' },
     { id: 'u3', text: 'Why?' },
     { id: 'a5', text: 'Because', ending: 'error', errorText: 'No credits.' },
+    { id: 'u5', text: 'Again!' },
+    { id: 'i4', text: '', ending: 'error', errorText: 'No model.' },
+    { id: 'u6', text: 'More!' },
+    { id: 'a6', text: 'More and', ending: 'length' },
     { id: 'u4', text: 'And now?' },
     { id: 'a4', text: 'Now ', ending: null, streaming: true },
   ])

@@ -4,6 +4,7 @@ import type { ChatMessage } from '#shared/contracts/chat-session.ts'
 import { type FileAttachment, type ImageAttachment, ImageMimeType } from '#shared/contracts/composer-payload.ts'
 import { cloudProviderId } from '#shared/models/cloud-models.ts'
 import { timelineOf } from '../../engine/events/activity.ts'
+import { fastAnswerStats } from '../../engine/events/fast-answers.ts'
 import { isAnswer } from '../../engine/events/transcript.ts'
 import { buildSessionWakeups } from '../../engine/events/wakeups.ts'
 
@@ -13,6 +14,10 @@ interface Reply {
   /** Null while it goes on. */
   readonly ending: string | null
   readonly endedAt: number
+}
+/** A turn that failed before anybody had said a word. */
+interface Refusal {
+  readonly refused: Extract<EngineSessionMessage, { type: 'idle' }>
 }
 type Prompt = Extract<EngineSessionMessage, { type: 'user' }>
 type Message = Omit<ChatMessage, 'turn' | 'thinking' | 'tools'>
@@ -25,10 +30,14 @@ export function conversationMessages(
   const wakeups = new Map(buildSessionWakeups(transcript).map((wakeup) => [wakeup.id, wakeup]))
   const parts = exchange(transcript, isRunning)
   const messages = parts.map((part) =>
-    'answers' in part ? replyMessage(part, wakeups.get(part.answers[0].id)) : promptMessage(part),
+    'answers' in part
+      ? replyMessage(part, wakeups.get(part.answers[0].id))
+      : 'refused' in part
+        ? refusalMessage(part)
+        : promptMessage(part),
   )
   const last = parts.at(-1)
-  if (isRunning && last && !('answers' in last)) messages.push(awaitedReply(last))
+  if (isRunning && last && 'text' in last) messages.push(awaitedReply(last))
   return messages
     .filter((message) => message !== null)
     .map((message, index) => ({ ...message, turn: index + 1, thinking: '', tools: [] }))
@@ -36,8 +45,8 @@ export function conversationMessages(
 
 const endings = { succeeded: 'finished', failed: 'error', interrupted: 'interrupted' }
 
-function exchange(transcript: readonly EngineSessionMessage[], isRunning: boolean): (Prompt | Reply)[] {
-  const parts: (Prompt | Reply)[] = []
+function exchange(transcript: readonly EngineSessionMessage[], isRunning: boolean): (Prompt | Reply | Refusal)[] {
+  const parts: (Prompt | Reply | Refusal)[] = []
   let answers: AssistantMessage[] = []
   const endReply = (ending: string | null, endedAt: number) => {
     const [first, ...others] = answers
@@ -46,8 +55,10 @@ function exchange(transcript: readonly EngineSessionMessage[], isRunning: boolea
   }
   for (const message of transcript) {
     if (isAnswer(message)) answers.push(message)
-    else if (message.type === 'idle') endReply(endings[message.outcome], message.time.created)
-    else if (message.type === 'user') {
+    else if (message.type === 'idle') {
+      if (answers.length === 0 && message.error) parts.push({ refused: message })
+      endReply(endings[message.outcome], message.time.created)
+    } else if (message.type === 'user') {
       endReply('finished', message.time.created)
       parts.push(message)
     }
@@ -61,7 +72,8 @@ function exchange(transcript: readonly EngineSessionMessage[], isRunning: boolea
 function replyMessage({ answers, ending, endedAt }: Reply, wakeup?: SessionWakeup): Message | null {
   if (wakeup?.acknowledgedQuietly) return null
   const { id, time } = answers[0]
-  const { error, model } = answers.at(-1)!
+  const { error, finish, model } = answers.at(-1)!
+  const stats = fastAnswerStats(answers[0])
   const { activity, reply } = wakeup ? { ...wakeup, reply: wakeup.text } : timelineOf(id, answers)
   return {
     // Pages are also told of what an agent began by itself, and find it again by this id.
@@ -71,12 +83,24 @@ function replyMessage({ answers, ending, endedAt }: Reply, wakeup?: SessionWakeu
     activity,
     ...(model.id && { model: model.providerID === cloudProviderId ? model.id : `${model.providerID}/${model.id}` }),
     startedAtMs: time.created,
+    ...(stats && { stats }),
     ...(ending && { durationMs: Math.max(0, endedAt - time.created) }),
-    ending,
+    ending: ending === 'finished' && (finish === 'length' || finish === 'content_filter') ? finish : ending,
     ...(ending === 'error' && error && { errorText: error.message }),
     streaming: ending === null,
   }
 }
+
+const refusalMessage = ({ refused: { id, error, time } }: Refusal): Message => ({
+  id,
+  role: 'assistant',
+  text: '',
+  startedAtMs: time.created,
+  durationMs: 0,
+  ending: 'error',
+  errorText: error?.message ?? '',
+  streaming: false,
+})
 
 /** To a prompt of the running turn that the agent has said nothing to yet. */
 const awaitedReply = ({ id, time }: Prompt): Message => ({

@@ -32,9 +32,9 @@ test('a conversation of this computer can be found, named, opened and put away',
   const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']] })
   const invoke = invoker(runtime)
   const listed = async () => (await invoke('ideListLocalConversations')).conversations
-  say({ method: 'submit', conversationId: 'c1', text: 'Hi.' })
+  say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })
   await page.hears({ kind: 'ended' })
-  await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1', title: 'Hi.' }]))
+  await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1', title: 'Plant a tree.' }]))
 
   expect(await invoke('ideUpdateLocalConversation', { id: 'c1', title: 'Greeting', pinned: true })).toEqual({
     ok: true,
@@ -45,7 +45,7 @@ test('a conversation of this computer can be found, named, opened and put away',
 
   const { messages } = await invoke('ideLoadLocalConversation', { id: 'c1' })
   const said = [
-    { role: 'user', text: 'Hi.' },
+    { role: 'user', text: 'Plant a tree.' },
     { role: 'assistant', text: 'Hello.', ending: 'finished', streaming: false },
   ]
   expect(messages).toMatchObject(said)

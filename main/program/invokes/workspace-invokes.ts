@@ -37,6 +37,7 @@ const pageSettings: readonly (keyof DesktopPrefs)[] = [
   'activePanelTab',
   'panelWidth',
   'notificationsEnabled',
+  'interactiveApprovals',
   'preferredEditor',
   'fontSize',
   'localModelVariantId',

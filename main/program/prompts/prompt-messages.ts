@@ -34,6 +34,7 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   const prompt = isAllowed ? readPrompt(message, model) : null
   acknowledge(prompt !== null)
   if (!prompt) return
+  if (prompt.escalateFastPathRuleId) runtime.fastPath.router.recordExplicitEscalation(prompt.escalateFastPathRuleId)
   runtime.replyPreviews.forget(prompt.conversationId)
   runtime.prompts.send(prompt)
 }

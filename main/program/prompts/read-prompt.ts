@@ -19,6 +19,8 @@ export interface Prompt {
   readonly images: readonly PromptAttachment[]
   readonly files: readonly FileAttachment[]
   readonly bypassFastPath: boolean
+  /** Its answer to this prompt wasn't enough. */
+  readonly escalateFastPathRuleId: string | undefined
   readonly recall: readonly RecallEntry[]
   /** As its window calls the turn that begins with it. */
   readonly turnId: string | undefined
@@ -46,6 +48,7 @@ export function readPrompt(message: AgentMessage, model: string): Prompt | null 
     images,
     files,
     bypassFastPath: message.bypassFastPath === true,
+    escalateFastPathRuleId: trimmedTextOf(message.escalateFastPathRuleId),
     recall: listOf(message.recall, readRecall),
     turnId: trimmedTextOf(message.turnId),
   }

@@ -31,7 +31,7 @@ test('Stop also stops a prompt that the engine does not have yet', async () => {
   await page.hears({ kind: 'ended', ending: 'interrupted', conversationId: 'c1' })
 
   reading.resolve(planText)
-  say({ method: 'submit', conversationId: 'c1', text: 'Hi.' })
+  say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })
   await page.hears({ kind: 'ended', ending: 'finished' })
   expect(JSON.stringify(model.requests[0]!.body.messages)).not.toContain('Read this.')
 })
@@ -47,7 +47,7 @@ test('the agent hears why it has no text of a document', async () => {
 
 test('a cloud model needs an account, and the person reads why', async () => {
   const { page, runtime, say } = await startTestRuntime()
-  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Hi.', model: cloudModel })
+  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Plant a tree.', model: cloudModel })
   const message = 'Log in for cloud models, or pick a local model.'
   expect(page.told).toEqual([
     { kind: 'error', message, conversationId: 'c1' },
@@ -55,7 +55,7 @@ test('a cloud model needs an account, and the person reads why', async () => {
   ])
 
   runtime.localOnlyMode = false
-  say({ method: 'steer', id: 'b', text: 'Hi.', model: cloudModel })
+  say({ method: 'steer', id: 'b', text: 'Plant a tree.', model: cloudModel })
   expect(page.told.at(-2)).toMatchObject({ kind: 'auth', state: 'signed_out' })
 
   say({ method: 'setModel', id: 'c', model: cloudModel })

@@ -3,7 +3,7 @@ import { startTestRuntime } from '../runtime.fixture.ts'
 
 test('a turn that ends takes its own requests along, but not those of outside agents', async () => {
   const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']] })
-  say({ method: 'submit', conversationId: 'c1', text: 'Hi.' })
+  say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })
   await page.hears({ kind: 'ended' })
   const { engine, openRequests } = runtime
   const sessionId = engine.getActiveSessionId()!

@@ -1,5 +1,4 @@
-import { Effect, Stream } from 'effect'
-import { define, type EnginePlugin } from '#platform/engine/index.ts'
+import type { EnginePlugin } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveHarnessConfig } from '../../guards/harness-config.ts'
 import type { Feature } from '../../host/feature.ts'
@@ -15,6 +14,7 @@ import { TavikRuntimes } from './runtimes.ts'
 import { SidecarCoordinator } from './sidecars/coordinator.ts'
 import { injectStepZeroBriefing, runStepZeroJudgment } from './step-zero.ts'
 import { type ConversationTaint, conversationTaint, type TaintHistory } from './taint.ts'
+import { tavikPlugin } from './tavik-plugin.ts'
 import { updateSymbolicLedgerAfterStep } from './update-ledger.ts'
 
 interface TavikHost {
@@ -50,31 +50,19 @@ export class AgentTavik implements Feature<TavikHost> {
     return conversationTaint(sessionId, this.#history)
   }
 
-  plugins = ({ paths }: TavikHost): readonly EnginePlugin[] => {
+  plugins({ paths }: TavikHost): readonly EnginePlugin[] {
     this.#database = paths.database
-    return [
-      define({
-        id: 'vantrel.agent-tavik',
-        effect: (engine) => {
-          this.#history = engine
-          const following = Stream.runForEach(engine.events.subscribe(), ({ data, type }) =>
-            type === 'session.reverted' && data.files
-              ? Effect.promise(() => this.#forgetProofs(paths.sessions, data.sessionID))
-              : Effect.void,
-          )
-          return Effect.asVoid(Effect.forkScoped(following, { startImmediately: true }))
-        },
-      }),
-    ]
+    const onStart = (engine: TaintHistory) => {
+      this.#history = engine
+    }
+    const onFilesReverted = (sessionId: string) =>
+      forgetProofs(this.runtimes, resolveSessionsRoot(paths.sessions), sessionId).catch((error) =>
+        logNonFatalError('tavik', error, 'forget-proofs'),
+      )
+    return [tavikPlugin({ onStart, onFilesReverted })]
   }
 
   close(): void {
     this.sidecars.close()
-  }
-
-  async #forgetProofs(sessions: string | undefined, sessionId: string): Promise<void> {
-    await forgetProofs(this.runtimes, resolveSessionsRoot(sessions), sessionId).catch((error) =>
-      logNonFatalError('tavik', error, 'forget-proofs'),
-    )
   }
 }

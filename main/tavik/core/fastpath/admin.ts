@@ -1,47 +1,20 @@
+import type { FastPathLookupContext } from './lookup.ts'
+import type { FastPathMiningOptions, FastPathMiningTurn } from './mine-rules.ts'
+import type { FastPathSituation, TavikFastPathRouter } from './router.ts'
+import type { FastPathRule } from './rule.ts'
+
 /**
  * Looking at the rules that answer prompts without a model, and changing them. All that a rule means is the router's;
  * these functions only make answers that can be sent.
  */
 
-interface AnyRule {
-  readonly mode: string
-  readonly priority: number
+/** Whoever has the one router. */
+export interface FastPathOwner {
+  readonly router: TavikFastPathRouter
+  describePlace(place: { readonly conversationId?: string; readonly cwd?: string }): Promise<FastPathLookupContext>
 }
 
-export interface FastPathRules<Rule extends AnyRule> {
-  listRules(): readonly Rule[]
-  listLookupProviderIds(): readonly string[]
-  getQuarantinedPacks(): readonly object[]
-  getRule(id: string): Rule | undefined
-  /** Fails when the rule would take prompts that are meant for a model. */
-  registerRule(rule: Rule): Rule
-  setRuleMode(id: string, mode: Rule['mode']): Rule | undefined
-  setRulePriority(id: string, priority: number): Rule | undefined
-  unregisterRule(id: string): boolean
-  verifyAll(): object
-}
-
-export interface AdministeredRouter<Rule extends AnyRule> {
-  readonly registry: FastPathRules<Rule>
-  isEnabled(): boolean
-  isBackgroundPrewarmEnabled(): boolean
-  getTelemetry(): object
-  testPrompt(prompt: string, lookupContext: object, options: TestOptions): Promise<object>
-}
-
-interface TestOptions {
-  readonly hasActiveSubgoals?: boolean
-  readonly evalOrTbenchProfile?: boolean
-}
-
-/** The engine host, which has the one router. */
-export interface FastPathOwner<Rule extends AnyRule> {
-  getFastPathRouter(): AdministeredRouter<Rule>
-  buildFastPathLookupContext(place: { conversationId?: string; cwd?: string }): object
-}
-
-export function listFastPathRules<Rule extends AnyRule>(engine: FastPathOwner<Rule>) {
-  const router = engine.getFastPathRouter()
+export function listFastPathRules({ router }: FastPathOwner) {
   const rules = router.registry.listRules()
   return {
     ok: true,
@@ -54,52 +27,54 @@ export function listFastPathRules<Rule extends AnyRule>(engine: FastPathOwner<Ru
   }
 }
 
-export const registerFastPathRule = <Rule extends AnyRule>(engine: FastPathOwner<Rule>, rule: Rule) => ({
+/** Fails when it is no rule, or when it would take prompts that are meant for a model. */
+export const registerFastPathRule = ({ router }: FastPathOwner, rule: unknown) => ({
   ok: true,
-  rule: engine.getFastPathRouter().registry.registerRule(rule),
+  rule: router.registry.registerRule(rule),
 })
 
 /** Null when there is no such rule. */
-export function updateFastPathRule<Rule extends AnyRule>(
-  engine: FastPathOwner<Rule>,
+export function updateFastPathRule(
+  { router: { registry } }: FastPathOwner,
   id: string,
-  { mode, priority }: Partial<Pick<Rule, 'mode' | 'priority'>>,
+  { mode, priority }: Partial<Pick<FastPathRule, 'mode' | 'priority'>>,
 ) {
-  const { registry } = engine.getFastPathRouter()
   let rule = registry.getRule(id)
   if (rule && mode !== undefined) rule = registry.setRuleMode(id, mode)
   if (rule && priority !== undefined) rule = registry.setRulePriority(id, priority)
   return rule ? { ok: true, rule } : null
 }
 
-export const removeFastPathRule = <Rule extends AnyRule>(engine: FastPathOwner<Rule>, id: string) => ({
+export const removeFastPathRule = ({ router }: FastPathOwner, id: string) => ({
   ok: true,
-  removed: engine.getFastPathRouter().registry.unregisterRule(id),
+  removed: router.registry.unregisterRule(id),
 })
 
-/** Tells how a prompt would be answered, and answers nobody. */
-export async function testFastPathPrompt<Rule extends AnyRule>(
-  engine: FastPathOwner<Rule>,
-  activeCwd: string,
-  {
-    prompt,
-    conversationId,
-    cwd = activeCwd,
-    ...options
-  }: TestOptions & {
-    readonly prompt: string
-    readonly conversationId?: string
-    readonly cwd?: string
-  },
-) {
-  const lookupContext = engine.buildFastPathLookupContext({ conversationId, cwd })
-  return { ok: true, ...(await engine.getFastPathRouter().testPrompt(prompt, lookupContext, options)) }
+export interface FastPathTest extends Pick<FastPathSituation, 'hasActiveSubgoals' | 'evalOrTbenchProfile'> {
+  readonly prompt: string
+  readonly conversationId?: string
+  readonly cwd?: string
 }
 
-export const getFastPathTelemetry = <Rule extends AnyRule>(engine: FastPathOwner<Rule>) => ({
-  ok: true,
-  ...engine.getFastPathRouter().getTelemetry(),
-})
+/** Tells how a prompt would be answered, and answers nobody. */
+export async function testFastPathPrompt(
+  owner: FastPathOwner,
+  activeCwd: string,
+  { prompt, conversationId, cwd = activeCwd, ...situation }: FastPathTest,
+) {
+  const place = await owner.describePlace({ conversationId, cwd })
+  return { ok: true, ...(await owner.router.testPrompt(prompt, place, situation)) }
+}
 
-export const verifyFastPathRules = <Rule extends AnyRule>(engine: FastPathOwner<Rule>) =>
-  engine.getFastPathRouter().registry.verifyAll()
+export const getFastPathTelemetry = ({ router }: FastPathOwner) => ({ ok: true, ...router.telemetry.snapshot() })
+
+export const verifyFastPathRules = ({ router }: FastPathOwner) => router.registry.verifyAll()
+
+export function mineFastPathCandidates(
+  { router }: FastPathOwner,
+  turns: readonly FastPathMiningTurn[],
+  options?: FastPathMiningOptions,
+) {
+  const candidates = router.mineCandidates(turns, options)
+  return { ok: true, scannedTurns: turns.length, count: candidates.length, candidates }
+}

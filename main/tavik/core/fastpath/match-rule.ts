@@ -10,10 +10,18 @@ export function matchFastPathMatcher(matcher: FastPathMatcher, prompt: Normalize
   if (canonicalTokens.length === 0) return false
   if (matcher.kind === 'anchored_slots') return matchAnchoredSlots(canonicalTokens, matcher.slots)
   if (matcher.kind === 'intent_bag') return matchIntentBag(canonicalTokens, matcher)
-  const asTyped = { allowTypoTolerance: false }
-  const { normalizedText } =
-    matcher.allowTypoTolerance === false ? normalizeFastPathPrompt(prompt.raw, asTyped) : prompt
-  return matcher.phrases.some((phrase) => normalizeFastPathPrompt(phrase, asTyped).normalizedText === normalizedText)
+  return phrasesOf(matcher).has(matcher.allowTypoTolerance === false ? asTyped(prompt.raw) : prompt.normalizedText)
+}
+
+const asTyped = (text: string) => normalizeFastPathPrompt(text, { allowTypoTolerance: false }).normalizedText
+
+/** Every prompt is compared with them. */
+const knownPhrases = new WeakMap<FastPathMatcher, ReadonlySet<string>>()
+
+function phrasesOf(matcher: Matcher<'exact_phrases'>): ReadonlySet<string> {
+  const phrases = knownPhrases.get(matcher) ?? new Set(matcher.phrases.map(asTyped))
+  knownPhrases.set(matcher, phrases)
+  return phrases
 }
 
 /** The slots one after the other, until no word is left. */
@@ -62,10 +70,9 @@ export interface PromptSituation {
 /** Whether the rule would take the prompt, as far as that can be told without looking anything up. */
 export function ruleMatchesPrompt(
   { matcher, mode, preconditions, tier }: FastPathRule,
-  text: string,
+  prompt: NormalizedFastPathPrompt,
   { activeSubgoals, evalOrTbench, hasAttachments, treatShadowAsActive }: PromptSituation = {},
 ): boolean {
-  const prompt = normalizeFastPathPrompt(text)
   if (prompt.wordCount > preconditions.maxWords || !matchFastPathMatcher(matcher, prompt)) return false
   const action = decideFastPathAction({
     tier,

@@ -95,5 +95,7 @@ export function isWithinOneEdit(a: string, b: string): boolean {
   while (start < short.length && short[start] === long[start]) start++
   if (short.length < long.length) return short.slice(start) === long.slice(start + 1)
   const isSwapped = short[start] === long[start + 1] && short[start + 1] === long[start]
-  return short.slice(start + 1) === long.slice(start + 1) || (isSwapped && short.slice(start + 2) === long.slice(start + 2))
+  return (
+    short.slice(start + 1) === long.slice(start + 1) || (isSwapped && short.slice(start + 2) === long.slice(start + 2))
+  )
 }

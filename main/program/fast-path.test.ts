@@ -1,0 +1,56 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { seedSymbolicLedger } from '../tavik/core/ledger.ts'
+import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
+import { startTestRuntime } from './runtime.fixture.ts'
+
+const hi = 'hi are you tehre'
+const said = (request?: { body: { messages: readonly { role: string; content: string }[] } }) =>
+  request?.body.messages.filter(({ role }) => role !== 'system').map(({ content }) => content)
+
+test('small talk is answered without a model, stays in the conversation, and a full answer can be had', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['I am.']] })
+  const invoke = (method: string) => dispatchIdeInvoke(runtime, { method, params: { id: 'c1' } })
+  say({ method: 'submit', conversationId: 'c1', text: hi })
+  const receipt = { ruleId: 'builtin.phatic.presence', tier: 'reflex_canned' }
+  await page.hears({ kind: 'ended', stats: expect.objectContaining({ fastPath: expect.objectContaining(receipt) }) })
+  expect(model.requests).toEqual([])
+  const exchange = [
+    { role: 'user', text: hi },
+    { role: 'assistant', text: "Yeah, I'm ready — let's go.", ending: 'finished', stats: { fastPath: receipt } },
+  ]
+  await vi.waitFor(async () => {
+    expect(await invoke('ideLoadLocalConversation')).toMatchObject({ messages: exchange })
+    expect(await invoke('ideListLocalConversations')).toMatchObject({ conversations: [{ id: 'c1', title: hi }] })
+  })
+
+  page.told.length = 0
+  say({
+    ...{ method: 'submit', conversationId: 'c1', text: hi },
+    ...{ bypassFastPath: true, escalateFastPathRuleId: receipt.ruleId },
+  })
+  await page.hears({ kind: 'reply', text: 'I am.' })
+  expect(said(model.requests[0])).toEqual([expect.stringContaining(hi)])
+  expect(runtime.fastPath.router.telemetry.snapshot()).toMatchObject({ totalHits: 1, totalExplicitEscalations: 1 })
+})
+
+test('what may be meant for the agent reaches it: an answer, or a word while a task is open', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({
+    answers: [['Shall I plant trees?'], ['Planted.'], ['I go on.']],
+  })
+  const turn = async (text: string, answer: string) => {
+    say({ method: 'submit', conversationId: 'c1', text })
+    await page.hears({ kind: 'reply', text: answer })
+    await runtime.engine.waitForIdle('c1')
+  }
+  await turn('The garden is empty.', 'Shall I plant trees?')
+  await turn('sounds good', 'Planted.')
+
+  const { ledgerPath } = await runtime.engine.getAgentTavikSymbolicLedger('c1')
+  const subgoal = { id: 'fence', title: 'A fence', verifyCommand: 'test -f fence', status: 'pending' }
+  await mkdir(path.dirname(ledgerPath ?? ''), { recursive: true })
+  await writeFile(ledgerPath ?? '', JSON.stringify({ ...seedSymbolicLedger('A garden'), subgoals: [subgoal] }))
+  await turn('sounds good', 'I go on.')
+  expect(model.requests).toHaveLength(3)
+})

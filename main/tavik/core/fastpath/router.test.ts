@@ -1,0 +1,153 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { updateFastPathRule } from './admin.ts'
+import type { FastPathLookupContext } from './lookup.ts'
+import { type FastPathSituation, TavikFastPathRouter } from './router.ts'
+
+const cwd = '/nowhere'
+
+async function ask(
+  router: TavikFastPathRouter,
+  prompt: string,
+  situation: FastPathSituation & FastPathLookupContext = {},
+) {
+  const verdict = await router.evaluate({
+    prompt,
+    conversationId: 'one',
+    lookupContext: { cwd, ...situation },
+    ...situation,
+  })
+  return verdict.answer?.receipt.ruleId.replace('builtin.', '') ?? verdict.effectivePromptForLlm
+}
+
+const atWork = { hasActiveSubgoals: true }
+
+test.each<[string, string, (FastPathSituation & FastPathLookupContext)?]>([
+  ['hi are you tehre', 'phatic.presence'],
+  ['hello?', 'phatic.ping'],
+  ['heyyy', 'phatic.greeting'],
+  ["how's it going?", 'phatic.greeting'],
+  ['hey how are you', 'hey how are you', atWork],
+  ['are you there', 'phatic.presence', atWork],
+  ['thx', 'phatic.thanks'],
+  ['sounds good', 'phatic.ack_idle'],
+  ['sounds good', 'sounds good', atWork],
+  ['ok', 'ok'],
+  ['what time is it?', 'lookup.time_date'],
+  ['credits?', 'lookup.credits_usd', { localOnlyMode: true }],
+  ['credits?', 'credits?', { localOnlyMode: false }],
+  ['credits?', 'lookup.credits_usd', { localOnlyMode: false, creditsUsdMicros: 2_500_000 }],
+  ['what branch am i on?', 'what branch am i on?'],
+  ['hi 修复登录', 'hi 修复登录'],
+  ['привет', 'привет'],
+  ['hi there', 'hi there', { hasAttachments: true }],
+  ['/full hi are you tehre', 'hi are you tehre'],
+  ['/fuller', '/fuller'],
+])('%s is answered by, or goes to the model as, %s', async (prompt, expected, situation = {}) => {
+  expect(await ask(new TavikFastPathRouter(), prompt, situation)).toBe(expected)
+})
+
+test('no rule of the program takes what is meant for a model', () => {
+  expect(new TavikFastPathRouter().registry.verifyAll()).toMatchObject({
+    ok: true,
+    antiHijackCasesChecked: 105,
+    failures: [],
+  })
+})
+
+test('a question about git is answered from the repository, as far as git tells in time', async () => {
+  const folder = openFolder()
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder })
+  git('init', '-q', '-b', 'trunk')
+  writeFileSync(path.join(folder, 'new.txt'), '')
+  const provider = new TavikFastPathRouter().registry.getLookupProvider('git_readonly')
+  const unhurried = 60_000
+  const look = () => provider?.execute({ cwd: folder }, unhurried)
+  const changes = { untrackedCount: '1', compactFileList: '- `?? new.txt`' }
+  expect((await look())?.variables).toMatchObject({ branch: 'trunk', headSubject: '(no commits yet)', ...changes })
+  git('add', '.')
+  git('-c', 'user.name=Ann', '-c', 'user.email=ann@example.test', 'commit', '-qm', 'First')
+  expect((await look())?.variables).toMatchObject({ headSubject: 'First', dirtySummary: 'clean working tree' })
+  const hurried = await provider?.execute({ cwd: folder }, 0)
+  expect(hurried?.variables.branch).toBe('trunk')
+})
+
+const greeting = {
+  id: 'mine.servus',
+  version: 1,
+  description: 'A greeting',
+  ...{ tier: 'reflex_canned', mode: 'active', priority: 200, source: 'programmatic' },
+  preconditions: {
+    ...{ maxChars: 40, maxWords: 4, turnScope: 'first_turn_only' },
+    ...{ allowWhenActiveSubgoals: false, allowWhenTainted: true },
+  },
+  matcher: { kind: 'exact_phrases', phrases: ['servus'] },
+  lookup: { providerId: 'none', timeoutMs: 0, fallbackBehavior: 'render_without_lookup' },
+  render: { variants: ['Servus!', 'Griaß di!'], rotation: 'deterministic_cycle' },
+  postReplyHint: 'none',
+  examples: { positive: ['Servus'], negative: ['Servus, fix it'] },
+}
+
+test('rules that programs add outlast a restart; bad ones are refused, and bad files are left out whole', async () => {
+  const folder = openFolder()
+  const { registry } = new TavikFastPathRouter({ folder })
+  registry.registerRule(greeting)
+  const greedy = {
+    ...{ ...greeting, id: 'greedy', matcher: { kind: 'exact_phrases', phrases: ['servus', 'ok'] } },
+    preconditions: { ...greeting.preconditions, allowWhenActiveSubgoals: true },
+  }
+  expect(() => registry.registerRule(greedy)).toThrow('hijacked by [greedy]: "ok"')
+  expect(() => registry.registerRule({ ...greeting, tier: 'fast' })).toThrow()
+  expect(() => registry.unregisterRule('builtin.phatic.ping')).toThrow('cannot be deleted')
+  writeFileSync(path.join(folder, 'fastpath.d', 'bad.json'), JSON.stringify(greedy))
+
+  const router = new TavikFastPathRouter({ folder })
+  expect(router.registry.getQuarantinedPacks()).toMatchObject([
+    { reason: expect.stringContaining('anti_hijack_failed') },
+  ])
+  expect([await ask(router, 'Servus'), await ask(router, 'Servus', { turnIndex: 1 })]).toEqual([
+    'mine.servus',
+    'Servus',
+  ])
+  const owner = { router, describePlace: async () => ({}) }
+  expect(updateFastPathRule(owner, 'nobody', { priority: 1 })).toBe(null)
+  expect(updateFastPathRule(owner, greeting.id, { mode: 'shadow', priority: 1500 })).toMatchObject({
+    rule: { mode: 'shadow', priority: 1000 },
+  })
+  expect(await router.testPrompt('Servus', {})).toMatchObject({ verdict: 'shadow_log', predictedReply: 'Servus!' })
+})
+
+test('a rule whose answers are often not wanted is put on trial, unless it is pinned', async () => {
+  const folder = openFolder()
+  const router = new TavikFastPathRouter({ folder })
+  router.registry.registerRule(greeting)
+  for (let answer = 0; answer < 10; answer++) await ask(router, 'Servus')
+  expect(await ask(router, 'Actually, look at the tests')).toBe('Actually, look at the tests')
+  expect(router.registry.getRule(greeting.id)?.mode).toBe('shadow')
+  expect(await ask(router, 'ping')).toBe('phatic.ping')
+  expect(router.recordExplicitEscalation('builtin.phatic.ping')).toEqual({ demoted: false })
+  const counted = { totalHits: 11, totalExplicitEscalations: 1, totalImplicitCorrections: 1 }
+  expect(new TavikFastPathRouter({ folder }).telemetry.snapshot()).toMatchObject({
+    ...{ ...counted, autoDemotedRuleIds: [greeting.id] },
+  })
+})
+
+test('small talk that comes back to a slow model gives a rule on trial', () => {
+  const turn = { prompt: 'hi world', reply: 'Hello!', ttftMs: 2000, toolCallsCount: 0 }
+  const work = { ...turn, prompt: 'fix it' }
+  const [found, ...others] = new TavikFastPathRouter().mineCandidates([turn, work, turn, work, turn])
+  expect(others).toEqual([])
+  expect(found).toMatchObject({
+    ...{ sampleCount: 3, meanTtftMs: 2000, antiHijackPassed: true },
+    suggestedRule: { id: 'mined.phatic.hi-world', mode: 'shadow', render: { variants: ['Hello!'] } },
+  })
+})
+
+function openFolder(): string {
+  const folder = mkdtempSync(path.join(tmpdir(), 'fast-path-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}

@@ -1,0 +1,79 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { Schema } from 'effect'
+import { recordOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { writeFileAtomicSync } from '../../../support/atomic-file.ts'
+import { qualifyFastPathRules } from './qualify-rules.ts'
+import { FastPathRule, FastPathRulePack } from './rule.ts'
+
+/** A file, or a rule in one, that was left out. */
+export interface QuarantinedPack {
+  readonly filePath: string
+  readonly reason: string
+}
+
+export interface PackPlaces {
+  readonly packsDir?: string
+  readonly workspaceCwd?: string
+}
+
+export interface LoadedPacks {
+  readonly rules: readonly FastPathRule[]
+  readonly loadedFiles: readonly string[]
+  readonly quarantined: readonly QuarantinedPack[]
+}
+
+/** Reads the rules that people have written down. A file with a bad rule is left out whole. */
+export function loadUserFastPathPacks(places: PackPlaces): LoadedPacks {
+  const rules: FastPathRule[] = []
+  const loadedFiles: string[] = []
+  const quarantined: QuarantinedPack[] = []
+  for (const filePath of packFiles(places)) {
+    try {
+      rules.push(...readPack(filePath))
+      loadedFiles.push(filePath)
+    } catch (error) {
+      quarantined.push({ filePath, reason: messageOf(error) })
+    }
+  }
+  return { rules, loadedFiles, quarantined }
+}
+
+function packFiles({ packsDir, workspaceCwd }: PackPlaces): readonly string[] {
+  const names = packsDir ? namesIn(packsDir).filter((name) => name.endsWith('.json')) : []
+  const files = names.sort().map((name) => path.join(packsDir ?? '', name))
+  const ofWorkspace = workspaceCwd && path.join(workspaceCwd, '.vantrel', 'fastpath.json')
+  return ofWorkspace && existsSync(ofWorkspace) ? [...files, ofWorkspace] : files
+}
+
+function namesIn(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+const decodePack = Schema.decodeUnknownSync(FastPathRulePack)
+export const decodeFastPathRule = Schema.decodeUnknownSync(FastPathRule)
+
+function readPack(file: string): readonly FastPathRule[] {
+  const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
+  const rules = Array.isArray(recordOf(content)?.rules) ? decodePack(content).rules : [decodeFastPathRule(content)]
+  const { failures } = qualifyFastPathRules(rules)
+  if (failures.length > 0) throw new Error(`anti_hijack_failed: ${failures.slice(0, 3).join('; ')}`)
+  return rules
+}
+
+/** Keeps the rules that programs have added. */
+export function writeProgrammaticFastPathPack(rules: readonly FastPathRule[], packsDir: string): void {
+  const pack: FastPathRulePack = {
+    schema: 'vantrel.agent-tavik.fastpath.v1',
+    version: 1,
+    packId: 'programmatic.user',
+    packVersion: '1.0.0',
+    rules,
+  }
+  writeFileAtomicSync(path.join(packsDir, 'programmatic.json'), `${JSON.stringify(pack, null, 2)}\n`)
+}

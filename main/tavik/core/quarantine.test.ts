@@ -1,0 +1,57 @@
+import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { runGit } from '../../support/git.ts'
+import { countTextLines, runDelegateVerifyCommand, runQuarantineGit } from './quarantine.ts'
+
+async function makeFolder(): Promise<string> {
+  const folder = await mkdtemp(path.join(tmpdir(), 'vantrel-quarantine-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  return folder
+}
+
+test('a copy can be made whatever filters and hooks a repository asks for, and runs none', async () => {
+  const folder = await makeFolder()
+  const repository = path.join(folder, 'project')
+  await runGit(folder, ['init', '-q', repository])
+  await writeFile(path.join(repository, '.gitattributes'), '*.bin filter=lfs\n')
+  await writeFile(path.join(repository, 'a.bin'), 'pointer')
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test']
+  await runGit(repository, ['add', '.'])
+  await runGit(repository, [...identity, 'commit', '-qm', 'first'])
+  for (const [name, value] of [
+    ['filter.lfs.smudge', 'touch ../smudged'],
+    ['filter.lfs.required', 'true'],
+  ] as const) {
+    await runGit(repository, ['config', name, value])
+  }
+  const hook = path.join(repository, '.git/hooks/post-checkout')
+  await writeFile(hook, '#!/bin/sh\ntouch ../hooked\n')
+  await chmod(hook, 0o755)
+  const made = await runQuarantineGit(repository, ['worktree', 'add', '-q', '--detach', path.join(folder, 'copy')])
+  expect(made).toMatchObject({ ok: true, stderr: '' })
+  expect(await readdir(folder)).toEqual(['copy', 'project'])
+})
+
+test('a check gives its exit code and the beginning of what it says', async () => {
+  const folder = await makeFolder()
+  const run = (command: string, limits = {}) => runDelegateVerifyCommand(command, folder, limits)
+  expect(await run('echo $CI$SSH_CONNECTION; echo no >&2; exit 3')).toEqual({ exitCode: 3, output: '11\nno' })
+  expect((await run('seq 100000')).output.length).toBeLessThan(200_000)
+  const late = await run('echo begun; sleep 30 & wait', { timeoutMs: 500 })
+  expect(late).toEqual({ exitCode: 1, output: 'begun' })
+  expect(await runDelegateVerifyCommand('true', '/nowhere')).toMatchObject({
+    exitCode: 1,
+    output: expect.stringContaining('ENOENT'),
+  })
+})
+
+test.each([
+  ['', 0],
+  ['a', 1],
+  ['a\n', 1],
+  ['a\r\n\n', 2],
+])('%j has %i lines', (text, lines) => {
+  expect(countTextLines(text)).toBe(lines)
+})

@@ -1,0 +1,61 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { messageOf } from '#shared/text/message-of.ts'
+import { type GitOptions, type GitResult, runGit, withoutHooks, withoutLargeFiles } from '../../support/git.ts'
+import { killProcessTree } from '../../support/process.ts'
+
+/** Programs take this for a remote terminal, and open no windows to ask for anything. */
+const unattended = { SSH_CONNECTION: '1', GIT_TERMINAL_PROMPT: '0' }
+const gitLimitMs = 20_000
+const verifyLimitMs = 120_000
+const keptOutput = 16_384
+
+/** Git in a copy in which another agent works: nothing that the repository names runs, and nobody is asked anything. */
+export const runQuarantineGit = (
+  folder: string,
+  args: readonly string[],
+  options: Omit<GitOptions, 'env'> = {},
+): Promise<GitResult> =>
+  runGit(folder, [...withoutHooks, ...withoutLargeFiles, ...args], {
+    timeoutMs: gitLimitMs,
+    ...options,
+    env: unattended,
+  })
+
+/**
+ * Runs the command that proves a delegated task, and gives its exit code and the beginning of its output. A model has chosen
+ * it, so the person must have allowed it before.
+ */
+export async function runDelegateVerifyCommand(
+  command: string,
+  cwd: string,
+  { signal, timeoutMs = verifyLimitMs }: { readonly signal?: AbortSignal; readonly timeoutMs?: number } = {},
+): Promise<{ readonly exitCode: number; readonly output: string }> {
+  const child = spawn('/bin/sh', ['-lc', command], {
+    cwd,
+    env: { ...process.env, CI: '1', ...unattended },
+    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: true, // a group of its own, so that all it has started ends with it
+  })
+  let output = ''
+  const hear = (text: string) => {
+    if (output.length < keptOutput) output += text
+  }
+  child.stdout.setEncoding('utf8').on('data', hear)
+  child.stderr.setEncoding('utf8').on('data', hear)
+  const limit = AbortSignal.timeout(timeoutMs)
+  try {
+    const [code] = await once(child, 'close', { signal: signal ? AbortSignal.any([signal, limit]) : limit })
+    return { exitCode: typeof code === 'number' ? code : 1, output: output.trim() }
+  } catch (error) {
+    if (child.pid === undefined) return { exitCode: 1, output: messageOf(error) }
+    await killProcessTree(child.pid)
+    return { exitCode: 1, output: output.trim() }
+  }
+}
+
+export function countTextLines(text: string): number {
+  if (text === '') return 0
+  const lines = text.split(/\r?\n/).length
+  return text.endsWith('\n') ? lines - 1 : lines
+}
