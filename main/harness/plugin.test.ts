@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os'
 import { expect, test } from 'vitest'
 import { startTestHarness } from './harness.fixture.ts'
 import type { PrepareShellSandbox } from './neighbours.ts'
@@ -57,7 +58,7 @@ test('a command for a container never runs on this computer', async () => {
     dockerBin: 'none',
     containerWorkdir: '',
     hostMirrorDir: '',
-    launcherDir: '',
+    launcherDir: tmpdir(),
   }
   const host = { getSessionContainer: () => container }
   const { ask, folder, results } = await startTestHarness({ host, answers: [command('pwd'), ['No.']] })

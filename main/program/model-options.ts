@@ -2,6 +2,7 @@ import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { VantrelEngineOptions } from '../engine/options.ts'
 import type { PluginHost } from '../engine/plugin-host.ts'
 import { resolveHarnessConfig } from '../guards/harness-config.ts'
+import { StreamLoopFilter } from '../guards/stream/stream-loop-filter.ts'
 import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
 import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
@@ -19,6 +20,7 @@ import {
 import { QuorlixLocalProvider } from '../inference/quorlix/quorlix-provider.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import { TavikLocalProvider } from '../inference/tavik/tavik-provider.ts'
+import { filterText, isEventStream } from '../local-servers/protocol/response-body.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallbackModel } from './fallback-model.ts'
 import type { LocalServers } from './local-servers.ts'
@@ -61,6 +63,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     },
     onStreamProgress: (progress: StreamProgress) => current().features.tell('onStreamProgress', progress),
   })
+  const harness = resolveHarnessConfig()
   let forgetWorkspaceFiles = (_sessionId: string) => {}
   return {
     options: {
@@ -73,7 +76,8 @@ export function modelOptions(sources: ModelSources): ModelOptions {
         ...host,
         getApiOrigin: () => apiOrigin,
         // The harness tells more.
-        includeDefaultSystemNotice: !resolveHarnessConfig().enabled,
+        includeDefaultSystemNotice: !harness.enabled,
+        ...(harness.enabled && harness.streamLoopGuard && { guardAnswer: endLoops(host.onStreamLoopAborted) }),
       }),
       TavikLocalProvider({
         ...watched(host),
@@ -110,3 +114,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     ],
   }
 }
+
+/** An answer that only repeats itself is cut off. */
+const endLoops = (onLoop: () => void) => (answer: Response) =>
+  isEventStream(answer) ? filterText(answer, new StreamLoopFilter(onLoop)) : answer

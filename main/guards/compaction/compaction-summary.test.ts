@@ -71,6 +71,12 @@ test('at most twelve rules, none too short or too long', () => {
   ])
 })
 
+test('a small window keeps all rules, too', async () => {
+  const rules = Array.from({ length: 12 }, (_, index) => `Never do ${'this '.repeat(60)}${index}.`)
+  const summary = await sumUp([user(rules.join('\n'))], { contextWindowTokens: 8192 })
+  for (const rule of rules) expect(summary).toContain(`- ${rule}\n`)
+})
+
 test('beginning and end of a long conversation fit into a small window', async () => {
   const messages = Array.from({ length: 60 }, (_, index) => [user(`Question ${index}?`), agent('word '.repeat(90))])
   const summary = await sumUp(messages.flat(), { contextWindowTokens: 16_384, pinnedUserGoal: 'x'.repeat(2000) })

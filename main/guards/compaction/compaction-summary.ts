@@ -55,24 +55,29 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const trace = await memTrace(input, isSmall ? Math.max(480, Math.min(720, Math.floor(cap * 0.3))) : 2400)
 
   const goalRoom = Math.min(1800, Math.max(300, Math.floor(cap * 0.28)))
-  const lines = [
+  const pinned = [
     compactedHeader(messages.length),
     isForkChild && forkMark,
     goal && `${summaryHeadings.goal}\n${summaryHeadings.request}\n${cutText(goal, goalRoom)}`,
-    ...(rules.length > 0 ? [renderConstraints(rules)] : []),
+    rules.length > 0 && renderConstraints(rules),
     (goal || rules.length > 0) && summaryHeadings.context,
+  ].filter(Boolean)
+  const lines = [
+    ...pinned,
     identifiers.length > 0 && summaryHeadings.identifiers + identifiers.join(', '),
     edited.length > 0 && summaryHeadings.edits + edited.join(', '),
     trace.report,
-  ].filter((line) => line !== false && line !== '')
+  ].filter(Boolean)
 
   const room = input.includeWorkingSet ? Math.floor(cap * 0.5) : cap - 16
   const transcript = summaryTranscript(messages, room - lines.join('\n').length, isSmall)
   const told = [...lines, ...transcript].join('\n')
   const { section, restoredFiles } = await workingSet(input, cap - told.length - 2)
   const summary = section ? `${told}\n\n${section}` : told
+  // Many rules may need more room than there is. None is lost.
+  const longest = Math.max(cap, pinned.join('\n').length + 1)
   return {
-    summary: summary.length > cap ? cutText(summary, cap - 1).trimEnd() : summary,
+    summary: summary.length > longest ? cutText(summary, longest - 1).trimEnd() : summary,
     driftCount: trace.driftCount,
     restoredFiles,
   }

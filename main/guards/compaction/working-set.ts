@@ -84,16 +84,12 @@ const weight = ({ edited, editCount, isDirty, recencySeq }: Candidate) =>
   (isDirty ? 100_000 : 0) + (edited ? 50_000 : 0) + 100 * Math.min(editCount, 100) + Math.min(recencySeq, 9999)
 
 async function chooseFiles(files: readonly Candidate[], budget: number): Promise<readonly ChosenFile[]> {
-  const share = Math.min(Math.max(1, Math.floor(budget / mostFiles)), largestShare)
+  const share = Math.min(Math.floor(budget / mostFiles), largestShare)
   const chosen: ChosenFile[] = []
-  let left = budget
   for (const file of files) {
     if (chosen.length >= mostFiles) break
     const text = await readTextFile(file.absPath)
-    const tokens = Math.min(Math.floor((text.length + 2) / 3), share)
-    if (text === '' || tokens > left) continue
-    left -= tokens
-    chosen.push({ ...file, text, tokens })
+    if (text) chosen.push({ ...file, text, tokens: Math.min(Math.floor((text.length + 2) / 3), share) })
   }
   return chosen
 }
@@ -126,7 +122,7 @@ function renderFile({ edited, editCount, isDirty, relPath, text, tokens }: Chose
 
 /** Longer than any in the text, which would end it too early. */
 const fenceFor = (text: string) =>
-  '`'.repeat(Math.max(3, ...Array.from(text.matchAll(/^\s*(`{3,})/gm), ([, run = '']) => run.length + 1)))
+  (text.match(/`{3,}/g) ?? []).reduce((fence, run) => (run.length < fence.length ? fence : `${run}\``), '```')
 
 /** The beginning of a text, up to the end of a line unless that would cost much of it. */
 function wholeLines(text: string, length: number): string {

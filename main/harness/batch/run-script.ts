@@ -25,11 +25,10 @@ export async function runScript({ callTool, onCall, signal, ...order }: ScriptRu
   const calls: Promise<void>[] = []
   const call = async ({ id, input, path }: Extract<ThreadMessage, { type: 'call' }>) => {
     const ended = AbortSignal.any([signal, over.signal])
-    const answer = await callTool(path, JSON.parse(input), ended).then(
-      (value) => ({ value }),
-      (error) => ({ failure: { kind: 'ToolFailure', message: messageOf(error) } }),
-    )
-    thread.postMessage({ id, answer: JSON.stringify(answer) } satisfies ToolAnswer)
+    const answer = await callTool(path, JSON.parse(input), ended)
+      .then((value) => JSON.stringify({ value }))
+      .catch((error) => JSON.stringify({ failure: { kind: 'ToolFailure', message: messageOf(error) } }))
+    thread.postMessage({ id, answer } satisfies ToolAnswer)
   }
   try {
     return await new Promise<ScriptEnd>((resolve, reject) => {

@@ -1,4 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { startTestHarness } from '../harness.fixture.ts'
@@ -128,7 +129,13 @@ test('files of the project that a worker is told of are those of its worktree', 
 
 test('in a container nothing touches the file of the same name here', async () => {
   const container = {
-    ...{ containerName: 'box', dockerBin: 'none', containerWorkdir: '', hostMirrorDir: '/mirror', launcherDir: '' },
+    ...{
+      containerName: 'box',
+      dockerBin: 'none',
+      containerWorkdir: '',
+      hostMirrorDir: '/mirror',
+      launcherDir: tmpdir(),
+    },
   }
   const patchText = '*** Begin Patch\n*** Add File: b\n+B\n*** End Patch'
   const { ask, folder, results } = await startTestHarness({

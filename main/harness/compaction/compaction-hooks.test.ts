@@ -1,6 +1,8 @@
+import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
 import type { SessionHooks } from '#platform/engine/index.ts'
+import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 import { sumUpSession } from './sum-up-session.ts'
 
@@ -75,4 +77,18 @@ test('a small window that is summed up again at once gets a shorter summary and 
   const second = await compactAgain()
   expect(second.metadata).toEqual({ cooldownGuarded: true })
   expect(second.summary.length).toBeLessThanOrEqual(1200)
+})
+
+test('Agent Tavik goes on from its ledger', async () => {
+  const tavik = new AgentTavik()
+  const { harness, home, sessionID } = await startTestHarness({ neighbours: { tavik, sidecars: tavik.sidecars } })
+  const [plugin] = tavik.plugins({ paths: { sessions: path.join(home, 'sessions') } })
+  await Effect.runPromise(Effect.scoped(plugin!.effect(harness.engine)))
+  const event: SessionHooks['compaction'] = {
+    ...{ sessionID, model: { providerID: 'agent-tavik', id: 'm' }, contextTokens: 8192 },
+    messages: [{ role: 'user', content: 'Never push. Mend the fence.' }],
+  }
+  await sumUpSession(harness, event)
+  expect(event.result?.summary).toMatch(/^\[Agent Tavik Epoch 1.*<tavik_symbolic_state_ledger>.*\n\[Compacted earlier/s)
+  await vi.waitFor(() => expect(tavik.sidecars.listObservations()).toHaveLength(1))
 })

@@ -6,7 +6,6 @@ import { lastAssistantText } from '../../guards/messages.ts'
 import { checkReceiptGrounding } from '../../guards/receipt-grounding.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
-import type { SidecarCoordinator } from '../tavik-neighbours.ts'
 import { failingTo } from '../turn/failing-to.ts'
 
 /** By this a `verify` subagent says that something is wrong. */
@@ -14,11 +13,6 @@ const verifyFailedMark = '[VERIFY_FAILED]'
 const longestSummary = 600
 const mostFaithRetries = 1
 const mostGoalRetries = 2
-
-/** Coordinators that also learn how a turn ended. */
-interface OutcomeReader {
-  joinSessionOutcome?(sessionId: string, outcome: 'success' | 'partial'): unknown
-}
 
 /**
  * The last look at a turn that is about to end. An agent that claims what it hasn't done, or leaves a goal unproven, is
@@ -49,7 +43,10 @@ export const checkEndOfTurn = Effect.fnUntraced(function* (
   const correction = end.isWaiting
     ? undefined
     : yield* Effect.promise(() => failingTo(undefined, 'faith-check', async () => checkClaims(harness, end)))
-  if (!end.isWaiting) tellOutcome(harness, sessionID, correction || state.failStreak > 0 ? 'partial' : 'success')
+  const { sidecars } = harness.neighbours
+  if (!end.isWaiting && sidecars && sidecars.getMode() !== 'off') {
+    sidecars.joinSessionOutcome(sessionID, correction || state.failStreak > 0 ? 'partial' : 'success')
+  }
   const objection = correction ?? (parentID ? undefined : checkGoal(harness, end))
   // What can't be sent leaves the turn as it ended.
   if (objection) yield* Effect.ignore(engine.session.synthetic({ sessionID, text: objection, resume: true }))
@@ -111,11 +108,6 @@ function askCritic(
   if (mode !== 'active' || !shouldTriggerSelfCheck || !correctionPrompt) return
   // Else it would pass for words of the person.
   return `<system-reminder>\n${correctionPrompt}\n</system-reminder>`
-}
-
-function tellOutcome({ neighbours }: HarnessPluginContext, sessionID: string, outcome: 'success' | 'partial'): void {
-  const sidecars: (SidecarCoordinator & OutcomeReader) | undefined = neighbours.sidecars
-  if (sidecars && sidecars.getMode() !== 'off') sidecars.joinSessionOutcome?.(sessionID, outcome)
 }
 
 /** A goal is reached when another agent has verified it. Gives what the agent hears that says so too early. */

@@ -8,6 +8,7 @@ import { toPlainConversationMessages } from '../../guards/messages.ts'
 import { agentTavikProvider, localProvider } from '../../guards/prompt/model-label.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { TavikCore } from '../tavik-neighbours.ts'
+import { saveTavikLedger, tavikSession } from '../tools/tavik-session.ts'
 import { beginEpoch } from '../turn/cut-over.ts'
 import { failingTo } from '../turn/failing-to.ts'
 import { forkOfParent, withParentMessages } from '../turn/fork-context.ts'
@@ -89,25 +90,17 @@ async function summarize(
 
 /** Agent Tavik goes on from its ledger. */
 async function withLedger(
-  { diag, folders, sessionState }: HarnessPluginContext,
+  harness: HarnessPluginContext,
   tavik: TavikCore,
   sessionID: string,
   summary: string,
 ): Promise<string> {
-  const state = sessionState(sessionID)
-  const { cwd, latestUserTurnText, originalUserGoal, seq, trackedCmds, userSecurityConstraints } = state
-  const session = {
-    ...{ sessionID, cwd, userSecurityConstraints, sessionsRoot: folders.sessionsRoot },
-    initialPromptText: originalUserGoal || latestUserTurnText,
-  }
-  const runtime = await tavik.runtimes.of(session)
-  const trackedFiles = [...state.trackedFiles.values()]
-  const work = { originalUserGoal, latestUserTurnText, trackedFiles, trackedCmds, seq }
-  const ledger = await tavik.updateSymbolicLedgerAfterStep(runtime, { ...session, ...work })
+  const runtime = await tavik.runtimes.of(tavikSession(harness, sessionID))
+  const ledger = await saveTavikLedger(harness, tavik, runtime, sessionID)
   runtime.epochRecompiles += 1
   runtime.pendingEpochBoundaryReason = null
   runtime.stage1PrunedRawCount = 0
-  diag.tavikEpochRecompiles += 1
+  harness.diag.tavikEpochRecompiles += 1
   // The engine wraps it anew.
   return stripCheckpointWrapper(
     tavik.renderConversationCheckpoint(ledger, summary, 'compaction', runtime.epochRecompiles),

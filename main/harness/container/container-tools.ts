@@ -30,7 +30,7 @@ const works: Readonly<Record<string, Work>> = {
 export const containerTools = ({ engine, host }: HarnessPluginContext): readonly ToolDefinition[] =>
   Object.entries(works).map(([tool, { run, writes }]) => ({
     name: toContainerProxyTool(tool) ?? tool,
-    options: { codemode: false, permission: tool, readOnly: !writes },
+    options: { codemode: false, readOnly: !writes },
     description: `Internal container-backed ${tool} proxy.`,
     input: { type: 'object', additionalProperties: true },
     execute: Effect.fnUntraced(function* (given: unknown, { sessionID }: ToolContext) {

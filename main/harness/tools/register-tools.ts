@@ -1,5 +1,7 @@
 import { Effect } from 'effect'
 import type { PluginHandle, ToolDefinition } from '#platform/engine/index.ts'
+import { batchTool } from '../batch/batch-tool.ts'
+import { containerTools } from '../container/container-tools.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { defineAgentRoles } from './agent-roles.ts'
 import { addConnectedTools } from './connected-tools.ts'
@@ -24,12 +26,15 @@ const toolGroups: readonly ((harness: HarnessPluginContext) => readonly ToolDefi
   acknowledgeTool,
   gatewayTools,
   todoTool,
+  batchTool,
 ]
 
 /** Brings the harness's tools and agent roles to the engine. */
 export const registerHarnessTools = Effect.fnUntraced(function* (harness: HarnessPluginContext) {
   const { engine } = harness
-  const tools = toolGroups.flatMap((group) => group(harness)).map((tool) => asking(engine, tool))
+  const offered = toolGroups.flatMap((group) => group(harness)).map((tool) => asking(engine, tool))
+  // Those for containers stand in for the engine's own, whose permission was asked already.
+  const tools = [...offered, ...containerTools(harness)]
   yield* engine.tool.transform((registry) => {
     const known = new Set(registry.list().map(({ id }) => id))
     for (const tool of tools) if (!known.has(tool.name)) registry.add(tool)

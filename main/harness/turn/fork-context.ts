@@ -28,7 +28,7 @@ export type ForkContext =
   /** Another model reads of the conversation what was said in it. */
   | { readonly mode: 'cross_model_relay'; readonly messages: readonly ModelMessage[] }
 
-export const subagentPreamble = 'You are a subagent spawned by another session.'
+const subagentPreamble = 'You are a subagent spawned by another session.'
 const pendingResult = '[Forked subagent context snapshot]'
 const longestMessage = 1600
 const longestResult = 600
@@ -59,7 +59,7 @@ export function forkOfParent(
 export const withParentMessages = (fork: ForkContext, messages: readonly ModelMessage[]): readonly ModelMessage[] =>
   messages[0] && !isCheckpoint(messageText(messages[0])) ? [...fork.messages, ...messages.slice(1)] : messages
 
-export const withoutPreamble = (task: string): string =>
+const withoutPreamble = (task: string): string =>
   task.startsWith(subagentPreamble) ? task.slice(subagentPreamble.length).trim() : task.trim()
 
 /** What a subagent begins with that knows its parent's conversation. */

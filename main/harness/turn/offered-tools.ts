@@ -73,7 +73,7 @@ export function chooseTools(offered: OfferedTools, known: readonly RegisteredToo
   return { tools: pick(offered, [...own, ...(isLocal ? [] : of('namespace')), ...servers]) }
 }
 
-export const hasRoomForGateway = ({ providerID, contextTokens }: Pick<ToolChoice, 'providerID' | 'contextTokens'>) =>
+const hasRoomForGateway = ({ providerID, contextTokens }: Pick<ToolChoice, 'providerID' | 'contextTokens'>) =>
   !isLocalProvider(providerID) || (providerID === agentTavikProvider && contextTokens >= gatewayWindow)
 
 /** `server`: of an MCP server. `namespace`: of a part of the program that groups its tools. */

@@ -1,7 +1,7 @@
 import type { ContextState } from '../../guards/harness-session.ts'
 import { resolveAgentProfile } from '../../guards/prompt/agent-profile.ts'
 import { buildCloudSystemPrompt } from '../../guards/prompt/cloud-prompt.ts'
-import { buildLocalOpening } from '../../guards/prompt/local-prompt.ts'
+import { buildLocalOpening, smallWindow } from '../../guards/prompt/local-prompt.ts'
 import { modelDisplayLabel } from '../../guards/prompt/model-label.ts'
 import { captureGitSnapshotSection } from '../../guards/prompt/workspace-sections.ts'
 import { resolveTimeZone } from '../../guards/tool-results.ts'
@@ -64,17 +64,19 @@ export async function writeOpening(
   { chosen, now: told }: Surroundings,
   hasDelegates: boolean,
 ): Promise<FrozenOpening> {
-  const { contextTier, cwd, isLocal, model, sessionID } = turn
+  const { contextTier, contextTokens, cwd, isLocal, model, sessionID } = turn
   const state = harness.sessionState(sessionID)
-  const gitSnapshotSection = harness.cfg.gitSnapshot ? await captureGitSnapshotSection(cwd) : ''
+  const isGitTold = harness.cfg.gitSnapshot && !(isLocal && contextTokens <= smallWindow)
+  const [gitSnapshotSection, localPrompt] = await Promise.all([
+    isGitTold ? captureGitSnapshotSection(cwd) : '',
+    isLocal ? localSystemPrompt(harness, turn) : undefined,
+  ])
   if (state.cwd === cwd) state.staticGitSnapshotSection = gitSnapshotSection
   return {
     baseline: {
       providerId: model.providerID,
       contextTier,
-      customSysPrompt: isLocal
-        ? await localSystemPrompt(harness, turn)
-        : await cloudSystemPrompt(harness, turn, told, chosen, gitSnapshotSection),
+      customSysPrompt: localPrompt ?? (await cloudSystemPrompt(harness, turn, told, chosen, gitSnapshotSection)),
       includeDelegateAgentTool: hasDelegates,
     },
     told,
