@@ -9,13 +9,14 @@ import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts
 import { terminalMirrors } from '../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import type { SearchPlaces } from '../models/search-places.ts'
+import { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { inspectPdfBuffer } from '../tools/pdf/inspect-pdf-buffer.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { ProgramFastPath } from './fast-path.ts'
 import { FeatureSet } from './feature-set.ts'
-import { createLocalModels, listFeatures } from './features.ts'
+import { createHarness, createLocalModels, listFeatures } from './features.ts'
 import { createLocalServers } from './local-servers.ts'
 import { modelOptions } from './model-options.ts'
 import { applyPrefs, selectModel } from './prefs.ts'
@@ -26,6 +27,7 @@ import { createEngineEventBridge } from './pushes/engine-event-bridge.ts'
 import { OpenRequests } from './pushes/open-requests.ts'
 import { ReplyPreviews } from './pushes/reply-previews.ts'
 import { createWindowBus } from './pushes/window-bus.ts'
+import { tavikUi } from './tavik-control.ts'
 import { createUpdater } from './updates/create-updater.ts'
 import { WorkingFolder } from './working-folder.ts'
 
@@ -54,7 +56,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const transcriptKey = localKeys?.deriveStoreKey('transcripts/mirrors.jsonl')
   const windowBus = createWindowBus(current)
 
-  const localServers = createLocalServers(places, store, logger)
+  const localServers = createLocalServers(places, store, logger, current)
   const localModels = createLocalModels(localServers, current)
   const getCloudAuthHeader = async (options?: { readonly force: boolean }) => {
     const header = current().localOnlyMode ? null : await account.getFreshAuthHeader(options)
@@ -66,9 +68,13 @@ export function assembleRuntime(world: World): DesktopRuntime {
   }
   const models = modelOptions(sources)
   const tavik = new AgentTavik()
-  const fastPath = new ProgramFastPath(current, (sessionId) => tavik.taintOf(sessionId))
+  const taintOf = (sessionId: string) => tavik.taintOf(sessionId)
+  const fastPath = new ProgramFastPath(current, taintOf)
+  const ui = tavikUi(current)
+  const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ui, fastPath, taintOf }))
+  const harness = createHarness(tavik, current)
   const features = new FeatureSet(
-    listFeatures({ localServers, localModels, modelProviders: models.plugins, tavik }, current),
+    listFeatures({ localServers, localModels, modelProviders: models.plugins, tavik, harness, tavikControl }, current),
   )
   const engine = new VantrelEngine({
     cwd: folder.active,
@@ -92,7 +98,9 @@ export function assembleRuntime(world: World): DesktopRuntime {
   engine.setModel(store.getPrefs().selectedModel)
 
   const runtime: DesktopRuntime = {
-    ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey, fastPath },
+    ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey },
+    ...{ fastPath, tavikControl },
+    harness,
     providers: sources.providers,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
     prompts: new PromptIntake(current, readPdf),

@@ -4,6 +4,7 @@ import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import type { VantrelEngine } from '../engine/vantrel-engine.ts'
+import type { Harness } from '../harness/harness.ts'
 import type { CloudAccount } from '../host/account/cloud-account.ts'
 import type { DesktopLogger } from '../host/base/logger.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
@@ -11,6 +12,7 @@ import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import type { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
+import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { ProgramFastPath } from './fast-path.ts'
 import type { FeatureSet } from './feature-set.ts'
@@ -46,8 +48,11 @@ export interface DesktopRuntime {
   /** Whom the person uses with a server or a key of their own. */
   readonly providers: ProviderStatuses
   readonly localModels: LocalModelController
+  readonly harness: Harness
   /** Rules that answer simple prompts without a model. */
   readonly fastPath: ProgramFastPath
+  /** By which programs outside drive Agent Tavik. */
+  readonly tavikControl: AgentTavikControlCoordinator
 
   /** As they are stored now. */
   readonly prefs: Readonly<DesktopPrefs>

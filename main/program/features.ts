@@ -1,8 +1,14 @@
 import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
+import { confinement } from '../exec/sandbox/confinement.ts'
+import { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
+import { detectExternalApps } from '../exec/workspace/external-apps.ts'
 import { fileInvokes } from '../exec/workspace/file-invokes.ts'
 import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
 import { gitInvokes } from '../exec/workspace/git-invokes.ts'
-import { harness } from '../harness/harness.ts'
+import { type Harness, harness } from '../harness/harness.ts'
+import { builtFile } from '../host/base/built-file.ts'
 import { desktopShell } from '../host/base/shell.ts'
 import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
 import { revealInFileManager } from '../host/windows/reveal.ts'
@@ -12,6 +18,7 @@ import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
+import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
 import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
@@ -28,6 +35,7 @@ import { sessionInvokes } from './invokes/session-invokes.ts'
 import { workspaceInvokes } from './invokes/workspace-invokes.ts'
 import type { LocalServers } from './local-servers.ts'
 import type { ModelOptions } from './model-options.ts'
+import { controlManifest } from './tavik-control.ts'
 import { toolServers } from './tool-servers.ts'
 
 type Current = () => DesktopRuntime
@@ -37,6 +45,8 @@ export interface FeatureSources {
   readonly localModels: LocalModelController
   readonly modelProviders: ModelOptions['plugins']
   readonly tavik: AgentTavik
+  readonly harness: Harness
+  readonly tavikControl: AgentTavikControlCoordinator
 }
 
 /**
@@ -44,8 +54,9 @@ export interface FeatureSources {
  * earlier ones, and reaches later ones through `current` once everything stands.
  */
 export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
-  const { localModels, localServers, tavik } = sources
+  const { localModels, localServers, tavik, tavikControl } = sources
   const { hardware, qwen4 } = localServers
+  const servers = toolServers(current)
   return [
     { close: () => localServers.dispose() },
     localModels,
@@ -53,20 +64,8 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { plugins: sources.modelProviders },
     cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
     tavik,
-    toolServers(current),
-    harness({
-      neighbours: {
-        tavik,
-        sidecars: tavik.sidecars,
-        dynamicTools: new DynamicToolRegistry(),
-        memory: new VerifiedMemoryLedger({
-          key: () => current().localKeyManager?.deriveStoreKey('memory/events.jsonl'),
-        }),
-        openStore: openAgentStore,
-      },
-      fileLocks: new FileOperationLockManager(),
-      transcriptKey: () => current().transcriptKey,
-    }),
+    servers,
+    sources.harness,
     {
       isBusy: () => current().engine.isTurnActive(),
       async close() {
@@ -74,12 +73,22 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
         await conversationArchive.settled()
       },
     },
+    tavikControl,
+    controlManifest(servers, current),
+
+    new DetachedRunnerClient({
+      version: desktopShell.app.version,
+      program: () => builtFile('runner-daemon.cjs'),
+      stateRootDir: path.join(localServers.places.homeDir, '.vantrel', 'runner'),
+      onEvent: (event) => current().windowBus.pushIdeEventToWeb({ kind: 'runner_event', event }),
+      quitScope: () => current().updater.resolveQuitScope(),
+    }),
 
     { invokes: workspaceInvokes(current) },
     { invokes: sessionInvokes(current) },
     { invokes: conversationInvokes(current) },
     { invokes: artifactInvokes(current), close: () => getArtifactRegistry().dispose() },
-    { invokes: fileInvokes(current) },
+    { invokes: fileInvokes(current), state: async () => ({ externalApps: await detectExternalApps() }) },
     { invokes: gitInvokes(current) },
     { invokes: permissionInvokes(current) },
     { invokes: interactionInvokes(current) },
@@ -89,6 +98,27 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: accountInvokes(current) },
   ]
 }
+
+/** What makes agents behave. */
+export const createHarness = (tavik: AgentTavik, current: Current): Harness =>
+  harness({
+    neighbours: {
+      tavik,
+      sidecars: tavik.sidecars,
+      dynamicTools: new DynamicToolRegistry(),
+      memory: new VerifiedMemoryLedger({
+        key: () => current().localKeyManager?.deriveStoreKey('memory/events.jsonl'),
+      }),
+      openStore: openAgentStore,
+      confinement,
+      prepareHostShellSandbox: hostShellSandbox({
+        warn: (message) => current().logger.warn('security', message),
+        ownFolders: () => [desktopShell.app.userDataPath],
+      }),
+    },
+    fileLocks: new FileOperationLockManager(),
+    transcriptKey: () => current().transcriptKey,
+  })
 
 /** What pages do with the models on this computer. */
 export function createLocalModels(localServers: LocalServers, current: Current): LocalModelController {

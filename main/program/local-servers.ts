@@ -1,9 +1,12 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import { isQwen4ModelId } from '#shared/models/model-ids.ts'
+import type { PrefixRequest } from '../harness/turn/prompt-prefix.ts'
 import type { DesktopLogger } from '../host/base/logger.ts'
 import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
 import { desktopShell } from '../host/base/shell.ts'
+import { thinkingBudgetForAttempt } from '../inference/tavik/thinking-budget.ts'
 import { activeQwen4Variant } from '../local-servers/controller/active-variants.ts'
 import { KnownHardware } from '../local-servers/controller/known-hardware.ts'
 import { ModelFolder } from '../local-servers/controller/model-folder.ts'
@@ -16,6 +19,7 @@ import {
   type LocalServerFacade,
   type StopOtherServers,
 } from '../local-servers/exclusivity.ts'
+import type { PromptOpening } from '../local-servers/qwen4/prefix-prewarm.ts'
 import { Qwen4LocalSupervisor } from '../local-servers/qwen4/supervisor.ts'
 import { QuorlixLocalModelManager } from '../local-servers/zuzurav/local-model-manager.ts'
 import { QuorlixProcessSupervisor } from '../local-servers/zuzurav/process-supervisor.ts'
@@ -24,6 +28,7 @@ import { resolveZuzuravKernelsPath, resolveZuzuravServeBinaryPath } from '../mod
 import { zuzuravVariants } from '../models/catalogue/zuzurav-variants.ts'
 import { probeGpuHardware } from '../models/hardware/probe-hardware.ts'
 import type { SearchPlaces } from '../models/search-places.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
 
 /** The models on this computer and their servers. None runs before somebody asks for its address. */
 export interface LocalServers {
@@ -41,7 +46,12 @@ export interface LocalServers {
   dispose(): Promise<void>
 }
 
-export function createLocalServers(places: SearchPlaces, prefs: DesktopStore, logger: DesktopLogger): LocalServers {
+export function createLocalServers(
+  places: SearchPlaces,
+  prefs: DesktopStore,
+  logger: DesktopLogger,
+  current: () => DesktopRuntime,
+): LocalServers {
   const getPrefs = () => prefs.getPrefs()
   const store = new ModelFolder(path.join(places.homeDir, '.vantrel/models'))
   const hardware = new KnownHardware(() => probeGpuHardware({ places, modelsFolder: store.rootDir }))
@@ -54,6 +64,13 @@ export function createLocalServers(places: SearchPlaces, prefs: DesktopStore, lo
     getHardwareVerdict: () =>
       hardware.lastVerdict(activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)),
     ensureHardwareProbed: () => hardware.ensureProbed(),
+    isTurnActive: () => current().engine.isTurnActive(),
+    getPromptPrefix(contextTokens) {
+      const { activeCwd: cwd, prefs } = current()
+      const isQwen4 = isQwen4ModelId(prefs.selectedModel)
+      const model = isQwen4 ? { providerID: 'quorlix', id: 'qwen4-35b-a3b' } : tavikModel
+      return promptAhead(current(), { cwd, model, contextTokens })
+    },
     logger,
   })
   const stopOthers = createStopOtherServers({
@@ -68,6 +85,20 @@ export function createLocalServers(places: SearchPlaces, prefs: DesktopStore, lo
       await Promise.allSettled([zuzurav.manager.supervisor.close(), ergo.close(), qwen4.close()])
     },
   }
+}
+
+const tavikModel = { providerID: 'agent-tavik', id: 'agent-tavik' }
+
+/** How the next turn begins, for servers that read ahead. It has to be what that turn sends, to the last letter. */
+export async function promptAhead(
+  { engine, harness, prefs }: Pick<DesktopRuntime, 'engine' | 'harness' | 'prefs'>,
+  turn: PrefixRequest,
+): Promise<PromptOpening | undefined> {
+  const isTavik = turn.model.providerID === tavikModel.providerID
+  const reasoningEffort = isTavik ? thinkingBudgetForAttempt(0).reasoningEffort : prefs.localModelReasoningEffort
+  await engine.start() // it knows the tools
+  const prefix = await harness.promptPrefix(turn)
+  return prefix && { ...prefix, reasoningEffort }
 }
 
 function manageZuzurav(

@@ -3,6 +3,7 @@ import type { VantrelEngineOptions } from '../engine/options.ts'
 import type { PluginHost } from '../engine/plugin-host.ts'
 import { resolveHarnessConfig } from '../guards/harness-config.ts'
 import { StreamLoopFilter } from '../guards/stream/stream-loop-filter.ts'
+import type { PrefixRequest } from '../harness/turn/prompt-prefix.ts'
 import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
 import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
@@ -23,7 +24,7 @@ import { TavikLocalProvider } from '../inference/tavik/tavik-provider.ts'
 import { filterText, isEventStream } from '../local-servers/protocol/response-body.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallbackModel } from './fallback-model.ts'
-import type { LocalServers } from './local-servers.ts'
+import { type LocalServers, promptAhead } from './local-servers.ts'
 
 export interface ModelSources {
   readonly localServers: LocalServers
@@ -34,7 +35,7 @@ export interface ModelSources {
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
   /** Whose features hear how the models of this computer work. */
-  readonly current: () => Pick<DesktopRuntime, 'features'>
+  readonly current: () => Pick<DesktopRuntime, 'engine' | 'features' | 'harness' | 'prefs'>
 }
 
 export interface ModelOptions {
@@ -54,6 +55,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
+    getQwen4PromptPrefix: (turn: PrefixRequest) => promptAhead(current(), turn),
   }
   const watched = (host: PluginHost) => ({
     ...host,

@@ -9,8 +9,6 @@ test('agents get the servers that the person connects, ask before they use them,
   const call = { call: 'peer_echo', input: { text: 'A heron' } }
   const { runtime, page, model, say } = await startTestRuntime({ answers: [[call], ['Done.'], [call], ['Well.']] })
   const ask = (method: string, params: JsonRecord) => handleIdeInvoke(runtime, { method, params })
-  const ended = (text: string) => page.hears({ kind: 'ended', text })
-  runtime.features.start()
   await runtime.engine.start()
 
   const added = await ask('mcpUpsertServer', { name: 'peer', url: peer.url })
@@ -21,8 +19,8 @@ test('agents get the servers that the person connects, ask before they use them,
   await expect.poll(() => runtime.openRequests.list().permissions).toHaveLength(1)
   const [{ id, action } = { id: '', action: '' }] = runtime.openRequests.list().permissions
   expect(action).toBe('mcp.peer.echo')
-  await ask('ideReplyPermission', { id, reply: 'always' })
-  await ended('Done.')
+  await ask('ideReplyPermission', { id, decision: 'always' })
+  await page.hears({ kind: 'ended', conversationId: 'a' })
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('A heron')
 
   const serverId = String(recordOf(added.server)?.id)
@@ -30,7 +28,7 @@ test('agents get the servers that the person connects, ask before they use them,
     mcpState: { excludedServerIds: [serverId] },
   })
   say({ method: 'submit', id: '2', conversationId: 'a', text: 'Again', turnId: 'u' })
-  await ended('Well.')
+  await page.hears({ kind: 'reply', text: 'Well.' })
   expect(model.requests.at(-1)!.body.messages.at(-1).content).toContain('switched this server off for this project')
 
   await ask('mcpRemoveServer', { serverId })

@@ -3,7 +3,6 @@ import { desktopShell } from '../host/base/shell.ts'
 import { showDesktopNotification } from '../host/windows/notification.ts'
 import { openExternalUrl } from '../host/windows/open-external.ts'
 import { confirmInDialog } from '../tools/host/confirm-command.ts'
-import { engineTurns } from '../tools/host/engine-turns.ts'
 import { ConnectedServers } from '../tools/mcp/connected-servers.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 
@@ -18,7 +17,7 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
     email: () => session()?.email || null,
     engine: () => current().engine.start(),
     services() {
-      const { engine, localKeyManager, secret, store, windowBus } = current()
+      const { localKeyManager, secret, store, tavikControl, windowBus } = current()
       return {
         store: {
           file: store.dbPath === ':memory:' ? store.dbPath : path.join(path.dirname(store.dbPath), fileName),
@@ -38,8 +37,9 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
             showDesktopNotification(windowBus.primaryWindow(), isWanted, title, body)
           },
           confirmCommand: confirmInDialog(() => windowBus.primaryWindow()),
-          turns: engineTurns(engine),
+          ...{ turns: tavikControl, tavik: tavikControl },
         },
+        control: tavikControl.handleHttpRequest,
         openBrowser: openExternalUrl,
         pushToPages: (event) => windowBus.pushIdeEventToWeb(event),
       }

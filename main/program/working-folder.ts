@@ -39,9 +39,14 @@ export class WorkingFolder {
       return false
     }
     this.#trusted.add(cwd)
+    const before = store.getPrefs()
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
     logger.info('workspace', `Switched cwd to ${cwd}`)
     windowBus.pushCwdStateToWeb()
+    // Some settings follow from whether a folder was ever chosen.
+    const prefs = store.getPrefs()
+    if (prefs.interactiveApprovals !== before.interactiveApprovals)
+      windowBus.pushIdeEventToWeb({ kind: 'prefs', prefs })
     windowBus
       .refreshGitStatusAndPush({ fresh: true })
       .catch((error) => logNonFatalError('desktop/main', error, 'cwd-refresh-git'))

@@ -1,5 +1,7 @@
 import { Effect } from 'effect'
+import type { RegisteredTool } from '#platform/engine/index.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { turnMemory } from '../turn/turn-memory.ts'
 
 /**
  * Keeps the registry of tools behind the gateway and the engine's own list the same, and brings the language servers into
@@ -21,10 +23,16 @@ export const connectDynamicTools = Effect.fnUntraced(function* (harness: Harness
 export const syncDynamicTools = ({ cfg, engine, neighbours }: HarnessPluginContext, sessionId?: string) =>
   Effect.tap(engine.tool.list(), (tools) =>
     Effect.sync(() =>
-      neighbours.dynamicTools?.syncEngineTools(tools, {
+      neighbours.dynamicTools?.syncEngineTools(behindGateway(tools, sessionId), {
         suppressEngineSessionSearch: cfg.conversationSearch,
         allowProgrammaticBatchTool: cfg.programmaticBatchTool,
         suppressDelegateTool: sessionId !== undefined && !neighbours.enabledDelegates?.(sessionId).length,
       }),
     ),
   )
+
+/** In a small window the gateway stands only for tools of MCP servers. */
+const behindGateway = (tools: readonly RegisteredTool[], sessionId = '') =>
+  turnMemory.peek(sessionId)?.gateway === 'servers'
+    ? tools.filter(({ options }) => options?.permission?.startsWith('mcp.'))
+    : tools

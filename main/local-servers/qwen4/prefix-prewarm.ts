@@ -1,11 +1,19 @@
 import { engineNames, modelFetch } from '#platform/engine/index.ts'
+import { normalizeQwen4ReasoningEffort } from '../protocol/qwen4-limits.ts'
 
 /** How the prompts of the next turn will begin. A server that reads something else does it for nothing. */
-export interface PromptPrefix {
+export interface PromptOpening {
   readonly system: string
+  /** As the person has chosen it. */
   readonly reasoningEffort?: string
   readonly tools?: readonly unknown[]
 }
+
+/** It takes a look at the working folder; undefined as long as nobody knows. */
+export type PromptPrefix = PromptOpening | Promise<PromptOpening | undefined>
+
+/** A computer without a graphics card reads a long prompt for about a minute. A turn that begins meanwhile goes first. */
+export const readingLimitMs = 120_000
 
 const headers = {
   'content-type': 'application/json',
@@ -26,7 +34,10 @@ const oneToken = {
 
 /** Lets a server read a beginning ahead of time, and gives its answer. */
 export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<Response> {
-  const { system, reasoningEffort, tools } = prefix
+  const opening = await prefix
+  if (!opening) throw new Error('Nobody knows yet how the next prompt begins.')
+  const { system, reasoningEffort, tools } = opening
+  const effort = reasoningEffort === undefined ? undefined : normalizeQwen4ReasoningEffort(reasoningEffort)
   const post = async (path: string, body: object) => {
     const response = await modelFetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })
     // The connection stays open for the turn when the answer was read.
@@ -34,7 +45,7 @@ export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: 
     return response
   }
   const messages = [{ role: 'system', content: system }]
-  const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: reasoningEffort, messages, tools })
+  const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: effort, messages, tools })
   if (![404, 405, 501].includes(answer.status)) return answer
   const question = [...messages, { role: 'user', content: 'Ready.' }]
   return post('/v1/chat/completions', { model, messages: question, tools, ...oneToken })

@@ -24,7 +24,7 @@ import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
 import { missingParts } from './missing-parts.ts'
 import { type ModelFiles, type Qwen4LocalPaths, resolveQwen4LocalPaths } from './paths.ts'
-import { type PromptPrefix, prewarmPrefix } from './prefix-prewarm.ts'
+import { type PromptPrefix, prewarmPrefix, readingLimitMs } from './prefix-prewarm.ts'
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
@@ -225,7 +225,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   /** True when the server has read it. A newer one takes the place of one that still runs. */
-  async prewarmPrefixSnapshot(timeoutMs = 6000): Promise<boolean> {
+  async prewarmPrefixSnapshot(timeoutMs = readingLimitMs): Promise<boolean> {
     const { getPromptPrefix, isTurnActive } = this.#options
     const { server } = this.#state
     if (!server || !getPromptPrefix || isTurnActive?.()) return false

@@ -1,38 +1,50 @@
-import { Effect } from 'effect'
-import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import type { ConversationCalls } from '#shared/ipc/calls/conversations.ts'
-import { booleanOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { ConversationCalls, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
+import { booleanOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { conversationMetadataKey } from '../../engine/sessions.ts'
-import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
+import { runInThread } from '../../support/thread.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from './conversation-messages.ts'
+
+type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'authManager'>
+
+const inThread = runInThread<typeof import('../../memory/transcripts/past-conversations.ts')>(
+  new URL('../../memory/transcripts/past-conversations.ts', import.meta.url),
+)
 
 /**
  * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
  * signs out leaves nothing of them to the next person.
  */
-export const conversationInvokes = invokeFamily<
-  ConversationCalls,
-  Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>
->({
-  ideListLocalConversations({ authManager }) {
+export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
+  ideListLocalConversations({ authManager }, params) {
     using index = new ConversationSearchIndex()
-    return { ok: true, conversations: index.listLocalConversations(authManager.currentSession?.accountId) }
+    return index.listLocalConversations(authManager.currentSession?.accountId, { after: placeOf(params.after) })
+  },
+  async ideSearchLocalConversations({ authManager }, { query }) {
+    const accountId = authManager.currentSession?.accountId
+    return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', accountId]) }
   },
   async ideLoadLocalConversation({ engine, transcriptKey }, params) {
     const id = trimmedTextOf(params.id)
     if (!id) return noId
-    const stored = await engineTranscript(engine, id).catch(withoutEngine)
-    const transcript = stored.length > 0 ? stored : readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
-    return { ok: true, messages: conversationMessages(transcript, { isRunning: engine.isTurnActive(id) }) }
+    const before = trimmedTextOf(params.before)
+    if (!before) bringBack(id).catch(report('bring-back'))
+    const stored = await engine.readConversation(id, before).catch(report('engine-transcript'))
+    if (!stored?.messages.length) {
+      const transcript = readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
+      return { messages: conversationMessages(transcript) }
+    }
+    const { earlier, messages } = stored
+    const isRunning = !before && engine.isTurnActive(id)
+    return { messages: conversationMessages(messages, { isRunning }), ...(earlier && { earlier }) }
   },
-  async ideUpdateLocalConversation(_, params) {
+  async ideUpdateLocalConversation(host, params) {
     const id = trimmedTextOf(params.id)
     if (!id) return noId
+    if (params.archived === true) await stopWork(host, id)
     await conversationArchive.settled() // the index has one writer at a time, for which this process would stand still
     using index = new ConversationSearchIndex()
     index.choose(id, {
@@ -46,15 +58,28 @@ export const conversationInvokes = invokeFamily<
 
 const noId = { ok: false, error: 'A conversation id is required.' }
 
-/** Empty for a conversation that the engine doesn't know. */
-async function engineTranscript(engine: VantrelEngine, id: string): Promise<readonly EngineSessionMessage[]> {
-  const { sessions } = await engine.start()
-  const found = await Effect.runPromise(sessions.list({ metadata: { [conversationMetadataKey]: id }, limit: 1 }))
-  const [session] = found.data
-  return session ? engine.getSessionContext(session.id) : []
+function placeOf(value: unknown): LocalConversationPlace | undefined {
+  const place = recordOf(value)
+  const [id, updatedMs] = [textOf(place?.id), numberOf(place?.updatedMs)]
+  return id === undefined || updatedMs === undefined ? undefined : { id, updatedMs }
 }
 
-function withoutEngine(error: unknown): [] {
-  logNonFatalError('desktop/ipc-session', error, 'engine-transcript')
-  return []
+/** Nobody sees any more what an archived conversation does, nor could stop it. */
+async function stopWork({ engine, prompts, typedCommands }: Host, conversationId: string): Promise<void> {
+  prompts.cancel(conversationId)
+  typedCommands.interrupt(conversationId)
+  await engine.interrupt(conversationId)
+}
+
+/** Whoever opens an archived conversation has it in the list again. */
+async function bringBack(id: string): Promise<void> {
+  using index = new ConversationSearchIndex()
+  if (!index.isArchived(id)) return
+  await conversationArchive.settled()
+  index.choose(id, { archived: false })
+}
+
+const report = (context: string) => (error: unknown) => {
+  logNonFatalError('desktop/ipc-session', error, context)
+  return null
 }

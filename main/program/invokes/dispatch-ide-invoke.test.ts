@@ -42,6 +42,8 @@ test('a conversation of this computer can be found, named, opened and put away',
   expect(await listed()).toMatchObject([{ id: 'c1', title: 'Greeting', pinned: true }])
   await invoke('ideUpdateLocalConversation', { id: 'c1', archived: true })
   expect(await listed()).toEqual([])
+  const { conversations } = await invoke('ideSearchLocalConversations', { query: 'tree' })
+  expect(conversations).toMatchObject([{ id: 'c1', archived: true, excerpt: 'Plant a [tree].\nHello.' }])
 
   const { messages } = await invoke('ideLoadLocalConversation', { id: 'c1' })
   const said = [
@@ -49,6 +51,35 @@ test('a conversation of this computer can be found, named, opened and put away',
     { role: 'assistant', text: 'Hello.', ending: 'finished', streaming: false },
   ]
   expect(messages).toMatchObject(said)
+  await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1' }]))
+})
+
+test('an archived conversation works no more', async () => {
+  const { page, runtime, say } = await startTestRuntime({ answers: [['One', { until: new Promise(() => {}) }]] })
+  say({ method: 'submit', conversationId: 'c1', text: 'Count.' })
+  await page.hears({ kind: 'reply', text: 'One' })
+  await invoker(runtime)('ideUpdateLocalConversation', { id: 'c1', archived: true })
+  expect(page.told).toContainEqual(expect.objectContaining({ kind: 'ended', ending: 'interrupted' }))
+})
+
+test('a long conversation is given from its end on', async () => {
+  const answers = Array.from({ length: 80 }, (_, number) => [`Answer ${number}.`])
+  const { page, runtime, say } = await startTestRuntime({ answers })
+  const invoke = invoker(runtime)
+  for (const number of answers.keys()) {
+    page.told.length = 0
+    say({ method: 'submit', conversationId: 'c1', text: `Prompt ${number}.` })
+    await page.hears({ kind: 'ended' })
+  }
+  const load = async (before?: unknown) => {
+    const { earlier, messages } = await invoke('ideLoadLocalConversation', { id: 'c1', before })
+    return { earlier, texts: (messages as { text: string }[]).map(({ text }) => text) }
+  }
+  const end = await load()
+  const beginning = await load(end.earlier)
+  expect([end.texts.length < 160, end.texts.at(-1), beginning.earlier]).toEqual([true, 'Answer 79.', undefined])
+  const all = answers.flatMap(([answer], number) => [`Prompt ${number}.`, answer])
+  expect([...beginning.texts, ...end.texts]).toEqual(all)
 })
 
 test('settings take only what they can hold, and the model has a way of its own', async () => {

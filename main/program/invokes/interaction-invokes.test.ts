@@ -18,6 +18,9 @@ test('an agent goes on with the answer that has come for it', async () => {
   const authManager = { currentSession, getFreshAuthHeader: async () => '' } as unknown as CloudAccount
   Object.assign(runtime, { authManager, authVerified: true, localOnlyMode: false })
   expect(await sync()).toEqual({ ok: true, autoInjectedIds: ['i1'], confirmReadyItems: [] })
-  expect(model.requests[0]?.body.messages.at(-1)).toMatchObject({ role: 'user', content: 'Grace says: ship it.' })
+  expect(model.requests[0]?.body.messages.at(-1)).toMatchObject({
+    role: 'user',
+    content: expect.stringContaining('> Grace says: ship it.'),
+  })
   await page.hears({ kind: 'reply', text: 'Shipped.', conversationId: 'c1' })
 })

@@ -1,7 +1,6 @@
 import type { InteractionCalls } from '#shared/ipc/calls/interactions.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
-import { CloudInteractionsClient, type Resumption } from '../../host/account/cloud-interactions-client.ts'
+import { CloudInteractionsClient } from '../../host/account/cloud-interactions-client.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
@@ -38,24 +37,8 @@ function clientOf(runtime: DesktopRuntime): CloudInteractionsClient {
     },
     getActiveCwd: () => runtime.activeCwd,
     getActiveConversationId: () => runtime.engine.getActiveConversationId(),
-    injectPromptIntoSession: (resumption) => runTurn(runtime, resumption),
+    injectPromptIntoSession: (resumption) => runtime.tavikControl.goOnWithAnswer(resumption),
     emitIdeEvent: runtime.windowBus.pushIdeEventToWeb,
   })
   return client
-}
-
-/** Lets Agent Tavik answer in the conversation. True when the turn came to its end. */
-async function runTurn({ engine }: DesktopRuntime, { conversationId, cwd, prompt }: Resumption): Promise<boolean> {
-  if (!prompt.trim()) return false
-  const { promise: ended, resolve } = Promise.withResolvers<boolean>()
-  const stopListening = engine.addEventListener((event) => {
-    if (event.kind !== 'ended' || event.conversationId !== conversationId) return
-    resolve(event.ending === 'finished' || event.ending === 'acknowledged')
-  })
-  try {
-    await engine.sendPrompt(prompt, { conversationId, cwd, model: AGENT_TAVIK_MODEL_OPTION_ID })
-    return await ended
-  } finally {
-    stopListening()
-  }
 }

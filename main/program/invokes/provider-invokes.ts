@@ -86,7 +86,7 @@ async function refreshSubq(runtime: DesktopRuntime) {
   return { ok: true, ...told }
 }
 
-async function listModels({ localModels, localServers, providers }: DesktopRuntime) {
+export async function listModels({ localModels, localServers, providers }: DesktopRuntime) {
   const localModel = await localModels.getSnapshotAsync()
   return buildDesktopModelsList({ localModel, providers, places: localServers.places })
 }

@@ -35,7 +35,9 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   acknowledge(prompt !== null)
   if (!prompt) return
   if (prompt.escalateFastPathRuleId) runtime.fastPath.router.recordExplicitEscalation(prompt.escalateFastPathRuleId)
-  runtime.replyPreviews.forget(prompt.conversationId)
+  const { conversationId, steers, text } = prompt
+  runtime.tavikControl.recordUiSubmission({ conversationId, text, model, steers })
+  runtime.replyPreviews.forget(conversationId)
   runtime.prompts.send(prompt)
 }
 

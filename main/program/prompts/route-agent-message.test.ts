@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
@@ -20,7 +22,7 @@ test('a prompt whose document takes its time comes before what was said after it
   await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
   const [first, second] = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
   expect(first.content).toMatch(/^Analyze the attached files\.[\s\S]*plan\.pdf[\s\S]*Plant trees\./)
-  expect(second.content).toBe('And a fence.')
+  expect(second.content).toMatch(/^And a fence\.\n/)
 })
 
 test('Stop also stops a prompt that the engine does not have yet', async () => {
@@ -41,8 +43,33 @@ test('the agent hears why it has no text of a document', async () => {
   say({ method: 'submit', conversationId: 'c1', text: 'Read.', fileAttachments: [{ ...pdf, dataBase64: 'AAAA' }] })
   await page.hears({ kind: 'ended', ending: 'finished' })
   expect(model.requests[0]!.body.messages.at(-1).content).toMatch(
-    /\n\[The text could not be read: Invalid PDF file: missing %PDF- header\.]\n<\/attached_context>$/,
+    /\n\[The text could not be read: Invalid PDF file: missing %PDF- header\.]\n<\/attached_context>\n/,
   )
+})
+
+test('a conversation goes on in its own folder, and the page shows that', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['One.'], ['Two.'], ['Three.'], ['Four.']] })
+  const ask = async (conversationId: string) => {
+    page.told.length = 0
+    say({ method: 'submit', conversationId, text: 'Where are you?' })
+    await page.hears({ kind: 'ended', conversationId })
+    return model.requests.at(-1)!.body.messages[0].content as string
+  }
+  const first = runtime.activeCwd
+  const [second, third] = [path.join(first, 'second'), path.join(first, 'third')]
+  for (const folder of [second, third]) mkdirSync(folder)
+  say({ method: 'setConversation', conversationId: 'c1' })
+  await ask('c1')
+
+  say({ method: 'setConversation', conversationId: '' })
+  runtime.applyWorkingDirectory(second)
+  expect(await ask('c2')).toContain(second)
+  say({ method: 'setConversation', conversationId: 'c1' })
+  await page.hears({ kind: 'cwd', cwd: first })
+  expect(await ask('c1')).not.toContain(second)
+
+  runtime.applyWorkingDirectory(third)
+  expect(await ask('c1')).toContain(third)
 })
 
 test('a cloud model needs an account, and the person reads why', async () => {

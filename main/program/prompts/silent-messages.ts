@@ -42,6 +42,7 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
     const conversationId = textOf(message.conversationId) ?? ''
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
     engine.setConversation(conversationId)
+    if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
     prewarm(runtime, 'prewarm-on-conv-switch')
     if (conversationId.trim() || knownChildIds.length > 0) {
       engine.hydrateSubagentsForConversation(conversationId, knownChildIds).catch(report('hydrate-subagents'))
@@ -55,6 +56,14 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
     typedCommands.interrupt(conversationId ?? engine.getActiveConversationId())
     engine.interrupt(conversationId).catch(report('interrupt'))
   }),
+}
+
+/** The conversation goes on where it has worked, and the page shows that, unless the person chooses another folder first. */
+async function openFolderOf(runtime: DesktopRuntime, conversationId: string): Promise<void> {
+  const before = runtime.activeCwd
+  const folder = await runtime.engine.findConversationFolder(conversationId)
+  const isCurrent = runtime.engine.getActiveConversationId() === conversationId && runtime.activeCwd === before
+  if (folder && folder !== before && isCurrent) runtime.applyWorkingDirectory(folder)
 }
 
 function forUsers(handle: Handler): Handler {

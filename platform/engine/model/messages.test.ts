@@ -52,6 +52,7 @@ const transcript: StoredMessage[] = [
   },
   { type: 'idle', id: 'msg_4', outcome: 'succeeded', time },
   { type: 'synthetic', id: 'msg_5', text: 'Go on.', time },
+  { type: 'synthetic', id: 'msg_6', text: '', metadata: { note: 'for the host' }, time },
 ]
 
 const wire = (providerID: string, more: Partial<ModelRecord>) => {

@@ -8,7 +8,8 @@ export const transcriptToMessages: TranscriptToMessages = (transcript, providerI
       case 'user':
         return [{ id: message.id, role: 'user', content: promptContent(message.text, message.files) }]
       case 'synthetic':
-        return [{ id: message.id, role: 'user', content: message.text }]
+        // Without a text it's a note of the host for itself.
+        return message.text ? [{ id: message.id, role: 'user', content: message.text }] : []
       case 'assistant':
         return message.superseded ? [] : answerMessages(message, message.model.providerID === providerID)
       default:

@@ -1,0 +1,86 @@
+import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
+import { getAppVersionLabel, getBuildInfo } from '../host/base/build-info.ts'
+import { desktopShell } from '../host/base/shell.ts'
+import { isSmokeExit } from '../host/base/smoke-env.ts'
+import type { Feature } from '../host/feature.ts'
+import { bringForward } from '../host/windows/bring-forward.ts'
+import { removeDesktopControlManifest, writeDesktopControlManifest } from '../tavik/control/manifest.ts'
+import type { AgentTavikUiBridge } from '../tavik/control/ui-bridge.ts'
+import type { ConnectedServers } from '../tools/mcp/connected-servers.ts'
+import type { DesktopRuntime } from './desktop-runtime.ts'
+import { listModels } from './invokes/provider-invokes.ts'
+
+/** The person's window, as programs outside use it. */
+export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
+  getSelectedModel: () => current().prefs.selectedModel,
+  setSelectedModel(model) {
+    const { prefs, selectModel, windowBus } = current()
+    if (prefs.selectedModel !== model) selectModel(model)
+    windowBus.pushEventToWeb({ kind: 'programmatic_ui_sync', selectedModel: model })
+  },
+  getActiveCwd: () => current().activeCwd,
+  setActiveCwd: (folder) => current().applyWorkingDirectory(folder),
+  selectConversationInUi: (conversationId) =>
+    current().windowBus.pushEventToWeb({ kind: 'programmatic_ui_sync', conversationId }),
+  startNewChatInUi: () => current().windowBus.sendToFocusedRenderer(DesktopIpcChannels.SHORTCUT, 'new-chat'),
+  focusWindow() {
+    const window = current().windowBus.primaryWindow()
+    if (window) bringForward(window)
+  },
+  notifyProgrammaticPromptToUi: (prompt) =>
+    current().windowBus.pushEventToWeb({ kind: 'programmatic_prompt', ...prompt }),
+  listModels: () => listModels(current()),
+  getRoutingSnapshot(conversationId) {
+    const { activeCwd, engine, prefs } = current()
+    const remote = engine.getConversationRemoteExecution(conversationId)
+    return {
+      inferenceTarget: prefs.agentTavikInferenceTarget,
+      executionTarget: remote?.hostId ?? prefs.agentTavikExecutionTarget,
+      executionCwd: remote?.cwd ?? activeCwd,
+      secretEgressPolicy: prefs.agentTavikSecretEgressPolicy,
+      failoverPolicy: prefs.agentTavikFailoverPolicy,
+      shareInferenceOverTailnet: prefs.tailnetInferenceShareEnabled,
+      idleUnloadMin: prefs.tailnetInferenceIdleUnloadMin,
+    }
+  },
+  getExtraStatus() {
+    const { authVerified, localOnlyMode, localServers, prefs } = current()
+    const { egressPolicy, runtimeTrack, vantrelMode: mode } = prefs
+    return {
+      ...{ appVersion: getAppVersionLabel(), mode, localOnlyMode, runtimeTrack, egressPolicy, authVerified },
+      qwen4Server: localServers.qwen4.getServerSnapshot(),
+    }
+  },
+  wantsToBeAsked: () => current().prefs.interactiveApprovals === true,
+})
+
+/** Tells programs on this computer where they find this one, as long as it runs. */
+export function controlManifest(servers: Pick<ConnectedServers, 'open'>, current: () => DesktopRuntime): Feature {
+  let written: readonly string[] = []
+  return {
+    async start() {
+      const { host } = await servers.open()
+      const { baseUrl } = await host.start()
+      const { activeCwd, localServers, prefs } = current()
+      written = writeDesktopControlManifest(
+        {
+          ...{
+            version: 1,
+            pid: process.pid,
+            baseUrl,
+            mcpUrl: `${baseUrl}/mcp/vantrel`,
+            openAiBaseUrl: `${baseUrl}/v1`,
+          },
+          ...{ bearerToken: host.bearerSecret, startedAtMs: Date.now(), activeCwd, selectedModel: prefs.selectedModel },
+          appVersion: getBuildInfo().version,
+        },
+        {
+          userDataDir: desktopShell.app.userDataPath,
+          homeDir: localServers.places.homeDir,
+          includeHomeDefault: !isSmokeExit(),
+        },
+      )
+    },
+    close: () => removeDesktopControlManifest(written),
+  }
+}
