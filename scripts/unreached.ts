@@ -6,6 +6,7 @@ import { importsOf } from './layers.ts'
 const entries = [
   'main/program/entry/main.ts',
   'main/host/bridge/bridge.ts',
+  'main/exec/runner/daemon.ts',
   'renderer/app/program/main.tsx',
   'renderer/app/program/service-worker.ts',
   'renderer/gallery/main.tsx',

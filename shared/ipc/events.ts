@@ -101,6 +101,8 @@ export type AgentWorkerEvent =
   | ({ kind: 'reply'; text: string } & OfConversation)
   /** A tool call begins; `command` or `view` follows when it has ended. */
   | ({ kind: 'ask'; command: string; ticket: number } & OfConversation)
+  /** The last lines that a command has printed so far. They take the place of those told before. */
+  | ({ kind: 'command_output'; command: string; ticket: number; output: string } & OfConversation)
   | ({ kind: 'command'; command: string; exit: number; timed_out: boolean; output: string } & OfConversation)
   | ({ kind: 'view'; path: string; found: boolean } & OfConversation)
   | ({ kind: 'question_asked' } & QuestionRequest)
@@ -114,6 +116,11 @@ export type AgentWorkerEvent =
       text: string
       stats?: TurnStats
     } & OfConversation)
+  /**
+   * The last turns of a conversation were taken back: load it again. With `files` what they did to files, too, but for
+   * `skippedFiles`, where somebody else has changed the same places.
+   */
+  | ({ kind: 'reverted'; files: boolean; skippedFiles: readonly string[] } & OfConversation)
   | ({
       kind: 'subagent_spawned'
       ticket: number

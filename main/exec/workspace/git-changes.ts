@@ -17,15 +17,15 @@ const patience = 120_000
 export async function changeRepository(
   folder: string,
   [command, ...args]: readonly [string, ...string[]],
-  env?: Record<string, string>,
+  { env, settings = [] }: { readonly env?: Record<string, string>; readonly settings?: readonly string[] } = {},
 ): Promise<GitOutcome> {
-  const { ok, stdout, stderr } = await runGit(folder, [command, ...args], { timeoutMs: patience, env })
+  const { ok, stdout, stderr } = await runGit(folder, [...settings, command, ...args], { timeoutMs: patience, env })
   const output = stdout.trim()
   return ok ? { ok, output } : { ok, error: stderr.trim() || output || `git ${command} failed` }
 }
 
 const changeFile = (folder: string, command: string, file: string) =>
-  changeRepository(folder, [command, '--', file], { GIT_LITERAL_PATHSPECS: '1' })
+  changeRepository(folder, [command, '--', file], { env: { GIT_LITERAL_PATHSPECS: '1' } })
 
 export const stageGitFile = (folder: string, file: string) => changeFile(folder, 'add', file)
 export const stageAllGitFiles = (folder: string) => changeRepository(folder, ['add', '-A'])

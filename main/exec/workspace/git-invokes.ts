@@ -1,6 +1,7 @@
 import type { GitCalls } from '#shared/ipc/calls/git.ts'
-import { type JsonRecord, textOf } from '#shared/json/fields.ts'
+import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
+import { checkGitBusyState } from './checkpoint-git.ts'
 import {
   commitGitChanges,
   discardGitFileChange,
@@ -12,6 +13,7 @@ import {
   unstageAllGitFiles,
   unstageGitFile,
 } from './git-changes.ts'
+import { deleteGitCheckpoint, listGitCheckpoints, restoreGitCheckpoint, saveGitCheckpoint } from './git-checkpoints.ts'
 import { readGitFileDiff } from './git-file-diff.ts'
 import { createGitWorktree, listGitBranchesAndWorktrees } from './git-worktrees.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
@@ -45,6 +47,23 @@ export const gitInvokes = invokeFamily<GitCalls, WorkspaceHost>({
     const created = await createGitWorktree(context.activeCwd, textOf(branch) ?? '')
     if (created.path) context.applyWorkingDirectory(created.path)
     return { ...created, ...(await listGitBranchesAndWorktrees(context.activeCwd)) }
+  },
+
+  async ideGitBusyCheck({ activeCwd }) {
+    const state = await checkGitBusyState(activeCwd)
+    return state.busy ? { ok: false, error: state.reason, ...state } : { ok: true, ...state }
+  },
+  ideGitCheckpointSave: ({ activeCwd }, { checkpointId, message }) =>
+    saveGitCheckpoint(activeCwd, textOf(checkpointId) ?? `cp-${Date.now()}`, trimmedTextOf(message)),
+  async ideGitCheckpointRestore({ activeCwd, windowBus }, { checkpointId }) {
+    const restored = await restoreGitCheckpoint(activeCwd, textOf(checkpointId) ?? '')
+    return { ...restored, git: await windowBus.refreshGitStatusAndPush({ fresh: true }) }
+  },
+  ideGitCheckpointList: async ({ activeCwd }) => ({ checkpoints: await listGitCheckpoints(activeCwd) }),
+  async ideGitCheckpointDelete({ activeCwd }, { checkpointId }) {
+    const id = textOf(checkpointId) ?? ''
+    const ok = await deleteGitCheckpoint(activeCwd, id)
+    return { ok, checkpointId: id, ...(!ok && { error: `Checkpoint not found: ${id}` }) }
   },
 })
 

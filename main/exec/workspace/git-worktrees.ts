@@ -60,8 +60,12 @@ async function readWorktree(block: string, current: string): Promise<GitWorktree
 
 export type CreatedWorktree = GitOutcome & { readonly path?: string; readonly branch?: string }
 
-/** Makes a branch, and a folder beside the working folder in which it's checked out. */
-export async function createGitWorktree(folder: string, branch: string): Promise<CreatedWorktree> {
+/** Makes a branch, and a folder beside the working folder in which it's checked out. `settings` are git's `-c` arguments. */
+export async function createGitWorktree(
+  folder: string,
+  branch: string,
+  settings: readonly string[] = [],
+): Promise<CreatedWorktree> {
   const wanted = branch.trim()
   if (!wanted) return { ok: false, error: 'Worktree branch name is required.' }
   const name = wanted.replace(/[^\p{L}\p{N}._/-]/gu, '-')
@@ -70,7 +74,7 @@ export async function createGitWorktree(folder: string, branch: string): Promise
   const root = await realPathOf(folder)
   const worktree = `${root}-wt-${name.replace(/\/+/g, '-').slice(0, longestSuffix)}`
   if (existsSync(worktree)) return { ok: false, error: `Worktree directory already exists: ${worktree}` }
-  const { ok, error } = await changeRepository(root, ['worktree', 'add', '-b', name, '--', worktree])
+  const { ok, error } = await changeRepository(root, ['worktree', 'add', '-b', name, '--', worktree], { settings })
   return ok ? { ok, path: worktree, branch: name } : { ok, error }
 }
 

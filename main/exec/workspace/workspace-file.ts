@@ -1,4 +1,5 @@
-import { lstat, open, readFile, stat } from 'node:fs/promises'
+import { chmod, lstat, open, readFile, stat } from 'node:fs/promises'
+import { writeFileAtomic } from '../../support/atomic-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 
 export interface WorkspaceFile {
@@ -17,6 +18,7 @@ export interface WorkspaceFile {
 }
 
 const longestContent = 262_144
+const largestSaved = 2_097_152
 const largestSmallText = 131_072
 /** Where a zero byte tells that a file isn't text. */
 const examinedBytes = 4096
@@ -45,6 +47,33 @@ async function readBeginning(file: string, length: number): Promise<Uint8Array> 
   await using handle = await open(file)
   const { buffer, bytesRead } = await handle.read(new Uint8Array(length), 0, length, 0)
   return buffer.subarray(0, bytesRead)
+}
+
+export interface SavedFile {
+  readonly ok: boolean
+  readonly relPath: string
+  readonly size: number
+  readonly lineCount: number
+  readonly error?: string
+}
+
+/** Replaces the content of a file that exists, and nothing else of it. */
+export async function writeWorkspaceFile(folder: string, relPath: string, content: string): Promise<SavedFile> {
+  const refuse = (error: string) => ({ ok: false, relPath: found?.relPath || relPath, size: 0, lineCount: 0, error })
+  const found = await resolveWorkspacePath(folder, relPath)
+  if (!found?.relPath) return refuse('File outside workspace or not found.')
+  try {
+    const stats = await stat(found.absPath)
+    if (!stats.isFile()) return refuse('Path is not a regular file.')
+    const bytes = Buffer.from(content)
+    if (bytes.length > largestSaved) return refuse('File exceeds 2 MB save limit.')
+    const mode = stats.mode & 0o7777
+    await writeFileAtomic(found.absPath, bytes, { mode })
+    await chmod(found.absPath, mode) // a new file has less than it was given
+    return { ok: true, relPath: found.relPath, size: bytes.length, lineCount: countLines(content) }
+  } catch (error) {
+    return refuse((error as Error).message)
+  }
 }
 
 /** The text of a small file; undefined for large and binary ones, and for what is no file. Links aren't followed. */

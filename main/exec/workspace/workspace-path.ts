@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { isInside } from './paths.ts'
 
 export interface WorkspacePath {
   readonly absPath: string
@@ -12,9 +13,8 @@ export async function resolveWorkspacePath(folder: string, named: string): Promi
   try {
     const root = await realpath(folder)
     const absPath = await realpath(path.resolve(root, named.replace(/^[\\/]+/, '')))
-    const names = path.relative(root, absPath).split(path.sep)
-    if (names[0] === '..' || path.isAbsolute(names.join(path.sep))) return
-    return { absPath, relPath: names.join('/') }
+    if (!isInside(root, absPath)) return
+    return { absPath, relPath: path.relative(root, absPath).replaceAll(path.sep, '/') }
   } catch {
     return
   }

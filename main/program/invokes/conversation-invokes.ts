@@ -4,15 +4,10 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
-import { runInThread } from '../../support/thread.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from './conversation-messages.ts'
 
 type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'authManager'>
-
-const inThread = runInThread<typeof import('../../memory/transcripts/past-conversations.ts')>(
-  new URL('../../memory/transcripts/past-conversations.ts', import.meta.url),
-)
 
 /**
  * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
@@ -24,8 +19,9 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     return index.listLocalConversations(authManager.currentSession?.accountId, { after: placeOf(params.after) })
   },
   async ideSearchLocalConversations({ authManager }, { query }) {
-    const accountId = authManager.currentSession?.accountId
-    return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', accountId]) }
+    await conversationArchive.makeSearchable()
+    using index = new ConversationSearchIndex()
+    return { conversations: index.findLocalConversations(textOf(query) ?? '', authManager.currentSession?.accountId) }
   },
   async ideLoadLocalConversation({ engine, transcriptKey }, params) {
     const id = trimmedTextOf(params.id)

@@ -48,7 +48,9 @@ test('the agent hears why it has no text of a document', async () => {
 })
 
 test('a conversation goes on in its own folder, and the page shows that', async () => {
-  const { model, page, runtime, say } = await startTestRuntime({ answers: [['One.'], ['Two.'], ['Three.'], ['Four.']] })
+  const answers = [['One.'], ['Two.'], ['Three.'], ['Four.']]
+  const routes = { 'POST /v1/prefix/prewarm': {} }
+  const { model, page, runtime, say } = await startTestRuntime({ answers, routes })
   const ask = async (conversationId: string) => {
     page.told.length = 0
     say({ method: 'submit', conversationId, text: 'Where are you?' })

@@ -2,6 +2,7 @@ import type { AccountCalls } from './account.ts'
 import type { AgentWorkCalls } from './agent-work.ts'
 import type { ArtifactCalls } from './artifacts.ts'
 import type { ClaudeDelegateCalls } from './claude-delegate.ts'
+import type { ConnectedServerCalls } from './connected-servers.ts'
 import type { ConversationCalls } from './conversations.ts'
 import type { FileCalls } from './files.ts'
 import type { GitCalls } from './git.ts'
@@ -26,6 +27,7 @@ export interface AllCalls
     AgentWorkCalls,
     ArtifactCalls,
     ClaudeDelegateCalls,
+    ConnectedServerCalls,
     ConversationCalls,
     DriftmarkCalls,
     FileCalls,

@@ -7,11 +7,29 @@ export interface LocalConversation {
   readonly workspace: string
   readonly updatedMs: number
   readonly pinned?: true
+  /** Only a search gives such ones. Opening one brings it back into the list. */
+  readonly archived?: true
+  /** Of a search: where the words stand, in brackets. Absent when they were found in the title alone. */
+  readonly excerpt?: string
 }
+
+/** Where a page of the list ends. */
+export type LocalConversationPlace = Pick<LocalConversation, 'id' | 'updatedMs'>
 
 /** The conversations that this computer keeps. */
 export interface ConversationCalls {
-  ideListLocalConversations(): { conversations: readonly LocalConversation[] }
-  ideLoadLocalConversation(said: { id: string }): { messages: readonly ChatMessage[] }
+  /** The newest and all pinned ones; with `after` those that follow on the list. */
+  ideListLocalConversations(said: { after?: LocalConversationPlace }): {
+    conversations: readonly LocalConversation[]
+    hasMore: boolean
+  }
+  /** By all that was said in them, archived ones too. The best first. */
+  ideSearchLocalConversations(said: { query: string }): { conversations: readonly LocalConversation[] }
+  /** The end of one, or what stands before `before`. `earlier` is there when there is more: it asks for that. */
+  ideLoadLocalConversation(said: { id: string; before?: string }): {
+    messages: readonly ChatMessage[]
+    earlier?: string
+  }
+  /** One that is archived works no more. */
   ideUpdateLocalConversation(said: { id: string; title?: string; pinned?: boolean; archived?: boolean }): void
 }

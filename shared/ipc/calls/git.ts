@@ -14,6 +14,46 @@ interface Branches {
   worktrees: readonly GitWorktree[]
 }
 
+/** Whether something keeps the repository from being saved or restored as a whole. */
+export interface GitBusyState {
+  busy: boolean
+  /** 0: not busy; 1: no repository, or git fails; 101: an operation is in progress; 102: unmerged conflicts. */
+  code: number
+  reason?: string
+  gitDir?: string
+  workTreeRoot?: string
+}
+
+/** `code` is that of the busy state, or 103: no commit, or none that both have in common. */
+interface CheckpointOutcome {
+  code: number
+  checkpointId: string
+}
+
+export interface SavedCheckpoint extends CheckpointOutcome {
+  refName?: string
+  commitSha?: string
+  treeSha?: string
+  parentHeadSha?: string
+}
+
+export interface RestoredCheckpoint extends CheckpointOutcome {
+  commitSha?: string
+  /** How many files the checkpoint has. */
+  restoredFiles?: number
+  /** How many were deleted, since it doesn't have them. */
+  removedExtraFiles?: number
+}
+
+export interface GitCheckpoint {
+  checkpointId: string
+  refName: string
+  commitSha: string
+  /** Empty when git doesn't know. */
+  createdAtIso: string
+  subject: string
+}
+
 /** The repository of the active folder. */
 export interface GitCalls {
   ideGitStatus(): { git: GitStatusSnapshot }
@@ -28,4 +68,12 @@ export interface GitCalls {
   ideGitWorktrees(): Branches
   ideGitSwitchBranch(said: { branch: string }): Changed & Branches
   ideGitCreateWorktree(said: { branch: string }): Branches & { path?: string }
+  ideGitBusyCheck(): GitBusyState
+  /** Keeps all files that aren't ignored. One of the same id is replaced. */
+  ideGitCheckpointSave(said: { checkpointId?: string; message?: string }): SavedCheckpoint
+  /** Makes the files what they were. Branch, HEAD and index stay. */
+  ideGitCheckpointRestore(said: { checkpointId: string }): RestoredCheckpoint & { git: GitStatusSnapshot }
+  /** The newest first. */
+  ideGitCheckpointList(): { checkpoints: readonly GitCheckpoint[] }
+  ideGitCheckpointDelete(said: { checkpointId: string }): { checkpointId: string }
 }

@@ -3,6 +3,7 @@ import type { GitFileChange, GitStatusSnapshot, GitWorktree } from '../../contra
 import type { LocalModelSnapshot } from '../../contracts/local-model.ts'
 import type { DesktopPrefs } from '../../contracts/prefs.ts'
 import type { PendingPermission, QuestionRequest } from '../../contracts/questions.ts'
+import type { ExternalApp } from './files.ts'
 import type { ProviderStates } from './providers.ts'
 
 /** All that a page shows of the workspace when it opens. Features add shares of their own. */
@@ -11,6 +12,7 @@ export interface WorkspaceState extends Partial<ProviderStates> {
   cwd: string
   recentCwds: readonly string[]
   prefs: Readonly<DesktopPrefs>
+  externalApps?: readonly ExternalApp[]
   localModel?: LocalModelSnapshot
   git: Partial<GitStatusSnapshot> & { isGitRepo: boolean; files: readonly GitFileChange[] }
   branches: readonly string[]

@@ -1,0 +1,65 @@
+import { execFile } from 'node:child_process'
+import { stat, writeFile } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { isInside } from '../workspace/paths.ts'
+import type { SandboxBackend, SandboxRules } from './sandbox-rules.ts'
+
+const usualPrograms = ['/usr/bin/bwrap', '/bin/bwrap', '/usr/local/bin/bwrap', 'bwrap']
+const trialLimit = 5000
+
+/**
+ * Everything can be read, nothing written. Root needs the first line: with its rights, or by way of processes outside, a
+ * command could open the rest again.
+ */
+const closedComputer = [
+  ...['--unshare-user-try', '--cap-drop', 'ALL'],
+  ...['--die-with-parent', '--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'],
+]
+
+/** The sandbox of Linux. Fails when it isn't there, or when the system doesn't let it work. */
+export async function bubblewrap(programs: readonly string[] = usualPrograms): Promise<SandboxBackend> {
+  const attempts = programs.map(async (program) => {
+    await promisify(execFile)(program, [...closedComputer, '--', '/bin/sh', '-c', ':'], { timeout: trialLimit })
+    return program
+  })
+  const program = await Promise.any(attempts).catch((error: AggregateError) => Promise.reject(error.errors[0]))
+  return {
+    name: 'linux_bwrap',
+    async prepare({ file, rules, cwd, realShell }) {
+      const words = [program, ...(await bwrapArguments(rules, cwd)), '--', realShell]
+      const runner = `#!/bin/sh\nexec ${words.map(quoted).join(' ')} "$@"\n`
+      await writeFile(`${file}-bwrap.sh`, runner, { mode: 0o755 })
+      return { VX_SANDBOX_BWRAP_RUNNER: `${file}-bwrap.sh` }
+    },
+  }
+}
+
+const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`
+
+/** The rules as bubblewrap takes them: one mount over another. */
+export async function bwrapArguments(rules: SandboxRules, cwd: string): Promise<readonly string[]> {
+  const hidden = await existing(rules.hidden, true)
+  const writable = await existing(rules.writable, true)
+  const readOnly = await existing([...rules.readOnlyFolders, ...rules.readOnlyFiles])
+  // Outer folders first, or they would cover the inner ones.
+  const layers = [
+    ...hidden.map((folder) => ({ folder, isWritable: false, mount: ['--tmpfs', folder] })),
+    ...writable.map((folder) => ({ folder, isWritable: true, mount: ['--bind', folder, folder] })),
+  ].sort((a, b) => a.folder.length - b.folder.length)
+  // Elsewhere they can't be written anyway, and what is hidden would show again.
+  const exposed = readOnly.filter((file) => layers.findLast(({ folder }) => isInside(folder, file))?.isWritable)
+  return [
+    ...closedComputer,
+    ...layers.flatMap(({ mount }) => mount),
+    ...exposed.flatMap((file) => ['--ro-bind', file, file]),
+    // What a command wrote there would vanish with it.
+    ...hidden.filter((folder) => !writable.includes(folder)).flatMap((folder) => ['--remount-ro', folder]),
+    // Else it would run in another folder if this one is hidden.
+    ...['--chdir', cwd],
+  ]
+}
+
+async function existing(files: readonly string[], asFolder = false): Promise<readonly string[]> {
+  const stats = await Promise.all(files.map((file) => stat(file).catch(() => undefined)))
+  return files.filter((_, index) => (asFolder ? stats[index]?.isDirectory() : stats[index]))
+}

@@ -1,0 +1,160 @@
+import { execFile } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { runGit } from '../../support/git.ts'
+import { bubblewrap } from './bubblewrap.ts'
+import { hostShellSandbox, type SandboxOptions, type SandboxRequest } from './host-shell-sandbox.ts'
+import { seatbelt } from './seatbelt.ts'
+
+const isOffered = await bubblewrap().then(
+  () => true,
+  () => false,
+)
+
+let home = ''
+let project = ''
+const inHome = (file: string) => path.join(home, file)
+const write = (file: string, text = 'old') => {
+  mkdirSync(path.dirname(inHome(file)), { recursive: true })
+  writeFileSync(inHome(file), text)
+}
+
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(path.join(tmpdir(), 'vantrel-home-')))
+  project = inHome("it's/project")
+  for (const file of [
+    "it's/project/a",
+    '.ssh/keys/id',
+    '.vantrel/secret',
+    '.vantrel/stores/files/note',
+    'dotfiles/bashrc',
+  ])
+    write(file)
+  symlinkSync(inHome('dotfiles/bashrc'), inHome('.bashrc'))
+})
+afterEach(() => rmSync(home, { recursive: true }))
+
+async function run(
+  command: string,
+  { cwd = project, ...request }: Partial<SandboxRequest> & { cwd?: string } = {},
+  options: Partial<SandboxOptions> = {},
+) {
+  const shell = { command, cwd, shell: '/bin/sh', env: { PATH: process.env.PATH! } }
+  const warnings: string[] = []
+  const prepare = hostShellSandbox({ warn: (message) => warnings.push(message), homeDir: home, ...options })
+  const prepared = await prepare(shell, {
+    sessionsRoot: inHome('.vantrel/sessions'),
+    sessionId: 'ses/1',
+    workspaceRoot: project,
+    extraAllowedWriteDirs: [inHome('.vantrel/stores/files')],
+    extraDeniedWriteDirs: [inHome('.vantrel/stores')],
+    ...request,
+  })
+  const ended = await promisify(execFile)(shell.shell, ['-c', command], { cwd: shell.cwd, env: shell.env }).catch(
+    (error) => error,
+  )
+  return { ...prepared, warnings, stdout: String(ended.stdout).trim(), stderr: String(ended.stderr) }
+}
+
+test.skipIf(!isOffered)('a command writes in its workspace alone, and sees no secrets', async () => {
+  const all = [
+    'touch new; touch ~/x; echo bad > "$HOME/dotfiles/bashrc"; echo new > ~/.vantrel/stores/files/note',
+    'cat ~/.ssh/keys/id ~/.vantrel/secret; touch ~/.ssh/lost && echo lost; mount -o remount,rw / && echo open',
+    'cat /proc/$PPID/root$HOME/.ssh/keys/id; touch "$TMPDIR/t" && cat a; echo',
+    'echo $$ > shell-pid; sh -c "exit 3"; echo $?',
+  ]
+  const { pidFilePath, stdout, wrapped } = await run(`HOME=${home}; ${all.join('\n')}`)
+  expect(wrapped).toBe(true)
+  expect(stdout).toBe('old\n3')
+  expect(existsSync(path.join(project, 'new'))).toBe(true)
+  expect([inHome('x'), inHome('.ssh/lost')].filter(existsSync)).toEqual([])
+  expect(readFileSync(inHome('dotfiles/bashrc'), 'utf8')).toBe('old')
+  expect(readFileSync(inHome('.vantrel/stores/files/note'), 'utf8')).toBe('new\n')
+  expect(readFileSync(pidFilePath!, 'utf8')).toMatch(/^\d+$/)
+})
+
+test.skipIf(!isOffered)('another folder than the workspace can be read, a hidden one not entered', async () => {
+  const elsewhere = await run('touch x; pwd; ls .bashrc', { cwd: home })
+  expect(elsewhere.stdout).toBe(`${home}\n.bashrc`)
+  expect(existsSync(inHome('x'))).toBe(false)
+  expect((await run('touch x; echo ran', { cwd: inHome('.ssh/keys') })).stdout).toBe('')
+})
+
+test.skipIf(!isOffered)('with the home folder as workspace, secrets and start-up files stay closed', async () => {
+  const { stdout } = await run(
+    `cd ${home}; touch x && ls .ssh .vantrel/secret; echo bad > dotfiles/bashrc; cat dotfiles/bashrc`,
+    {
+      cwd: home,
+      workspaceRoot: home,
+    },
+  )
+  expect(stdout).toBe('.ssh:\nold')
+  expect(existsSync(inHome('x'))).toBe(true)
+})
+
+test.skipIf(!isOffered)('in a worktree a command may commit, and set no hooks or settings', async () => {
+  const git = (...args: string[]) => runGit(project, ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args])
+  await git('init')
+  await git('commit', '--allow-empty', '-m', 'first')
+  const worktree = inHome('.vantrel/worktrees/one')
+  await git('worktree', 'add', worktree)
+  const { stdout } = await run(
+    `touch a; git add a; git -c user.name=A -c user.email=a@b.example commit -qm second; git log --format=%s
+    touch ${quoted(project)}/a; git config core.pager bad; echo x > .git; echo x > ${quoted(project)}/.git/hooks/pre-commit
+    git config core.pager`,
+    { cwd: worktree, workspaceRoot: worktree },
+  )
+  expect(stdout).toBe('second\nfirst')
+  expect(existsSync(path.join(project, '.git/hooks/pre-commit'))).toBe(false)
+})
+const quoted = (text: string) => `"${text}"`
+
+test('the sandbox of macOS gets its rules in their order', async () => {
+  const program = inHome('sandbox-exec')
+  write('sandbox-exec', '#!/bin/sh\necho "$1" "$3" "$4"; cat "$2"\n')
+  chmodSync(program, 0o755)
+  const root = inHome('Documents/a "b" \\c')
+  mkdirSync(root, { recursive: true })
+  const { stdout } = await run('pwd', { cwd: root, workspaceRoot: root }, { findBackend: () => seatbelt(program) })
+  const [called, ...profile] = stdout.replaceAll(home, '~').split('\n')
+  expect(called).toBe('-f /bin/sh -c')
+  const escaped = '~/Documents/a \\"b\\" \\\\c'
+  const at = (line: string) => profile.indexOf(line)
+  expect(profile).not.toContain('  (subpath "~/Documents")')
+  const order = [
+    '(allow default)',
+    '(deny file-read*',
+    '  (subpath "~/.ssh")',
+    '  (subpath "~/.vantrel")',
+    '(allow file-read*',
+    '  (subpath "~/.vantrel/sessions/ses_1/sandbox/tmp")',
+    '(deny file-write*)',
+    '(allow file-write*',
+    '  (literal "/dev/null")',
+    `  (subpath "${escaped}")`,
+    `  (subpath "${escaped}/.git/hooks")`,
+    `  (literal "${escaped}/HEAD")`,
+    `(allow file-write-create (literal "${escaped}/.git/hooks"))`,
+  ].map(at)
+  expect(order).toEqual(order.toSorted((a, b) => a - b))
+  expect(order).not.toContain(-1)
+})
+
+test('without a sandbox a command runs as it is, and that is said once', async () => {
+  const { stdout, warnings, wrapped } = await run('echo $0', {}, { findBackend: () => bubblewrap(['/no/bwrap']) })
+  expect([wrapped, stdout]).toEqual([false, '/bin/sh'])
+  expect(warnings).toEqual([expect.stringMatching(/^Commands run without a sandbox: .*\/no\/bwrap/)])
+})

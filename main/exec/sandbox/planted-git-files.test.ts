@@ -1,0 +1,48 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { scrubPlantedGitArtifacts, snapshotBareGitState } from './planted-git-files.ts'
+
+async function afterCommand(command: string, earlier = '') {
+  const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-planted-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const run = (line: string) => execFileSync('/bin/sh', ['-c', line], { cwd: folder, stdio: 'ignore' })
+  run(earlier)
+  const before = await snapshotBareGitState(folder)
+  run(command)
+  const { details } = await scrubPlantedGitArtifacts(before)
+  return { details, left: readdirSync(folder).sort(), folder }
+}
+
+const hooks = 'mkdir hooks; echo x > hooks/use-a.ts;'
+const config = 'printf "[core] fsmonitor=./bad" > config;'
+
+test.for<[string, string, string, string[], number]>([
+  ['folders of the project stay', `${hooks} ${config}`, '', ['config', 'hooks'], 0],
+  ['a planted repository goes', `echo "ref: refs/heads/x" > HEAD; ${hooks} ${config}`, '', [], 3],
+  ['a link is a HEAD as well', `ln -s refs/heads/x HEAD; ${hooks}`, '', [], 2],
+  ['whoever wrote the HEAD', hooks, 'echo "ref: refs/heads/x" > HEAD', ['HEAD'], 1],
+  ['what was there is never touched', 'echo "ref: refs/heads/x" > HEAD', `${hooks} ${config}`, ['config', 'hooks'], 1],
+  ['another HEAD is a text', `echo "Heads or tails" > HEAD; ${hooks}`, '', ['HEAD', 'hooks'], 0],
+])('%s', async ([, command, earlier, left, count]) => {
+  const found = await afterCommand(command, earlier)
+  expect(found.left).toEqual(left)
+  expect(found.details).toHaveLength(count)
+})
+
+test('a new repository keeps its samples, and runs nothing', async () => {
+  const set = 'git config core.fsmonitor ./bad; printf "[core] hooksPath = bad\\n" >> .git/config'
+  const plant = `mkdir -p .git/hooks; touch .git/hooks/a.sample .git/hooks/pre-commit; ${set}`
+  const { details, folder } = await afterCommand(`git init; ${plant}`)
+  expect(details).toEqual([
+    'scrubbed dangerous core directive from newly initialized .git/config',
+    'removed planted git hook .git/hooks/pre-commit',
+  ])
+  expect(existsSync(path.join(folder, '.git/hooks/a.sample'))).toBe(true)
+  const settings = execFileSync('git', ['config', '--local', '--list'], { cwd: folder, encoding: 'utf8' })
+  expect(settings).not.toMatch(/bad/)
+  expect(readFileSync(path.join(folder, '.git/config'), 'utf8')).toContain('# scrubbed-by-vantrel =  ./bad')
+  expect((await afterCommand('touch .git/hooks/pre-commit', 'git init; mkdir -p .git/hooks')).details).toEqual([])
+})
