@@ -44,7 +44,7 @@ async function say(text: string) {
 }
 
 test('a prompt is answered', async () => {
-  await say('Hi')
+  await say('Begin')
   await page.waitFor(`${byId('app-reply')} strong`, 'there')
 })
 
@@ -71,7 +71,7 @@ test('two conversations go on side by side, whichever is shown', async () => {
   goOn[1]!.resolve()
   await page.waitFor(thread, 'A long story.')
   const text = await page.text(thread)
-  expect(text.match(/Hi|Hello there|Count|Go on|Three|Tell me something|A long story/g)).toHaveLength(7)
+  expect(text.match(/Begin|Hello there|Count|Go on|Three|Tell me something|A long story/g)).toHaveLength(7)
   expect(text).not.toContain('Else')
 
   await page.click(other)

@@ -1,3 +1,5 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
@@ -5,13 +7,17 @@ import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { type BackendPeer, startBackendPeer } from '#test/peers/backend.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
+import { startProgram } from './program.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const thread = byId('app-thread')
 
 let backend: BackendPeer
+let env: Record<string, string>
 let cloud: CloudPeer
+/** Each person has a backend of their own. */
+let grant = () => backend.grant()
 let model: ChatModelPeer
 let app: LaunchedApp
 let shown: ShellPage
@@ -22,13 +28,14 @@ beforeAll(async () => {
   backend = await startBackendPeer()
   cloud = await startCloudPeer({
     routes: {
-      'POST /api/auth/sync-token': backend.grant,
+      'POST /api/auth/sync-token': () => grant(),
     },
   })
   model = await startChatModelPeer({
-    answers: [['Hello.'], ['Half, ', { until: goOn.promise }, 'whole.'], ['Still here.'], ['Here.']],
+    routes: { 'POST /v1/prefix/prewarm': {} },
+    answers: [['Hello.'], ['Half, ', { until: goOn.promise }, 'whole.'], ['Still here.'], ['Here.'], ['Noted.']],
   })
-  const env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
+  env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
   app = await launchApp({ script, env })
   shown = (await app.firstWindow()).page
   await shown.run('document.title') // however long the first page takes
@@ -47,33 +54,41 @@ async function say(text: string) {
   await page.waitFor(thread, text)
 }
 
+async function reload() {
+  const reloaded = new Promise<void>((resolve) => shown.on('load-finished', resolve))
+  shown.reload()
+  await reloaded
+}
+
 /** Asks the agent side of the host, as the page does. */
-const call = (method: string, params = {}) =>
-  shown.run(`new Promise((resolve) => {
-    VantrelDesktop.agent.onRpc(({ id, result }) => id === 'test-${method}' && resolve(result))
-    VantrelDesktop.agent.postMessage({ method: '${method}', id: 'test-${method}', ...${JSON.stringify(params)} })
-  })`)
+const call = (method: string, params = {}) => shown.run(callOf(method, params))
+const callOf = (method: string, params: object) => `new Promise((resolve) => {
+  VantrelDesktop.agent.onRpc(({ id, result }) => id === 'test-${method}' && resolve(result))
+  VantrelDesktop.agent.postMessage({ method: '${method}', id: 'test-${method}', ...${JSON.stringify(params)} })
+})`
 
 async function signIn() {
   await call('authMagicStart', { email: 'ada@example.org' })
   await call('authMagicVerify', { code: '123456' })
 }
 
-/** What the cloud was given to keep, in order. */
-const kept = () =>
-  backend.calls.filter(({ path }) => path === 'sync:applySync').map(({ args }) => args.userText ?? args.output)
+/** What the cloud was given to keep, in order. A write that was under way when a page closed may come twice. */
+function kept() {
+  const writes = backend.calls.filter(({ path }) => path === 'sync:applySync').map(({ args }) => args)
+  return [...new Map(writes.map((write) => [write.operation, write.userText ?? write.output])).values()]
+}
 
 test('what is said is in the cloud, and comes from there to every device', async () => {
   await signIn()
   const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
   await shown.run('VantrelDesktop.window.openNewWindow()')
   other = driver((await opened).page)
-  await say('Hi')
-  await expect.poll(kept, { timeout: 10_000 }).toEqual(['Hi', 'Hello.'])
+  await say('Begin')
+  await expect.poll(kept, { timeout: 10_000 }).toEqual(['Begin', 'Hello.'])
   await other.click(`${byId('app-sidebar')} [role=listitem] button`)
   await other.waitFor(thread, 'Hello.')
 
-  const { conversation } = backend.calls.find(({ args }) => args.userText === 'Hi')!.args
+  const { conversation } = backend.calls.find(({ args }) => args.userText === 'Begin')!.args
   const events = [{ kind: 'user_message', text: 'From the phone', createdMs: Date.now() }]
   backend.mutate('sync:applySync', { operation: 'phone', conversation, turn: 'phone', events })
   for (const window of [page, other]) await window.waitFor(thread, 'From the phone')
@@ -82,24 +97,28 @@ test('what is said is in the cloud, and comes from there to every device', async
 test('it is there again after a reload, and a turn that ran meanwhile is kept whole', async () => {
   await say('Go on')
   await page.waitFor(thread, 'Half,')
-  const reloaded = new Promise<void>((resolve) => shown.on('load-finished', resolve))
-  shown.reload()
-  await reloaded
+  await reload()
   await page.waitFor(thread, 'From the phone')
   await page.waitFor(thread, 'Half,')
   goOn.resolve()
   await page.waitFor(thread, 'Half, whole.')
-  expect((await page.text(thread)).match(/Hi|Hello|phone|Half/g)).toEqual(['Hi', 'Hello', 'phone', 'Half'])
-  await expect.poll(kept).toEqual(['Hi', 'Hello.', 'Go on', 'Half, whole.'])
+  expect((await page.text(thread)).match(/Begin|Hello|phone|Half/g)).toEqual(['Begin', 'Hello', 'phone', 'Half'])
+  await expect.poll(kept).toEqual(['Begin', 'Hello.', 'Go on', 'Half, whole.'])
 })
 
-test('what is said without a network gets there later', async () => {
+test('what is said without a network stays on every reload, and gets there later', async () => {
   backend.setReachable(false)
   await say('And now?')
   await page.waitFor(thread, 'Still here.')
+  await reload()
+  await page.waitFor(thread, 'Still here.')
+  const said = ['Begin', 'Hello', 'phone', 'Half', 'now', 'Still']
+  expect((await page.text(thread)).match(new RegExp(said.join('|'), 'g'))).toEqual(said)
+  await page.waitFor(byId('app-sidebar'), 'Begin')
   backend.setReachable(true)
   await shown.run(`dispatchEvent(new Event('online'))`)
   await expect.poll(() => kept().slice(4), { timeout: 20_000 }).toEqual(['And now?', 'Still here.'])
+  await other.waitFor(thread, 'Still here.')
 })
 
 test('who signs out leaves nothing to the next person', async () => {
@@ -120,3 +139,97 @@ test('who signs out leaves nothing to the next person', async () => {
   expect(await other.text(thread)).not.toContain('Just for me')
   expect(kept()).not.toContain('Just for me')
 })
+
+test('what is said without a network survives a restart, and leaves only in its own account', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'vantrel-offline-'))
+  let program = await openProgram(home)
+  await program.signIn('ada@example.org')
+  await program.waitFor('app-sidebar', 'Begin')
+  await program.click('app-new-chat')
+  backend.setReachable(false)
+  await program.say('Remember the cellar')
+  await program.waitFor('app-thread', 'Noted.')
+  await program.quit()
+
+  program = await openProgram(home)
+  await program.waitFor('app-thread', 'Noted.')
+  await program.waitFor('app-sidebar', 'Remember the cellar')
+  const bobs = await startBackendPeer()
+  grant = () => bobs.grant()
+  await program.call('authLogout')
+  await program.signIn('bob@example.org')
+  await program.waitFor('app-sidebar', 'No threads')
+  backend.setReachable(true)
+  await program.call('authLogout')
+  grant = () => backend.grant()
+  expect(kept()).not.toContain('Remember the cellar')
+  await program.signIn('ada@example.org')
+  await expect.poll(() => kept().slice(-2)).toEqual(['Remember the cellar', 'Noted.'])
+  expect(bobs.calls.filter(({ path }) => path === 'sync:applySync')).toEqual([])
+  await program.quit()
+  await Promise.all([bobs.close(), rm(home, { recursive: true, maxRetries: 5 })])
+})
+
+test('a recovery key opens the account on another device', async () => {
+  const homes = await Promise.all(['one', 'two'].map((name) => mkdtemp(path.join(tmpdir(), `vantrel-${name}-`))))
+  const [first, second] = await Promise.all(homes.map(openProgram))
+  const openDialog = async (program: OpenProgram) => {
+    await program.signIn('ada@example.org')
+    await program.click('app-account-menu-trigger')
+    await program.click('account-menu-item-privacy')
+    await program.waitFor('account-recovery-modal', 'Recovery key ready')
+  }
+  await openDialog(first!)
+  await first!.click('account-recovery-generate-btn')
+  await first!.waitFor('account-recovery-modal', 'Recovery key created')
+  await first!.click('account-recovery-reveal-btn')
+  const key = await first!.text('account-recovery-key-value')
+  expect(key).toHaveLength(68)
+  expect(JSON.stringify([backend.calls, cloud.requests])).not.toContain(key)
+
+  await openDialog(second!)
+  await second!.fill(
+    'account-recovery-unlock-input',
+    key.slice(0, -8) + (key.at(-8) === 'A' ? 'B' : 'A') + key.slice(-7),
+  )
+  await second!.click('account-recovery-unlock-btn')
+  await second!.waitFor('account-recovery-modal', 'check for typos')
+  await second!.fill('account-recovery-unlock-input', key.toLowerCase().replaceAll('-', ' '))
+  await second!.click('account-recovery-unlock-btn')
+  await second!.waitFor('account-recovery-modal', 'Device unlocked with recovery key.')
+  await second!.waitFor('account-recovery-modal', '2 active devices')
+  await Promise.all([first!.quit(), second!.quit()])
+  await Promise.all(homes.map((home) => rm(home, { recursive: true, maxRetries: 5 })))
+})
+
+type OpenProgram = Awaited<ReturnType<typeof openProgram>>
+
+/** The program in a process of its own, and what a person does in its first window. */
+async function openProgram(home: string) {
+  const program = await startProgram(home, env)
+  const { quit, run } = program
+  const has = (testId: string) => run<boolean>(`Boolean(document.querySelector('${byId(testId)}'))`)
+  const text = (testId: string) => run<string>(`document.querySelector('${byId(testId)}')?.innerText ?? ''`)
+  const ask = (method: string, params = {}) => run(callOf(method, params))
+  const element = async (testId: string, act: string) => {
+    await expect.poll(() => has(testId)).toBe(true)
+    await run(`{ const element = document.querySelector('${byId(testId)}'); ${act} }`)
+  }
+  return {
+    ...{ quit, text },
+    call: ask,
+    async signIn(email: string) {
+      await ask('authMagicStart', { email })
+      await ask('authMagicVerify', { code: '123456' })
+    },
+    click: (testId: string) => element(testId, 'element.click()'),
+    fill: (testId: string, value: string) =>
+      element(testId, `element.focus(); element.select(); document.execCommand('insertText', false, '${value}')`),
+    async say(words: string) {
+      await element('app-input', `element.focus(); document.execCommand('insertText', false, '${words}')`)
+      await expect.poll(() => run(`document.querySelector('${byId('app-submit')}')?.disabled`)).toBe(false)
+      await element('app-submit', 'element.click()')
+    },
+    waitFor: (testId: string, words: string) => expect.poll(() => text(testId)).toContain(words),
+  }
+}

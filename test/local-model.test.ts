@@ -42,7 +42,7 @@ const hear = (until: string, action = '') =>
     })
     ${action}
   })`)
-const submit = `VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: 'Hi' })`
+const submit = `VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: 'Begin' })`
 
 test('a model file is all that an answer needs, and its server may die', async () => {
   const vantrel = path.join(app.home, '.vantrel')

@@ -25,7 +25,7 @@ test('a prompt that comes while the program still boots is taken and answered', 
       heard.push(event)
       if (event.kind === 'ended') resolve(heard)
     })
-    VantrelDesktop.agent.postMessage({ method: 'submit', id: 'first', conversationId: 'one', text: 'Hi' })
+    VantrelDesktop.agent.postMessage({ method: 'submit', id: 'first', conversationId: 'one', text: 'Begin' })
   })`)
   expect(heard.filter(({ kind }) => !kind || ['reply', 'ended'].includes(kind))).toMatchObject([
     { id: 'first', accepted: true },

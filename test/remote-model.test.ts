@@ -43,7 +43,7 @@ test('without a model on this computer the cloud answers, and without the cloud 
         if (kind === 'reply') told += text
         if (kind === 'ended') resolve(told)
       })
-      VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: '${conversationId}', text: 'Hi' })
+      VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: '${conversationId}', text: 'Begin' })
     })`)
 
   await call('authMagicStart', { email: 'ada@example.org' })

@@ -36,16 +36,16 @@ const invoke = (method: string, params = {}) =>
 
 test('settings and conversations are there again after a restart', async () => {
   await start()
-  expect(await submit('Hi', 'ended')).toMatchObject({ ending: 'finished' })
+  expect(await submit('Begin', 'ended')).toMatchObject({ ending: 'finished' })
   await invoke('ideSetPrefs', { fontSize: 15 })
   expect(await program.quit()).toBe(0)
 
   await start()
   expect(await invoke('ideGetState')).toMatchObject({ prefs: { fontSize: 15 } })
   const { conversations } = await invoke('ideListLocalConversations')
-  expect(conversations).toMatchObject([{ id: 'one', title: 'Hi' }])
+  expect(conversations).toMatchObject([{ id: 'one', title: 'Begin' }])
   const shown = () => program.run(`document.querySelector('[data-testid="app-thread"]')?.textContent`)
-  await expect.poll(shown).toMatch(/Hi.*Hello\./)
+  await expect.poll(shown).toMatch(/Begin.*Hello\./)
 })
 
 test('a conversation goes on after a crash in mid-turn', async () => {
@@ -53,9 +53,9 @@ test('a conversation goes on after a crash in mid-turn', async () => {
   await program.kill()
 
   await start()
-  expect(await submit('Are you there?', 'ended')).toMatchObject({ ending: 'finished' })
+  expect(await submit('And then?', 'ended')).toMatchObject({ ending: 'finished' })
   const { messages } = (await model.request(3)).body
   const texts = messages.filter(({ role }) => role !== 'system').map(({ content }) => content)
-  expect(texts).toEqual(['Hi', 'Hello.', 'And now?', 'Half ', 'Are you there?'])
+  expect(texts).toEqual(['Begin', 'Hello.', 'And now?', 'Half ', 'And then?'])
   expect(await program.quit()).toBe(0)
 })

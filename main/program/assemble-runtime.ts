@@ -1,5 +1,8 @@
+import path from 'node:path'
 import type { VantrelEngineOptions } from '../engine/options.ts'
 import { VantrelEngine } from '../engine/vantrel-engine.ts'
+import { SplitRouting } from '../exec/routing/split-routing.ts'
+import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
 import type { CloudAccount } from '../host/account/cloud-account.ts'
 import type { DesktopLogger } from '../host/base/logger.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
@@ -11,6 +14,7 @@ import { conversationArchive } from '../memory/transcripts/conversation-archive.
 import type { SearchPlaces } from '../models/search-places.ts'
 import { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import { AgentTavik } from '../tavik/core/agent-tavik.ts'
+import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
 import { inspectPdfBuffer } from '../tools/pdf/inspect-pdf-buffer.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
@@ -19,6 +23,7 @@ import { FeatureSet } from './feature-set.ts'
 import { createHarness, createLocalModels, listFeatures } from './features.ts'
 import { createLocalServers } from './local-servers.ts'
 import { modelOptions } from './model-options.ts'
+import { OutsideAgents } from './outside-agents.ts'
 import { applyPrefs, selectModel } from './prefs.ts'
 import { PromptIntake } from './prompts/prompt-intake.ts'
 import type { ReadPdf } from './prompts/read-documents.ts'
@@ -62,8 +67,15 @@ export function assembleRuntime(world: World): DesktopRuntime {
     const header = current().localOnlyMode ? null : await account.getFreshAuthHeader(options)
     return current().localOnlyMode ? null : header // chosen while the cloud took its time
   }
+  const splitRouting = new SplitRouting(
+    {
+      folder: path.join(places.homeDir, '.vantrel', 'desktop', 'remote-infer'),
+      sealingKey: () => localKeys?.deriveStoreKey('remote-infer/infer-grants.json'),
+    },
+    current,
+  )
   const sources = {
-    ...{ localServers, store, secret, getCloudAuthHeader, apiOrigin: account.apiOrigin, current },
+    ...{ localServers, splitRouting, store, secret, getCloudAuthHeader, apiOrigin: account.apiOrigin, current },
     providers: watchProviders({ getPrefs: () => store.getPrefs(), secret }),
   }
   const models = modelOptions(sources)
@@ -71,10 +83,20 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const taintOf = (sessionId: string) => tavik.taintOf(sessionId)
   const fastPath = new ProgramFastPath(current, taintOf)
   const ui = tavikUi(current)
-  const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ui, fastPath, taintOf }))
-  const harness = createHarness(tavik, current)
+  const tools = { dynamicTools: new DynamicToolRegistry(), fileLocks: new FileOperationLockManager() }
+  const outsideAgents = new OutsideAgents({ ...tools, secret, tavik, homeDir: places.homeDir }, current)
+  const { delegations } = outsideAgents
+  const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ui, fastPath, taintOf, delegations }))
+  const harness = createHarness({ ...tools, tavik, outsideAgents }, current)
   const features = new FeatureSet(
-    listFeatures({ localServers, localModels, modelProviders: models.plugins, tavik, harness, tavikControl }, current),
+    listFeatures(
+      {
+        ...{ localServers, localModels, tavik, harness, tavikControl, outsideAgents },
+        splitRouting,
+        modelProviders: models.plugins,
+      },
+      current,
+    ),
   )
   const engine = new VantrelEngine({
     cwd: folder.active,
@@ -99,7 +121,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
 
   const runtime: DesktopRuntime = {
     ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey },
-    ...{ fastPath, tavikControl },
+    ...{ fastPath, tavikControl, outsideAgents, splitRouting },
     harness,
     providers: sources.providers,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),

@@ -4,6 +4,7 @@ import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import type { VantrelEngine } from '../engine/vantrel-engine.ts'
+import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import type { Harness } from '../harness/harness.ts'
 import type { CloudAccount } from '../host/account/cloud-account.ts'
 import type { DesktopLogger } from '../host/base/logger.ts'
@@ -17,6 +18,7 @@ import type { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { ProgramFastPath } from './fast-path.ts'
 import type { FeatureSet } from './feature-set.ts'
 import type { LocalServers } from './local-servers.ts'
+import type { OutsideAgents } from './outside-agents.ts'
 import type { PromptIntake } from './prompts/prompt-intake.ts'
 import type { TypedCommands } from './prompts/typed-commands.ts'
 import type { OpenRequests } from './pushes/open-requests.ts'
@@ -49,10 +51,14 @@ export interface DesktopRuntime {
   readonly providers: ProviderStatuses
   readonly localModels: LocalModelController
   readonly harness: Harness
+  /** Which other computers run models and tools. */
+  readonly splitRouting: SplitRouting
   /** Rules that answer simple prompts without a model. */
   readonly fastPath: ProgramFastPath
   /** By which programs outside drive Agent Tavik. */
   readonly tavikControl: AgentTavikControlCoordinator
+  /** Other coding agents that ours can hand tasks to. */
+  readonly outsideAgents: OutsideAgents
 
   /** As they are stored now. */
   readonly prefs: Readonly<DesktopPrefs>

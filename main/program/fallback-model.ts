@@ -1,19 +1,28 @@
 import { cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { ERGO_MODEL_OPTION_ID, FIREWORKS_MODEL_OPTION_ID, SUBQ_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
-import type { TavikUnavailableFallback } from '../engine/options.ts'
+import type { LocalFailure, TavikUnavailableFallback } from '../engine/options.ts'
+import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 
 export interface FallbackSources {
+  readonly splitRouting: SplitRouting
   readonly providers: ProviderStatuses
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
 }
 
-/** Who answers when no server on this computer can: the cloud, else whoever the person has a key or an address for. */
-export async function findFallbackModel(
-  localError: string,
-  { providers, getCloudAuthHeader }: FallbackSources,
+/**
+ * Who answers when no server on this computer can: another computer of the person's own, the cloud, or whoever they have a
+ * key or an address for. Nobody, if they don't want that.
+ */
+export async function findFallback(
+  { conversationId = '', localError }: LocalFailure,
+  { getCloudAuthHeader, providers, splitRouting }: FallbackSources,
 ): Promise<TavikUnavailableFallback | null> {
+  if (splitRouting.describe(conversationId).failoverPolicy === 'fail_closed') return null
+  const reason = summarizeLocalFailure(localError)
+  const host = await splitRouting.router.resolveFallbackRemoteRoute(conversationId)
+  if (host) return { reroutedRemote: true, routeLabel: `${host.hostLabel} (Tailscale)`, reason }
   const { fireworks, subq, ergo } = providers
   const candidates = [
     [await getCloudAuthHeader().catch(() => null), `${cloudProviderId}/${defaultCloudModelId}`, 'Vantrel Cloud'],
@@ -24,7 +33,7 @@ export async function findFallbackModel(
   const found = candidates.find(([isThere]) => isThere)
   if (!found) return null
   const [, fallbackModelId, routeLabel] = found
-  return { fallbackModelId, routeLabel, reason: summarizeLocalFailure(localError) }
+  return { fallbackModelId, routeLabel, reason }
 }
 
 const longestReason = 140

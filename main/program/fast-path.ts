@@ -16,6 +16,7 @@ interface Place {
   /** Absent when tools run on another computer. */
   readonly cwd?: string
   readonly ledger: TavikSymbolicStateLedger | null
+  readonly conversationId?: string
 }
 
 /** Tells the router what this program knows, and has the local model ready for what comes after small talk. */
@@ -55,7 +56,7 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
       hasActiveSubgoals: standing?.ledger?.subgoals.some(({ status }) => status !== 'verified_locked'),
       hasPendingQuestionOrApproval: standing?.awaitsAnswer,
       sessionTainted: taint?.sessionTainted,
-      lookupContext: this.#describe({ model, cwd, ledger: standing?.ledger ?? null }),
+      lookupContext: this.#describe({ model, cwd, conversationId, ledger: standing?.ledger ?? null }),
     })
     if (!answer) return { promptForLlm: effectivePromptForLlm }
     const { receipt } = answer
@@ -70,12 +71,12 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     const { engine } = this.#current()
     const { ledger } = await engine.getAgentTavikSymbolicLedger(conversationId)
     const isElsewhere = engine.getConversationRemoteExecution(conversationId) !== null
-    return this.#describe({ cwd: isElsewhere ? undefined : cwd, ledger })
+    return this.#describe({ cwd: isElsewhere ? undefined : cwd, conversationId, ledger })
   }
 
-  #describe({ cwd, ledger, model }: Place): FastPathLookupContext {
-    const { localOnlyMode, prefs } = this.#current()
-    const { agentTavikExecutionTarget: execution, agentTavikInferenceTarget: inference } = prefs
+  #describe({ conversationId, cwd, ledger, model }: Place): FastPathLookupContext {
+    const { localOnlyMode, prefs, splitRouting } = this.#current()
+    const { executionTarget: execution, inferenceTarget: inference } = splitRouting.describe(conversationId)
     const isMac = process.platform === 'darwin'
     const state = (isEnabled: boolean) => (isEnabled ? 'enabled' : 'disabled')
     const isLocal = localOnlyMode || prefs.vantrelMode === 'local'
@@ -107,8 +108,9 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
 
   /** Not while the model works on another computer. */
   async #prewarm(): Promise<void> {
-    const { localServers, prefs } = this.#current()
-    if (prefs.agentTavikFastPathBackgroundPrewarm === false || prefs.agentTavikInferenceTarget !== 'local') return
+    const { engine, localServers, prefs, splitRouting } = this.#current()
+    const isElsewhere = splitRouting.router.isRemoteInferenceActive(engine.getActiveConversationId())
+    if (prefs.agentTavikFastPathBackgroundPrewarm === false || isElsewhere) return
     try {
       await localServers.facade.ensureQwen4ServerBaseUrl()
     } catch (error) {

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
 import { confinement } from '../exec/sandbox/confinement.ts'
 import { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
 import { detectExternalApps } from '../exec/workspace/external-apps.ts'
 import { fileInvokes } from '../exec/workspace/file-invokes.ts'
-import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
 import { gitInvokes } from '../exec/workspace/git-invokes.ts'
 import { type Harness, harness } from '../harness/harness.ts'
 import { builtFile } from '../host/base/built-file.ts'
@@ -21,7 +21,9 @@ import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-progra
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
-import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
+import { pdfReader } from '../tools/pdf/read-pdf.ts'
+import { buildWorkspaceIndex, captureLandmarkSection } from '../tools/workspace/index/workspace-index.ts'
+import { languageTools } from '../tools/workspace/lsp/lsp-namespace.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
 import { accountInvokes } from './invokes/account-invokes.ts'
@@ -35,6 +37,7 @@ import { sessionInvokes } from './invokes/session-invokes.ts'
 import { workspaceInvokes } from './invokes/workspace-invokes.ts'
 import type { LocalServers } from './local-servers.ts'
 import type { ModelOptions } from './model-options.ts'
+import type { OutsideAgents, OutsideAgentsSources } from './outside-agents.ts'
 import { controlManifest } from './tavik-control.ts'
 import { toolServers } from './tool-servers.ts'
 
@@ -46,7 +49,9 @@ export interface FeatureSources {
   readonly modelProviders: ModelOptions['plugins']
   readonly tavik: AgentTavik
   readonly harness: Harness
+  readonly splitRouting: SplitRouting
   readonly tavikControl: AgentTavikControlCoordinator
+  readonly outsideAgents: OutsideAgents
 }
 
 /**
@@ -54,7 +59,7 @@ export interface FeatureSources {
  * earlier ones, and reaches later ones through `current` once everything stands.
  */
 export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
-  const { localModels, localServers, tavik, tavikControl } = sources
+  const { localModels, localServers, outsideAgents, tavik, tavikControl } = sources
   const { hardware, qwen4 } = localServers
   const servers = toolServers(current)
   return [
@@ -65,7 +70,10 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
     tavik,
     servers,
+    outsideAgents,
+    { start: async () => outsideAgents.lendServers((await servers.open()).children) },
     sources.harness,
+    sources.splitRouting, // takes over tools that are there by now
     {
       isBusy: () => current().engine.isTurnActive(),
       async close() {
@@ -99,13 +107,24 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
   ]
 }
 
+interface HarnessSources extends Omit<OutsideAgentsSources, 'secret' | 'homeDir'> {
+  readonly outsideAgents: OutsideAgents
+}
+
 /** What makes agents behave. */
-export const createHarness = (tavik: AgentTavik, current: Current): Harness =>
+export const createHarness = (
+  { dynamicTools, fileLocks, outsideAgents, tavik }: HarnessSources,
+  current: Current,
+): Harness =>
   harness({
     neighbours: {
       tavik,
       sidecars: tavik.sidecars,
-      dynamicTools: new DynamicToolRegistry(),
+      dynamicTools,
+      ...outsideAgents.neighbours,
+      lsp: languageTools(),
+      workspaceIndex: { buildWorkspaceIndex, captureLandmarkSection },
+      pdf: pdfReader,
       memory: new VerifiedMemoryLedger({
         key: () => current().localKeyManager?.deriveStoreKey('memory/events.jsonl'),
       }),
@@ -116,7 +135,8 @@ export const createHarness = (tavik: AgentTavik, current: Current): Harness =>
         ownFolders: () => [desktopShell.app.userDataPath],
       }),
     },
-    fileLocks: new FileOperationLockManager(),
+    fileLocks,
+    asksForEveryMcpTool: () => current().prefs.interactiveApprovals === true,
     transcriptKey: () => current().transcriptKey,
   })
 

@@ -80,7 +80,13 @@ export function createLocalServers(
   })
   return {
     ...{ places, hardware, store, qwen4, zuzurav, stopOthers, logger },
-    facade: createLocalSidecarExclusivity({ zuzurav, ergo, qwen4, stopOthers }),
+    facade: createLocalSidecarExclusivity({
+      ...{ zuzurav, ergo, qwen4, stopOthers },
+      isRemoteQwen4Active() {
+        const { engine, splitRouting } = current()
+        return splitRouting.router.isRemoteInferenceActive(engine.getActiveConversationId())
+      },
+    }),
     async dispose() {
       await Promise.allSettled([zuzurav.manager.supervisor.close(), ergo.close(), qwen4.close()])
     },

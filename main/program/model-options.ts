@@ -1,6 +1,8 @@
 import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { VantrelEngineOptions } from '../engine/options.ts'
 import type { PluginHost } from '../engine/plugin-host.ts'
+import { formatExecutionHostChangedDelta } from '../exec/remote/execution-host-note.ts'
+import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { resolveHarnessConfig } from '../guards/harness-config.ts'
 import { StreamLoopFilter } from '../guards/stream/stream-loop-filter.ts'
 import type { PrefixRequest } from '../harness/turn/prompt-prefix.ts'
@@ -23,11 +25,12 @@ import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import { TavikLocalProvider } from '../inference/tavik/tavik-provider.ts'
 import { filterText, isEventStream } from '../local-servers/protocol/response-body.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
-import { findFallbackModel } from './fallback-model.ts'
+import { findFallback } from './fallback-model.ts'
 import { type LocalServers, promptAhead } from './local-servers.ts'
 
 export interface ModelSources {
   readonly localServers: LocalServers
+  readonly splitRouting: SplitRouting
   readonly store: DesktopStore
   readonly secret: (name: string) => SecretSlot
   readonly providers: ProviderStatuses
@@ -41,14 +44,19 @@ export interface ModelSources {
 export interface ModelOptions {
   readonly options: Pick<
     VantrelEngineOptions,
-    'quorlix' | 'forgetWorkspaceFiles' | 'resolveAgentTavikUnavailableFallback'
+    | 'agentTavik'
+    | 'quorlix'
+    | 'forgetWorkspaceFiles'
+    | 'resolveAgentTavikUnavailableFallback'
+    | 'describeExecutionHostChange'
   >
   readonly plugins: (host: PluginHost) => readonly EnginePlugin[]
 }
 
 /** Which models answer the agents: their providers, and what the engine host itself asks of them. */
 export function modelOptions(sources: ModelSources): ModelOptions {
-  const { localServers, store, secret, providers, apiOrigin, current } = sources
+  const { localServers, splitRouting, store, secret, providers, apiOrigin, current } = sources
+  const { router } = splitRouting
   const { qwen4, zuzurav, facade } = localServers
   const hooks = {
     ...facade,
@@ -69,9 +77,14 @@ export function modelOptions(sources: ModelSources): ModelOptions {
   let forgetWorkspaceFiles = (_sessionId: string) => {}
   return {
     options: {
+      agentTavik: {
+        resolveInferenceRoute: (conversationId) => router.resolveInferenceRoute(conversationId),
+        getContextLimit: () => router.latestRoute?.contextLimit,
+      },
       quorlix: hooks,
       forgetWorkspaceFiles: (sessionId) => forgetWorkspaceFiles(sessionId),
-      resolveAgentTavikUnavailableFallback: ({ localError }) => findFallbackModel(localError, sources),
+      resolveAgentTavikUnavailableFallback: (failure) => findFallback(failure, sources),
+      describeExecutionHostChange: formatExecutionHostChangedDelta,
     },
     plugins: (host) => [
       createNeonCloudProvider({
@@ -84,9 +97,10 @@ export function modelOptions(sources: ModelSources): ModelOptions {
       TavikLocalProvider({
         ...watched(host),
         ...hooks,
-        getContextLimit: hooks.getQwen4ContextLimit,
-        isVisionReady: () => qwen4.isVisionReady(),
-        isMtpActive: () => qwen4.isMtpActive(),
+        resolveInferenceRoute: (sessionId) => router.resolveInferenceRoute(host.resolveConversationId(sessionId) ?? ''),
+        getContextLimit: () => router.latestRoute?.contextLimit ?? hooks.getQwen4ContextLimit(),
+        isVisionReady: () => router.latestRoute?.visionReady ?? qwen4.isVisionReady(),
+        isMtpActive: () => router.latestRoute?.mtpActive ?? qwen4.isMtpActive(),
         registerWorkspaceContextClearer(clear) {
           forgetWorkspaceFiles = clear
         },

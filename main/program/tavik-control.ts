@@ -1,4 +1,5 @@
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
+import { summarizeHost } from '../exec/routing/hosts.ts'
 import { getAppVersionLabel, getBuildInfo } from '../host/base/build-info.ts'
 import { desktopShell } from '../host/base/shell.ts'
 import { isSmokeExit } from '../host/base/smoke-env.ts'
@@ -30,18 +31,17 @@ export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
   notifyProgrammaticPromptToUi: (prompt) =>
     current().windowBus.pushEventToWeb({ kind: 'programmatic_prompt', ...prompt }),
   listModels: () => listModels(current()),
-  getRoutingSnapshot(conversationId) {
-    const { activeCwd, engine, prefs } = current()
-    const remote = engine.getConversationRemoteExecution(conversationId)
-    return {
-      inferenceTarget: prefs.agentTavikInferenceTarget,
-      executionTarget: remote?.hostId ?? prefs.agentTavikExecutionTarget,
-      executionCwd: remote?.cwd ?? activeCwd,
-      secretEgressPolicy: prefs.agentTavikSecretEgressPolicy,
-      failoverPolicy: prefs.agentTavikFailoverPolicy,
-      shareInferenceOverTailnet: prefs.tailnetInferenceShareEnabled,
-      idleUnloadMin: prefs.tailnetInferenceIdleUnloadMin,
-    }
+  getRoutingSnapshot: (conversationId) => current().splitRouting.describe(conversationId),
+  hosts: {
+    async list(options) {
+      const hosts = await current().splitRouting.router.refreshHosts(options)
+      return hosts.map((host) => ({ ...summarizeHost(host) }))
+    },
+    qualify: async (host) => ({ ok: true, ...(await current().splitRouting.qualify(host)) }),
+    setInferenceTarget: async (target, conversationId) =>
+      current().splitRouting.setInferenceTarget(target, conversationId),
+    setExecutionTarget: (target, cwd, conversationId) =>
+      current().splitRouting.setExecutionTarget(target, cwd, conversationId),
   },
   getExtraStatus() {
     const { authVerified, localOnlyMode, localServers, prefs } = current()

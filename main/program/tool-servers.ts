@@ -17,7 +17,7 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
     email: () => session()?.email || null,
     engine: () => current().engine.start(),
     services() {
-      const { localKeyManager, secret, store, tavikControl, windowBus } = current()
+      const { localKeyManager, outsideAgents, secret, store, tavikControl, windowBus } = current()
       return {
         store: {
           file: store.dbPath === ':memory:' ? store.dbPath : path.join(path.dirname(store.dbPath), fileName),
@@ -37,7 +37,7 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
             showDesktopNotification(windowBus.primaryWindow(), isWanted, title, body)
           },
           confirmCommand: confirmInDialog(() => windowBus.primaryWindow()),
-          ...{ turns: tavikControl, tavik: tavikControl },
+          ...{ turns: tavikControl, tavik: tavikControl, delegates: outsideAgents.runners },
         },
         control: tavikControl.handleHttpRequest,
         openBrowser: openExternalUrl,

@@ -1,9 +1,19 @@
-import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
+import { Effect } from 'effect'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import type { FastPathReceipt } from '../../tavik/core/fastpath/router.ts'
+import type { TavikSymbolicStateLedger } from '../../tavik/core/ledger.ts'
+import { reportFailure, runInBackground } from '../background.ts'
+import { conversationRemoteExecution } from '../bindings.ts'
+import type { EngineHostContext } from '../context.ts'
+import { answerText, isAnswer } from '../events/transcript.ts'
+import { readLedgerOf } from '../operations/symbolic-ledger.ts'
+import { conversationOf, findConversationSession, sessionFolder, sessionOf } from '../sessions.ts'
+import { startEngine } from '../start.ts'
+import type { SessionWish } from './ensure-session.ts'
+import { keepFastAnswer } from './keep-fast-answer.ts'
 
 /** Answers simple prompts to Agent Tavik by rule, before any model is asked. */
 export interface FastPath {
-  readonly isEnabled: () => boolean
-  /** Emits `reply` and `ended` itself when it answers. */
   readonly run: (prompt: FastPathPrompt) => Promise<FastPathVerdict>
 }
 
@@ -11,21 +21,92 @@ export interface FastPathPrompt {
   readonly text: string
   readonly model: string
   readonly conversationId: string
-  readonly cwd: string
+  /** Absent when the conversation works on another computer. */
+  readonly cwd?: string
   readonly hasAttachments: boolean
   /** The conversation's tools run in a container. */
   readonly inContainer: boolean
-  /** The person asked for a model. */
+  /** A model has to answer. */
   readonly bypass: boolean
-  /** `ended` isn't emitted. */
-  readonly suppressEnded: boolean
-  readonly emit: (event: EngineHostEvent) => void
-  /** Tells the conversation's model, with the next prompt, what was said without it. */
-  readonly queueNote: (note: string) => void
+  /** How many prompts of the conversation have come here since the program started. */
+  readonly turnIndex: number
+  /** Takes a look at the conversation. Most prompts are for a model anyway, and don't have to wait for that. */
+  readonly findStanding: () => Promise<ConversationStanding>
+}
+
+export interface ConversationStanding {
+  /** Null before the first prompt that a model gets. */
+  readonly sessionId: string | null
+  /** The agent has asked something, and the prompt may be the answer. */
+  readonly awaitsAnswer: boolean
+  readonly ledger: TavikSymbolicStateLedger | null
 }
 
 export interface FastPathVerdict {
-  readonly intercepted: boolean
   /** The prompt without a command that was meant for the fast path. */
   readonly promptForLlm: string
+  /** Absent when a model has to answer. */
+  readonly answer?: FastAnswer
 }
+
+export interface FastAnswer {
+  readonly text: string
+  readonly receipt: FastPathReceipt
+  /** What the model has to know of it later; empty for small talk. */
+  readonly note: string
+}
+
+export interface AskedPrompt extends SessionWish {
+  readonly text: string
+  readonly attachments?: readonly unknown[]
+  readonly bypassFastPath?: boolean
+  readonly suppressEndedEvent?: boolean
+}
+
+/** Gives the prompt for the model, or null when it is answered. */
+export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: AskedPrompt) {
+  const { fastPath } = ctx.options
+  const { conversationId, model, text } = turn
+  if (!fastPath || toEngineModelRef(model).providerID !== 'agent-tavik') return text
+  const conversation = conversationOf(ctx, conversationId)
+  const isAtWork = Boolean(conversation.sessionId && sessionOf(ctx, conversation.sessionId).turn)
+  const isElsewhere = conversationRemoteExecution(ctx, conversationId) !== null
+  const asked = Effect.promise(() =>
+    fastPath.run({
+      ...{ text, model, conversationId },
+      ...(!isElsewhere && { cwd: turn.cwd ?? sessionFolder(ctx, conversation.sessionId) }),
+      hasAttachments: Boolean(turn.attachments?.length),
+      inContainer: conversation.container !== null,
+      // What is said to an agent at work is for that agent.
+      bypass: turn.bypassFastPath === true || isAtWork,
+      turnIndex: conversation.fastPathPrompts++,
+      findStanding: () => Effect.runPromise(findStanding(ctx, conversationId)),
+    }),
+  )
+  const { answer, promptForLlm } = (yield* reportFailure('fast-path')(asked)) ?? { promptForLlm: text }
+  if (!answer) return promptForLlm
+
+  const of = conversationId ? { conversationId } : {}
+  const { receipt } = answer
+  const speed = { ttftMs: Math.max(1, Math.round(receipt.elapsedMs)), decodeMs: 0, outputTokens: 0, tokPerSec: 0 }
+  const stats = { model, ...speed, fastPath: receipt }
+  ctx.emit({ kind: 'reply', text: answer.text, ...of })
+  if (!turn.suppressEndedEvent) ctx.emit({ kind: 'ended', ending: 'finished', text: answer.text, stats, ...of })
+  runInBackground(ctx, 'keep-fast-answer', keepFastAnswer(ctx, turn, { ...answer, prompt: text, stats }))
+  return null
+})
+
+/** The latest answer is among so many. */
+const latestMessages = 50
+
+const findStanding = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId: string) {
+  const engine = yield* startEngine(ctx)
+  const sessionId = yield* findConversationSession(ctx, engine, conversationId)
+  if (!sessionId) return { sessionId, awaitsAnswer: false, ledger: null }
+  const transcript = yield* engine.sessions.context({ sessionID: sessionId, last: latestMessages })
+  const last = transcript.findLast(isAnswer)
+  const endsWithQuestion = last !== undefined && /\?[\s*_"'”’)]*$/.test(answerText(last))
+  const awaitsAnswer = endsWithQuestion || sessionOf(ctx, sessionId).openRequests.size > 0
+  const { ledger } = yield* readLedgerOf(ctx, sessionId)
+  return { sessionId, awaitsAnswer, ledger }
+})

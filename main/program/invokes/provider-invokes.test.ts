@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ERGO_API_KEY_SECRET_NAME } from '../../inference/provider-keys.ts'
-import { findFallbackModel } from '../fallback-model.ts'
+import { findFallback } from '../fallback-model.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { dispatchIdeInvoke } from './dispatch-ide-invoke.ts'
 
@@ -17,22 +17,22 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   expect(page.told).toContainEqual({ kind: 'ergo_status', ergoStatus, models })
   expect(await invoke('ideGetState')).toMatchObject({ ergoStatus, models })
 
-  const { providers } = runtime
-  const findFallback = (header: string | null) =>
-    findFallbackModel('No model here. Get one.', { providers, getCloudAuthHeader: async () => header })
-  expect(await findFallback(null)).toEqual({
+  const failure = { sessionId: '', localError: 'No model here. Get one.' }
+  const fallback = (header: string | null) =>
+    findFallback(failure, { ...runtime, getCloudAuthHeader: async () => header })
+  expect(await fallback(null)).toEqual({
     fallbackModelId: 'quorlix/ergo-1.1t',
     routeLabel: 'Ergo',
     reason: 'No model here.',
   })
-  expect(await findFallback('Bearer x')).toMatchObject({ fallbackModelId: 'vantrel/google/gemini-4-neon' })
+  expect(await fallback('Bearer x')).toMatchObject({ fallbackModelId: 'vantrel/google/gemini-4-neon' })
 
   // What isn't named stays, and nothing typed is no key.
   await invoke('ergoSetEndpoint')
   expect(runtime.secret(ERGO_API_KEY_SECRET_NAME).load()).toBe('mine')
   await invoke('ergoSetEndpoint', { url: '', apiKey: ' ' })
   expect(runtime.secret(ERGO_API_KEY_SECRET_NAME).load()).toBeNull()
-  expect(await findFallback(null)).toBeNull()
+  expect(await fallback(null)).toBeNull()
 })
 
 test('another server does not get the key of the last one', async () => {

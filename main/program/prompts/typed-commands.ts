@@ -13,7 +13,7 @@ export class TypedCommands {
   /** False for a text that is no command. The answer comes as that of a turn. */
   run(text: string, conversation = ''): boolean {
     const { engine, features } = this.#getRuntime()
-    const [, name = ''] = /^\/(\S+)/.exec(text.trim()) ?? []
+    const [, name = ''] = /^\/(\S+)/.exec(text.trim().toLowerCase()) ?? []
     const command = Object.hasOwn(features.commands, name) ? features.commands[name] : undefined
     if (!command) return false
     const conversationId = conversation || engine.getActiveConversationId()

@@ -14,12 +14,12 @@ const keptOutput = 16_384
 export const runQuarantineGit = (
   folder: string,
   args: readonly string[],
-  options: Omit<GitOptions, 'env'> = {},
+  options: GitOptions = {},
 ): Promise<GitResult> =>
   runGit(folder, [...withoutHooks, ...withoutLargeFiles, ...args], {
     timeoutMs: gitLimitMs,
     ...options,
-    env: unattended,
+    env: { ...unattended, ...options.env },
   })
 
 /**

@@ -12,7 +12,7 @@ import { CloudWriter } from './cloud-writer.ts'
 
 /** The desktop: takes every prompt, and answers the page's questions as a test says. */
 const posted: AgentMessage[] = []
-let answers: Readonly<Record<string, object>> = {}
+let answers: Readonly<Record<string, object | ((said: { before?: string }) => object)>> = {}
 beforeAll(() => {
   let acknowledge = (_: { id: string; accepted: boolean }) => {}
   const silent = () => () => {}
@@ -27,7 +27,12 @@ beforeAll(() => {
       },
       ...{ onEvent: silent, onRpc: silent },
     },
-    ide: { invoke: async (method: string) => answers[method] ?? { ok: false, error: `Unknown IDE method: ${method}` } },
+    ide: {
+      async invoke(method: string, said: object) {
+        const answer = answers[method] ?? { ok: false, error: `Unknown IDE method: ${method}` }
+        return typeof answer === 'function' ? answer(said) : answer
+      },
+    },
     window: { onFocus: silent },
     navigation: { onShortcut: silent },
   }
@@ -72,6 +77,14 @@ test('without an account a conversation of this machine is loaded: that of befor
     return (await run(HydrateAppConvex({ accountId: '', before }))).result.conversationId
   }
   expect(await Promise.all(['old', '', 'archived'].map(reopened))).toEqual(['old', '', 'new'])
+  const piece = ({ before }: { before?: string }) => {
+    const [id, earlier] = before ? ['first', undefined] : ['last', 'last']
+    return { ok: true, earlier, messages: [{ ...said, id, streaming: false }] }
+  }
+  answers = { ...answers, ideLoadLocalConversation: piece }
+  const { result } = await run(HydrateAppConvex({ accountId: '' }))
+  expect(result.messages.map(({ id }) => id)).toEqual(['first', 'last'])
+
   answers = {}
   const failed = await run(HydrateAppConvex({ accountId: '' }))
   expect(failed.result).toEqual({ accountId: '', conversationId: '', messages: [] })

@@ -1,7 +1,7 @@
 import { Effect, Layer } from 'effect'
-import { numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { readIdeWorkspaceFile } from '../../chat/chat-info/workspace-file.ts'
-import { cloudRequest } from '../../cloud/http-json.ts'
+import { invokeAction } from '../../cloud/invoke-action.ts'
 import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
 import { AppMsg } from '../model/messages.ts'
 
@@ -19,18 +19,11 @@ export const chatInfoCommands = Layer.mergeAll(
   ),
   ForkSessionFromTurn.layer(({ scope, scopeId, sessionId, replySeq, turnId: turn }) => {
     const turnId = turn.trim()
-    const request = {
-      action: 'vantrel.agent_session.fork',
-      scope,
-      scope_id: scopeId,
-      input: { session_id: sessionId, reply_seq: replySeq, ...(turnId && { turn_id: turnId }) },
-      options: { version: 1 },
-    }
-    return Effect.match(cloudRequest('POST', '/api/v1/invoke', request), {
+    const input = { session_id: sessionId, reply_seq: replySeq, ...(turnId && { turn_id: turnId }) }
+    return Effect.match(invokeAction('vantrel.agent_session.fork', { scope, scopeId }, input), {
       onSuccess: (answer) => AppMsg.SettledForkFromTurn({ sessionId, ...readFork(answer, replySeq) }),
       onFailure({ message }) {
-        // Without a reason from the cloud, the text says at least what has failed.
-        const error = message.replace(/^Request failed/, 'Forking session failed')
+        const error = message.replace(/^Action \S+ failed/, 'Forking session failed')
         return AppMsg.SettledForkFromTurn({ sessionId, ...notForked, error })
       },
     })
@@ -39,15 +32,14 @@ export const chatInfoCommands = Layer.mergeAll(
 
 const notForked = { ok: false, forkedSessionId: '', forkedTitle: '', copiedTurns: 0 }
 
-function readFork(answer: unknown, replySeq: number) {
-  const result = recordOf(recordOf(answer)?.result)
-  const session = recordOf(result?.session)
-  const forkedSessionId = trimmedTextOf(session?.session_id) ?? trimmedTextOf(result?.session_id) ?? ''
+function readFork(result: JsonRecord, replySeq: number) {
+  const session = recordOf(result.session)
+  const forkedSessionId = trimmedTextOf(session?.session_id) ?? trimmedTextOf(result.session_id) ?? ''
   return {
     ok: forkedSessionId !== '',
     forkedSessionId,
     forkedTitle: trimmedTextOf(session?.title) ?? `Fork @${replySeq}`,
-    copiedTurns: numberOf(result?.copied_turns) ?? 0,
+    copiedTurns: numberOf(result.copied_turns) ?? 0,
     error: forkedSessionId ? null : 'Fork response missing session_id.',
   }
 }

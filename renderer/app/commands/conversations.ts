@@ -1,11 +1,11 @@
 import { Effect, Layer, Option, Schema } from 'effect'
 import { ChatMessage } from '#shared/contracts/chat-session.ts'
-import { listOf } from '#shared/json/fields.ts'
+import { listOf, textOf } from '#shared/json/fields.ts'
 import { maybeFlag, number, recordReader, text } from '#shared/json/readers.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { readStoredStringList, writeStoredStringList } from '../../base/stored-lists.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
-import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
+import { CloudSync, type CloudTranscript } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
@@ -26,12 +26,12 @@ import type { AppMessage } from '../model/transcript.ts'
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(
   HydrateAppConvex.layer(({ accountId, before }) =>
-    Effect.map(accountId ? resumeInCloud(before) : latestHere(before?.conversationId), (latest) =>
+    Effect.map(accountId ? resumeInCloud(accountId, before) : latestHere(before?.conversationId), (latest) =>
       AppMsg.ConvexHydrated({ result: { accountId, ...latest } }),
     ),
   ),
   LoadAppConversation.layer(({ accountId, conversationId, gen }) =>
-    Effect.map(accountId ? loadFromCloud(conversationId) : loadHere(conversationId), (loaded) =>
+    Effect.map(accountId ? loadFromCloud(conversationId, accountId) : loadHere(conversationId), (loaded) =>
       AppMsg.ConversationLoaded({
         result: { accountId, conversationId, gen, ...(loaded ? { ok: true, ...loaded } : { ok: false, messages: [] }) },
       }),
@@ -40,14 +40,16 @@ export const conversationCommands = Layer.mergeAll(
   SetAppConversation.layer((conversation) =>
     Effect.sync(() => void postDesktopMessage({ method: 'setConversation', ...conversation })),
   ),
-  UpdateAppConversationMeta.layer(({ accountId, id, ...change }) =>
-    Effect.map(
+  UpdateAppConversationMeta.layer(({ accountId, id, ...change }) => {
+    // Of a conversation here the host sees to that itself.
+    if (accountId && change.archived) postDesktopMessage({ method: 'interrupt', conversationId: id })
+    return Effect.map(
       accountId
         ? Effect.isSuccess(cloudRequest('PATCH', `/api/v1/conversations/${encodeURIComponent(id)}/meta`, change))
         : Effect.map(askHost('ideUpdateLocalConversation', { id, ...change }), ({ ok }) => ok),
       (ok) => AppMsg.SidebarMetaSettled({ id, ok }),
-    ),
-  ),
+    )
+  }),
 )
 
 interface Loaded {
@@ -57,41 +59,57 @@ interface Loaded {
 
 type Latest = Omit<ConvexHydrateResult, 'accountId'>
 
+/** Without an account id, only what the cloud itself tells. */
 export const latestInCloud = Effect.fnUntraced(function* (
+  accountId = '',
   shownBefore?: string,
 ): Effect.fn.Return<Latest, never, CloudSync> {
   const cloud = yield* CloudSync
-  const latest = yield* Effect.promise(() => cloud.loadLatestConversation(shownBefore))
+  const latest = yield* Effect.promise(() => cloud.loadLatestConversation(accountId, shownBefore))
   if (!latest) return { conversationId: '', messages: [] }
-  const { conversationId } = latest
-  return { ...latest, messages: yield* addBeginning(conversationId, toAppMessages(latest.messages, conversationId)) }
+  return { ...latest, messages: yield* completed(latest) }
 })
 
 /** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
-const resumeInCloud = Effect.fnUntraced(function* (before?: Place): Effect.fn.Return<Latest, never, CloudSync> {
-  const latest = yield* latestInCloud(before?.conversationId)
+const resumeInCloud = Effect.fnUntraced(function* (
+  accountId: string,
+  before?: Place,
+): Effect.fn.Return<Latest, never, CloudSync> {
+  const told = yield* latestInCloud(accountId, before?.conversationId)
+  const latest = told.conversations ? told : yield* latestHere(before?.conversationId)
   if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
   const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
   if (known && !known.streaming) return latest
   const here = yield* loadHere(latest.conversationId)
   const reply = here?.messages.at(-1)
   if (reply?.role !== 'assistant') return latest
-  const messages = [...latest.messages.filter((message) => message !== known), reply]
+  const messages = [...latest.messages.filter((message) => message !== known && message.id !== reply.id), reply]
   return { ...latest, messages, resumedTurnId: before.turnId }
 })
 
 export const loadFromCloud = Effect.fnUntraced(function* (
   conversationId: string,
+  accountId = '',
 ): Effect.fn.Return<Loaded | null, never, CloudSync> {
   const cloud = yield* CloudSync
-  const snapshot = yield* Effect.promise(() => cloud.loadConversationSnapshot(conversationId))
-  if (!snapshot) return null
-  const messages = yield* addBeginning(conversationId, toAppMessages(snapshot.messages, conversationId))
-  return { lastEventSeq: snapshot.lastEventSeq, messages }
+  const snapshot = yield* Effect.promise(() => cloud.loadConversationSnapshot(accountId, conversationId))
+  if (!snapshot) return accountId ? yield* loadHere(conversationId) : null
+  return { lastEventSeq: snapshot.lastEventSeq, messages: yield* completed(snapshot) }
+})
+
+/**
+ * With what only the host has. Without the cloud, the browser knows also what was said on other devices, and the host every
+ * turn that ran here: the longer transcript is shown.
+ */
+const completed = Effect.fnUntraced(function* ({ conversationId, isFromHere, messages: told }: CloudTranscript) {
+  const messages = toAppMessages(told, conversationId)
+  if (!isFromHere) return yield* addBeginning(conversationId, messages)
+  const here = (yield* loadHere(conversationId))?.messages ?? []
+  return here.length > messages.length ? here : messages
 })
 
 export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Effect.fn.Return<Latest> {
-  const reply = yield* askHost('ideListLocalConversations')
+  const reply = yield* askHost('ideListLocalConversations', {})
   if (!reply.ok) return { conversationId: '', messages: [] }
   const conversations = listOf(reply.conversations, readSummary).toSorted((a, b) => b.updatedMs - a.updatedMs)
   const conversationId = conversationToOpen(conversations, shownBefore)
@@ -99,11 +117,18 @@ export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Ef
   return { conversationId, conversations, messages: loaded?.messages ?? [] }
 })
 
-export const loadHere = (id: string) =>
-  Effect.map(askHost('ideLoadLocalConversation', { id }), (reply): Loaded | null => {
-    const messages = listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message)))
-    return reply.ok ? { messages: localToAppMessages(messages, id) } : null
-  })
+/** From its end to its beginning: the host gives a long one piece by piece, and answers others between. */
+export const loadHere = Effect.fnUntraced(function* (id: string): Effect.fn.Return<Loaded | null> {
+  const pieces: ChatMessage[][] = []
+  let before: string | undefined
+  do {
+    const reply = yield* askHost('ideLoadLocalConversation', { id, before })
+    if (!reply.ok) return null
+    pieces.unshift(listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message))))
+    before = textOf(reply.earlier)
+  } while (before)
+  return { messages: localToAppMessages(pieces.flat(), id) }
+})
 
 /** Conversations whose beginning is on this machine alone. */
 const BEGUN_HERE_KEY = 'vx.conversations.begunHere.v1'

@@ -1,9 +1,7 @@
 import { Effect, Layer } from 'effect'
 import type { AgentPrompt } from '#shared/ipc/events.ts'
 import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { normalizeImageAttachments } from '../../base/images.ts'
-import { cloudRequest } from '../../cloud/http-json.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { postDesktopMessage, postForAck } from '../../host-bridge/channel.ts'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
@@ -41,15 +39,11 @@ export const turnCommands = Layer.mergeAll(
     Effect.sync(() => void postDesktopMessage({ method: 'interrupt', ...named(conversationId) })),
   ),
 
-  SaveAppUserMessage.layer(({ projectId, hasBeginningHere, ...message }) =>
+  SaveAppUserMessage.layer(({ hasBeginningHere, ...message }) =>
     CloudSync.use((cloud) => {
       if (hasBeginningHere) noteBeginningHere(message.conversationId)
       return Effect.promise(() => cloud.saveUserMessage(message))
-    }).pipe(
-      Effect.andThen((isSaved) =>
-        isSaved && projectId ? joinProject(message.conversationId, projectId) : Effect.void,
-      ),
-    ),
+    }).pipe(Effect.asVoid),
   ),
   SaveAppAssistantTurn.layer(({ startedByHost, isPartial, ...turn }) =>
     Effect.gen(function* () {
@@ -114,8 +108,3 @@ const lastReplyHere = (conversationId: string) =>
     const reply = loaded?.messages.findLast(({ role, streaming }) => role === 'assistant' && !streaming)
     return reply ? { text: reply.text, activity: reply.activity, errorText: reply.errorText } : null
   })
-
-const joinProject = (conversationId: string, projectId: string) =>
-  cloudRequest('PATCH', `/api/v1/conversations/${encodeURIComponent(conversationId)}/meta`, { projectId }).pipe(
-    Effect.catch((error) => Effect.sync(() => logNonFatalError('page/cloud', error, 'join-project'))),
-  )

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '#shared/contracts/chat-session.ts'
-import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import { decodeTurnStats, type TurnStats } from '#shared/contracts/turn-stats.ts'
 import { readMessageStats } from '../../base/message-stats.ts'
 import type { CloudMessage } from '../../cloud/sync/cloud-sync.ts'
 import { type AppMessage, cutOffOf } from './transcript.ts'
@@ -36,6 +36,7 @@ export function localToAppMessages(messages: readonly ChatMessage[], conversatio
     startedAtMs: message.startedAtMs ?? 0,
     durationMs: message.durationMs ?? null,
     ...(role === 'assistant' && rememberedStats(conversationId, text)),
+    ...(message.stats && { stats: decodeTurnStats({ model, ...message.stats }) ?? undefined }),
     ...(model && { model }),
     ...((ending === 'interrupted' || ending === 'stopped') && { stopped: true }),
     ...(cutOffOf(ending) && { cutOff: cutOffOf(ending) }),

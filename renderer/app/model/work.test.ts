@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest'
-import type { BackgroundJobRecord, SubagentActivityDelta, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobRecord, SubagentDetail } from '#shared/contracts/agent-work.ts'
 import { mergeJobList, upsertJob, upsertJobSummary } from './jobs.ts'
-import {
-  applySubagentActivityDelta,
-  applySubagentStatusToActivity,
-  upsertSubagent,
-  upsertSubagentDetail,
-} from './subagents.ts'
+import { applySubagentStatusToActivity, upsertSubagent, upsertSubagentDetail } from './subagents.ts'
 import type { AppMessage } from './transcript.ts'
 
 const job: BackgroundJobRecord = {
@@ -70,41 +65,6 @@ test('a subagent keeps what a later record lacks', () => {
   const activity = [{ id: '1', kind: 'said', text: 'Hi' }] as const
   const [detailed] = upsertSubagentDetail([subagent], { ...subagent, activity })
   expect(upsertSubagentDetail([detailed!], subagent)).toEqual([detailed])
-})
-
-const work = (deltas: readonly SubagentActivityDelta[], from = subagent) =>
-  deltas.reduce((state, delta, index) => applySubagentActivityDelta(state, delta, 1000 + index), from)
-
-test('the steps of a subagent become its timeline', () => {
-  const command = (word: string): SubagentActivityDelta[] => [{ kind: 'ask', id: '', command: word, filePath: '' }]
-  const done = { kind: 'command', id: '', exit: 0, timed_out: false, output: 'ok' } as const
-  const after = work([
-    { kind: 'thought', text: 'Hm' },
-    { kind: 'thought', text: 'm' },
-    { kind: 'reply', text: 'Let me see. ' },
-    ...command('ls'),
-    ...command('pwd'),
-    { ...done, command: 'pwd' },
-    { ...done, command: 'something else' },
-    { kind: 'view', id: 'v', path: 'a.ts', found: true },
-  ])
-  expect(after.activity.map(({ id, text, command, running }) => [id, text ?? command, running])).toEqual([
-    ['ses_a-th-1', 'Hmm', false],
-    ['ses_a-said-2', 'Let me see.', false],
-    ['ses_a-cmd-3', 'something else', false],
-    ['ses_a-cmd-4', 'pwd', false],
-    ['v', undefined, false],
-  ])
-  expect(after).toMatchObject({ toolCount: 5, reply: '' })
-
-  const retried = { kind: 'retried', activity: [], reply: 'I look. ' } as const
-  expect(work([{ kind: 'reply', text: 'I look. 3 fi' }, retried, { kind: 'reply', text: '3.' }]).reply).toBe(
-    'I look. 3.',
-  )
-
-  const stopped = work([...command('ls'), { kind: 'status', status: 'stopped' }])
-  expect(stopped).toMatchObject({ endedAtMs: 1001, activity: [{ running: false, interrupted: true }] })
-  expect(work([{ kind: 'status', status: 'running' }], stopped).endedAtMs).toBeNull()
 })
 
 test('only the rows of subagents that changed are made anew', () => {

@@ -23,6 +23,7 @@ export class AccountLive implements CloudLive {
   }
 
   follow(accountId: string, hear: (news: CloudNews) => void): () => void {
+    this.#sync.enter(accountId)
     const queries = new LiveQueries(this.#access, this.#sync)
     this.#followed = { accountId, queries, hear }
     this.#watch(...accountFeeds)
@@ -61,7 +62,9 @@ export class AccountLive implements CloudLive {
       let newest: unknown
       return queries.followValue(path, args, async (value) => {
         newest = value
-        const news = read(await this.#sync.openTitles(value), accountId)
+        const told = await this.#sync.openTitles(value)
+        if (path === 'conversations:list') this.#sync.keepList(told)
+        const news = read(told, accountId)
         if (news && value === newest) hear(news)
       })
     })
@@ -74,6 +77,8 @@ export class AccountLive implements CloudLive {
     const now = Date.now()
     if (!force && now - this.#refreshedAt < REFRESH_EVERY_MS) return
     this.#refreshedAt = now
-    void this.#followed?.queries.refresh()
+    if (!this.#followed) return
+    void this.#sync.takeUp()
+    void this.#followed.queries.refresh()
   }
 }

@@ -2,19 +2,28 @@ import { Context, Effect, Layer } from 'effect'
 import { ConvexBrowserClient } from '../../cloud/convex-browser-client.ts'
 import { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
+import { e2eeRegistryOf } from '../../cloud/sync/e2ee-transport.ts'
 import { StreamDeltaUpload } from '../../cloud/sync/stream-delta-upload.ts'
+import { E2eeRegistry } from '../../e2ee/devices/registry.ts'
+import { E2eeSecurity, e2eeSecurityLayer } from '../../e2ee/devices/security-service.ts'
 import { CloudLive } from '../subscriptions/cloud-live.ts'
 import { AccountLive } from './account-live.ts'
 
 /** The account's cloud as the page's commands and subscriptions use it. */
-export const cloudServices: Layer.Layer<CloudSync | CloudLive> = Layer.effectContext(
-  Effect.map(ConvexBrowserClient, (access) => {
+export const cloudServices: Layer.Layer<CloudSync | CloudLive | E2eeSecurity> = Layer.effectContext(
+  Effect.map(Effect.all([ConvexBrowserClient, E2eeSecurity]), ([access, security]) => {
     const sync = new AppConvexSync(access)
     const live = new AccountLive(access, sync)
     const deltas = new StreamDeltaUpload((delta) => void sync.appendStreamDelta(delta))
     const cloudSync: CloudSync = {
-      loadLatestConversation: (shownBefore) => sync.loadLatestConversation(shownBefore),
-      loadConversationSnapshot: (id) => sync.loadConversationSnapshot(id),
+      loadLatestConversation(accountId, shownBefore) {
+        sync.enter(accountId)
+        return sync.loadLatestConversation(shownBefore)
+      },
+      loadConversationSnapshot(accountId, id) {
+        sync.enter(accountId)
+        return sync.loadConversationSnapshot(id)
+      },
       saveUserMessage: (message) => sync.saveUserMessage(message),
       saveAssistantTurn: (turn, readWhole) => sync.saveAssistantTurn(turn, readWhole),
       bufferStreamDelta: (...delta) => deltas.buffer(...delta),
@@ -23,9 +32,14 @@ export const cloudServices: Layer.Layer<CloudSync | CloudLive> = Layer.effectCon
       forget() {
         deltas.drop()
         sync.forget()
+        security.forget()
         access.clearAuthCache()
       },
     }
     return Context.make(CloudSync, cloudSync).pipe(Context.add(CloudLive, live))
   }),
-).pipe(Layer.provide(ConvexBrowserClient.layer))
+).pipe(
+  Layer.provideMerge(e2eeSecurityLayer),
+  Layer.provide(Layer.effect(E2eeRegistry, Effect.map(ConvexBrowserClient, e2eeRegistryOf))),
+  Layer.provide(ConvexBrowserClient.layer),
+)

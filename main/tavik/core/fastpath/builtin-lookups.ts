@@ -38,9 +38,12 @@ const lookups: Readonly<Record<string, Lookup>> = {
 
   async git_readonly({ cwd }, budgetMs) {
     if (!cwd?.trim()) return 'no_cwd'
-    const repository = await findGitRepository(cwd)
+    // Side by side: the branch can be told even when git itself takes too long.
+    const [repository, { changes, commit, hasCommits }] = await Promise.all([
+      findGitRepository(cwd),
+      readGitState(cwd, budgetMs),
+    ])
     if (!repository) return 'not_a_git_repo'
-    const { changes, commit, hasCommits } = await readGitState(cwd, budgetMs)
     return {
       ...{ cwd, cwdBasename: baseName(cwd), repoName: baseName(repository.topLevel), branch: repository.branch },
       headShort: commit?.hash ?? 'unknown',

@@ -156,7 +156,7 @@ const canned: readonly CannedRule[] = [
     ...{ priority: 84, maxChars: 60, maxWords: 8, evenAtWork: true, prewarms: true },
     matcher: {
       kind: 'anchored_slots',
-// "What is this?" asks about something else, whatever it is.
+      // "What is this?" asks about something else, whatever it is.
       slots: [{ anyOf: ['who are you', 'who is this', 'what are you', 'what is your name'] }],
     },
     replies: ["I'm **Agent Tavik** — your local-first coding agent ($0.00). What can we tackle?"],

@@ -53,7 +53,7 @@ export async function readGitState(folder: string, budgetMs: number): Promise<Gi
     const options = { timeoutMs, maxOutputBytes: mostOutput, env: { GIT_OPTIONAL_LOCKS: '0' } }
     // Before git's own time begins, it may have to wait for others.
     const { promise: late, resolve } = Promise.withResolvers<null>()
-    const timer = setTimeout(resolve, timeoutMs + 20, null)
+    const timer = setTimeout(resolve, timeoutMs, null)
     const result = await Promise.race([runGit(folder, ['--no-optional-locks', ...args], options), late])
     clearTimeout(timer)
     return result

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { FastPathInfo } from '#shared/contracts/turn-stats.ts'
 import { decideFastPathAction, leastConfidenceBps } from './admission.ts'
+import { promptBehindFullCommand } from './full-command.ts'
 import { type FastPathLookupContext, type FastPathLookupResult, runLookupWithTimeout } from './lookup.ts'
 import { detectActionVerbVeto, matchFastPathMatcher } from './match-rule.ts'
 import { type FastPathMiningOptions, type FastPathMiningTurn, mineFastPathCandidates } from './mine-rules.ts'
@@ -93,8 +94,8 @@ export class TavikFastPathRouter {
   async evaluate(request: FastPathEvaluateRequest): Promise<FastPathVerdict> {
     const startedAt = performance.now()
     const { conversationId, dryRun = false, turnIndex = 0 } = request
-    const full = /^\s*\/full(?:\s+([\s\S]*))?$/i.exec(request.prompt)
-    const text = full ? (full[1] ?? '').trim() : request.prompt
+    const afterCommand = promptBehindFullCommand(request.prompt)
+    const text = afterCommand ?? request.prompt
     if (!dryRun && conversationId) this.#noticeCorrection(conversationId, text)
 
     const prompt = normalizeFastPathPrompt(text)
@@ -108,7 +109,7 @@ export class TavikFastPathRouter {
     const vetoReasons = Object.entries({
       fastpath_disabled: !this.#enabled,
       eval_or_tbench_profile: request.evalOrTbenchProfile,
-      user_bypass_requested: request.userBypassRequested || full !== null,
+      user_bypass_requested: request.userBypassRequested || afterCommand !== undefined,
       has_attachments: request.hasAttachments,
       has_code_or_path_signal: prompt.hasCodeOrPathSignal,
       pending_question_or_approval: request.hasPendingQuestionOrApproval,

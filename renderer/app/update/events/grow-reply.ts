@@ -127,9 +127,9 @@ function showSubagent(
   return { ...reply, activity: reply.activity.with(index, { ...row, ...told }) }
 }
 
-/** Until a subagent has a session, its call stands for it. */
+/** Until a subagent has a session, its call stands for it. Runs of outside agents (`ext_`) are there at once. */
 export const sessionIdOf = (subagentId: string): string | undefined =>
-  subagentId.startsWith('ses_') ? subagentId : undefined
+  /^(?:ses|ext)_/.test(subagentId) ? subagentId : undefined
 
 /** Lets the account's other devices read along, before the event is applied here. */
 export function streamToCloud({ authState }: AppModel, turn: Turn, event: ReplyEvent) {

@@ -41,7 +41,8 @@ export function reduceBackgroundTurn(
     const [next, ...requests] = answerNext(model, conversationId, event.turnId, at)
     return [turnOf(next, conversationId).streaming ? next : dropThread(next, conversationId), ...requests]
   }
-  if (event.kind === 'ended') return isEndOfEarlierTurn(thread) ? [model] : endAnswer(model, conversationId, event, at)
+  if (event.kind === 'ended')
+    return isEndOfEarlierTurn(thread, event) ? [model] : endAnswer(model, conversationId, event, at)
   const grown = growReply(reply, event, at)
   const messages = thread.messages.with(place, { ...grown, text: grown.rawText })
   return [setTurn(model, conversationId, { messages }), streamToCloud(model, thread, event)]

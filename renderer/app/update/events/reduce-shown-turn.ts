@@ -63,7 +63,7 @@ function beginReply(model: AppModel, at: number, activeTurnId: string): AppModel
 }
 
 function endShownTurn(model: AppModel, event: EndedEvent, at: number, fresh: Fresh): AppStep {
-  if (isEndOfEarlierTurn(model)) return [model]
+  if (isEndOfEarlierTurn(model, event)) return [model]
   const answered = endAnswer(set(model, noHeldText(model)), model.conversationId, event, at)
   const [ended, ...requests] = fadeIn(growingReply(model), answered)
   if (ended.streaming) return [ended, ...requests]

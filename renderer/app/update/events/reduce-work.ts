@@ -1,12 +1,13 @@
 import { set } from '#platform/page/index.ts'
 import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import { applySubagentActivityDelta } from '#shared/contracts/subagent-timeline.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { FetchAppJobDetail } from '../../model/commands/work.ts'
 import { mergeJobList, upsertJobSummary } from '../../model/jobs.ts'
 import { applySessionWakeups, isQuietWakeup, saveWakeup, touchedByWakeups } from '../../model/session-wakeups.ts'
-import { applySubagentActivityDelta, applySubagentStatusToActivity, upsertSubagent } from '../../model/subagents.ts'
+import { applySubagentStatusToActivity, upsertSubagent } from '../../model/subagents.ts'
 
 export type WorkEvent = Extract<
   AgentWorkerEvent,

@@ -56,6 +56,9 @@ export const newReply = (seq: number, startedAtMs: number): AppMessage => ({
 export const growingReply = ({ messages }: Pick<Turn, 'messages'>): number =>
   messages.findLastIndex(({ role, streaming, awaitedTurnId }) => role === 'assistant' && streaming && !awaitedTurnId)
 
-/** A prompt is acknowledged before its turn ends. Until then, an end is that of the turn before it. */
-export const isEndOfEarlierTurn = (turn: Turn): boolean =>
-  turn.submitting && growingReply(turn) === turn.messages.length - 1
+/**
+ * A prompt is acknowledged before its turn ends. Until then, an end is that of the turn before it; only a rule answers so
+ * soon that the page may not have heard the acknowledgement.
+ */
+export const isEndOfEarlierTurn = (turn: Turn, { stats }: EndedEvent): boolean =>
+  turn.submitting && growingReply(turn) === turn.messages.length - 1 && !stats?.fastPath

@@ -1,0 +1,87 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import { startTailnetPeer } from '#test/peers/tailnet.ts'
+import { startTestRuntime } from './runtime.fixture.ts'
+
+/** The program, and another computer that it finds. `type` gives the answer to what a person says. */
+async function startBoth(here: ChatModelOptions, there: ChatModelOptions = {}) {
+  const lab = await startTailnetPeer(there)
+  vi.stubEnv('PATH', `${lab.programs}:${process.env.PATH}`)
+  const program = await startTestRuntime(here)
+  onTestFinished(() => lab.close())
+  const { page, runtime, say } = program
+  const type = async (text: string, conversationId = 'c1') => {
+    page.told.length = 0
+    say({ method: 'submit', conversationId, text })
+    await page.hears({ kind: 'ended', conversationId })
+    await runtime.engine.waitForIdle(conversationId)
+    const told = page.told as { kind: string; text?: string }[]
+    return told.flatMap(({ kind, text }) => (kind === 'reply' || (kind === 'ended' && text) ? [text] : [])).join('')
+  }
+  return { ...program, lab, type }
+}
+
+test('a chosen computer runs the model; when it is off, nobody else gets the prompt', async () => {
+  const { lab, model, type } = await startBoth({ answers: [['Here.']] }, { answers: [['There.'], ['Again.']] })
+  expect(await type('/infer list')).toContain('**lab** (`100.100.0.1`) — CUDA · RTX 4090 · ready · 40.0 tok/s')
+  expect(await type('/INFER LAB')).toContain('switched to **LAB** ($0.00)')
+  expect(await type('My password=hunter2 fails.')).toBe('There.')
+  expect(lab.model.requests[0]?.body.messages.at(-1).content).toContain('password=[REDACTED]')
+
+  lab.forgetGrants()
+  expect(await type('And now?')).toBe('Again.')
+  lab.switchOff()
+  expect(await type('Write a poem.')).toBe(
+    'Selected remote Agent Tavik inference host "lab" is not reachable on Tailscale.',
+  )
+  expect(await type('/infer list')).toContain('No connected Tailscale inference hosts detected.')
+  expect(await type('/infer nobody')).toContain('switched to **nobody**')
+  expect(await type('Write another one.')).toContain('host "nobody" is not reachable')
+  expect(model.requests).toEqual([])
+  await type('/infer local')
+  expect(await type('And a third one.')).toBe('Here.')
+})
+
+test('commands and edits happen on the other computer until the tools are brought back', async () => {
+  const there = await mkdtemp(path.join(tmpdir(), 'vantrel-there-'))
+  onTestFinished(() => rm(there, { recursive: true }))
+  const call = (name: string, input: object) => ({ call: name, input })
+  const { lab, model, runtime, type } = await startBoth({
+    answers: [
+      [
+        call('edit', { path: 'a.py', oldString: '  one\n', newString: '    two\n' }),
+        call('edit', { path: 'new/b.py', oldString: '', newString: 'b' }),
+        call('patch', { patchText: '*** Begin Patch\n*** Add File: c\n+C\n*** End Patch' }),
+      ],
+      [call('shell', { command: 'cat a.py; echo oops >&2; exit 3' })],
+      ['Done.'],
+      [call('read', { path: 'a.py' })],
+      ['Read.'],
+    ],
+  })
+  for (const folder of [there, runtime.activeCwd]) {
+    await mkdir(folder, { recursive: true })
+    await writeFile(path.join(folder, 'a.py'), 'if x:\n  one\n')
+  }
+  expect(await type(`/exec lab ${there}`)).toContain(`switched to **lab** (\`${there}\`)`)
+  expect(await type('Change it.')).toBe('Done.')
+  expect(await readFile(path.join(there, 'a.py'), 'utf8')).toBe('if x:\n    two\n')
+  expect(await readFile(path.join(there, 'new/b.py'), 'utf8')).toBe('b')
+  expect(await readFile(path.join(runtime.activeCwd, 'a.py'), 'utf8')).toBe('if x:\n  one\n')
+  const said = model.requests[2]!.body.messages
+  expect(said.find(({ role }) => role === 'user').content).toContain('<context_delta kind="execution_host_changed"')
+  const results = said.filter(({ role }) => role === 'tool').map(({ content }) => content)
+  expect(results[3]).toContain('if x:\n    two\noops\n[exit code: 3]')
+  expect(results[2]).toContain("`patch` can't reach lab")
+
+  const asked = lab.workspaceRequests.length
+  expect(await type('/exec', 'c2')).toContain('(**Tools**): **local**')
+  expect(await type('/exec local')).toContain('switched to **local**')
+  expect(await type('Read it.')).toBe('Read.')
+  expect(lab.workspaceRequests).toHaveLength(asked)
+  expect(await type('/exec 100.100.0.2 /srv')).toContain('Split routing error: ')
+  expect(await type('/exec')).toContain('**local**')
+})

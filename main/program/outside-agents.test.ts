@@ -1,0 +1,47 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { startClaudePeer } from '#test/peers/claude-sdk.ts'
+import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
+import { startTestRuntime } from './runtime.fixture.ts'
+
+/** Claude Code is there, but can't do anything: nobody plays the library that talks to it. */
+async function startWithClaude(...calls: readonly { readonly call: string; readonly input: object }[]) {
+  const peer = await startClaudePeer(async function* () {})
+  onTestFinished(peer.close)
+  const answers = [...calls.map((call) => [call]), ['It does not work.']]
+  const started = await startTestRuntime({ answers, routes: { 'POST /v1/prefix/prewarm': {} } })
+  started.runtime.applyPrefs({ interactiveApprovals: false })
+  const invoke = (method: string, params = {}) => dispatchIdeInvoke(started.runtime, { method, params })
+  return { ...started, invoke, program: peer.program }
+}
+
+test('an agent that is switched on becomes a tool, and its run shows in the conversation', async () => {
+  const task = { description: 'Tidy up', prompt: 'Tidy up the tests' }
+  const input = { namespace: 'external_agents', toolName: 'delegate_claude', arguments: task }
+  const { invoke, model, page, program, say } = await startWithClaude({ call: 'call_dynamic_tool', input })
+  expect(await invoke('ideGetState')).toMatchObject({ claudeDelegateStatus: { enabled: false } })
+  const set = await invoke('delegateClaudeSetConfig', { enabled: true, binaryPath: program, permissionMode: 'all' })
+  expect(set).toMatchObject({
+    claudeDelegateStatus: { enabled: true, binaryPath: program, detectedVersion: '2.1.400' },
+    prefs: { claudeDelegateEnabled: true, claudeDelegatePermissionMode: 'default' },
+  })
+
+  say({ method: 'submit', conversationId: 'c1', text: 'Tidy up.' })
+  await page.hears({ kind: 'ended', conversationId: 'c1' })
+  await page.hears({ kind: 'subagent_spawned', conversationId: 'c1', agent: 'claude', description: 'Tidy up' })
+  await page.hears({ kind: 'subagent_activity', delta: expect.objectContaining({ kind: 'status', status: 'failed' }) })
+  const [{ content }] = model.requests[1]!.body.messages.slice(-1)
+  expect(JSON.stringify(content)).toMatch(/ext_claude_.*failed/)
+})
+
+test('Agent Tavik can hand on a task as soon as there is somebody', async () => {
+  const task = { target: 'claude', description: 'Look', prompt: 'Look around', mode: 'read_only' }
+  const { invoke, model, page, program, say } = await startWithClaude({ call: 'delegate_agent', input: task })
+  await invoke('delegateClaudeSetConfig', { enabled: true, binaryPath: program })
+  say({ method: 'submit', conversationId: 'c1', text: 'Look around.' })
+  await page.hears({ kind: 'ended', conversationId: 'c1' })
+  const [offered, answered] = model.requests.map(({ body }) => body)
+  expect(offered?.tools).toContainEqual(
+    expect.objectContaining({ function: expect.objectContaining({ name: 'delegate_agent' }) }),
+  )
+  expect(answered?.messages.at(-1).content).toMatch(/^(The )?Claude (Agent SDK|Code)/)
+})

@@ -1,0 +1,79 @@
+import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import type { UiAction } from '../operations.ts'
+import { Refusal, type Route } from './route.ts'
+
+/** The program itself, its window, and the computers that it works with. */
+export const programRoutes: readonly Route[] = [
+  { method: 'GET', path: '/v1/status', answer: (operations) => operations.getStatus() },
+  {
+    ...{ method: 'GET', path: '/v1/models' },
+    async answer(operations) {
+      const models = await operations.listModels()
+      const data = models.map((model) => ({
+        ...{ id: AGENT_TAVIK_MODEL_OPTION_ID, object: 'model', owned_by: 'vantrel' },
+        ...model,
+      }))
+      return { object: 'list', data, models }
+    },
+  },
+  {
+    ...{ method: 'POST', path: '/v1/ui/control' },
+    answer: (operations, { body }) => operations.uiControl(readAction(body)),
+  },
+  {
+    ...{ method: 'GET', path: '/v1/agent-tavik/hosts' },
+    async answer(operations, { query }) {
+      const force = query.get('refresh') === '1' || query.get('force') === '1'
+      const hosts = await operations.listConnectedHosts({ force })
+      return { ok: true, hosts, routing: operations.getRoutingSnapshot(query.get('conversationId') ?? undefined) }
+    },
+  },
+  {
+    ...{ method: 'POST', path: '/v1/agent-tavik/hosts/qualify' },
+    async answer(operations, { body }) {
+      const report = await operations.qualifyInferenceHost(trimmedTextOf(body.host) ?? trimmedTextOf(body.hostId))
+      if (!report.ok) throw new Refusal(502, 'The host did not qualify.', report)
+      return report
+    },
+  },
+  // No graphics card can be rented, and there are no practice containers. What asks for their state is told so.
+  {
+    ...{ method: 'GET', path: '/v1/agent-tavik/infer/status' },
+    answer: () => ({ ok: true, mode: 'local', cloud: null }),
+  },
+  {
+    ...{ method: 'POST', path: '/v1/agent-tavik/infer/connect' },
+    answer(_, { body }) {
+      if (!trimmedTextOf(body.invite)) throw new Refusal(400, 'The tunnel invite token is missing.')
+      throw new Refusal(501, 'Cloud GPU inference control is not enabled on this host.')
+    },
+  },
+  {
+    ...{ method: 'POST', path: '/v1/agent-tavik/infer/disconnect' },
+    answer: () => ({ ok: true, disconnected: false }),
+  },
+  { method: 'GET', path: '/v1/agent-tavik/tbench/tasks', answer: () => ({ ok: true, count: 0, tasks: [] }) },
+  { method: 'GET', path: '/v1/agent-tavik/tbench/sessions', answer: () => ({ ok: true, sessions: [] }) },
+]
+
+function readAction(body: JsonRecord): UiAction {
+  const action = textOf(body.action) ?? ''
+  const conversationId = textOf(body.conversationId)
+  switch (action) {
+    case 'select_model':
+    case 'new_chat':
+    case 'focus_window':
+      return { action }
+    case 'select_conversation':
+      return { action, conversationId: conversationId ?? '' }
+    case 'set_cwd':
+      return { action, cwd: textOf(body.cwd) ?? '' }
+    case 'set_inference_target':
+      return { action, target: textOf(body.target) ?? 'local', conversationId }
+    case 'set_execution_target':
+      return { action, target: textOf(body.target) ?? 'local', cwd: textOf(body.cwd), conversationId }
+    default:
+      throw new Refusal(400, `Unsupported ui control action: ${action}`)
+  }
+}

@@ -1,0 +1,123 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Answer } from '#test/peers/chat-model.ts'
+import { startTestRuntime } from '../../program/runtime.fixture.ts'
+import { AgentTavikClient } from './client.ts'
+
+/** The real program behind its control API, and a client of that. */
+async function startControlled(answers: readonly Answer[]) {
+  const started = await startTestRuntime({ answers })
+  const { handleHttpRequest } = started.runtime.tavikControl
+  const server = createServer(async (request, response) => {
+    if (!(await handleHttpRequest(request, response))) response.writeHead(418).end()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close().closeAllConnections())
+  await once(server, 'listening')
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}//`
+  return { ...started, client: new AgentTavikClient({ baseUrl, bearerToken: 'secret' }) }
+}
+
+test('two turns at once in one conversation get one answer each, and the window shows them', async () => {
+  const { client, page } = await startControlled([['Planted.'], ['Watered.']])
+  const turn = { conversationId: 'c1', syncUi: false }
+  const ends = await Promise.all([
+    client.runTurn({ ...turn, prompt: 'Plant a tree.' }),
+    client.runTurn({ ...turn, prompt: 'Water the tree.' }),
+    client.runTurn({ ...turn, prompt: 'are you there?' }),
+  ])
+  expect(ends).toMatchObject([
+    { ok: true, ending: 'finished', reply: 'Planted.', conversationId: 'c1' },
+    { ok: true, ending: 'finished', reply: 'Watered.' },
+    { ok: true, fastPath: { ruleId: 'builtin.phatic.presence' } },
+  ])
+  await page.hears({ kind: 'programmatic_prompt', text: 'Water the tree.', focusConversation: false })
+  expect(await client.getSession(String(ends[0].sessionId))).toMatchObject({
+    ...{ id: 'c1', origin: 'programmatic', status: 'completed', messageCount: 6 },
+  })
+  await expect(client.runTurn({ ...turn, prompt: ' ' })).rejects.toThrow('Agent Tavik prompt must be non-empty.')
+})
+
+test('a turn can be followed, and ends when its time is up', async () => {
+  const never = { until: new Promise(() => {}) }
+  const { client } = await startControlled([['One', ' tree.'], ['So far', never], ['Here.']])
+  const heard: unknown[] = []
+  const turn = client.streamTurn({ prompt: 'Plant a tree.' })
+  let next = await turn.next()
+  for (; !next.done; next = await turn.next()) heard.push(next.value.type)
+  expect(next.value).toMatchObject({ ok: true, reply: 'One tree.' })
+  expect(heard.slice(0, 2)).toEqual(['session_bound', 'user_message'])
+
+  const conversationId = String(next.value?.conversationId)
+  const late = client.runTurn({ conversationId, prompt: 'Plant a forest.', timeoutMs: 1500 })
+  const after = client.runTurn({ conversationId, prompt: 'Where is it?' })
+  expect(await late).toMatchObject({ ok: false, ending: 'timed_out', errorText: 'Turn timed out after 1500ms' })
+  expect(await after).toMatchObject({ ok: true, reply: 'Here.' })
+})
+
+test('programs approve only what they have begun themselves, and nothing for a person who wants to be asked', async () => {
+  const look = { call: 'read', input: { path: '/etc/hostname' } }
+  const { client, runtime, say } = await startControlled([[look], ['I see.'], [look]])
+  const pending = (conversationId: unknown) =>
+    vi.waitFor(() => {
+      const request = runtime.openRequests.list().permissions.find((asked) => asked.conversationId === conversationId)
+      return request?.id ?? expect.unreachable()
+    })
+  const turn = client.runTurn({ prompt: 'What is this computer called?', conversationId: 'own' })
+  const own = await pending('own')
+  runtime.applyPrefs({ interactiveApprovals: true })
+  await expect(client.replyPermission(own, 'once')).rejects.toThrow('The person at this computer')
+  runtime.applyPrefs({ interactiveApprovals: false })
+  expect(await client.replyPermission(own, 'once')).toEqual({ ok: true })
+  expect(await turn).toMatchObject({ reply: 'I see.' })
+
+  say({ method: 'submit', conversationId: 'window', text: 'What is this computer called?' })
+  const foreign = await pending('window')
+  await expect(client.replyPermission(foreign, 'always')).rejects.toThrow('Only requests of conversations')
+})
+
+test('of two answers to the same question the later one holds, and the next prompt carries it', async () => {
+  const { client, model, runtime } = await startControlled([['Should we use Redis or Memcached?'], ['Redis it is.']])
+  const { conversationId } = await client.runTurn({ prompt: 'Choose a cache.' })
+  const path = `/v1/agent-tavik/sessions/${conversationId}/interactions`
+  expect(await client.requestJson('POST', `${path}/synthesize`, { channel: 'email' })).toMatchObject({
+    recommendedState: 'open',
+    draft: { title: 'Should we use Redis or Memcached?', choices: [{ label: 'Redis' }, { label: 'Memcached' }] },
+  })
+
+  const interaction = { interactionId: 'i1', title: 'Cache', prompt: 'Which cache?' }
+  const answer = (choiceLabel: string, channel: string) =>
+    client.requestJson('POST', `${path}/resolve`, { interaction, resolution: { choiceLabel, channel } })
+  await answer('Memcached', 'in_app')
+  const { ledger } = await answer('Redis', 'email')
+  expect(ledger).toMatchObject({
+    compactionImmuneConstraints: [{ scopePath: 'interaction:i1', rule: expect.stringContaining('Redis') }],
+  })
+  await client.runTurn({ conversationId: String(conversationId), prompt: 'Go on with it.' })
+  expect(JSON.stringify(model.requests[1]?.body.messages)).toContain('> Selected Option: Redis')
+  const sessionId = runtime.engine.resolveSessionIdForConversation(String(conversationId)) ?? ''
+  expect(await client.requestJson('POST', `${path}/synthesize`, { channel: 'email' })).toMatchObject({
+    heldForTaintConfirmation: true,
+    sessionId,
+  })
+})
+
+test('other programs talk to the agent as to a model, and hear what this one cannot do', async () => {
+  const { client } = await startControlled([[{ think: 'Hm.' }, 'Planted.']])
+  const messages = [
+    { role: 'user', content: [{ type: 'text', text: 'Plant a tree.' }] },
+    { role: 'user', content: '' },
+  ]
+  expect(await client.chatCompletion({ messages })).toMatchObject({
+    model: 'agent-tavik',
+    choices: [{ message: { content: 'Planted.', reasoning_content: 'Hm.' }, finish_reason: 'stop' }],
+  })
+  expect(await client.status()).toMatchObject({ ok: true, hostMode: 'desktop', sessionCount: 1 })
+  expect(await client.fastPath.test('ping')).toMatchObject({ matched: true, ruleId: 'builtin.phatic.ping' })
+  const help = { target: ' AGY ', prompt: 'Help' }
+  expect(await client.delegate(help)).toMatchObject({ ok: false, receipt: { target: 'antigravity' } })
+  await expect(client.delegate({ ...help, target: 'bob' })).rejects.toThrow('requires target')
+  await expect(client.uiControl({ action: 'explode' })).rejects.toThrow('Unsupported ui control action: explode')
+  await expect(client.requestJson('GET', '/v1/')).rejects.toThrow('Unknown control endpoint: GET /v1/')
+})

@@ -1,0 +1,47 @@
+import { copyFile, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { FileOperationLockManager } from '../../exec/workspace/file-locks.ts'
+import { runQuarantineGit } from '../core/quarantine.ts'
+
+const apply = ['apply', '--whitespace=nowarn']
+
+/**
+ * Brings a patch into a checkout, also into files with changes that aren't committed, while nobody else writes there. What
+ * the person has staged stays as it is. Gives the reason when it doesn't fit; then nothing has changed.
+ */
+export async function landPatch(
+  checkout: string,
+  patch: Uint8Array,
+  locks: Pick<FileOperationLockManager, 'acquireExclusiveLock'>,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const release = await locks.acquireExclusiveLock(signal)
+  try {
+    const fits = await runQuarantineGit(checkout, [...apply, '--check'], { input: patch })
+    if (!fits.ok) return await mergePatch(checkout, patch)
+    return reasonOf(await runQuarantineGit(checkout, apply, { input: patch }))
+  } finally {
+    release()
+  }
+}
+
+/** For files that somebody has changed since. Merging needs an index, which is a copy here. */
+async function mergePatch(checkout: string, patch: Uint8Array): Promise<string | undefined> {
+  const scratch = await mkdtemp(path.join(tmpdir(), 'vantrel-landing-'))
+  try {
+    const index = path.join(scratch, 'index')
+    const { stdout } = await runQuarantineGit(checkout, ['rev-parse', '--path-format=absolute', '--git-path', 'index'])
+    await copyFile(stdout.trimEnd(), index)
+    const options = { input: patch, env: { GIT_INDEX_FILE: index, LC_ALL: 'C' } }
+    const merges = await runQuarantineGit(checkout, [...apply, '--3way', '--check'], options)
+    // For git that is a success, and it would write them into the files.
+    if (merges.stderr.includes('with conflicts')) return merges.stderr.trim()
+    return reasonOf(merges) ?? reasonOf(await runQuarantineGit(checkout, [...apply, '--3way'], options))
+  } finally {
+    await rm(scratch, { recursive: true, force: true })
+  }
+}
+
+const reasonOf = ({ ok, stderr }: { readonly ok: boolean; readonly stderr: string }) =>
+  ok ? undefined : stderr.trim() || 'git apply failed'

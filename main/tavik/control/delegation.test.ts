@@ -1,0 +1,147 @@
+import { existsSync } from 'node:fs'
+import { mkdtemp, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import { type ClaudeScript, startClaudePeer } from '#test/peers/claude-sdk.ts'
+import { ClaudeDelegate } from '../../delegates/claude/claude-delegate.ts'
+import { claudeSettings } from '../../delegates/claude/settings.ts'
+import { delegateHostFixture } from '../../delegates/delegate-host.fixture.ts'
+import { FileOperationLockManager } from '../../exec/workspace/file-locks.ts'
+import { runGit } from '../../support/git.ts'
+import { seedSymbolicLedger } from '../core/ledger.ts'
+import { type DelegateRequest, TavikSovereignDelegateOrchestrator } from './delegation.ts'
+
+/** A repository with two committed files, and a scripted Claude Code that works for Agent Tavik. */
+async function startDelegation(script: ClaudeScript) {
+  const peer = await startClaudePeer(script)
+  const home = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-delegation-')))
+  const project = path.join(home, 'project')
+  const git = (...args: string[]) => runGit(project, args)
+  await runGit(home, ['init', '-q', project])
+  for (const name of ['user.name', 'user.email']) await git('config', name, 'a@b.test')
+  await git('config', 'commit.gpgSign', 'true')
+  const write = (file: string, text: string) => writeFile(path.join(project, file), text)
+  const read = (file: string) => readFile(path.join(project, file), 'utf8')
+  await write('a.txt', lines('a'))
+  await write('größe.txt', lines('b'))
+  await git('add', '.')
+  await git('-c', 'commit.gpgSign=false', 'commit', '-qm', 'first')
+
+  const claude = new ClaudeDelegate({
+    host: delegateHostFixture(project).host,
+    getSettings: () => ({ ...claudeSettings(defaultDesktopPrefs), enabled: true, binaryPath: peer.program }),
+    apiKey: { load: () => null, save: () => {}, clear: () => {} },
+    appVersion: '1',
+    loadSdk: async () => peer.sdk,
+  })
+  const orchestrator = new TavikSovereignDelegateOrchestrator({
+    agents: { claude },
+    fileLocks: new FileOperationLockManager(),
+    resolveEnv: async () => ({ PATH: process.env.PATH ?? '', GITHUB_TOKEN: 'secret' }),
+  })
+  onTestFinished(async () => {
+    await claude.close()
+    await peer.close()
+    await rm(home, { recursive: true })
+  })
+  const delegate = (more: Partial<DelegateRequest> = {}) =>
+    orchestrator.delegate({
+      ...{ parentSessionId: 'ses_shown', target: 'claude', prompt: 'Mend it', repoRootCwd: project, ...more },
+    })
+  return { delegate, git, home, peer, project, read, write }
+}
+
+const lines = (word: string) => Array.from({ length: 9 }, (_, index) => `${word}${index}\n`).join('')
+
+test('work lands among changes that are not committed, and leaves alone what is staged', async () => {
+  const { delegate, git, home, peer, project, read, write } = await startDelegation(async function* ({ options, say }) {
+    const change = async (file: string, from: string) => {
+      const place = path.join(options.cwd, file)
+      await writeFile(place, (await readFile(place, 'utf8')).replace(from, 'mended'))
+    }
+    await change('a.txt', 'a5')
+    await change('new.txt', 'rough')
+    await change('größe.txt', 'b5')
+    await rename(path.join(options.cwd, 'größe.txt'), path.join(options.cwd, 'size.txt'))
+    yield* say('Mended.')
+  })
+  await write('a.txt', lines('a').replace('a0', 'mine'))
+  await write('new.txt', 'rough\n')
+  await write('staged.txt', 'staged\n')
+  await git('add', 'staged.txt')
+  const before = (await git('diff', '--cached')).stdout
+
+  const ledger = {
+    ...seedSymbolicLedger('Mend it'),
+    compactionImmuneConstraints: [{ scopePath: 'a', rule: 'No tabs' }],
+  }
+  const outcome = await delegate({ ledger, verifyCommand: 'grep -q mended a.txt' })
+  expect(outcome).toMatchObject({ ok: true, summaryText: 'Mended.' })
+  expect(outcome.receipt).toMatchObject({
+    ...{ patchLandingStatus: 'applied_cleanly', localVerifyExitCode: 0, costUsd: 0.25, handle: 'sub-01' },
+    changedFiles: ['a.txt', 'größe.txt', 'new.txt', 'size.txt'],
+  })
+  expect(await read('a.txt')).toBe(lines('a').replace('a0', 'mine').replace('a5', 'mended'))
+  expect([await read('new.txt'), await read('size.txt')]).toEqual(['mended\n', lines('b').replace('b5', 'mended')])
+  expect((await git('diff', '--cached')).stdout).toBe(before)
+  expect([await readdir(home), existsSync(path.join(project, 'größe.txt'))]).toEqual([['project'], false])
+
+  const { env, systemPrompt } = peer.asked[0]!.options
+  expect(env).not.toHaveProperty('GITHUB_TOKEN')
+  expect(systemPrompt?.append).toContain('compaction_immune_constraints:\n  - (a) No tabs')
+})
+
+test('work that fails its check stays in the copy, after one try to mend it', async () => {
+  const { delegate, peer, read } = await startDelegation(async function* ({ options, say }) {
+    await writeFile(path.join(options.cwd, 'a.txt'), 'wrong')
+    yield* say('Done.')
+  })
+  const { ok, receipt, summaryText } = await delegate({ verifyCommand: 'echo Too short; false' })
+  const { worktreePath = '' } = receipt
+  expect([ok, receipt.patchLandingStatus, receipt.repairAttempted]).toEqual([
+    false,
+    'kept_worktree_verify_failed',
+    true,
+  ])
+  expect(summaryText).toContain(`exited 1: Too short). Preserved worktree at ${worktreePath}`)
+  expect(await readFile(path.join(worktreePath, 'a.txt'), 'utf8')).toBe('wrong')
+  expect(await read('a.txt')).toBe(lines('a'))
+  expect(peer.asked[1]?.prompt).toContain('Objective output:\n```\nToo short\n```')
+})
+
+test('what has changed meanwhile is merged, or left alone', async () => {
+  const { delegate, git, project, read, write } = await startDelegation(async function* ({ options, prompt, say }) {
+    await writeFile(path.join(options.cwd, 'a.txt'), lines('a').replace('a5', 'mended'))
+    // Somebody else goes on in the project.
+    await writeFile(path.join(project, 'a.txt'), lines('a').replace(prompt, 'mine'))
+    await git('-c', 'commit.gpgSign=false', 'commit', '-qam', 'meanwhile')
+    yield* say('Done.')
+  })
+  expect((await delegate({ prompt: 'a5' })).receipt.patchLandingStatus).toBe('kept_worktree_apply_conflict')
+  expect(await read('a.txt')).toBe(lines('a').replace('a5', 'mine'))
+  await write('a.txt', lines('a'))
+  expect((await delegate({ prompt: 'a2' })).receipt.patchLandingStatus).toBe('applied_cleanly')
+  expect(await read('a.txt')).toBe(lines('a').replace('a2', 'mine').replace('a5', 'mended'))
+})
+
+test('a gate stands before other agents, and a handle leads back to them', async () => {
+  const { delegate, home, peer } = await startDelegation(async function* ({ say }) {
+    yield* say('Looked.')
+  })
+  const tainted = await delegate({ taintState: 'tainted' })
+  expect(tainted).toMatchObject({
+    ...{ ok: false, receipt: { policyDecision: 'ask', subagentId: 'denied_sub-01', patchLandingStatus: 'denied' } },
+    summaryText: '[Tavik Authority Delegate Gate: ASK] tainted_session_narrowed_always_allow_to_ask',
+  })
+  expect((await delegate({ target: 'antigravity' })).summaryText).toContain('DENY] delegate_not_connected')
+  expect(peer.asked).toEqual([])
+
+  const first = await delegate({ mode: 'read_only', prompt: 'Look with sk-aaaaaaaaaaaaaaaaaaaa' })
+  expect(first.receipt).toMatchObject({ patchLandingStatus: 'read_only', secretsRedactedCount: 1, handle: 'sub-03' })
+  const second = await delegate({ sessionHandleOrId: 'sub-03' })
+  expect(second.receipt).toMatchObject({ patchLandingStatus: 'no_changes', subagentId: first.receipt.subagentId })
+  expect(peer.asked.map(({ options }) => options.permissionMode)).toEqual(['plan', 'acceptEdits'])
+  expect(await readdir(home)).toEqual(['project'])
+})

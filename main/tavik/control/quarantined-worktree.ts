@@ -1,0 +1,112 @@
+import { randomBytes } from 'node:crypto'
+import { copyFile, lstat, mkdir, realpath, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { GitOptions } from '../../support/git.ts'
+import { countTextLines, runQuarantineGit } from '../core/quarantine.ts'
+
+/** A copy of a checkout as it stands, with all that isn't committed, in which another agent may change what it likes. */
+export interface QuarantinedWorktree {
+  /** The top folders of the original and of the copy. */
+  readonly checkout: string
+  readonly root: string
+  /** The place in it of the folder that was copied, which may lie deeper. */
+  readonly folder: string
+  /** What has changed since the copy was made. Fails when git can't tell all of it. */
+  exportDelta(): Promise<DelegateDelta>
+  remove(): Promise<void>
+}
+
+export interface DelegateDelta {
+  /** For `git apply`. */
+  readonly patch: Uint8Array
+  /** The same for people and checks: only what has changed, nothing around it. */
+  readonly diff: string
+  /** Lines of a file before the change. */
+  readonly lineCountOf: (file: string) => Promise<number>
+}
+
+const createLimitMs = 25_000
+const mostUntracked = 250
+const largestUntracked = 8 * 1024 * 1024
+/** Begins the names of what we put beside and into checkouts ourselves. */
+const ownPrefix = '.vx-'
+
+/** Whatever the person's settings are, the names in a diff are those that `git show` takes. */
+const plainDiff = [
+  ...['-c', 'core.quotePath=false', 'diff', '--no-renames', '--no-color', '--no-ext-diff', '--no-textconv'],
+  ...['--no-relative', '--src-prefix=a/', '--dst-prefix=b/'],
+]
+const commit = [
+  ...['-c', 'user.name=Vantrel Delegate Baseline', '-c', 'user.email=baseline@vantrel.invalid'],
+  ...['-c', 'commit.gpgSign=false', 'commit', '--allow-empty', '-qm', 'vx-delegate-baseline'],
+]
+
+/** Beside the checkout. Fails, and leaves nothing, when the copy wouldn't be whole. */
+export async function createQuarantinedWorktree(folder: string, label: string): Promise<QuarantinedWorktree> {
+  const start = await realpath(folder)
+  const checkout = await realpath((await git(start, ['rev-parse', '--show-toplevel'])).stdout.trimEnd())
+  const name = path.basename(checkout).replace(/[^\w.-]/g, '-')
+  const stamp = `${Date.now()}-${randomBytes(3).toString('hex')}`
+  const root = path.join(path.dirname(checkout), `${ownPrefix}tavik-wt-${name}-${label}-${stamp}`)
+  const remove = async () => {
+    await runQuarantineGit(checkout, ['worktree', 'remove', '--force', root])
+    await rm(root, { recursive: true, force: true }).catch((error) => logNonFatalError('tavik', error, 'remove-copy'))
+  }
+  try {
+    await git(checkout, ['worktree', 'add', '--detach', root, 'HEAD'], { timeoutMs: createLimitMs })
+    const uncommitted = await git(checkout, [...plainDiff, '--binary', 'HEAD'])
+    if (uncommitted.stdoutBytes.length > 0) {
+      await git(root, ['apply', '--whitespace=nowarn'], { input: uncommitted.stdoutBytes })
+    }
+    await copyUntracked(checkout, root)
+    await git(root, ['add', '-A'])
+    await git(root, commit)
+    const baseline = (await git(root, ['rev-parse', 'HEAD'])).stdout.trim()
+    const delta = { exportDelta: () => exportDelta(root, baseline), remove }
+    return { checkout, root, folder: path.join(root, path.relative(checkout, start)), ...delta }
+  } catch (error) {
+    await remove()
+    throw error
+  }
+}
+
+async function exportDelta(root: string, baseline: string): Promise<DelegateDelta> {
+  await git(root, ['add', '-N', '.']) // else new files are in no diff
+  const [patch, diff] = await Promise.all([
+    git(root, [...plainDiff, '--binary', baseline]),
+    git(root, [...plainDiff, '-U0', baseline]),
+  ])
+  return {
+    patch: patch.stdoutBytes,
+    diff: diff.stdout,
+    async lineCountOf(file) {
+      const { ok, stdout } = await runQuarantineGit(root, ['show', `${baseline}:${file}`])
+      return ok ? countTextLines(stdout) : 0
+    },
+  }
+}
+
+/** Files that git doesn't know yet, but for those that are large or lead elsewhere. */
+async function copyUntracked(checkout: string, root: string): Promise<void> {
+  const { stdout } = await git(checkout, ['ls-files', '--others', '--exclude-standard', '-z'])
+  const files = stdout.split('\0').filter((file) => file && !file.startsWith(ownPrefix))
+  for (const file of files.slice(0, mostUntracked)) {
+    const source = path.join(checkout, file)
+    try {
+      const stats = await lstat(source)
+      if (!stats.isFile() || stats.size > largestUntracked) continue
+      await mkdir(path.dirname(path.join(root, file)), { recursive: true })
+      await copyFile(source, path.join(root, file))
+    } catch (error) {
+      logNonFatalError('tavik', error, 'copy-untracked')
+    }
+  }
+}
+
+async function git(folder: string, args: readonly string[], options?: GitOptions) {
+  const result = await runQuarantineGit(folder, args, options)
+  if (result.ok) return result
+  const reason = result.stderr.trim() || 'git gave no reason'
+  throw new Error(`The project can't be copied for another agent, or its work can't be read: ${reason}`)
+}

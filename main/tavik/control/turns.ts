@@ -1,0 +1,243 @@
+import path from 'node:path'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
+import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
+import type { SessionOptions, Steering } from './operations.ts'
+import type {
+  AgentTavikSessionSummary,
+  AgentTavikStreamEvent,
+  AgentTavikTurnRequest,
+  AgentTavikTurnResult,
+} from './records.ts'
+import { defaultTitle, newConversationId, SessionBook, sessionTitleFromText } from './session-book.ts'
+import { addPrompt, draftOf, endTurn, noteEngineEvent, type SessionRecord, summaryOf } from './session-record.ts'
+import { Subscribers } from './subscribers.ts'
+import { TurnQueue } from './turn-queue.ts'
+import type { AgentTavikUiBridge } from './ui-bridge.ts'
+
+/** The conversation of prompts that belong to none. */
+const unnamedConversation = '__desktop_default__'
+
+interface TurnNeighbours {
+  readonly engine: VantrelEngine
+  readonly ui: AgentTavikUiBridge
+}
+
+type Answer = (result: AgentTavikTurnResult) => void
+
+/** Follows all turns of Agent Tavik, and has it do turns for programs. */
+export class TavikTurns {
+  readonly #current: () => TurnNeighbours
+  readonly #subscribers = new Subscribers()
+  readonly #queue = new TurnQueue()
+  /** Who waits for the end of a conversation's turn. The queue lets no more than one begin. */
+  readonly #waiting = new Map<string, Answer>()
+  readonly book = new SessionBook({
+    sessionOf: (id) => this.#current().engine.resolveSessionIdForConversation(id),
+    selectedModel: () => this.#current().ui.getSelectedModel(),
+    activeFolder: () => this.#current().ui.getActiveCwd(),
+  })
+
+  constructor(current: () => TurnNeighbours) {
+    this.#current = current
+  }
+
+  close(): void {
+    this.#waiting.clear()
+    this.#subscribers.clear()
+  }
+
+  subscribe(conversationId: string, listener: (event: AgentTavikStreamEvent) => void): () => void {
+    return this.#subscribers.add(conversationId, listener)
+  }
+
+  /** What the person says in the window. */
+  recordUiSubmission(said: {
+    readonly conversationId: string
+    readonly text: string
+    readonly model?: string
+    readonly steers: boolean
+  }): void {
+    const { engine, ui } = this.#current()
+    const id = said.conversationId.trim() || engine.getActiveConversationId() || unnamedConversation
+    const text = redactCloudTunnelInvites(said.text)
+    const record = this.book.ensure(id, {
+      ...{ origin: 'ui', model: said.model, cwd: ui.getActiveCwd() },
+      title: sessionTitleFromText(text, `Chat ${id.slice(0, 8)}`),
+    })
+    this.#addPrompt(record, text, said.steers ? 'steer' : 'ui')
+  }
+
+  async createSession({ id, syncUi, viaApi, ...options }: SessionOptions): Promise<AgentTavikSessionSummary> {
+    const { ui } = this.#current()
+    const conversationId = id?.trim() || newConversationId()
+    const record = await this.#openRecord(conversationId, {
+      ...{ ...options, model: options.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID, viaApi },
+      title: options.title?.trim() || defaultTitle(conversationId),
+    })
+    if (syncUi) {
+      ui.setSelectedModel(record.model)
+      ui.selectConversationInUi(conversationId)
+    }
+    return summaryOf(record)
+  }
+
+  /** Fails without a prompt. Turns of one conversation come one after the other: the engine would make one of them. */
+  async runTurn(request: AgentTavikTurnRequest & { readonly viaApi?: boolean }): Promise<AgentTavikTurnResult> {
+    const prompt = request.prompt.trim()
+    if (!prompt) throw new Error('Agent Tavik prompt must be non-empty.')
+    const { cwd, onEvent, timeoutMs = 0 } = request
+    const id = request.conversationId?.trim() || newConversationId()
+    const record = await this.#openRecord(id, {
+      ...{ model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID, viaApi: request.viaApi },
+      cwd: cwd?.trim() ? path.resolve(cwd.trim()) : this.#current().ui.getActiveCwd(),
+      title: request.title?.trim() || sessionTitleFromText(prompt, defaultTitle(id)),
+    })
+    const stopListening = onEvent && this.subscribe(id, onEvent)
+    const { promise: result, resolve, reject } = Promise.withResolvers<AgentTavikTurnResult>()
+    const timeUp = timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined
+    const giveUp = () => this.#giveUp(record, resolve, timeoutMs).catch(reject)
+    timeUp?.addEventListener('abort', giveUp)
+    this.#queue
+      .run(id, async () => {
+        await this.#current().engine.waitForIdle(id)
+        if (!timeUp?.aborted) await Promise.race([this.#begin(record, { ...request, prompt }, resolve), result])
+      })
+      .catch(reject)
+    return result.finally(() => {
+      stopListening?.()
+      timeUp?.removeEventListener('abort', giveUp)
+    })
+  }
+
+  async steer({ conversationId, message, model, syncUi }: Steering) {
+    const text = message.trim()
+    if (!text) return { ok: false, conversationId: '' }
+    const { engine } = this.#current()
+    const active = conversationId?.trim() || engine.getActiveConversationId()
+    const id = active || this.book.newest()?.id || newConversationId()
+    const record = this.book.ensure(id, { origin: 'programmatic', model: model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID })
+    if (syncUi !== false) this.#showPrompt(record, text, true)
+    this.#addPrompt(record, text, 'steer')
+    await engine.steer(text, { conversationId: id, model: record.model })
+    return { ok: true, conversationId: id }
+  }
+
+  async interrupt(conversationId = '') {
+    const { engine } = this.#current()
+    const id = conversationId.trim() || engine.getActiveConversationId()
+    await engine.interrupt(id || undefined)
+    return { ok: true as const, conversationId: id }
+  }
+
+  onEngineEvent(event: EngineHostEvent): void {
+    if (event.kind === 'ready') return
+    const record = this.book.ensure(this.#conversationOf(event), { origin: 'ui' })
+    const atMs = Date.now()
+    record.updatedAtMs = atMs
+    noteEngineEvent(record, event)
+    this.#subscribers.tell({ type: 'engine_event', conversationId: record.id, event, atMs })
+    if (event.kind === 'ended') {
+      this.#complete(record, event).catch((error) => logNonFatalError('tavik-control', error, 'complete-turn'))
+    }
+  }
+
+  #conversationOf(event: EngineHostEvent): string {
+    const named = 'conversationId' in event ? event.conversationId?.trim() : ''
+    if (named) return named
+    const sessionId = 'sessionId' in event ? event.sessionId?.trim() : ''
+    const ofSession = sessionId ? this.book.find(sessionId)?.id : ''
+    return ofSession || this.#current().engine.getActiveConversationId() || unnamedConversation
+  }
+
+  async #openRecord(
+    id: string,
+    { viaApi, ...facts }: { model: string; cwd?: string; title: string; viaApi?: boolean },
+  ): Promise<SessionRecord> {
+    const isKnown = this.book.has(id) || !viaApi
+    const { sessionId } = isKnown ? {} : await this.#current().engine.getAgentTavikSymbolicLedger(id)
+    const record = this.book.ensure(id, { ...facts, origin: 'programmatic' })
+    if (!isKnown && !sessionId) record.isOfApi = true
+    return record
+  }
+
+  /** `answer` hears how the turn has ended, also when it can't begin. */
+  async #begin(record: SessionRecord, request: AgentTavikTurnRequest, answer: Answer): Promise<never> {
+    const { engine, ui } = this.#current()
+    const { bypassFastPath, executionCwd, executionHost, inferenceHost, prompt, syncUi = true } = request
+    const { cwd, id, model } = record
+    this.#waiting.set(id, answer)
+    if (inferenceHost) await ui.hosts.setInferenceTarget(inferenceHost, id)
+    if (executionHost) await ui.hosts.setExecutionTarget(executionHost, executionCwd ?? cwd, id)
+    if (syncUi) {
+      ui.setSelectedModel(model)
+      if (cwd !== ui.getActiveCwd()) ui.setActiveCwd(cwd)
+    }
+    const bound = { conversationId: id, atMs: Date.now() }
+    this.#showPrompt(record, prompt, syncUi)
+    this.#subscribers.tell({ type: 'session_bound', ...bound, sessionId: record.sessionId, model, cwd, syncUi })
+    this.#addPrompt(record, prompt, 'programmatic')
+    record.draft = null
+    draftOf(record)
+
+    const folder = request.cwd?.trim() ? cwd : engine.getConversationContainer(id)?.hostMirrorDir || cwd
+    try {
+      await engine.sendPrompt(prompt, { conversationId: id, model, cwd: folder, bypassFastPath })
+    } catch (error) {
+      await this.#complete(record, { ending: 'error', text: messageOf(error) })
+    }
+    return new Promise(() => {})
+  }
+
+  #showPrompt({ id, model, title }: SessionRecord, text: string, focusConversation: boolean) {
+    this.#current().ui.notifyProgrammaticPromptToUi({ conversationId: id, text, model, title, focusConversation })
+  }
+
+  #addPrompt(record: SessionRecord, text: string, source: 'ui' | 'steer' | 'programmatic'): void {
+    addPrompt(record, text, source)
+    const { id: conversationId, updatedAtMs: atMs } = record
+    this.#subscribers.tell({ type: 'user_message', conversationId, atMs, text, source })
+  }
+
+  async #complete(record: SessionRecord, told: Parameters<typeof endTurn>[1]): Promise<void> {
+    const end = endTurn(record, told)
+    const answer = this.#waiting.get(record.id)
+    this.#waiting.delete(record.id)
+    const result = await this.#resultOf(record, end)
+    this.#subscribers.tell({ type: 'turn_completed', conversationId: record.id, result, atMs: Date.now() })
+    answer?.(result)
+  }
+
+  /** The caller's time is up, perhaps while other turns are still before this one. */
+  async #giveUp(record: SessionRecord, answer: Answer, timeoutMs: number): Promise<void> {
+    const isRunning = this.#waiting.get(record.id) === answer
+    const { activities = [], reply = '', thought = '' } = (isRunning && record.draft) || {}
+    if (isRunning) {
+      this.#waiting.delete(record.id)
+      record.draft = null
+      record.status = 'stopped'
+      await this.#current()
+        .engine.interrupt(record.id)
+        .catch((error) => logNonFatalError('tavik-control', error, 'stop-late-turn'))
+    }
+    const errorText = `Turn timed out after ${timeoutMs}ms`
+    const end = { ok: false, ending: 'timed_out', reply, thought, activities, errorText, durationMs: timeoutMs }
+    answer(await this.#resultOf(record, end))
+  }
+
+  async #resultOf(record: SessionRecord, end: ReturnType<typeof endTurn>): Promise<AgentTavikTurnResult> {
+    const { engine } = this.#current()
+    const { epochLedgerXml, ledger, sessionId } = await engine.getAgentTavikSymbolicLedger(record.id)
+    record.sessionId = sessionId ?? record.sessionId
+    const fastPath = end.stats?.fastPath
+    return {
+      ...end,
+      ...{ conversationId: record.id, sessionId: record.sessionId, model: record.model, cwd: record.cwd },
+      ...(fastPath && { fastPath }),
+      ...{ ledger, epochLedgerXml, diagnostics: engine.getHarnessDiagnostics() },
+    }
+  }
+}

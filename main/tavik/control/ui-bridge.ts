@@ -1,0 +1,54 @@
+import type { JsonRecord } from '#shared/json/fields.ts'
+
+/** What the person's window does for whoever drives the program from outside. */
+export interface AgentTavikUiBridge {
+  getSelectedModel(): string
+  /** Also saves it. */
+  setSelectedModel(model: string): void
+  getActiveCwd(): string
+  /** False when it is no folder, or when the shown turn works in the old one. */
+  setActiveCwd(folder: string): boolean
+  selectConversationInUi(conversationId: string): void
+  startNewChatInUi(): void
+  focusWindow(): void
+  /** Shows a prompt that a program has sent. */
+  notifyProgrammaticPromptToUi(prompt: {
+    readonly conversationId: string
+    readonly text: string
+    readonly model: string
+    readonly title: string
+    /** The window goes there. */
+    readonly focusConversation: boolean
+  }): void
+  listModels(): Promise<readonly object[]>
+  getRoutingSnapshot(conversationId?: string): RoutingSnapshot
+  getExtraStatus(): ExtraStatus
+  /** The person wants to be asked for each approval. */
+  wantsToBeAsked(): boolean
+  readonly hosts: ConnectedHosts
+}
+
+/** Where the model and the tools of a conversation run: `local`, or the id of a host. */
+export interface RoutingSnapshot {
+  readonly inferenceTarget: string
+  readonly executionTarget: string
+  readonly executionCwd: string
+  readonly secretEgressPolicy: string
+  readonly failoverPolicy: string
+  readonly shareInferenceOverTailnet: boolean
+  readonly idleUnloadMin: number
+}
+
+export interface ExtraStatus extends JsonRecord {
+  readonly mode: 'local' | 'cloud'
+  readonly localOnlyMode: boolean
+  readonly runtimeTrack: 'local' | 'pro'
+}
+
+/** Other computers that can take over. */
+export interface ConnectedHosts {
+  list(options: { readonly force: boolean }): Promise<readonly JsonRecord[]>
+  qualify(host?: string): Promise<JsonRecord & { readonly ok: boolean }>
+  setInferenceTarget(target: string, conversationId?: string): Promise<RoutingSnapshot>
+  setExecutionTarget(target: string, cwd?: string, conversationId?: string): Promise<RoutingSnapshot>
+}
