@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -9,13 +9,13 @@ import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.t
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const section = byId('app-settings-antigravity-delegate')
+const program = `${section} [aria-label="Path of Antigravity's program"]`
 
 let folder: string
 let agent: ReturnType<typeof makeAcpPeer>
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
-let shoot: (name: string) => Promise<void>
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'vantrel-agents-'))
   const buckets = [{ name: 'Week', window: 'weekly', remaining_fraction: 0.4 }]
@@ -27,7 +27,6 @@ beforeAll(async () => {
   const window = await app.firstWindow()
   await window.page.run('document.title') // however long the first page takes
   page = driver(window.page)
-  shoot = async (name: string) => writeFileSync(`/tmp/shot-${name}.png`, await window.page.capture())
 })
 afterAll(async () => {
   await app.close()
@@ -40,15 +39,26 @@ test('a person switches another agent on, and sees and decides what it does for 
   await page.click(byId('account-menu-item-settings'))
   await page.waitFor(byId('app-settings'), 'Runs at') // until all is known, things still move
   await page.click(`${section} button`)
-  await page.click(`${section} [aria-label="Path of Antigravity's program"]`)
-  await page.type(agent.program)
-  await shoot('typed')
-  await page.press('Enter')
-  await new Promise((r) => setTimeout(r, 3000))
-  await shoot('entered')
+  await page.waitFor(`${section} [aria-expanded="true"]`)
   await page.click(`${section} [aria-label="Hand tasks to it (Antigravity)"]`)
-  await new Promise((r) => setTimeout(r, 3000))
-  await shoot('toggled')
+  await page.waitFor(section, 'Not installed')
+  await page.click(program)
+  await page.waitFor(`${program}:focus`)
+  await page.type(agent.program)
+  await page.press('Enter')
   await page.waitFor(section, 'Ready')
   await page.waitFor(section, '40 % left')
+
+  writeFileSync(path.join(app.home, 'notes.txt'), 'first\n')
+  await page.click(byId('app-settings-close'))
+  await page.click(byId('app-input'))
+  await page.type('Tidy up')
+  await page.press('Enter')
+  await page.waitFor(byId('app-pending-questions'), 'delegate_antigravity')
+  await page.click(byId('permission-once'))
+  await page.waitFor(byId('app-pending-questions'), 'make clean')
+  await page.click(byId('permission-once'))
+  await page.waitFor(byId('app-thread'), 'It is tidy.')
+  expect(readFileSync(path.join(app.home, 'notes.txt'), 'utf8')).toBe('first\nedited\n')
+  expect(model.requests[1]!.body.messages.at(-1).content).toContain('All is tidy.')
 })

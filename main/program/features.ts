@@ -14,6 +14,7 @@ import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
 import { revealInFileManager } from '../host/windows/reveal.ts'
 import { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import { inferenceHud } from '../local-servers/hud/inference-hud.ts'
+import { consultInvokes } from '../memory/chats/consult-invokes.ts'
 import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
@@ -104,6 +105,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: dictationInvokes },
     { invokes: agentWorkInvokes(current) },
     { invokes: accountInvokes(current) },
+    { invokes: consultInvokes },
   ]
 }
 

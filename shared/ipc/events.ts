@@ -6,6 +6,7 @@ import type {
   SubagentRecord,
   WorkStatus,
 } from '../contracts/agent-work.ts'
+import type { AntigravityDelegateStatus } from '../contracts/antigravity-status.ts'
 import type { UpdateState } from '../contracts/build.ts'
 import type { FileAttachment, FollowUpDelivery, ImageAttachment } from '../contracts/composer-payload.ts'
 import type { GitStatusSnapshot } from '../contracts/git.ts'
@@ -167,7 +168,11 @@ export type IdeEvent =
   | { kind: 'subq_status'; subqStatus: SubqStatus; models: readonly ModelPickerEntry[] }
   | { kind: 'fireworks_status'; fireworksStatus: FireworksStatus; models: readonly ModelPickerEntry[] }
   | { kind: 'claude_delegate_status'; claudeDelegateStatus: ClaudeDelegateStatus; prefs: DesktopPrefs }
-  | { kind: 'antigravity_delegate_status'; antigravityDelegateStatus: unknown; prefs: DesktopPrefs }
+  | {
+      kind: 'antigravity_delegate_status'
+      antigravityDelegateStatus: AntigravityDelegateStatus
+      prefs: DesktopPrefs
+    }
   | { kind: 'qwen4_inference_telemetry'; frame: Qwen4TelemetryFrame }
   | { kind: 'qwen4_inference_prefs'; qwen4Viewer: Qwen4ViewerSettings }
   | { kind: 'qwen4_inference_popout'; poppedOut: boolean }

@@ -5,6 +5,7 @@ import { Schema } from 'effect'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { CloudBackendSpec } from '../../renderer/cloud/contract/cloud-backend.ts'
 import type { BackendFunction } from '../../renderer/cloud/contract/define.ts'
+import { LocalE2eeRegistry } from '../../renderer/e2ee/devices/local-registry.ts'
 
 /**
  * The realtime backend with one account's conversations. Pages call its functions over HTTP, and hear over WebSockets
@@ -25,7 +26,7 @@ export type BackendPeer = Awaited<ReturnType<typeof startBackendPeer>>
 export async function startBackendPeer({ functions = {} }: BackendPeerOptions = {}) {
   const calls: { path: string; args: Json }[] = []
   const faults: string[] = []
-  const known: Functions = { ...nothingElse, ...conversationFunctions(), ...functions }
+  const known: Functions = { ...nothingElse, ...conversationFunctions(), ...keyFunctions(), ...functions }
   let isReachable = true
 
   const run = (path: string, args: Json) => {
@@ -41,7 +42,7 @@ export async function startBackendPeer({ functions = {} }: BackendPeerOptions = 
     const { path, args } = JSON.parse(Buffer.concat(await request.toArray()).toString())
     const isGood = isToken(request.headers.authorization)
     calls.push({ path, args })
-    const answer = isGood ? { status: 'success', value: run(path, args) } : { status: 'error', errorMessage: 'Log in.' }
+    const answer = isGood ? await outcomeOf(() => run(path, args)) : { status: 'error', errorMessage: 'Log in.' }
     response.writeHead(isGood ? 200 : 401, { 'content-type': 'application/json' }).end(JSON.stringify(answer))
     if (request.url === '/api/mutation') tellAll()
   })
@@ -93,6 +94,16 @@ function faultOf(path: string, args: unknown): string | undefined {
     Schema.decodeUnknownSync(called.args, { onExcessProperty: 'error' })(args)
   } catch (error) {
     return (error as Error).message
+  }
+}
+
+/** A refusal is a record with a `_tag`. */
+async function outcomeOf(call: () => unknown): Promise<object> {
+  try {
+    return { status: 'success', value: await call() }
+  } catch (error) {
+    const { message, _tag, ...fields } = error as Error & { _tag?: string }
+    return { status: 'error', errorMessage: message, errorData: { ...fields, _tag } }
   }
 }
 
@@ -161,6 +172,13 @@ const nothingElse: Functions = {
   'github:getStatus': nothing,
   ...{ 'desktop:listHosts': none, 'environments:list': none, 'projects:list': none },
   'teams:list': () => ({ teams: [], pendingInvitations: [] }),
+}
+
+/** The registry of the account's encrypted devices. */
+function keyFunctions(): Functions {
+  const registry = LocalE2eeRegistry(ACCOUNT)
+  const { applyEncryptedSync: _, ...calls } = registry
+  return Object.fromEntries(Object.entries(calls).map(([name, call]) => [`e2eeDevices:${name}`, call as Functions['']]))
 }
 
 function conversationFunctions(): Functions {

@@ -4,8 +4,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
 /**
- * The cloud's HTTP interface with one account, "ada@example.org", and the sign-in provider behind it. The program finds
- * it by `VANTREL_API_ORIGIN`. The code in every mail is 123456; a refresh token is good for one use.
+ * The cloud's HTTP interface and the sign-in provider behind it. Everybody has an account; "ada@example.org" is who uses the
+ * provider. The program finds it by `VANTREL_API_ORIGIN`. The code in every mail is 123456; a refresh token is good for one
+ * use.
  */
 export interface CloudPeerOptions {
   /** Answers for who is signed in, by "METHOD /path". A function is given the request. */
@@ -20,6 +21,7 @@ export interface CloudRequest {
   /** "METHOD /path", with the query. */
   readonly route: string
   readonly token: string | undefined
+  readonly idempotencyKey: string | undefined
   // biome-ignore lint/suspicious/noExplicitAny: a test looks at whatever was sent
   readonly body: any
 }
@@ -32,8 +34,17 @@ const usual: Readonly<Record<string, unknown>> = Object.fromEntries(
   ['credits/status', 'desktop/hosts', 'environments', 'projects', 'teams'].map((name) => [`GET /api/${name}`, {}]),
 )
 
+/** Pages ask for it with every conversation that they open. */
+const waitingList = 'vantrel.agent_session.waiting_list'
+const nothingWaits = { result: { waiting_revision: 0, up_now: [], up_next: [] } }
+
 const code = '123456'
-const person = { account: 'acc_ada', email: 'ada@example.org', label: 'Ada', workos_user_id: 'user_ada' }
+
+function personOf(email: string) {
+  const name = email.replace(/@.*/, '')
+  const label = name.charAt(0).toUpperCase() + name.slice(1)
+  return { account: `acc_${name}`, email, label, workos_user_id: `user_${name}` }
+}
 const digest = (text: string) => createHash('sha256').update(text).digest('base64url')
 
 export type CloudPeer = Awaited<ReturnType<typeof startCloudPeer>>
@@ -41,14 +52,15 @@ export type CloudPeer = Awaited<ReturnType<typeof startCloudPeer>>
 export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3600 }: CloudPeerOptions = {}) {
   const requests: CloudRequest[] = []
   const faults: string[] = []
-  const good = new Set<string>()
+  /** Whose tokens are good. */
+  const good = new Map<string, string>()
   let sessions = 0
   let challenge = ''
 
-  function openSession() {
+  function openSession(email = 'ada@example.org') {
     const [access_token, refresh_token] = [`access-${++sessions}`, `refresh-${sessions}`]
-    good.add(access_token).add(refresh_token)
-    const { account, email, label, workos_user_id: id } = person
+    good.set(access_token, email).set(refresh_token, email)
+    const { account, label, workos_user_id: id } = personOf(email)
     return {
       status: 200,
       json: { access_token, refresh_token, expires_in: tokenLifetime, account, user: { id, email, label } },
@@ -61,7 +73,7 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
   const open: Record<string, (body: CloudRequest['body'], query: URLSearchParams) => CloudReply> = {
     'POST /api/auth/workos/magic/start': ({ email }) => ({ status: 200, json: { ok: true, pending: digest(email) } }),
     'POST /api/auth/workos/magic/verify': (body) =>
-      body.code === code && body.pending === digest(body.email) ? openSession() : refuse(400, 'Wrong code.'),
+      body.code === code && body.pending === digest(body.email) ? openSession(body.email) : refuse(400, 'Wrong code.'),
     'GET /api/auth/workos/config': () => ({ status: 200, json: { enabled: true, client_id: 'client_1' } }),
     'GET /api/auth/workos/callback'(_, query) {
       const port = query.get('state')?.split(':')[1]
@@ -69,17 +81,20 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     },
     'POST /api/auth/workos/exchange': (body) =>
       body.code === code && digest(body.code_verifier) === challenge ? openSession() : refuse(400, 'Wrong code.'),
-    'POST /api/auth/refresh': ({ refresh_token }) =>
-      good.delete(refresh_token) ? openSession() : refuse(401, 'This session has ended.'),
+    'POST /api/auth/refresh'({ refresh_token }) {
+      const email = good.get(refresh_token)
+      return good.delete(refresh_token) ? openSession(email) : refuse(401, 'This session has ended.')
+    },
   }
 
   function answer({ route, token, body }: CloudRequest, path: string, query: URLSearchParams): CloudReply {
     if (open[path]) return open[path](body, query)
     if (!token) faults.push(`${route} without a token`)
-    if (!token || !good.has(token)) return refuse(401, 'Log in first.')
-    if (path === 'GET /api/auth/account') return { status: 200, json: { logged_in: true, ...person } }
+    const email = token && good.get(token)
+    if (!token || !email) return refuse(401, 'Log in first.')
+    if (path === 'GET /api/auth/account') return { status: 200, json: { logged_in: true, ...personOf(email) } }
     if (path === 'POST /api/auth/logout') return { status: good.delete(token) ? 200 : 401 }
-    const given = routes[path] ?? usual[path]
+    const given = routes[path] ?? usual[path] ?? (body?.action === waitingList ? nothingWaits : undefined)
     if (given !== undefined) return { status: 200, json: typeof given === 'function' ? given(body, query) : given }
     // This, too; most tests have no backend that it would be good for.
     if (path === 'POST /api/auth/sync-token') return refuse(503, 'There is nothing to sync with.')
@@ -93,6 +108,7 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     const request: CloudRequest = {
       route: `${incoming.method} ${incoming.url}`,
       token: incoming.headers.authorization?.replace('Bearer ', ''),
+      idempotencyKey: incoming.headers['idempotency-key']?.toString(),
       body: text ? JSON.parse(text) : undefined,
     }
     requests.push(request)

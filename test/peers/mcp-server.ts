@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -12,6 +12,8 @@ export interface McpPeerOptions {
   readonly version?: string
   /** Turned away without it. */
   readonly token?: string
+  /** People sign in here, and their tokens are taken too. */
+  readonly signIn?: boolean
 }
 
 const latestVersion = '2025-11-25'
@@ -72,14 +74,75 @@ function answer({ id, method, params }: Message, version: string): object | unde
   return error(-32602, `Unknown: ${method} ${params?.name}`)
 }
 
-export async function startMcpPeer({ version = latestVersion, token }: McpPeerOptions = {}) {
+/** Signs in everybody who comes, at once. Clients register first, and prove that they began what they end. */
+function signInPages(grants: Set<string>) {
+  const clients = new Map<string, readonly string[]>()
+  const codes = new Map<string, URLSearchParams>()
+  const renewals = new Set<string>()
+  const grant = () => {
+    const [access_token, refresh_token] = [randomUUID(), randomUUID()]
+    grants.add(access_token)
+    renewals.add(refresh_token)
+    return { access_token, refresh_token, token_type: 'Bearer', expires_in: 3600 }
+  }
+  /** What a path answers: an object, an address to go on to, or nothing when the request is wrong. */
+  return ({ origin, pathname, searchParams: asked }: URL, body: string): object | string | undefined => {
+    const form = new URLSearchParams(body)
+    const code = codes.get(form.get('code') ?? '')
+    switch (pathname) {
+      case '/.well-known/oauth-protected-resource/mcp':
+        return { resource: `${origin}/mcp`, authorization_servers: [origin], scopes_supported: ['tools'] }
+      case '/.well-known/oauth-authorization-server':
+        return {
+          issuer: origin,
+          authorization_endpoint: `${origin}/authorize`,
+          token_endpoint: `${origin}/token`,
+          registration_endpoint: `${origin}/register`,
+        }
+      case '/register': {
+        const client_id = randomUUID()
+        clients.set(client_id, JSON.parse(body).redirect_uris)
+        return { client_id }
+      }
+      case '/authorize': {
+        const back = asked.get('redirect_uri') ?? ''
+        if (!clients.get(asked.get('client_id') ?? '')?.includes(back)) return undefined
+        const given = randomUUID()
+        codes.set(given, asked)
+        return `${back}?${new URLSearchParams({ code: given, state: asked.get('state') ?? '' })}`
+      }
+      case '/token': {
+        if (form.get('grant_type') === 'refresh_token') {
+          return renewals.delete(form.get('refresh_token') ?? '') ? grant() : undefined
+        }
+        const proof = createHash('sha256')
+          .update(form.get('code_verifier') ?? '')
+          .digest('base64url')
+        const isSame = ['client_id', 'redirect_uri', 'resource'].every((name) => form.get(name) === code?.get(name))
+        codes.delete(form.get('code') ?? '')
+        return isSame && proof === code?.get('code_challenge') ? grant() : undefined
+      }
+    }
+  }
+}
+
+export async function startMcpPeer({ version = latestVersion, token, signIn }: McpPeerOptions = {}) {
   const sessions = new Set<string>()
   const faults: string[] = []
+  const grants = new Set(token ? [token] : [])
+  const signInPage = signInPages(grants)
   const server = createServer(async (request, response) => {
     const { authorization, 'mcp-session-id': session, 'mcp-protocol-version': spoken } = request.headers
     const body = Buffer.concat(await request.toArray()).toString()
     const refuse = (status: number) => response.writeHead(status).end()
-    if (token && authorization !== `Bearer ${token}`) return refuse(401)
+    const address = new URL(request.url ?? '', `http://${request.headers.host}`)
+    if (signIn && address.pathname !== '/mcp') {
+      const page = signInPage(address, body)
+      if (typeof page === 'string') return response.writeHead(302, { location: page }).end()
+      if (!page) return refuse(address.pathname === '/token' ? 400 : 404)
+      return response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(page))
+    }
+    if ((token || signIn) && !grants.has(authorization?.replace('Bearer ', '') ?? '')) return refuse(401)
     if (request.method === 'DELETE') return refuse(sessions.delete(String(session)) ? 204 : 404)
     if (request.method !== 'POST') return refuse(405)
 
@@ -106,6 +169,8 @@ export async function startMcpPeer({ version = latestVersion, token }: McpPeerOp
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
     /** As if the server had been started anew. */
     forgetSessions: () => sessions.clear(),
+    /** Tokens that it takes now. */
+    grants,
     /** How many clients are connected. */
     sessions: () => sessions.size,
     /** Fails when a client spoke another version than was agreed. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { inspectPdfBuffer } from './inspect-pdf-buffer.ts'
+import { pdf } from './pdf.fixture.ts'
 
 const limits = { maxPages: 50, maxChars: 60_000 }
 
@@ -70,30 +71,3 @@ test.each([
 ])('%s', async (message, code, file) => {
   await expect(inspectPdfBuffer(file, limits)).rejects.toMatchObject({ code, message })
 })
-
-/** A file with these pages, given by what draws them. */
-function pdf(pages: readonly string[], { trailer = '', filling = 0 } = {}): Buffer {
-  const stream = (content: string) => `<< /Length ${content.length} >>\nstream\n${content}\nendstream`
-  const kids = pages.map((_, index) => `${5 + 2 * index} 0 R`)
-  const objects = [
-    '<< /Type /Catalog /Pages 2 0 R >>',
-    `<< /Type /Pages /Kids [${kids.join(' ')}] /Count ${pages.length} >>`,
-    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
-    stream(' '.repeat(filling)),
-    ...pages.flatMap((content, index) => [
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F1 3 0 R >> >>
-         /Contents ${6 + 2 * index} 0 R >>`,
-      stream(content),
-    ]),
-  ]
-  let file = '%PDF-1.7\n'
-  const places = objects.map((object, index) => {
-    const place = file.length
-    file += `${index + 1} 0 obj\n${object}\nendobj\n`
-    return `${String(place).padStart(10, '0')} 00000 n \n`
-  })
-  const size = objects.length + 1
-  const table = `xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`
-  const end = `trailer\n<< /Size ${size} /Root 1 0 R ${trailer} >>\nstartxref\n${file.length}\n%%EOF\n`
-  return Buffer.from(file + table + end)
-}

@@ -1,11 +1,24 @@
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { getDocument, OPS, type PDFDocumentProxy, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { joinPdfTextItems } from './join-pdf-text-items.ts'
-import { isLikelyVisualOrScanned, type PdfDocument } from './pdf-document.ts'
+import { parsePdfPageRange } from './page-range.ts'
+import {
+  cleanPdfText,
+  isLikelyVisualOrScanned,
+  type PdfDocument,
+  type PdfHeading,
+  type PdfMetadata,
+  type PdfPage,
+  type PdfWish,
+} from './pdf-document.ts'
 
 /** The first pages tell what kind of document it is. */
 const pagesSearchedForImages = 12
+const mostHeadings = 100
+const deepestHeading = 4
 
 const imageOperators = new Set([
   ...[OPS.paintImageXObject, OPS.paintImageXObjectRepeat],
@@ -13,10 +26,13 @@ const imageOperators = new Set([
   ...[OPS.paintImageMaskXObject, OPS.paintImageMaskXObjectGroup, OPS.paintImageMaskXObjectRepeat],
 ])
 
-/** Runs in a thread that ends afterwards, so nothing is released here. */
-export async function inspectPdfWithLibrary(pdf: Uint8Array, { maxPages }: { maxPages: number }): Promise<PdfDocument> {
+/** Of a file, or of the bytes of one. Runs in a thread that ends afterwards, so nothing is released here. */
+export async function inspectPdfWithLibrary(
+  pdf: Uint8Array | string,
+  { countImages, includeOutline, maxPages, pages: wanted }: PdfWish,
+): Promise<PdfDocument> {
   const file = await getDocument({
-    data: pdf,
+    data: typeof pdf === 'string' ? new Uint8Array(readFileSync(pdf)) : pdf,
     cMapUrl: libraryFolder('cmaps'),
     standardFontDataUrl: libraryFolder('standard_fonts'),
     wasmUrl: libraryFolder('wasm'),
@@ -25,16 +41,17 @@ export async function inspectPdfWithLibrary(pdf: Uint8Array, { maxPages }: { max
     useWorkerFetch: false,
     verbosity: VerbosityLevel.ERRORS,
   }).promise
-  const pages: string[] = []
-  for (let number = 1; number <= Math.min(file.numPages, maxPages); number++) pages.push(await readPage(file, number))
-  const { info } = await file.getMetadata()
-  const { Creator = '', Producer = '' } = info as { Creator?: string; Producer?: string }
-  const document = { pageCount: file.numPages, pages, origin: `${Creator} ${Producer}`, hasImages: false }
+  const pages: PdfPage[] = []
+  for (const page of parsePdfPageRange(wanted, file.numPages, maxPages)) {
+    pages.push({ page, text: await readPage(file, page), imageCount: 0 })
+  }
+  const metadata = await readMetadata(file)
+  const outline = includeOutline ? await readOutline(file) : undefined
+  const document = { pageCount: file.numPages, pages, metadata, ...(outline?.length && { outline }) }
 
   // The library decodes the images that it finds. Scans take seconds a page, so it only looks where that decides.
-  const illustrated = { ...document, hasImages: true }
-  const isClear = isLikelyVisualOrScanned(document) === isLikelyVisualOrScanned(illustrated)
-  return !isClear && (await findImage(file)) ? illustrated : document
+  const isClear = isLikelyVisualOrScanned(document, false) === isLikelyVisualOrScanned(document, true)
+  return countImages || !isClear ? { ...document, pages: await withImages(file, pages, !countImages) } : document
 }
 
 async function readPage(file: PDFDocumentProxy, number: number): Promise<string> {
@@ -44,13 +61,57 @@ async function readPage(file: PDFDocumentProxy, number: number): Promise<string>
   return joinPdfTextItems(items.filter((item) => 'str' in item))
 }
 
-async function findImage(file: PDFDocumentProxy): Promise<boolean> {
-  for (let number = 1; number <= Math.min(file.numPages, pagesSearchedForImages); number++) {
-    const page = await file.getPage(number)
-    const { fnArray } = await page.getOperatorList()
-    if (fnArray.some((operator) => imageOperators.has(operator))) return true
+async function readMetadata(file: PDFDocumentProxy): Promise<PdfMetadata> {
+  const { info } = await file.getMetadata()
+  const { Author, Creator, Producer, Subject, Title } = info as Readonly<Record<string, unknown>>
+  const facts = { title: Title, author: Author, subject: Subject, creator: Creator, producer: Producer }
+  return Object.fromEntries(Object.entries(facts).map(([name, fact]) => [name, cleanPdfText(fact)]))
+}
+
+async function withImages(
+  file: PDFDocumentProxy,
+  pages: readonly PdfPage[],
+  oneIsEnough: boolean,
+): Promise<readonly PdfPage[]> {
+  const counted = [...pages]
+  for (const [index, page] of pages.slice(0, pagesSearchedForImages).entries()) {
+    const { fnArray } = await (await file.getPage(page.page)).getOperatorList()
+    const imageCount = fnArray.filter((operator) => imageOperators.has(operator)).length
+    counted[index] = { ...page, imageCount }
+    if (imageCount > 0 && oneIsEnough) break
   }
-  return false
+  return counted
+}
+
+type Heading = Awaited<ReturnType<PDFDocumentProxy['getOutline']>>[number]
+
+async function readOutline(file: PDFDocumentProxy): Promise<readonly PdfHeading[]> {
+  const headings: PdfHeading[] = []
+  const walk = async (below: readonly Heading[], depth: number) => {
+    for (const { dest, items, title: given } of below) {
+      if (headings.length >= mostHeadings) return
+      const title = cleanPdfText(given)
+      const page = title && (await pageOf(file, dest))
+      if (title) headings.push({ title, depth, ...(page && { page }) })
+      if (depth < deepestHeading) await walk(items, depth + 1)
+    }
+  }
+  try {
+    await walk((await file.getOutline()) ?? [], 0)
+  } catch (error) {
+    logNonFatalError('pdfReader', error, 'read-outline')
+  }
+  return headings
+}
+
+async function pageOf(file: PDFDocumentProxy, place: Heading['dest']): Promise<number | undefined> {
+  try {
+    const [page] = (typeof place === 'string' ? await file.getDestination(place) : place) ?? []
+    return page ? (await file.getPageIndex(page)) + 1 : undefined
+  } catch (error) {
+    logNonFatalError('pdfReader', error, 'outline-dest-resolution')
+    return
+  }
 }
 
 /** The library wants a path, not an address, with a slash at its end. */

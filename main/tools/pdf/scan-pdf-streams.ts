@@ -1,12 +1,14 @@
+import { readFileSync } from 'node:fs'
 import { inflateSync } from 'node:zlib'
-import type { PdfDocument } from './pdf-document.ts'
+import { type PdfDocument, type PdfWish, usualChars } from './pdf-document.ts'
 
 const longestDictionary = 512
 const largestStream = 8 * 1024 * 1024
 
 /** The last resort for a damaged file: what its streams show as plain text, in the order of the file. */
-export function scanPdfStreams(bytes: Uint8Array, { maxChars }: { maxChars: number }): PdfDocument {
-  const pdf = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
+export function scanPdfStreams(given: Uint8Array | string, { maxChars = usualChars }: PdfWish): PdfDocument {
+  const pdf =
+    typeof given === 'string' ? readFileSync(given) : Buffer.from(given.buffer, given.byteOffset, given.length)
   let text = ''
   for (const stream of streamsOf(pdf)) {
     for (const [, shown = ''] of stream.matchAll(/\(((?:\\[\s\S]|[^\\()])*)\)\s*Tj/g)) {
@@ -15,7 +17,7 @@ export function scanPdfStreams(bytes: Uint8Array, { maxChars }: { maxChars: numb
     }
     if (text.length > maxChars) break
   }
-  return { pageCount: 1, pages: [text.trim()], origin: '', hasImages: false }
+  return { pageCount: 1, pages: [{ page: 1, text: text.trim(), imageCount: 0 }], metadata: {} }
 }
 
 function* streamsOf(pdf: Buffer): Generator<string> {

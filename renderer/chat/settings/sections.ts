@@ -4,6 +4,7 @@ import { AgentsSection } from './agents-section.tsx'
 import { LocalModels } from './local-models.tsx'
 import { ProgramSection } from './program-section.tsx'
 import { ServersSection } from './servers-section.tsx'
+import { ToolsSection } from './tools-section.tsx'
 
 /** The settings, from top to bottom. What nobody can set here, a section leaves out itself. */
 export const settingsSections: readonly AppPart[] = [
@@ -12,4 +13,5 @@ export const settingsSections: readonly AppPart[] = [
   LocalModels,
   ServersSection,
   AgentsSection,
+  ToolsSection,
 ]

@@ -25,6 +25,13 @@ export const accountMenu: readonly AccountEntry[] = [
     message: AppMsg.RequestedOpenCredits(),
   },
   {
+    value: 'privacy',
+    label: 'Recovery Key / Privacy',
+    icon: 'shield',
+    message: AppMsg.OpenedRecoveryModal(),
+    isShown: ({ authState }) => authState === 'signed_in',
+  },
+  {
     value: 'version',
     label: 'Version / Update',
     icon: 'refresh',

@@ -2,6 +2,7 @@ import type { Here } from '#platform/page/index.ts'
 import { isSignedInOrLocal } from '../../app/model/account.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { AccountRecoveryModal } from '../../e2ee/devices/recovery-modal.tsx'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
 import { LogoMark } from '../../ui/icons/logo-mark.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
@@ -57,12 +58,24 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
       </>
     ),
     rightPanel: pane && <pane.view key={pane.id} {...parts} />,
-    overlays: model.toastNotice && (
-      <Toast
-        key={`toast-${model.toastGen}`}
-        notice={model.toastNotice}
-        onDismiss={() => send(AppMsg.DismissedToast({}))}
-      />
+    overlays: (
+      <>
+        {model.toastNotice && (
+          <Toast
+            key={`toast-${model.toastGen}`}
+            notice={model.toastNotice}
+            onDismiss={() => send(AppMsg.DismissedToast({}))}
+          />
+        )}
+        <AccountRecoveryModal
+          key={`recovery-${model.authAccountId}`}
+          open={model.recoveryModalOpen}
+          accountId={model.authAccountId}
+          signedIn={model.authState === 'signed_in'}
+          isDesktop={desktop}
+          onRequestedClose={() => send(AppMsg.ClosedRecoveryModal())}
+        />
+      </>
     ),
     sidebarBackdropTestId: 'app-sidebar-backdrop',
     onCloseSidebar: () => send(AppMsg.ClosedSidebar()),

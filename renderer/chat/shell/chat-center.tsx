@@ -9,6 +9,7 @@ import { FirstModelCard } from '../cards/first-model-card.tsx'
 import { lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
 import { LocalModelSetupCard } from '../cards/local-model-setup-card.tsx'
 import { Transcript } from '../transcript/transcript.tsx'
+import { WaitingQueue } from '../waiting-queue/waiting-queue.tsx'
 import { ComposerDock } from './composer-dock.tsx'
 import { Requests } from './requests.tsx'
 
@@ -55,6 +56,7 @@ export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProp
           <div class="vx-app-composer-col">
             <Requests model={model} onMessage={onMessage} />
             <ComposerDock model={model} desktop={desktop} setupShown={needsSetup || needsAnyModel} send={onMessage} />
+            <WaitingQueue model={model} />
           </div>
         </div>
       </main>

@@ -21,6 +21,14 @@ const headerMenu: readonly MenuEntry[] = [
     testId: 'app-header-focus-btn',
     message: AppMsg.ToggledFocusMode(),
   },
+  {
+    value: 'approvals',
+    label: 'Approvals',
+    icon: 'shield',
+    testId: 'app-header-approvals-btn',
+    message: AppMsg.ToggledApprovalsDrawer(),
+    isShown: ({ authState }) => authState === 'signed_in',
+  },
 ]
 
 export const headerEntries = shownEntries(headerMenu)

@@ -1,5 +1,6 @@
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppPart } from '../app-part.ts'
+import { ApprovalsPane } from '../approvals/approvals-pane.tsx'
 import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
 
 /** What stands beside the conversation. */
@@ -12,6 +13,7 @@ export interface RightPane {
 
 /** The first that is open is shown. */
 export const rightPanes: readonly RightPane[] = [
+  { id: 'approvals', isOpen: ({ rightPaneMode }) => rightPaneMode === 'approvals', view: ApprovalsPane },
   { id: 'chat_info', isOpen: ({ chatInfoOpen }) => chatInfoOpen, view: AppChatInfoSidebar },
 ]
 

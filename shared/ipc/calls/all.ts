@@ -1,5 +1,6 @@
 import type { AccountCalls } from './account.ts'
 import type { AgentWorkCalls } from './agent-work.ts'
+import type { AntigravityDelegateCalls } from './antigravity-delegate.ts'
 import type { ArtifactCalls } from './artifacts.ts'
 import type { ClaudeDelegateCalls } from './claude-delegate.ts'
 import type { ConnectedServerCalls } from './connected-servers.ts'
@@ -19,12 +20,14 @@ import type {
 import type { PermissionCalls } from './permissions.ts'
 import type { ProviderCalls } from './providers.ts'
 import type { SessionCalls } from './sessions.ts'
+import type { SplitRoutingCalls } from './split-routing.ts'
 import type { WorkspaceCalls } from './workspace.ts'
 
 /** Every call that pages can make. */
 export interface AllCalls
   extends AccountCalls,
     AgentWorkCalls,
+    AntigravityDelegateCalls,
     ArtifactCalls,
     ClaudeDelegateCalls,
     ConnectedServerCalls,
@@ -41,5 +44,6 @@ export interface AllCalls
     PermissionCalls,
     ProviderCalls,
     SessionCalls,
+    SplitRoutingCalls,
     SurgicalLoraCalls,
     WorkspaceCalls {}

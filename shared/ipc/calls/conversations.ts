@@ -9,7 +9,7 @@ export interface LocalConversation {
   readonly pinned?: true
   /** Only a search gives such ones. Opening one brings it back into the list. */
   readonly archived?: true
-  /** Of a search: where the words stand, in brackets. Absent when they were found in the title alone. */
+  /** Of a search: what was said around the words, which stand in brackets. */
   readonly excerpt?: string
 }
 

@@ -1,0 +1,129 @@
+import { readFileSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import type { DiscoveredMcpServer, McpServerSource } from '#shared/contracts/mcp-connector.ts'
+import { recordOf } from '#shared/json/fields.ts'
+import { parseCodexMcpToml } from './codex-toml.ts'
+import { parseJsonc } from './jsonc.ts'
+import { readServers, readServersAndProjects, type ServerDefinition } from './server-definition.ts'
+
+export interface AgentPlaces {
+  readonly homeDir?: string
+  readonly workspaceDir?: string
+  readonly geminiHome?: string
+  readonly env?: NodeJS.ProcessEnv
+}
+
+interface Candidate {
+  readonly agent: McpServerSource['agent']
+  readonly filePath: string
+  readonly read: (text: string) => readonly ServerDefinition[]
+  readonly ofWorkspace?: boolean
+}
+
+/** The servers that other agents on this computer are configured with. A file that can't be read has none. */
+export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<DiscoveredMcpServer, 'alreadyManaged'>[] {
+  const home = path.resolve(places.homeDir ?? homedir())
+  const found = new Map<string, Omit<DiscoveredMcpServer, 'alreadyManaged'>>()
+  const seen = new Set<string>()
+  for (const { agent, filePath, read, ofWorkspace } of candidates(places, home)) {
+    if (seen.has(filePath)) continue
+    seen.add(filePath)
+    for (const { project, ...definition } of readFile(filePath, read)) {
+      const key = discoveredServerKey(definition)
+      const known = found.get(key)
+      const source: McpServerSource = {
+        ...{ agent, filePath, displayPath: withTilde(filePath, home) },
+        ...(ofWorkspace && { ofWorkspace }),
+        ...(project !== undefined && { project: withTilde(project, home) }),
+        ...(definition.disabled && { disabled: true }),
+      }
+      found.set(key, {
+        ...{ key, ...definition, ...known },
+        valuesToEnter: [...new Set([...(known?.valuesToEnter ?? []), ...definition.valuesToEnter])],
+        dropped: [...new Set([...(known?.dropped ?? []), ...definition.dropped])],
+        disabled: definition.disabled && known?.disabled !== false,
+        sources: [...(known?.sources ?? []), source],
+      })
+    }
+  }
+  return [...found.values()]
+}
+
+/** In lower case: the servers that an agent has by itself, so that it isn't given them twice. */
+export function findDelegateHomeMcpConfigs(
+  harness: string,
+  { homeDir = homedir(), geminiHome = path.join(homeDir, '.gemini') }: AgentPlaces = {},
+): ReadonlySet<string> {
+  const files: Readonly<Record<string, readonly string[]>> = {
+    antigravity: [
+      ...[path.join(geminiHome, 'config/mcp_config.json'), path.join(geminiHome, 'antigravity-cli/settings.json')],
+      path.join(geminiHome, 'settings.json'),
+    ],
+    claude: [path.join(homeDir, '.claude.json'), path.join(homeDir, '.claude/settings.json')],
+  }
+  const names = (files[harness] ?? []).flatMap((file) =>
+    readFile(file, (text) => Object.keys(recordOf(recordOf(JSON.parse(text))?.mcpServers) ?? {})),
+  )
+  return new Set(names.map((name) => name.trim().toLowerCase()).filter(Boolean))
+}
+
+const plain = (text: string) => readServers(parseJsonc(text))
+const withProjects = (text: string) => readServersAndProjects(parseJsonc(text))
+
+function candidates({ workspaceDir, geminiHome, env = process.env }: AgentPlaces, home: string): Candidate[] {
+  const folder = (variable: string | undefined, usual: string) =>
+    path.resolve(variable?.trim() || path.join(home, usual))
+  const claude = folder(env.CLAUDE_CONFIG_DIR, '')
+  const gemini = folder(geminiHome, '.gemini')
+  const workspace = workspaceDir?.trim() && path.resolve(workspaceDir.trim())
+  return [
+    { agent: 'claude', filePath: path.join(claude, '.claude.json'), read: withProjects },
+    { agent: 'claude', filePath: path.join(home, '.claude.json'), read: withProjects },
+    { agent: 'gemini', filePath: path.join(gemini, 'settings.json'), read: plain },
+    { agent: 'antigravity', filePath: path.join(gemini, 'antigravity-cli/mcp_config.json'), read: plain },
+    { agent: 'antigravity', filePath: path.join(gemini, 'antigravity/mcp_config.json'), read: plain },
+    { agent: 'cursor', filePath: path.join(folder(env.CURSOR_CONFIG_DIR, '.cursor'), 'mcp.json'), read: plain },
+    { agent: 'codex', filePath: path.join(folder(env.CODEX_HOME, '.codex'), 'config.toml'), read: parseCodexMcpToml },
+    ...(workspace
+      ? ([
+          { agent: 'claude', filePath: path.join(workspace, '.mcp.json'), read: plain, ofWorkspace: true },
+          { agent: 'cursor', filePath: path.join(workspace, '.cursor/mcp.json'), read: plain, ofWorkspace: true },
+        ] as const)
+      : []),
+  ]
+}
+
+function readFile<Found>(file: string, read: (text: string) => readonly Found[]): readonly Found[] {
+  try {
+    return statSync(file).isFile() ? read(readFileSync(file, 'utf8')) : []
+  } catch {
+    return []
+  }
+}
+
+function withTilde(file: string, home: string): string {
+  if (file === home) return '~'
+  return file.startsWith(home + path.sep) ? `~/${path.relative(home, file)}` : file
+}
+
+/** Every field with its length, so that no two lists of fields look alike. */
+function discoveredServerKey({
+  name,
+  unsupported,
+  command,
+  args = [],
+  env = [],
+  url,
+  headers = [],
+  transport,
+}: ServerDefinition) {
+  const values = transport === 'stdio' ? env : headers.map((header) => ({ ...header, name: header.name.toLowerCase() }))
+  const fields = [
+    ...(unsupported
+      ? [name, 'unsupported', unsupported, url ?? '']
+      : [name, transport ?? '', command ?? url ?? '', ...args]),
+    ...values.flatMap(({ name, value, sensitive }) => [name, value, sensitive ? '1' : '0']),
+  ]
+  return fields.map((field) => `${field.length}:${field}`).join('')
+}

@@ -1,0 +1,216 @@
+import { component, once, type Run, set, tagged } from '#platform/page/index.ts'
+import type { AntigravityDelegateStatus, AntigravityQuotaBucket } from '#shared/contracts/antigravity-status.ts'
+import type { AntigravityDelegateConfig } from '#shared/ipc/calls/antigravity-delegate.ts'
+import type { AppMsg } from '../../app/model/messages.ts'
+import { Alert } from '../../ui/controls/alert.tsx'
+import { Input } from '../../ui/controls/input.tsx'
+import { SelectControl } from '../../ui/controls/select-control.tsx'
+import { SwitchControl } from '../../ui/controls/switch-control.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import {
+  type AntigravityAnswer,
+  type AntigravityState,
+  antigravityChanged,
+  askAntigravity,
+} from './antigravity-commands.ts'
+import { AntigravitySignIn } from './antigravity-sign-in.tsx'
+import type { ProviderState } from './provider-forms.ts'
+import { SettingsField, SettingsFold } from './settings-fold.tsx'
+
+interface AntigravityShape {
+  props: { openIds: readonly string[] }
+  model: {
+    readonly state: AntigravityState | null
+    readonly busy: boolean
+    readonly error: string
+    /** What the person has typed and not saved; undefined where they have left it. */
+    readonly typed: { readonly binaryPath?: string }
+  }
+  messages: {
+    Told: { state: AntigravityState }
+    Asked: { ask: Run<AntigravityAnswer> }
+    Answered: { answer: AntigravityAnswer }
+    TypedPath: { value: string }
+    Toggled: { message: AppMsg }
+  }
+  events: { Toggled: { message: AppMsg } }
+}
+const Msg = tagged<AntigravityShape['messages']>()
+const Event = tagged<AntigravityShape['events']>()
+
+/** The coding agent of this name. Everything but the path acts at once. */
+export const AntigravitySection = component<AntigravityShape>('AntigravitySection', {
+  init: () => ({ state: null, busy: false, error: '', typed: {} }),
+  subscriptions: () => [
+    once('settings/FirstAntigravity', Msg.Asked({ ask: askAntigravity('delegateAntigravityGetStatus', {}) })),
+    antigravityChanged().as((state) => Msg.Told({ state })),
+  ],
+  update: {
+    Told: (model, { state }) => set(model, { state }),
+    Asked: (model, { ask }) => [set(model, { busy: true, error: '' }), ask.as((answer) => Msg.Answered({ answer }))],
+    Answered: (model, { answer }) =>
+      set(model, { busy: false, error: answer.error, state: answer.state ?? model.state }),
+    TypedPath: (model, { value }) => set(model, { typed: { binaryPath: value } }),
+    Toggled: (model, { message }) => [model, Event.Toggled({ message })],
+  },
+  view: ({ model, props, send }) => {
+    const { busy, error, state, typed } = model
+    if (!state) return null
+    const { config, status } = state
+    const { ring, text } = stateOf(status)
+    const ask = (ask: Run<AntigravityAnswer>) => send(Msg.Asked({ ask }))
+    const save = (config: Partial<AntigravityDelegateConfig>) =>
+      ask(askAntigravity('delegateAntigravitySetConfig', config))
+    const toggle = (
+      label: string,
+      checked: boolean,
+      change: (checked: boolean) => Partial<AntigravityDelegateConfig>,
+    ) => (
+      <SettingsField label={label}>
+        <SwitchControl
+          checked={checked}
+          disabled={busy}
+          ariaLabel={`${label} (Antigravity)`}
+          onCheckedChange={(checked) => save(change(checked))}
+        />
+      </SettingsField>
+    )
+    const path = typed.binaryPath ?? config.binaryPath
+    const problem = error || status.error
+    return (
+      <SettingsFold
+        id="provider-antigravity"
+        openIds={props.openIds}
+        name="Antigravity"
+        ring={ring}
+        state={text}
+        testId="app-settings-antigravity-delegate"
+        onMessage={(message) => send(Msg.Toggled({ message }))}
+      >
+        {toggle('Hand tasks to it', status.enabled, (enabled) => ({ enabled }))}
+        <AntigravitySignIn {...{ status, config, busy }} onAsked={({ ask: asked }) => ask(asked)} />
+        <SettingsField label="Model">
+          <SelectControl
+            value={config.model}
+            items={withChosen(
+              [
+                { value: '', label: 'Its own choice' },
+                ...status.availableModels.map(({ id, label }) => ({ value: id, label })),
+              ],
+              config.model,
+            )}
+            disabled={busy}
+            ariaLabel="Model of Antigravity"
+            onPicked={({ value }) => save({ model: value })}
+          />
+        </SettingsField>
+        <SettingsField label="Effort">
+          <SelectControl
+            value={config.effort}
+            items={efforts}
+            disabled={busy}
+            ariaLabel="Effort of Antigravity"
+            onPicked={({ value }) => save({ effort: efforts.find((effort) => effort.value === value)?.value })}
+          />
+        </SettingsField>
+        <SettingsField label="Changes">
+          <SelectControl
+            value={config.executionMode}
+            items={modes}
+            disabled={busy}
+            ariaLabel="Changes by Antigravity"
+            onPicked={({ value }) => save({ executionMode: modes.find((mode) => mode.value === value)?.value })}
+          />
+        </SettingsField>
+        {toggle('Work in a copy of the project', config.worktreeByDefault, (worktreeByDefault) => ({
+          worktreeByDefault,
+        }))}
+        {toggle(
+          'Go on when a usage limit has passed',
+          config.autoResumeAfterUsageLimit,
+          (autoResumeAfterUsageLimit) => ({ autoResumeAfterUsageLimit }),
+        )}
+        <form
+          onSubmit={(event) => {
+            event.preventDefault()
+            save({ binaryPath: path.trim() })
+          }}
+        >
+          <SettingsField label="Program">
+            <Input
+              value={path}
+              placeholder={status.binaryPath ?? 'Found by itself'}
+              ariaLabel="Path of Antigravity's program"
+              onInput={(value) => send(Msg.TypedPath({ value }))}
+            />
+          </SettingsField>
+          {problem && <Alert color="danger" description={problem} />}
+          <div class="vx-settings-actions">
+            {!status.installed && (
+              <Button
+                color="secondary"
+                variant="outline"
+                size="sm"
+                disabled={busy}
+                loading={status.installInProgress}
+                onClick={() => ask(askAntigravity('delegateAntigravityInstallCli', {}))}
+              >
+                Install
+              </Button>
+            )}
+            <Button
+              color="secondary"
+              variant="ghost"
+              size="sm"
+              disabled={busy}
+              onClick={() => ask(askAntigravity('delegateAntigravityTest', {}))}
+            >
+              Test
+            </Button>
+            <Button type="submit" size="sm" loading={busy}>
+              Save
+            </Button>
+          </div>
+        </form>
+      </SettingsFold>
+    )
+  },
+})
+
+const efforts = [
+  { value: '', label: 'Its own choice' },
+  { value: 'low', label: 'Low' },
+  { value: 'medium', label: 'Medium' },
+  { value: 'high', label: 'High' },
+  { value: 'xhigh', label: 'Very high' },
+  { value: 'max', label: 'Highest' },
+] as const
+
+const modes = [
+  { value: 'default', label: 'Ask' },
+  { value: 'accept-edits', label: 'Accept edits' },
+  { value: 'auto', label: 'Decide by itself' },
+  { value: 'plan', label: 'Only plan' },
+] as const
+
+/** Models are known only after a first run. */
+const withChosen = (items: readonly { value: string; label: string }[], chosen: string) =>
+  items.some(({ value }) => value === chosen) ? items : [...items, { value: chosen, label: chosen }]
+
+function stateOf(status: AntigravityDelegateStatus): ProviderState {
+  const { activeRuns, configured, detectedVersion, enabled, installed, ready } = status
+  if (!enabled) return { ring: { state: 'idle' }, text: 'Off' }
+  if (activeRuns > 0) return { ring: { state: 'working' }, text: `${activeRuns} at work` }
+  if (ready) {
+    const facts = ['Ready', detectedVersion, status.tierName, quotaLeft(status.quotaBuckets)]
+    return { ring: { state: 'semantic', tone: 'ok' }, text: facts.filter(Boolean).join(' · ') }
+  }
+  const text = !installed ? 'Not installed' : configured ? 'Not ready' : 'Needs a sign-in'
+  return { ring: { state: 'semantic', tone: 'warn' }, text }
+}
+
+/** Of what runs out first. */
+function quotaLeft(buckets: readonly AntigravityQuotaBucket[]): string {
+  const left = buckets.map(({ disabled, remainingFraction }) => (disabled ? 0 : remainingFraction))
+  return left.length > 0 ? `${Math.round(Math.min(...left) * 100)} % left` : ''
+}

@@ -1,0 +1,119 @@
+import type { McpServerRecord, McpStateSnapshot } from '#shared/contracts/mcp-connector.ts'
+import type { ToolServer } from '#shared/ipc/calls/sessions.ts'
+import { overflowMenu } from '../../ui/controls/dropdown-menu.tsx'
+import { Row } from '../../ui/controls/rows/row.tsx'
+import { SwitchControl } from '../../ui/controls/switch-control.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+
+export interface ToolsRowProps {
+  readonly server: McpServerRecord
+  readonly state: McpStateSnapshot
+  readonly connection?: ToolServer
+  readonly busy: boolean
+  readonly onSwitch: (enabled: boolean) => void
+  readonly onSwitchHere: (enabled: boolean) => void
+  readonly onSignIn: () => void
+  readonly onRemove: () => void
+}
+
+/** A server: how it stands, and all that can be done with it. */
+export const ToolsRow = ({ server, state, connection, busy, ...on }: ToolsRowProps) => {
+  const { id, displayName, enabled, name, transport } = server
+  const isOffHere = state.excludedServerIds.includes(id)
+  const wantsSignIn =
+    state.signInRequiredServerIds.includes(id) || (server.oauth !== undefined && !server.hasAccessToken)
+  const { ring, text } = describeState({ enabled, isOffHere, wantsSignIn, connection })
+  return (
+    <Row
+      size="settings"
+      title={displayName}
+      ring={ring}
+      subtitle={[text, placeOf(server), ...variablesOf(server)].join(' · ')}
+      testId={`app-tool-server-${name}`}
+      control={
+        <>
+          {enabled && wantsSignIn && (
+            <Button
+              color="secondary"
+              variant="outline"
+              size="sm"
+              disabled={busy}
+              testId="app-tool-sign-in"
+              onClick={on.onSignIn}
+            >
+              Sign in
+            </Button>
+          )}
+          {overflowMenu({
+            key: 'more',
+            label: `More for ${displayName}`,
+            align: 'end',
+            disabled: busy,
+            testId: 'app-tool-more',
+            items: [
+              {
+                value: 'here',
+                label: 'Use in this project',
+                checked: !isOffHere,
+                disabled: !enabled,
+                testId: 'app-tool-here',
+              },
+              ...(transport === 'stdio' ? [] : [{ value: 'sign-in', label: 'Sign in' }]),
+              { value: 'remove', label: 'Remove', danger: true, separatorBefore: true, testId: 'app-tool-remove' },
+            ],
+            onPick(value) {
+              if (value === 'here') on.onSwitchHere(isOffHere)
+              if (value === 'sign-in') on.onSignIn()
+              if (value === 'remove') on.onRemove()
+            },
+          })}
+          <SwitchControl
+            checked={enabled}
+            disabled={busy}
+            ariaLabel={`${displayName}, in all projects`}
+            onCheckedChange={on.onSwitch}
+          />
+        </>
+      }
+    />
+  )
+}
+
+/** Whoever switches a program on should see all that it will run. */
+export const placeOf = ({ command, args = [], url = '' }: Pick<McpServerRecord, 'command' | 'args' | 'url'>) =>
+  command ? [command, ...args.map(quoted)].join(' ') : (URL.parse(url)?.host ?? url)
+
+/** A server from a strange folder could ask for any. */
+function variablesOf({ env = {}, headers = {} }: McpServerRecord): string[] {
+  const names = [...Object.values(env), ...Object.values(headers)].flatMap(
+    (value) => /\$\{(?:env:)?(\w+)\}/.exec(value)?.[1] ?? [],
+  )
+  return names.length > 0 ? [`Gets ${[...new Set(names)].join(', ')}`] : []
+}
+
+const quoted = (text: string) => (/^[^\s"']+$/.test(text) ? text : JSON.stringify(text))
+
+interface Standing {
+  readonly enabled: boolean
+  readonly isOffHere: boolean
+  readonly wantsSignIn: boolean
+  readonly connection?: ToolServer
+}
+
+function describeState({ enabled, isOffHere, wantsSignIn, connection }: Standing): {
+  readonly ring: StatusRingProps
+  readonly text: string
+} {
+  if (!enabled) return { ring: { state: 'idle' }, text: 'Off' }
+  if (isOffHere) return { ring: { state: 'idle' }, text: 'Off in this project' }
+  if (wantsSignIn) return { ring: { state: 'semantic', tone: 'warn' }, text: 'Needs a sign-in' }
+  if (connection?.status === 'connected') return { ring: { state: 'semantic', tone: 'ok' }, text: 'Connected' }
+  if (connection?.status === 'failed') {
+    return { ring: { state: 'semantic', tone: 'alert' }, text: shorten(connection.error) || 'Could not connect' }
+  }
+  return { ring: { state: 'working' }, text: 'Connecting' }
+}
+
+/** Programs write a lot before they give up. */
+const shorten = (text: string) => (text.length > 200 ? `${text.slice(0, 200).trimEnd()}…` : text)
