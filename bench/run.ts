@@ -1,4 +1,5 @@
 import { startDisplay } from '#platform/shell/testing.ts'
+import { measureConversationSearch } from './conversation-search.ts'
 import { measureEngine } from './engine.ts'
 import type { Figure } from './figure.ts'
 import { measureFirstPaint } from './first-paint.ts'
@@ -11,8 +12,8 @@ const { DISPLAY, WAYLAND_DISPLAY } = process.env
 const display = DISPLAY || WAYLAND_DISPLAY ? undefined : await startDisplay()
 if (display) process.env.DISPLAY = display.name
 try {
-  for (const measure of [measureFirstPaint, measureMessages, measureEngine, measureProvider, measureReply])
-    for (const figure of await measure()) print(figure)
+  const measures = [measureFirstPaint, measureMessages, measureEngine, measureProvider, measureReply]
+  for (const measure of [...measures, measureConversationSearch]) for (const figure of await measure()) print(figure)
 } finally {
   display?.close()
 }

@@ -40,12 +40,21 @@ export function bindConversationContainer(
 export const conversationContainer = (ctx: EngineHostContext, conversationId: string): ContainerBinding | null =>
   ctx.conversations.get(conversationId)?.container ?? null
 
+/** The binding of a conversation that was brought back here, so that it doesn't follow "" elsewhere. */
+const thisComputer: RemoteExecutionBinding = {
+  ...{ hostId: 'local', hostLabel: 'This Computer', cwd: '' },
+  bundle: { client: { stepZeroProbe: async () => null } },
+}
+
 /** A conversation without a binding of its own has that of "". */
-export const conversationRemoteExecution = (
+export function conversationRemoteExecution(
   ctx: EngineHostContext,
   conversationId: string,
-): RemoteExecutionBinding | null =>
-  ctx.conversations.get(conversationId)?.remoteExecution ?? ctx.conversations.get('')?.remoteExecution ?? null
+): RemoteExecutionBinding | null {
+  const { conversations } = ctx
+  const binding = conversations.get(conversationId)?.remoteExecution ?? conversations.get('')?.remoteExecution ?? null
+  return binding === thisComputer ? null : binding
+}
 
 export interface SwitchOptions {
   /** Look at the other computer first; the model is told what was found. */
@@ -61,11 +70,12 @@ export async function bindConversationRemoteExecution(
   binding: RemoteExecutionBinding | null,
   { probeOnSwitch = true, emitContextDelta = true }: SwitchOptions = {},
 ): Promise<unknown> {
-  const conversation = conversationOf(ctx, conversationId.trim() || ctx.activeConversationId)
-  const here = { hostId: 'local', hostLabel: 'This Computer', cwd: ctx.cwd }
-  const from = conversation.remoteExecution ?? here
+  const id = conversationId.trim() || ctx.activeConversationId
+  const conversation = conversationOf(ctx, id)
+  const here = { ...thisComputer, cwd: ctx.cwd }
+  const from = conversationRemoteExecution(ctx, id) ?? here
   const to = binding ?? here
-  conversation.remoteExecution = binding
+  conversation.remoteExecution = binding ?? thisComputer
   if (from.hostId === to.hostId && from.cwd === to.cwd) return null
 
   if (conversation.sessionId) ctx.options.forgetWorkspaceFiles?.(conversation.sessionId)

@@ -4,7 +4,7 @@ import type { BackgroundJobDetail, SubagentDetail } from '#shared/contracts/agen
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
-import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { CutOff, EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import type { ContainerBinding, RemoteExecutionBinding } from './bindings.ts'
 import type { VantrelEngineOptions } from './options.ts'
@@ -87,8 +87,12 @@ export interface HostConversation {
   readonly notes: string[]
   /** The history that came from the cloud was handed to the session. */
   recallSeeded: boolean
+  /** The folder that the person has chosen for it since the start; "" leaves it in that of its session. */
+  cwd: string
   container: ContainerBinding | null
   remoteExecution: RemoteExecutionBinding | null
+  /** How many prompts the fast path was asked for. */
+  fastPathPrompts: number
   /** Prompts on their way to the engine. Completing one turns it back. */
   readonly underway: Set<Deferred.Deferred<void>>
 }
@@ -136,6 +140,8 @@ export interface HostTurn {
   autonomous: boolean
   /** It took note and has nothing to say, so far. */
   acknowledged: boolean
+  /** Why its latest answer isn't whole. */
+  cutOff: CutOff | null
   perf: TurnPerfRecord
   /** Settles when the turn has ended and everybody was told. */
   readonly done: Promise<void>
@@ -164,6 +170,8 @@ export interface HostSubagent extends SubagentDetail {
   /** How far it was when the running answer began. */
   answerStart: Pick<SubagentDetail, 'activity' | 'reply'>
   readonly toolCalls: Map<string, TrackedToolCall>
+  /** What it has done is only in its transcript. */
+  isReleased: boolean
 }
 
 export interface RecentTool {

@@ -1,6 +1,7 @@
 import type { EngineModelRef, EnginePlugin } from '#platform/engine/index.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { PromptPrefix } from '../local-servers/qwen4/prefix-prewarm.ts'
 import type { HostStores } from '../memory/host-stores.ts'
 import type { PluginHost } from './plugin-host.ts'
 import type { FastPath } from './turns/fast-path.ts'
@@ -24,6 +25,9 @@ export interface VantrelEngineOptions extends HostStores {
   readonly searchDbPath?: string
   /** Seals what is written of conversations outside the engine. */
   readonly localTranscriptEncryptionKey?: Buffer
+
+  /** Whether the person wants to be asked before agents do something, at this moment. Without it they don't. */
+  readonly asksBeforeActions?: () => boolean
 
   /** Cloud models need an account, unless this is false. */
   readonly requireAuth?: boolean
@@ -68,7 +72,7 @@ export interface LocalServerHooks {
     readonly cwd: string
     readonly model: EngineModelRef
     readonly contextTokens: number
-  }) => { readonly system: string; readonly reasoningEffort: string }
+  }) => PromptPrefix
 }
 
 export interface AgentTavikHooks extends Pick<LocalServerHooks, 'ensureQwen4ServerBaseUrl' | 'getContextLimit'> {

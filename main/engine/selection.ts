@@ -3,6 +3,7 @@ import type { EngineHostContext } from './context.ts'
 import { chosenModel } from './models.ts'
 import { conversationOf } from './sessions.ts'
 import { prewarmInferenceConnection } from './turns/prewarm.ts'
+import { workingFolder } from './working-folder.ts'
 
 /** What the person has before them: model, folder and conversation. */
 
@@ -13,11 +14,15 @@ export function setModel(ctx: EngineHostContext, selection: string): void {
   ctx.usage = { ...ctx.usage, model }
 }
 
-/** False for what is no folder, and while the shown turn works in the old one. */
+/**
+ * Chooses the folder of new conversations and of the shown one; the others stay where they are. False for what is no
+ * folder, and while the shown turn works in another one.
+ */
 export function setCwd(ctx: EngineHostContext, folder: string): boolean {
-  if (ctx.activeSessionId && ctx.sessions.get(ctx.activeSessionId)?.turn) return false
   const cwd = resolveDirectory(folder)
-  if (!cwd) return false
+  const shown = ctx.activeSessionId ? ctx.sessions.get(ctx.activeSessionId) : undefined
+  if (!cwd || (shown?.turn && shown.cwd !== workingFolder(cwd))) return false
+  if (ctx.activeConversationId) conversationOf(ctx, ctx.activeConversationId).cwd = cwd
   if (cwd !== ctx.cwd && !ctx.activeConversationId) ctx.activeSessionId = null
   ctx.cwd = cwd
   return true

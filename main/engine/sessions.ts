@@ -39,8 +39,10 @@ export function conversationOf(ctx: EngineHostContext, conversationId: string): 
     sessionId: null,
     notes: [],
     recallSeeded: false,
+    cwd: '',
     container: null,
     remoteExecution: null,
+    fastPathPrompts: 0,
     underway: new Set(),
   }
   ctx.conversations.set(conversationId, conversation)
@@ -71,6 +73,12 @@ export function sessionConversation(ctx: EngineHostContext, sessionId: string | 
   if (!sessionId) return ctx.activeConversationId
   const root = rootSession(ctx, sessionId)
   return ctx.sessions.get(root)?.conversationId || (root === ctx.activeSessionId ? ctx.activeConversationId : '')
+}
+
+/** The member by which an event names its conversation; none for a session without one. */
+export function ofConversation(ctx: EngineHostContext, sessionId: string | null): { conversationId?: string } {
+  const conversationId = sessionConversation(ctx, sessionId)
+  return conversationId ? { conversationId } : {}
 }
 
 /** Both find each other from now on. The session becomes the active one if its conversation is. */

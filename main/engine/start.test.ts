@@ -2,8 +2,8 @@ import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import { define } from '#platform/engine/index.ts'
 import { closeEngine } from './close.ts'
+import { startTestHost } from './engine-host.fixture.ts'
 import { startEngine } from './start.ts'
-import { startTestHost } from './test-host.ts'
 
 let host: Awaited<ReturnType<typeof startTestHost>>
 afterEach(() => host.close())

@@ -10,6 +10,8 @@ import {
 } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { privateVariables } from '../host/base/provider-env.ts'
+import { approvalPlugin, approvalRules } from './approvals.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentEngineBootError } from './errors.ts'
 import { pluginHost } from './plugin-host.ts'
@@ -71,7 +73,9 @@ const definition = (ctx: EngineHostContext, plugins: readonly EnginePlugin[]) =>
   config: { directory: ctx.paths.config, project: false, claude: false } as const,
   instructions: { claude: false } as const,
   fs: { filewatcher: false, fff: false } as const,
-  plugins,
+  plugins: [...plugins, approvalPlugin(ctx)],
+  privateVariables,
+  rules: () => approvalRules(ctx),
 })
 
 /** Returns when no event can be missed any more. */

@@ -21,17 +21,21 @@ import { closeEngine } from './close.ts'
 import type { EngineHostContext, RecentTool } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
-import { cancelQuestion, type QuestionAnswers, replyPermission, replyQuestion } from './operations/answer-requests.ts'
-import { compactSession } from './operations/compact-session.ts'
-import { getConfigFilePath } from './operations/config-file.ts'
-import { exportSessionMarkdown } from './operations/export-session.ts'
-import { forkSession } from './operations/fork-session.ts'
-import { listMcpServers, type McpServerEntry, toggleMcpServer } from './operations/mcp-servers.ts'
+import type { TranscriptEnd } from './events/transcript.ts'
+import {
+  cancelQuestion,
+  listSavedPermissions,
+  type QuestionAnswers,
+  removeSavedPermission,
+  replyPermission,
+  replyQuestion,
+} from './operations/answer-requests.ts'
+import { getConfigFilePath, listMcpServers, type McpServerEntry, toggleMcpServer } from './operations/mcp-servers.ts'
 import type { Outcome } from './operations/outcome.ts'
-import { revertLastTurn } from './operations/revert-last-turn.ts'
-import { listSavedPermissions, removeSavedPermission } from './operations/saved-permissions.ts'
-import { getSessionContext } from './operations/session-context.ts'
+import { findConversationFolder, getSessionContext, readConversation } from './operations/session-context.ts'
+import { compactSession, exportSessionMarkdown, forkSession, revertLastTurn } from './operations/shown-session.ts'
 import { askSideQuestion } from './operations/side-question.ts'
+import { readLedgerOf, type TavikLedgerSnapshot } from './operations/symbolic-ledger.ts'
 import { waitForIdle, waitForIdleTree } from './operations/wait-for-idle.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import { setConversation, setCwd, setModel } from './selection.ts'
@@ -258,6 +262,21 @@ export class VantrelEngine {
 
   getSessionContext(sessionId?: string): Promise<readonly EngineSessionMessage[]> {
     return Effect.runPromise(getSessionContext(this.#ctx, sessionId))
+  }
+
+  /** The end of a conversation, or what stands before one of its messages; null when the engine doesn't know it. */
+  readConversation(conversationId: string, before?: string): Promise<TranscriptEnd | null> {
+    return Effect.runPromise(readConversation(this.#ctx, conversationId, before))
+  }
+
+  /** Where a conversation works; null when it has never worked here. */
+  findConversationFolder(conversationId: string): Promise<string | null> {
+    return Effect.runPromise(findConversationFolder(this.#ctx, conversationId))
+  }
+
+  /** What Agent Tavik knows of a task, by the id of the conversation or of its session. */
+  getAgentTavikSymbolicLedger(id?: string): Promise<TavikLedgerSnapshot> {
+    return Effect.runPromise(readLedgerOf(this.#ctx, id))
   }
 
   waitForIdle(conversationId?: string): Promise<void> {

@@ -9,7 +9,7 @@ export interface HostStores {
 
 /** Conversations as agents and people search them. */
 export interface ConversationArchive {
-  /** Replaces what was kept of the same conversation or subagent. */
+  /** Brings what is kept of a conversation or subagent up to date. */
   readonly save: (conversation: ArchivedConversation) => Promise<void>
 }
 
@@ -17,9 +17,9 @@ export interface ArchivedConversation {
   readonly conversationId: string
   /** Whose transcript this is, if not the conversation's own. Those of subagents aren't searched. */
   readonly subagentId?: string
-  readonly title: string
   readonly workspaceRoot: string
-  readonly transcript: readonly EngineSessionMessage[]
+  /** Gives what was said by now, or what followed a message. Fails when there is no such message any more. */
+  readonly read: (after?: string) => Promise<readonly EngineSessionMessage[]>
   /** The account that it begins in. */
   readonly accountId?: string
   /** Folder and database; without them the usual ones. */

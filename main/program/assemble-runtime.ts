@@ -103,6 +103,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     apiOrigin: account.apiOrigin,
     refreshAuthHeader: getCloudAuthHeader,
     enforceAgentTavikOnly: true,
+    asksBeforeActions: () => store.getPrefs().interactiveApprovals === true,
     ...models.options,
     fastPath,
     plugins: (host) => features.plugins(host),

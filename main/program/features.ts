@@ -25,6 +25,7 @@ import { cloudTools } from '../tools/cloud-tools.ts'
 import { pdfReader } from '../tools/pdf/read-pdf.ts'
 import { buildWorkspaceIndex, captureLandmarkSection } from '../tools/workspace/index/workspace-index.ts'
 import { languageTools } from '../tools/workspace/lsp/lsp-namespace.ts'
+import { worldwright } from '../worldwright/worldwright.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
 import { accountInvokes } from './invokes/account-invokes.ts'
@@ -106,6 +107,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: agentWorkInvokes(current) },
     { invokes: accountInvokes(current) },
     { invokes: consultInvokes },
+    worldwright(),
   ]
 }
 
@@ -119,6 +121,7 @@ export const createHarness = (
   current: Current,
 ): Harness =>
   harness({
+    asksForEveryMcpTool: () => current().prefs.interactiveApprovals === true,
     neighbours: {
       tavik,
       sidecars: tavik.sidecars,

@@ -41,6 +41,8 @@ interface MessageHandler {
 export interface HostGlobals {
   VantrelDesktop?: DesktopBridge
   __vxIdeBridge?: IdeBridge
+  /** Of the desktop program, as the first one. */
+  readonly __VANTREL_WORLDWRIGHT_HOST__?: { openWindow(): Promise<unknown> }
 
   /** Of native programs that show the page in a web view. */
   webkit?: { readonly messageHandlers?: { readonly vxDesktop?: MessageHandler; readonly vxMobile?: MessageHandler } }

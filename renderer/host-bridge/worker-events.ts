@@ -22,8 +22,12 @@ type EventOf<K extends Kind> = Extract<AgentWorkerEvent, { kind: K }>
 export function decodeWorkerEvent(value: unknown): AgentWorkerEvent | null {
   const told = recordOf(value)
   const kind = textOf(told?.kind) ?? ''
-  return told && Object.hasOwn(readers, kind) ? (readers[kind as keyof typeof readers]?.(told) ?? null) : null
+  if (!told || !Object.hasOwn(readers, kind) || notShownYet.includes(kind)) return null
+  return readers[kind as keyof typeof readers]?.(told) ?? null
 }
+
+/** The host tells them, but no part of the page shows them so far. Whoever builds that takes the name out. */
+const notShownYet: readonly string[] = ['command_output', 'reverted'] satisfies Kind[]
 
 const conversationId = trimmedTextOf
 const AS_TITLE = 60
@@ -89,8 +93,21 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
   thought: recordReader<EventOf<'thought'>>({ kind: () => 'thought', text: text(), conversationId }),
   reply: recordReader<EventOf<'reply'>>({ kind: () => 'reply', text: text(), conversationId }),
   ask: recordReader<EventOf<'ask'>>({ kind: () => 'ask', command: text(), ticket: number(), conversationId }),
+  command_output: recordReader<EventOf<'command_output'>>({
+    kind: () => 'command_output',
+    command: text(),
+    ticket: number(),
+    output: text(),
+    conversationId,
+  }),
   command: (told) => ({ ...readCommand(told), timed_out: hasTimedOut(told) }),
   view: recordReader<EventOf<'view'>>({ kind: () => 'view', path: text(), found: flag(), conversationId }),
+  reverted: recordReader<EventOf<'reverted'>>({
+    kind: () => 'reverted',
+    files: flag(),
+    skippedFiles: list(textOf),
+    conversationId,
+  }),
   ended: recordReader<EventOf<'ended'>>({
     kind: () => 'ended',
     ending: text('finished'),

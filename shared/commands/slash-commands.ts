@@ -24,9 +24,6 @@ export type SlashCommandName =
   | 'remember'
   | 'consult'
   | 'surface'
-  | 'claude'
-  | 'agy'
-  | 'delegate'
 
 export const slashCommandTable: readonly SlashCommand[] = [
   {
@@ -110,24 +107,5 @@ export const slashCommandTable: readonly SlashCommand[] = [
     command: 'surface',
     description: 'Publish an interactive MCP App decision surface into the Project Library',
     usage: '/surface <title> :: <prompt or options>',
-  },
-]
-
-/** Offered besides while there are other agents to hand a task to. */
-export const delegateSlashCommands: readonly SlashCommand[] = [
-  {
-    command: 'claude',
-    description: 'Delegate a coding task directly to local Claude Code (Agent SDK)',
-    usage: '/claude [--worktree] [--model <id>] [--plan] <task>',
-  },
-  {
-    command: 'agy',
-    description: 'Delegate a coding task directly to Google Antigravity (ACP)',
-    usage: '/agy [--worktree] [--model <id>] [--effort <level>] [--plan|--auto] <task>',
-  },
-  {
-    command: 'delegate',
-    description: 'Delegate a task to an enabled external agent (/delegate claude|agy <task>)',
-    usage: '/delegate <claude|agy> [--worktree] [--model <id>] <task>',
   },
 ]

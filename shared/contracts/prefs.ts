@@ -11,6 +11,11 @@ export interface DesktopPrefs {
   /** 300 to 760 pixels. */
   panelWidth: number
   notificationsEnabled: boolean
+  /**
+   * Agents ask before they run commands, change files or use tools from outside. Stored settings lack it until the person
+   * has chosen; then it's on as long as no folder was ever opened.
+   */
+  interactiveApprovals?: boolean
   /** The program that files are opened in. */
   preferredEditor: string
   /** 11 to 18 pixels. */

@@ -33,4 +33,8 @@ export function pageSecurityPolicy(moreServers: readonly string[] = []): string 
   ].join('; ')
 }
 
+/** The building game joins servers on the person's network, at whatever address they type. No other page may. */
+export const serversOfPage = (pathname: string): readonly string[] =>
+  /^\/worldwright(\/(index\.html)?)?$/.test(pathname) ? ['http:'] : []
+
 const withWebSocket = (origin: string) => [origin, origin.replace(/^http/, 'ws')]

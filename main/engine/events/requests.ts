@@ -1,7 +1,7 @@
 import type { EngineApi, EngineEventData, Op } from '#platform/engine/index.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { ofConversation } from './of-conversation.ts'
+import { ofConversation } from '../sessions.ts'
 
 /** Agents that wait for a person's word. */
 

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
+import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { cancelQuestion, replyPermission, replyQuestion } from '../operations/answer-requests.ts'
 import { askSideQuestion } from '../operations/side-question.ts'
-import { heard, startTestHost } from '../test-host.ts'
 
 let host: Awaited<ReturnType<typeof startTestHost>>
 afterEach(() => host.close())
@@ -53,6 +53,19 @@ test('a turn is told in the order in which it happens', async () => {
   )
   expect(host.ctx.usage).toMatchObject({ inputTokens: 60, outputTokens: 15, model: 'test/small' })
   expect(host.ctx.recentTools.at(-1)).toMatchObject({ name: 'read', command: 'Read a.txt', ok: true })
+})
+
+test('a command shows what it prints, and an answer that was cut off says so', async () => {
+  host = await startTestHost({
+    answers: [
+      [{ call: 'shell', input: { command: 'echo one; sleep 2' } }, { end: 'length' }],
+      ['And so', { end: 'length' }],
+    ],
+  })
+  const printed = heard(host.ctx, 'command_output')
+  const ended = host.ask('Count', { conversationId: 'one' })
+  expect(await printed).toMatchObject({ command: 'echo one; sleep 2', output: 'one', conversationId: 'one' })
+  expect(await ended).toMatchObject({ ending: 'length' })
 })
 
 test('a person answers what the agent asks', async () => {

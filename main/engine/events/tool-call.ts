@@ -1,6 +1,7 @@
 import type { ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { EngineHostContext, TrackedToolCall } from '../context.ts'
 
 /** What a tool call is about, in words for people. */
 export interface ToolCallDescription {
@@ -102,4 +103,32 @@ export function toolCallItem(
     return { ...item, kind: 'subagent', agent, description, status, output, subagentId: end?.sessionId || undefined }
   }
   return { ...item, kind: 'command', command, exit: end?.exit ?? null, timedOut: end?.timedOut ?? false, output }
+}
+
+interface CallEvent {
+  readonly id: string
+  readonly name: string
+  readonly input?: JsonRecord
+}
+
+/** Remembers a call until its end, which doesn't repeat what it is about. */
+export function beginToolCall(
+  ctx: EngineHostContext,
+  calls: Map<string, TrackedToolCall>,
+  { id, name, input = {} }: CallEvent,
+): TrackedToolCall {
+  const call = { id, ticket: ctx.nextTicket++, startedAtMs: Date.now(), ...describeToolCall(name, input) }
+  calls.set(id, call)
+  return call
+}
+
+/** A call whose arguments can't be read ends without having begun. */
+export function endToolCall(
+  ctx: EngineHostContext,
+  calls: Map<string, TrackedToolCall>,
+  event: CallEvent,
+): TrackedToolCall {
+  const call = calls.get(event.id) ?? beginToolCall(ctx, calls, event)
+  calls.delete(event.id)
+  return call
 }

@@ -1,11 +1,9 @@
 import type { EngineEventData } from '#platform/engine/index.ts'
-import { trimmedTextOf } from '#shared/json/fields.ts'
+import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { EngineHostContext, HostSession, HostTurn, TrackedToolCall } from '../context.ts'
-import { sessionFolder } from '../sessions.ts'
+import { ofConversation, sessionFolder } from '../sessions.ts'
 import { emitSubagentUpdate, noteSubagent } from '../work/subagents.ts'
-import { ofConversation } from './of-conversation.ts'
-import { type ToolCallEnd, toolCallEnd } from './tool-call.ts'
-import { beginToolCall, endToolCall } from './tracked-tool-calls.ts'
+import { beginToolCall, endToolCall, type ToolCallEnd, toolCallEnd } from './tool-call.ts'
 import { isAcknowledged } from './wakeups.ts'
 
 const keptRecentTools = 24
@@ -24,13 +22,18 @@ export function beginTurnCall(
   else if (!isSilent) ctx.emit({ kind: 'ask', command, ticket, ...ofConversation(ctx, session.id) })
 }
 
-/** The engine names the session of a subagent as soon as there is one. */
+/** A command tells what it prints. Of a subagent the engine names the session as soon as there is one. */
 export function followTurnCall(
   ctx: EngineHostContext,
   session: HostSession,
   { id, progress }: EngineEventData['session.tool.progress'],
 ): void {
   const call = session.toolCalls.get(id)
+  const output = textOf(progress.output)
+  if (call && !call.subagent && output !== undefined) {
+    const { command, ticket } = call
+    ctx.emit({ kind: 'command_output', command, ticket, output, ...ofConversation(ctx, session.id) })
+  }
   const sessionId = trimmedTextOf(progress.sessionID)
   if (!call?.subagent || !sessionId) return
   call.subagent.sessionId = sessionId

@@ -1,13 +1,16 @@
-import type { EngineEvent } from '#platform/engine/index.ts'
+import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
+import { cloudProviderId } from '#shared/models/cloud-models.ts'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
+import { sessionModel } from '../models.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
-import { beginActiveTurn, recordTurnDeltaTiming } from '../turns/active-turn.ts'
+import { ofConversation } from '../sessions.ts'
+import { beginActiveTurn, endActiveTurn, recordTurnDeltaTiming, recordTurnUsage } from '../turns/active-turn.ts'
+import { releaseSessions } from '../work/leave-memory.ts'
 import { isSignature } from './activity.ts'
-import { ofConversation } from './of-conversation.ts'
-import { endTurn } from './turn-end.ts'
+import { isPreemption } from './transcript.ts'
 import { beginTurnCall, endTurnCall, followTurnCall } from './turn-tool-calls.ts'
-import { countUsage } from './usage.ts'
 
 /** Tells of what happens in the session of a conversation. */
 export function followTurn(ctx: EngineHostContext, session: HostSession, event: EngineEvent): void {
@@ -23,9 +26,19 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       notePromptRead(ctx, session, event.data.messageID)
       break
     case 'session.answer.started':
-      if (session.turn)
-        ctx.emit({ kind: 'answer_started', again: event.data.again, ...ofConversation(ctx, session.id) })
+      if (!session.turn) break
+      session.turn.cutOff = null
+      ctx.emit({ kind: 'answer_started', again: event.data.again, ...ofConversation(ctx, session.id) })
       break
+    case 'session.answer.cut':
+      if (session.turn) session.turn.cutOff = event.data.reason
+      break
+    case 'session.reverted': {
+      const { files, skippedFiles } = event.data
+      ctx.emit({ kind: 'reverted', files, skippedFiles, ...ofConversation(ctx, session.id) })
+      runInBackground(ctx, 'mirror-reverted', syncConversationMirror(ctx, session.id))
+      break
+    }
     case 'session.execution.succeeded':
     case 'session.execution.interrupted':
     case 'session.execution.failed':
@@ -78,4 +91,65 @@ function followAnswer(ctx: EngineHostContext, session: HostSession, turn: HostTu
     case 'session.tool.failed':
       endTurnCall(ctx, session, turn, event.data)
   }
+}
+
+type EndEvent = Extract<
+  EngineEvent,
+  { type: 'session.execution.succeeded' | 'session.execution.interrupted' | 'session.execution.failed' }
+>
+
+const sessionExpired = 'Your session expired. Log in again.'
+
+function endTurn(ctx: EngineHostContext, session: HostSession, event: EndEvent): void {
+  const failure = event.type === 'session.execution.failed' ? event.data.error : undefined
+  const isOvertaken = session.stop === 'overtaken'
+  session.stop = null
+  // The failure of what was cut off for a steer may come after the steer has gone on.
+  if (isOvertaken || session.preempted || isPreemption(failure?.message)) return
+  const { authLost, id } = session
+  session.authLost = false
+
+  const acknowledged = event.type === 'session.execution.succeeded' && session.turn?.acknowledged === true
+  if (event.type === 'session.execution.succeeded') {
+    endActiveTurn(ctx, id, acknowledged ? 'acknowledged' : (session.turn?.cutOff ?? 'finished'))
+  } else if (authLost) {
+    endActiveTurn(ctx, id, 'auth_required', sessionExpired)
+  } else if (failure?.status === 401 && toEngineModelRef(sessionModel(ctx, id)).providerID === cloudProviderId) {
+    const loss = { status: 401, reason: 'session_failed_401', sessionId: id }
+    ctx.emit({ kind: 'auth_lost', ...loss, ...ofConversation(ctx, id) })
+    endActiveTurn(ctx, id, 'auth_required', sessionExpired)
+  } else if (failure) {
+    endActiveTurn(ctx, id, 'error', failure.message)
+  } else {
+    endActiveTurn(ctx, id, 'interrupted')
+  }
+  releaseSessions(ctx, id)
+  if (!acknowledged) runInBackground(ctx, 'mirror-conversation', syncConversationMirror(ctx, id))
+}
+
+/** Adds a model request to the totals, which are those of the session that was last at work. */
+function countUsage(ctx: EngineHostContext, data: EngineEventData['session.usage.recorded']): void {
+  const { cost, sessionID, tokens } = data
+  recordTurnUsage(ctx, sessionID, tokens)
+  const before = ctx.usage.sessionId === sessionID ? ctx.usage : nothingUsed
+  ctx.usage = {
+    sessionId: sessionID,
+    model: sessionModel(ctx, sessionID),
+    inputTokens: before.inputTokens + tokens.input,
+    outputTokens: before.outputTokens + tokens.output,
+    reasoningTokens: before.reasoningTokens + tokens.reasoning,
+    cacheReadTokens: before.cacheReadTokens + tokens.cache.read,
+    cacheWriteTokens: before.cacheWriteTokens + tokens.cache.write,
+    costUsd: before.costUsd + cost,
+  }
+  ctx.emit({ kind: 'usage', ...ctx.usage, ...ofConversation(ctx, sessionID) })
+}
+
+const nothingUsed = {
+  inputTokens: 0,
+  outputTokens: 0,
+  reasoningTokens: 0,
+  cacheReadTokens: 0,
+  cacheWriteTokens: 0,
+  costUsd: 0,
 }

@@ -1,10 +1,11 @@
 import { Effect } from 'effect'
-import type { EngineApi, Json, Op } from '#platform/engine/index.ts'
+import type { EngineApi, Json, Op, SavedRule } from '#platform/engine/index.ts'
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { ofConversation } from '../events/of-conversation.ts'
+import { ofConversation } from '../sessions.ts'
+import { startEngine } from '../start.ts'
 
 /** A person's answers to agents. Each tells whether the request was still open. */
 
@@ -86,3 +87,20 @@ function asTexts(answers: QuestionAnswers): Record<string, string | readonly str
   }
   return texts
 }
+
+/** What a person has allowed for good. */
+export const listSavedPermissions = (ctx: EngineHostContext): Effect.Effect<readonly SavedRule[]> =>
+  startEngine(ctx).pipe(
+    Effect.flatMap((engine) => engine.permission.saved.list()),
+    reportFailure('list-saved-permissions'),
+    Effect.map((rules) => rules ?? []),
+  )
+
+/** Tells whether it worked. */
+export const removeSavedPermission = (ctx: EngineHostContext, ruleId: string): Effect.Effect<boolean> =>
+  startEngine(ctx).pipe(
+    Effect.flatMap((engine) => engine.permission.saved.remove({ id: ruleId.trim() })),
+    Effect.as(true),
+    reportFailure('remove-saved-permission'),
+    Effect.map(Boolean),
+  )

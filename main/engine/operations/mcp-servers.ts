@@ -1,5 +1,9 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { Effect } from 'effect'
-import type { McpServerStatus } from '#platform/engine/index.ts'
+import { engineNames, type McpServerStatus } from '#platform/engine/index.ts'
+import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { startEngine } from '../start.ts'
@@ -29,3 +33,17 @@ export const toggleMcpServer = Effect.fnUntraced(function* (ctx: EngineHostConte
   yield* (connect ? mcp.connect : mcp.disconnect)({ name: name.trim(), location: { directory: ctx.cwd } })
   return {}
 }, outcomeOf)
+
+/** Where people configure the engine by hand. A file that isn't there yet is made, with what can be filled in. */
+export async function getConfigFilePath({ paths, selectedModel }: EngineHostContext): Promise<string> {
+  const file = path.join(paths.config, engineNames.configFile)
+  const { providerID, id } = toEngineModelRef(selectedModel)
+  const content = `${JSON.stringify({ model: `${providerID}/${id}`, mcp: {} }, null, 2)}\n`
+  try {
+    await mkdir(paths.config, { recursive: true })
+    await writeFile(file, content, { flag: 'wx' })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') logNonFatalError('engine', error, 'config-file')
+  }
+  return file
+}

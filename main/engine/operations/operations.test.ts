@@ -4,14 +4,11 @@ import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
 import type { ArchivedConversation } from '../../memory/host-stores.ts'
-import { heard, startTestHost } from '../test-host.ts'
+import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { sendPrompt } from '../turns/send-prompt.ts'
 import { replyPermission, replyQuestion } from './answer-requests.ts'
-import { compactSession } from './compact-session.ts'
-import { getConfigFilePath } from './config-file.ts'
-import { exportSessionMarkdown } from './export-session.ts'
-import { forkSession } from './fork-session.ts'
-import { revertLastTurn } from './revert-last-turn.ts'
+import { getConfigFilePath } from './mcp-servers.ts'
+import { compactSession, exportSessionMarkdown, forkSession, revertLastTurn } from './shown-session.ts'
 import { askSideQuestion } from './side-question.ts'
 import { waitForIdle, waitForIdleTree } from './wait-for-idle.ts'
 
@@ -53,7 +50,9 @@ test('the last turn can be taken back, but never what somebody else has written 
   await host.ask('Write', inOne)
   const [a, b] = [join(host.folder, 'a.txt'), join(host.folder, 'b.txt')]
   await writeFile(b, 'person')
+  const reverted = heard(host.ctx, 'reverted')
   expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [b] })
+  expect(await reverted).toEqual({ kind: 'reverted', files: true, skippedFiles: [b], conversationId: 'one' })
   await expect(readFile(a)).rejects.toThrow('ENOENT')
 
   const exported = await runPromise(exportSessionMarkdown(host.ctx))
@@ -103,12 +102,11 @@ test('a conversation is kept when it has come to rest, with the subagents that w
     aside: ({ body }) => (body.messages[1].content.startsWith('You are a subagent') ? ['3.'] : undefined),
     host: { archive },
   })
-  await runPromise(sendPrompt(host.ctx, `Count them ${'all '.repeat(50)}`, inOne))
+  await runPromise(sendPrompt(host.ctx, 'Count them', inOne))
   await runPromise(waitForIdleTree(host.ctx, 'one'))
   expect(host.model.requests).toHaveLength(3)
   await runPromise(waitForIdle(host.ctx, 'one'))
   expect(kept.at(-1)).toMatchObject({ conversationId: 'one', workspaceRoot: host.folder })
-  expect(kept.at(-1)?.title).toHaveLength(96)
   const [subagentId] = host.ctx.subagents.keys()
   expect(kept).toContainEqual(expect.objectContaining({ conversationId: 'one', subagentId }))
 })

@@ -2,7 +2,8 @@ import { Effect } from 'effect'
 import type { EngineError, EngineSessionMessage } from '#platform/engine/index.ts'
 import type { EngineHostContext } from '../context.ts'
 import type { AgentEngineBootError } from '../errors.ts'
-import { readTranscript } from '../events/transcript.ts'
+import { readTranscript, readTranscriptEnd, type TranscriptEnd } from '../events/transcript.ts'
+import { findConversationSession, sessionFolder } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 
 /** The transcript of a session, by default of the shown one; empty when there is none. */
@@ -11,3 +12,21 @@ export const getSessionContext = (
   sessionId = ctx.activeSessionId,
 ): Effect.Effect<readonly EngineSessionMessage[], AgentEngineBootError | EngineError> =>
   Effect.flatMap(startEngine(ctx), (engine) => (sessionId ? readTranscript(engine, sessionId) : Effect.succeed([])))
+
+/** The end of a conversation, or what stands before one of its messages; null when the engine doesn't know it. */
+export const readConversation = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  conversationId: string,
+  before?: string,
+): Effect.fn.Return<TranscriptEnd | null, AgentEngineBootError | EngineError> {
+  const engine = yield* startEngine(ctx)
+  const sessionId = yield* findConversationSession(ctx, engine, conversationId)
+  return sessionId ? yield* readTranscriptEnd(engine, sessionId, before) : null
+})
+
+/** Where a conversation works; null when it has never worked here. */
+export const findConversationFolder = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId: string) {
+  const engine = yield* startEngine(ctx)
+  const sessionId = yield* findConversationSession(ctx, engine, conversationId)
+  return sessionId ? sessionFolder(ctx, sessionId) : null
+})

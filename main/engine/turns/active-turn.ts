@@ -115,6 +115,7 @@ function newTurn(autonomous: boolean): HostTurn {
     unread: new Map(),
     autonomous,
     acknowledged: false,
+    cutOff: null,
     perf,
     done: promise,
     resolveDone: resolve,

@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { resolveDirectory } from '../../host/base/resolve-directory.ts'
 import type { EngineHostContext } from '../context.ts'
 import {
   bindConversation,
@@ -31,20 +32,27 @@ export interface RecallEntry {
  * time: two first prompts of a conversation must not get two sessions.
  */
 export const ensureSession = (ctx: EngineHostContext, engine: EngineApi, wish: SessionWish) =>
-  ctx.sessionLock.withPermit(prepareSession(ctx, engine, wish))
+  inSession(ctx, engine, wish, Effect.succeed)
+
+/** The same, with something that comes before the next prompt. */
+export const inSession = <A, E>(
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  wish: SessionWish,
+  work: (sessionId: string) => Effect.Effect<A, E>,
+) => ctx.sessionLock.withPermit(Effect.flatMap(prepareSession(ctx, engine, wish), work))
 
 const prepareSession = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   engine: EngineApi,
   { conversationId, ...wish }: SessionWish,
 ): Effect.fn.Return<string, EngineError> {
-  const mirror = conversationOf(ctx, conversationId).container?.hostMirrorDir
-  const directory = workingFolder(wish.cwd?.trim() || mirror || ctx.cwd)
+  const known = conversationId ? yield* findConversationSession(ctx, engine, conversationId) : looseSession(ctx)
+  const directory = workingFolder(wish.cwd?.trim() || folderOf(ctx, conversationId))
   const location = { directory }
   const agent = wish.agent?.trim() || undefined
   const model = toEngineModelRef(wish.model)
 
-  const known = conversationId ? yield* findConversationSession(ctx, engine, conversationId) : looseSession(ctx)
   const sessionID =
     known ??
     (yield* engine.sessions.create({
@@ -76,6 +84,13 @@ const prepareSession = Effect.fnUntraced(function* (
   if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
   return sessionID
 })
+
+/** A conversation goes on where it began, unless its folder is gone or the person has chosen another one for it. */
+function folderOf(ctx: EngineHostContext, conversationId: string): string {
+  const { container, cwd, sessionId } = conversationOf(ctx, conversationId)
+  const before = conversationId && sessionId ? sessionOf(ctx, sessionId).cwd : ''
+  return container?.hostMirrorDir || resolveDirectory(cwd) || resolveDirectory(before) || ctx.cwd
+}
 
 /** The session of prompts that belong to no conversation. */
 function looseSession(ctx: EngineHostContext): string | null {

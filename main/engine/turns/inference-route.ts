@@ -11,8 +11,9 @@ import { sessionConversation, sessionOf } from '../sessions.ts'
 import { emitTurnStatus } from './active-turn.ts'
 
 /**
- * Makes sure that somebody answers a turn of Agent Tavik: the computer that its route names, else the server on this one,
- * started if need be, else whoever can step in. Fails with what the local server said when nobody can.
+ * Makes sure that somebody answers a turn of Agent Tavik: the computer that the person has chosen, and no other when that
+ * one isn't there; else the server on this one, started if need be, else whoever can step in. Fails with what the local
+ * server said when nobody can.
  */
 export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
@@ -23,7 +24,10 @@ export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   const { agentTavik, quorlix } = ctx.options
   const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
   if (model.providerID !== 'agent-tavik' || !startServer) return
-  const route = yield* asked('inference-route', () => agentTavik?.resolveInferenceRoute?.(sessionId))
+  const route = yield* Effect.tryPromise({
+    try: async () => agentTavik?.resolveInferenceRoute?.(sessionConversation(ctx, sessionId)),
+    catch: (error) => new AgentTurnError({ sessionId, message: messageOf(error) }),
+  })
   if (route && route.kind !== 'local') return
 
   const localError = yield* Effect.tryPromise({ try: () => startServer(sessionId), catch: messageOf }).pipe(

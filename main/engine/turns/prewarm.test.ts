@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
-import { startTestHost } from '../test-host.ts'
+import { startTestHost } from '../engine-host.fixture.ts'
 import { abortLocalPrefixPrewarm, prewarmInferenceConnection } from './prewarm.ts'
 
 const asked: string[] = []

@@ -6,6 +6,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import type { TurnEnding } from '../../host/ipc/host-event.ts'
 import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
+import { refusalMetadata } from '../events/transcript.ts'
 import { chosenModel } from '../models.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
@@ -13,6 +14,7 @@ import { startEngine } from '../start.ts'
 import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
 import { type PromptAttachment, promptFiles } from './attachments.ts'
 import { ensureSession, type RecallEntry } from './ensure-session.ts'
+import { askFastPath } from './fast-path.ts'
 import { ensureTavikInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
 
@@ -69,8 +71,8 @@ interface PromptedTurn extends SendPromptOptions {
 }
 
 const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
-  const { intercepted, promptForLlm } = yield* askFastPath(ctx, turn)
-  if (intercepted) return
+  const promptForLlm = yield* askFastPath(ctx, turn)
+  if (promptForLlm === null) return
 
   const engine = yield* startEngine(ctx)
   const sessionID = yield* ensureSession(ctx, engine, turn)
@@ -83,7 +85,10 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
   }
   const files = promptFiles(turn.attachments)
   yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model)).pipe(
-    Effect.onError(() => keepUnanswered(ctx, engine, { sessionID, text: turn.text, files })),
+    Effect.onError((cause) => {
+      const reason = Cause.hasInterruptsOnly(cause) ? '' : messageOf(Cause.squash(cause))
+      return keepUnanswered(ctx, engine, { sessionID, text: turn.text, files }, reason)
+    }),
   )
 
   const { notes } = conversationOf(ctx, turn.conversationId)
@@ -94,37 +99,19 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
   notes.splice(0, told)
 })
 
-/** What a person has written is still there when they have found a model for it. */
+/** What a person has written is still there when they have found a model for it, and so is why there was none. */
 const keepUnanswered = (
   ctx: EngineHostContext,
   engine: EngineApi,
   prompt: Pick<Parameters<EngineApi['sessions']['prompt']>[0], 'sessionID' | 'text' | 'files'>,
+  reason: string,
 ) =>
   reportFailure('keep-prompt')(
-    Effect.map(engine.sessions.prompt({ ...prompt, resume: false }), () =>
-      runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, prompt.sessionID)),
-    ),
-  )
-
-/** Without an answer by rule, a failure included, the model gets the prompt. */
-const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
-  const { fastPath } = ctx.options
-  const unanswered = { intercepted: false, promptForLlm: turn.text }
-  if (!fastPath?.isEnabled() || toEngineModelRef(turn.model).providerID !== 'agent-tavik') return unanswered
-  const conversation = conversationOf(ctx, turn.conversationId)
-  const asked = Effect.promise(() =>
-    fastPath.run({
-      text: turn.text,
-      model: turn.model,
-      conversationId: turn.conversationId,
-      cwd: turn.cwd ?? ctx.cwd,
-      hasAttachments: Boolean(turn.attachments?.length),
-      inContainer: conversation.container !== null,
-      bypass: turn.bypassFastPath === true,
-      suppressEnded: turn.suppressEndedEvent === true,
-      emit: ctx.emit,
-      queueNote: (note) => conversation.notes.push(note),
+    Effect.gen(function* () {
+      const { sessionID } = prompt
+      yield* engine.sessions.prompt({ ...prompt, resume: false })
+      const metadata = refusalMetadata(reason)
+      if (reason) yield* engine.sessions.synthetic({ sessionID, text: '', resume: false, metadata })
+      runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, sessionID))
     }),
   )
-  return (yield* reportFailure('fast-path')(asked)) ?? unanswered
-})

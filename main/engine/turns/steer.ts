@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { EngineApi } from '#platform/engine/index.ts'
+import { promptBehindFullCommand } from '../../tavik/core/fastpath/full-command.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext, HostSession } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
@@ -27,7 +28,12 @@ export const steer = Effect.fnUntraced(function* (
     yield* preempt(ctx, engine, session)
     beginActiveTurn(ctx, sessionID)
     const files = promptFiles(options.attachments)
-    const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files })
+    const prompt = yield* engine.sessions.prompt({
+      sessionID,
+      text: promptBehindFullCommand(text) ?? text,
+      delivery: 'steer',
+      files,
+    })
     notePrompt(ctx, sessionID, prompt.id, options.turnId)
   })
   const steering = Effect.catch(send, ({ message }) => giveUp(ctx, engine, sessionID, message))

@@ -2,9 +2,9 @@ import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test, vi } from 'vitest'
+import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { getSessionContext } from '../operations/session-context.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
-import { heard, startTestHost } from '../test-host.ts'
 import { interrupt } from './interrupt.ts'
 import { sendPrompt } from './send-prompt.ts'
 import { steer } from './steer.ts'
@@ -151,10 +151,14 @@ test('another model steps in for a local server that fails, if there is one', as
     },
   })
   expect(await host.ask('Hi', { model: tavik })).toMatchObject({ ending: 'error', text: 'No model is installed.' })
-  expect(await Effect.runPromise(getSessionContext(host.ctx))).toMatchObject([{ type: 'user', text: 'Hi' }])
+  expect(await Effect.runPromise(getSessionContext(host.ctx))).toMatchObject([
+    { type: 'user', text: 'Hi' },
+    { type: 'idle', outcome: 'failed', error: { message: 'No model is installed.' } },
+  ])
 
   fallback = { fallbackModelId: 'test/small', routeLabel: 'Spare' }
   const status = heard(host.ctx, 'turn_status')
   expect(await host.ask('Hi', { model: tavik })).toMatchObject({ ending: 'finished', stats: { model: 'test/small' } })
   expect(await status).toMatchObject({ phase: 'Routed to Spare' })
+  expect(said(await host.model.request(1))).toEqual(['Hi', 'Hi'])
 })

@@ -4,15 +4,16 @@ import type { SubagentActivityDelta, SubagentDetail, WorkStatus } from '#shared/
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSubagent } from '../context.ts'
 import { addItem, endReply, isSignature, type Timeline } from '../events/activity.ts'
-import { toolCallEnd, toolCallItem } from '../events/tool-call.ts'
-import { beginToolCall, endToolCall } from '../events/tracked-tool-calls.ts'
+import { beginToolCall, endToolCall, toolCallEnd, toolCallItem } from '../events/tool-call.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
+import { formerSteps, releaseSubagents } from './leave-memory.ts'
 import { emitSubagentUpdate, isShown } from './subagents.ts'
 
 /** Keeps a subagent's record and timeline up to date with what happens in its session. */
 export function followSubagent(ctx: EngineHostContext, subagent: HostSubagent, event: EngineEvent): void {
   const change = changeBy(ctx, subagent, event)
   if (change) applyChange(ctx, subagent, change)
+  if (subagent.status !== 'running') releaseSubagents(ctx)
   if (event.type === 'session.execution.succeeded') {
     runInBackground(ctx, 'mirror-subagent', syncConversationMirror(ctx, subagent.id))
   }
@@ -41,7 +42,13 @@ function changeBy(ctx: EngineHostContext, subagent: HostSubagent, event: EngineE
   switch (event.type) {
     case 'session.execution.started':
       return {
-        fields: { ...endReply(subagent), status: 'running', endedAtMs: null, errorText: '', currentAction: 'Working…' },
+        fields: {
+          ...endReply(formerSteps(ctx, subagent)),
+          status: 'running',
+          endedAtMs: null,
+          errorText: '',
+          currentAction: 'Working…',
+        },
         step: { kind: 'status', status: 'running' },
       }
     case 'session.execution.succeeded':

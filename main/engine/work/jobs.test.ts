@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
+import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { setConversation } from '../selection.ts'
-import { heard, startTestHost } from '../test-host.ts'
 import { getJobDetail, hydrateJobsForConversation, stopJob } from './job-operations.ts'
 
 let host: Awaited<ReturnType<typeof startTestHost>>

@@ -37,7 +37,7 @@ const readSubagent = Effect.fnUntraced(function* (ctx: EngineHostContext, sessio
     prompt: taskOf(transcript),
     directory: session.location.directory,
   })
-  Object.assign(subagent, workOf(session, transcript, isRunning))
+  Object.assign(subagent, workOf(session, transcript, isRunning), { isReleased: false })
   return subagentDetail(subagent)
 })
 

@@ -3,8 +3,9 @@ import { afterEach, expect, test } from 'vitest'
 import type { Answer } from '#test/peers/chat-model.ts'
 import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
+import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { setConversation } from '../selection.ts'
-import { heard, startTestHost } from '../test-host.ts'
+import { releaseSubagent } from './leave-memory.ts'
 import { registerExternalSubagentAdapter } from './subagent-adapters.ts'
 import { getSubagentDetail } from './subagent-detail.ts'
 import { hydrateSubagentsForConversation, sendSubagentMessage, stopSubagent } from './subagent-operations.ts'
@@ -90,6 +91,25 @@ test('a subagent can be stopped and goes on when it is spoken to', async () => {
   await wokenUp
   expect(await runPromise(getSubagentDetail(host.ctx, id))).toMatchObject({ status: 'completed', reply: '3 files.' })
   expect(told('subagent_update').map(({ subagent }) => subagent.status)).toContain('stopped')
+})
+
+test('the former steps of a subagent come back when it is spoken to', async () => {
+  const look = { call: 'shell', input: { command: 'ls' } }
+  await start([[spawn], ['I wait.'], ['Fine.'], ['So be it.']], [['I look.', look], ['3 files.'], ['4 files.']])
+  const wokenUp = heard(host.ctx, 'ended', 2)
+  await host.ask('How many files?', { conversationId: 'one' })
+  await wokenUp
+  const subagent = host.ctx.subagents.get(childId())!
+  releaseSubagent(subagent)
+  expect(subagent.activity).toEqual([])
+
+  const again = heard(host.ctx, 'ended')
+  await runPromise(sendSubagentMessage(host.ctx, subagent.id, 'Look again.'))
+  await again
+  expect(subagent).toMatchObject({
+    activity: [{ text: 'I look.' }, { command: 'ls' }, { kind: 'said', text: '3 files.' }],
+    reply: '4 files.',
+  })
 })
 
 test('of an answer that a subagent has to begin anew nothing stays', async () => {

@@ -37,6 +37,7 @@ export function noteSubagent(ctx: EngineHostContext, id: string, task: SubagentT
     activity: [],
     answerStart: { activity: [], reply: '' },
     toolCalls: new Map(),
+    isReleased: false,
   }
   subagent.title = description || subagent.title || 'Subagent'
   subagent.description = subagent.title
@@ -62,6 +63,6 @@ function subagentRecord(subagent: HostSubagent): SubagentRecord {
 }
 
 export function subagentDetail(subagent: HostSubagent): SubagentDetail {
-  const { answerStart: _, toolCalls: __, ...detail } = subagent
+  const { answerStart: _, toolCalls: __, isReleased: ___, ...detail } = subagent
   return detail
 }

@@ -98,7 +98,6 @@ test('an old conversation is found and read, although it lies sealed on disk', a
   const said = ['What colour has the fence?', 'Green, as decided.', 'Good.']
   saveConversation({
     conversationId: 'old',
-    title: 'Fence',
     workspaceRoot: folder,
     transcript: said.map((text, id) => ({ type: 'user', id: String(id), text, time: { created: id } })),
     projectsRoot,

@@ -18,7 +18,13 @@ export interface CloudAccount {
   getCreditsStatus(teamId?: string): Promise<AccountAnswer>
   startGitHubConnect(): Promise<AccountAnswer>
   /** Only routes that pages may use. */
-  cloudApiRequest(method: string, path: string, payload?: Readonly<Record<string, unknown>>): Promise<AccountAnswer>
+  cloudApiRequest(
+    method: string,
+    path: string,
+    payload?: Readonly<Record<string, unknown>>,
+    /** The cloud does what is asked with one key only once. */
+    idempotencyKey?: string,
+  ): Promise<AccountAnswer>
 
   setGitHubCallbackHandler(callback: () => void): void
   handleDeepLink(link: string): void

@@ -16,6 +16,8 @@ export interface CloudRequest {
   readonly body?: JsonRecord
   /** Of the account that asks. */
   readonly token?: string
+  /** The cloud does what is asked with one key only once. */
+  readonly idempotencyKey?: string
   /** Milliseconds. */
   readonly limit?: number
 }
@@ -31,13 +33,17 @@ export class CloudApi {
   async request(
     method: string,
     path: string,
-    { body, token, limit = requestLimit }: CloudRequest = {},
+    { body, token, idempotencyKey, limit = requestLimit }: CloudRequest = {},
   ): Promise<CloudAnswer> {
     try {
       const { status, json } = await apiHttpClientFacade.request({
         method,
         url: this.origin + path,
-        headers: { accept: 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+        headers: {
+          accept: 'application/json',
+          ...(token && { authorization: `Bearer ${token}` }),
+          ...(idempotencyKey && { 'idempotency-key': idempotencyKey }),
+        },
         jsonBody: body,
         cache: 'no-store',
         timeoutMs: limit,

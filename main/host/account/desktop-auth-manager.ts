@@ -5,7 +5,7 @@ import type { SecretSlot } from '../base/secret-slot.ts'
 import { desktopShell } from '../base/shell.ts'
 import { AccountSession } from './account-session.ts'
 import type { AccountAnswer, CloudAccount, CloudSession, SignInResult } from './cloud-account.ts'
-import { type CloudAnswer, CloudApi, isGood, resolveApiOrigin } from './cloud-api.ts'
+import { type CloudAnswer, CloudApi, type CloudRequest, isGood, resolveApiOrigin } from './cloud-api.ts'
 import { proxiedRequest } from './cloud-proxy.ts'
 import { EmailSignIn } from './email-sign-in.ts'
 import { noBrowser, OAuthSignIn } from './oauth-sign-in.ts'
@@ -101,11 +101,16 @@ export class DesktopAuthManager implements CloudAccount {
   // What the cloud does for the account
 
   /** Asks the cloud in the account's name. */
-  async authorizedJson(method: string, path: string, body?: JsonRecord, limit?: number): Promise<CloudAnswer> {
+  async authorizedJson(
+    method: string,
+    path: string,
+    body?: JsonRecord,
+    limits: Pick<CloudRequest, 'idempotencyKey' | 'limit'> = {},
+  ): Promise<CloudAnswer> {
     const error = await this.#account.prepare()
     if (error) return { status: 401, json: { ok: false, error } }
     return this.#account.send(
-      (token) => this.#api.request(method, path, { body, token, limit }),
+      (token) => this.#api.request(method, path, { ...limits, body, token }),
       isRefusedToken,
       ({ status }) => status === 401, // 403 may be about this request alone
     )
@@ -159,10 +164,18 @@ export class DesktopAuthManager implements CloudAccount {
   }
 
   /** A request that a page makes, if it's one that pages may make. */
-  async cloudApiRequest(method: string, path: string, payload?: JsonRecord): Promise<AccountAnswer> {
+  async cloudApiRequest(
+    method: string,
+    path: string,
+    payload?: JsonRecord,
+    idempotencyKey?: string,
+  ): Promise<AccountAnswer> {
     const request = proxiedRequest(this.apiOrigin, method, path, payload)
     if (typeof request === 'string') return { ok: false, status: 400, error: request }
-    const answer = await this.authorizedJson(request.method, request.path, payload, request.limit)
+    const answer = await this.authorizedJson(request.method, request.path, payload, {
+      idempotencyKey,
+      limit: request.limit,
+    })
     const { status, json } = answer
     if (isGood(answer)) return { ok: true, status, data: json ?? {} }
     const error = this.#api.reasonOf(answer, `Request failed (HTTP ${status}).`)

@@ -1,5 +1,14 @@
 import { Redacted } from 'effect'
 
+const keyVariables = {
+  ergoApiKey: 'VX_QUORLIX_ERGO_API_KEY',
+  subqApiKey: 'SUBQ_API_KEY',
+  fireworksApiKey: 'FIREWORKS_API_KEY',
+}
+
+/** Variables that hold keys. Whatever runs for an agent must not inherit them. */
+export const privateVariables: readonly string[] = Object.values(keyVariables)
+
 /** Providers that the environment sets up. Keys are wrapped, so that none gets into a log by accident. */
 export function readDesktopEnvConfig(env: NodeJS.ProcessEnv = process.env) {
   const text = (name: string) => env[name]?.trim() || undefined
@@ -9,9 +18,9 @@ export function readDesktopEnvConfig(env: NodeJS.ProcessEnv = process.env) {
   }
   return {
     ergoUrl: text('VX_QUORLIX_ERGO_URL'),
-    ergoApiKey: secret('VX_QUORLIX_ERGO_API_KEY'),
-    subqApiKey: secret('SUBQ_API_KEY'),
+    ergoApiKey: secret(keyVariables.ergoApiKey),
+    subqApiKey: secret(keyVariables.subqApiKey),
     subqBaseUrl: text('SUBQ_BASE_URL'),
-    fireworksApiKey: secret('FIREWORKS_API_KEY'),
+    fireworksApiKey: secret(keyVariables.fireworksApiKey),
   }
 }

@@ -15,8 +15,10 @@ export type EngineHostEvent =
       | 'reply'
       | 'ask'
       | 'command'
+      | 'command_output'
       | 'view'
       | 'question_asked'
+      | 'reverted'
       | 'subagent_spawned'
       | 'subagent_update'
       | 'subagent_activity'
@@ -42,7 +44,13 @@ export type EngineHostEvent =
 /** The end of a turn. Exactly one comes for each. */
 export type EndedEvent = PageEvent<'ended'> & { ending: TurnEnding }
 
-/** `acknowledged`: the agent woke up by itself, took note and had nothing to say. */
-export type TurnEnding = 'finished' | 'acknowledged' | 'interrupted' | 'auth_required' | 'error'
+/**
+ * `acknowledged`: the agent woke up by itself, took note and had nothing to say. With a `CutOff` the turn has ended well,
+ * but for the end of its answer.
+ */
+export type TurnEnding = 'finished' | CutOff | 'acknowledged' | 'interrupted' | 'auth_required' | 'error'
+
+/** The answer has reached its token limit, or the provider has stepped in. */
+export type CutOff = 'length' | 'content_filter'
 
 type PageEvent<Kind extends AgentWorkerEvent['kind']> = Extract<AgentWorkerEvent, { kind: Kind }>

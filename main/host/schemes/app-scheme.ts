@@ -19,7 +19,7 @@ export function registerAppScheme(rendererFolder: string): void {
     pageLoadGate.requestStarted()
     try {
       const response = await serveAppSchemeRequest(request, rendererFolder)
-      protectPage(response.headers)
+      protectPage(response.headers, new URL(request.url).pathname)
       return response
     } finally {
       pageLoadGate.requestFinished()
@@ -47,7 +47,7 @@ export function protectLiveWebPages(): void {
   if (page) desktopShell.schemes.onHeaders([`${new URL(page).origin}/`], (_, headers) => protectPage(headers))
 }
 
-function protectPage(headers: Headers): void {
-  headers.set('Content-Security-Policy', buildAppContentSecurityPolicy())
+function protectPage(headers: Headers, pathname?: string): void {
+  headers.set('Content-Security-Policy', buildAppContentSecurityPolicy(pathname))
   headers.set('X-Content-Type-Options', 'nosniff')
 }

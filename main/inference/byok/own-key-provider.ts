@@ -4,8 +4,8 @@ import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { waiting } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
-import { buildUpstreamHeaders, readRequestBody, type UpstreamHeaders } from '../kit/request-body.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+import { buildUpstreamHeaders, type UpstreamHeaders } from '../kit/upstream-headers.ts'
 import { retryLater } from '../retry-later.ts'
 
 export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus'> {
@@ -39,10 +39,9 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
   const tracked = createTrackedFetch<{ readonly modelId: string; readonly sessionId: string }>()
 
   const prepare = async (event: SessionHooks['http.request']) => {
-    const { request, sessionID: sessionId } = event
+    const { body, request, sessionID: sessionId } = event
     const apiKey = getApiKey()?.trim()
     if (!apiKey) throw new Error(service.missingKey)
-    const body = (await readRequestBody(request)).parsedBody ?? {}
     event.request = tracked.buildTrackedRequest({
       targetUrl: service.chatUrl(getBaseUrl?.()),
       method: request.method,

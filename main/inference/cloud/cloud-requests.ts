@@ -3,9 +3,9 @@ import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
-import { buildUpstreamHeaders, readRequestBody } from '../kit/request-body.ts'
 import { captureStreamTelemetry } from '../kit/stream-telemetry.ts'
 import { withoutKey } from '../kit/tracked-fetch.ts'
+import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { type CompressedBody, compressRequestBody, isCompressionRejected, plainBody } from './compress-body.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
 import { isMalformedMediaRejection } from './media/sanitize-media.ts'
@@ -64,11 +64,10 @@ export class CloudRequests {
   }
 
   async prepare(event: SessionHooks['http.request']): Promise<void> {
-    const { kind, sessionID: sessionId, request } = event
+    const { body, kind, sessionID: sessionId, request } = event
     const { getApiOrigin, getInferenceUrl } = this.#options
     const apiKey = await this.#authorize(sessionId)
     const url = resolveCloudInferenceUrl(getApiOrigin(), getInferenceUrl?.())
-    const body = (await readRequestBody(request)).parsedBody ?? {}
     const text = JSON.stringify(prepareBody(body, url))
     const sent = this.#mayCompress(url) ? await compressRequestBody(text) : plainBody(text)
     request.signal.throwIfAborted()

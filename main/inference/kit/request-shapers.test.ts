@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import { shapeSubqRequest } from '../byok/subq-request.ts'
+import { prepareBody } from '../cloud/prepare-body.ts'
+import { redactMessageSecrets } from './redact-egress.ts'
 import {
   endsWithToolTurn,
   shapeErgoRequest,
@@ -74,3 +77,30 @@ test('attachments that a model cannot take leave a notice', () => {
   const { messages } = shapeErgoRequest({ messages: [media] }, 'ergo-e32-maya-s')
   expect(JSON.stringify(messages)).toContain('[Attachment omitted: local Rudi R32 Ivud-U is text-only]')
 })
+
+test('the engine goes on with what it has asked', () => {
+  const asked = frozen({
+    model: 'm',
+    stream: true,
+    reasoning_effort: 'high',
+    tools: [{ function: { name: 'b' } }, { function: { name: 'a' } }],
+    messages: [
+      { role: 'system', content: 'Be good.' },
+      { role: 'user', content: [{ type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }] },
+      { role: 'assistant', tool_calls: [{ id: '1', function: { name: 'a', arguments: '{}' }, extra_content: {} }] },
+      { role: 'tool', tool_call_id: '1', content: 'key sk-proj-abcdefghijklmnop1234' },
+    ],
+  })
+  const shapes = [shapeQwen4Request, shapeZuzuravRequest, shapeTavikRequest, shapeSubqRequest]
+  for (const shape of shapes) expect(shape(asked, {})).not.toBe(asked)
+  shapeErgoRequest(asked)
+  prepareBody(asked, 'https://aiplatform.googleapis.com/v1')
+  prepareBody(asked, 'https://api.test/v1')
+  redactMessageSecrets(asked.messages)
+})
+
+/** Whoever changes it in place fails. */
+function frozen<Value extends object>(value: Value): Value {
+  for (const member of Object.values(value)) if (typeof member === 'object' && member) frozen(member)
+  return Object.freeze(value)
+}

@@ -9,8 +9,8 @@ import { nameByFirstPrompt } from '../kit/chat-title.ts'
 import { reportStartup, waiting } from '../kit/hooks.ts'
 import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
-import { buildUpstreamHeaders, readRequestBody } from '../kit/request-body.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { followWorkspaceFiles, type WorkspaceFiles } from '../kit/workspace-files.ts'
 import { type BackendName, backendOfModel, createBackends, type Status } from './backends.ts'
 import { quorlixProviderId as providerID, quorlixModels } from './models.ts'
@@ -78,9 +78,8 @@ class QuorlixRequests {
   }
 
   async prepare(event: SessionHooks['http.request']): Promise<void> {
-    const { kind, sessionID: sessionId, request } = event
+    const { body, kind, sessionID: sessionId, request } = event
     const isTurn = kind === 'primary'
-    const body = (await readRequestBody(request)).parsedBody ?? {}
     const name = this.#choose(textOf(body.model) ?? '', isTurn ? undefined : sessionId)
     const backend = this.#backends[name]
     const tellStatus = (status: Status) => isTurn && this.#tellStatus(sessionId, status)

@@ -1,6 +1,6 @@
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { buildUpstreamHeaders } from '../kit/request-body.ts'
+import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 
 /** How an endpoint has answered, in the words of the settings. */
 export interface EndpointAnswer {

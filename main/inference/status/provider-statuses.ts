@@ -55,7 +55,7 @@ export function watchProviders({ getPrefs, secret }: ProviderSettings): Provider
 }
 
 /** A slow answer to an earlier question doesn't replace the one to a later: the key may be another one by then. */
-function watch<Status>(readDefault: () => Status, probe: () => Promise<Status>): WatchedStatus<Status> {
+export function watch<Status>(readDefault: () => Status, probe: () => Promise<Status>): WatchedStatus<Status> {
   let current: Status | undefined
   let latest: Promise<Status> | undefined
   return {

@@ -1,5 +1,5 @@
-import type { InferenceRoute, RouteTelemetry } from '../../exec/routing/route.ts'
-import { type EndpointPolicy, resolveQwen4EndpointUrls } from '../../local-servers/protocol/endpoint-urls.ts'
+import { type EndpointPolicy, resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
+import type { InferenceRoute } from '../../exec/routing/route.ts'
 import type { WorkspaceContextOptions } from '../../local-servers/protocol/workspace-context.ts'
 import { redactSecretsInText } from '../kit/redact-egress.ts'
 
@@ -48,11 +48,4 @@ export function workspaceOptions({ route, policy, scrubsSecrets }: Destination):
     ...(sessionCacheKey && { extraHeaders: { 'x-vx-session-key': sessionCacheKey } }),
     ...(scrubsSecrets && { scrubText: (text) => redactSecretsInText(text).value }),
   }
-}
-
-/** What a person is told of the place. */
-export function locationOf({ route }: Destination): RouteTelemetry {
-  if (!route) return { location: 'local', hostId: 'local', hostLabel: 'This Computer' }
-  const { kind, hostId, hostLabel, backend, gpuName, zdr, attestationKind, rttMs } = route
-  return { location: kind, hostId, hostLabel, backend, gpuName, zdr, attestationKind, rttMs }
 }

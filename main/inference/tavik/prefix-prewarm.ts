@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#shared/json/fields.ts'
-import { resolveQwen4EndpointUrls } from '../../local-servers/protocol/endpoint-urls.ts'
+import { resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
 import type { Destination } from './destination.ts'
 
 const timeLimitMs = 1500

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import type { InferenceRoute } from '../../exec/routing/route.ts'
-import { buildUpstreamHeaders } from '../kit/request-body.ts'
+import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import type { Destination } from './destination.ts'
 
 /**

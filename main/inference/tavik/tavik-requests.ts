@@ -2,18 +2,18 @@ import { modelFetch, type SessionHooks } from '#platform/engine/index.ts'
 import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { hostNotReachable, type InferenceRoute, locationOf } from '../../exec/routing/route.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
 import { reportStartup } from '../kit/hooks.ts'
 import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
 import { redactMessageSecrets } from '../kit/redact-egress.ts'
-import { readRequestBody } from '../kit/request-body.ts'
 import { shapeTavikRequest } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import type { WorkspaceFiles } from '../kit/workspace-files.ts'
 import { capThinkingStream, type ThinkingBudgetHit } from './cap-thinking-stream.ts'
-import { type Destination, localDestination, locationOf, remoteDestination, workspaceOptions } from './destination.ts'
+import { type Destination, localDestination, remoteDestination, workspaceOptions } from './destination.ts'
 import type { TavikProviderOptions } from './options.ts'
 import { postPrefixPrewarm } from './prefix-prewarm.ts'
 import { createRequestWriter } from './request-writer.ts'
@@ -56,9 +56,8 @@ export class TavikRequests {
     const { kind, sessionID: sessionId, request } = event
     if (kind === 'primary') tell(() => this.#options.onBeforeQwen4Request?.())
     const destination = await this.#findDestination(sessionId, request.signal)
-    const { parsedBody } = await readRequestBody(request)
     request.signal.throwIfAborted()
-    const { body, scrubbedSecretsCount } = withoutSecrets(parsedBody ?? {}, destination)
+    const { body, scrubbedSecretsCount } = withoutSecrets(event.body, destination)
     const meta = {
       modelId: AGENT_TAVIK_MODEL_OPTION_ID,
       sessionId,
@@ -116,8 +115,7 @@ export class TavikRequests {
     failure.decision = { retry: false, delayMs: 0 }
     const route = this.#destinations.get(sessionId)?.route
     if (route) {
-      const mayRetry = isPassing && attempt <= 1 && route.failoverPolicy !== 'fail_closed'
-      if (mayRetry) failure.decision = { retry: true, delayMs: 500 }
+      failure.decision = await decideRemoteRetry(route, failure, isPassing)
     } else if (isPassing && attempt <= 2) {
       failure.decision = await this.#restart(sessionId)
     }
@@ -153,7 +151,7 @@ export class TavikRequests {
     this.#files.servedBy(sessionId, destination.baseUrl, workspaceOptions(destination))
     this.#options.onRouteTelemetry?.({
       sessionId,
-      ...locationOf(destination),
+      ...locationOf(destination.route),
       ...(destination.route && { scrubbedSecretsCount }),
     })
   }
@@ -195,6 +193,21 @@ export class TavikRequests {
       },
     })
   }
+}
+
+/** Never by somebody else: the person has chosen who sees the prompt. */
+async function decideRemoteRetry(
+  route: InferenceRoute,
+  { attempt, error }: SessionHooks['retry'],
+  isPassing: boolean,
+): Promise<SessionHooks['retry']['decision']> {
+  if (attempt <= 1 && error.status === 403 && (await route.mayAskAnew?.(error.response?.body ?? ''))) {
+    return { retry: true, delayMs: 0 }
+  }
+  if (isPassing && attempt <= 1 && route.failoverPolicy !== 'fail_closed') return { retry: true, delayMs: 500 }
+  // What is said of a connection that never came about tells less than who wasn't there.
+  const isAway = route.kind === 'remote_tailnet' && error.message.startsWith('fetch failed')
+  return { retry: false, delayMs: 0, ...(isAway && { reason: hostNotReachable(route.hostLabel) }) }
 }
 
 const noBudget = { maxThinkingTokens: 0, reasoningEffort: 'low' }

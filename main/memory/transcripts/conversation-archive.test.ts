@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import { DatabaseSync } from 'node:sqlite'
+import { setImmediate, setTimeout } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import type { AssistantMessage, EngineSessionMessage } from '#platform/engine/index.ts'
 import { conversationArchive, readArchivedTranscript } from './conversation-archive.ts'
@@ -42,7 +43,13 @@ const transcript: EngineSessionMessage[] = [
   { type: 'user', id: '4', text: '', time },
   { ...head, id: '5', content: [{ type: 'text', text: 'It stands.' }] },
 ]
-const conversation = { conversationId: 'chat/1', title: 'Fix the fence.', workspaceRoot, transcript, ...places }
+/** As the engine gives a transcript. */
+const reading = (messages: readonly EngineSessionMessage[]) => async (after?: string) => {
+  const place = messages.findIndex(({ id }) => id === after)
+  if (after !== undefined && place < 0) throw new Error(`There is no message ${after}.`)
+  return messages.slice(place + 1)
+}
+const conversation = { conversationId: 'chat/1', workspaceRoot, read: reading(transcript), ...places }
 
 const mirrors = () =>
   readdirSync(places.projectsRoot, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.jsonl'))
@@ -64,7 +71,11 @@ test('what was said and done is kept as lines, and found again', async () => {
 
   using index = new ConversationSearchIndex(places.searchDbPath)
   const [hit] = index.search({ query: 'planks host' }).results
-  expect(hit).toMatchObject({ conversationId: 'chat/1', transcriptPath: path.join(places.projectsRoot, mirror) })
+  expect(hit).toMatchObject({
+    conversationId: 'chat/1',
+    title: 'Fix the fence.',
+    transcriptPath: path.join(places.projectsRoot, mirror),
+  })
 })
 
 test('with a key the mirror is sealed, and opens for who has it', async () => {
@@ -95,10 +106,53 @@ test('with a key the mirror is sealed, and opens for who has it', async () => {
 })
 
 test('the work of subagents is kept, and not searched', async () => {
-  await conversationArchive.save({ ...conversation, subagentId: 'ses_2', title: 'Gate' })
+  await conversationArchive.save({ ...conversation, subagentId: 'ses_2' })
   expect(mirrors()).toContainEqual(expect.stringMatching(/transcripts\/subagents\/ses_2\.jsonl$/))
   using index = new ConversationSearchIndex(places.searchDbPath)
-  expect(index.listLocalConversations()).toHaveLength(1)
+  expect(index.listLocalConversations().conversations).toHaveLength(1)
+})
+
+test('a turn writes what it adds', async () => {
+  const [messages, reads]: [EngineSessionMessage[], (string | undefined)[]] = [[], []]
+  const read = (after?: string) => {
+    reads.push(after)
+    return reading(messages)(after)
+  }
+  const growing = { ...conversation, conversationId: 'growing', localEncryptionKey, read }
+  const ask = async (number: number) => {
+    const said = { type: 'text', text: `Reply${number}.` } as const
+    messages.push({ type: 'user', id: `u${number}`, text: `Prompt${number}.`, time })
+    messages.push({ ...head, id: `a${number}`, content: [said] })
+    messages.push({ type: 'idle', id: `i${number}`, outcome: 'succeeded', time })
+    await conversationArchive.save(growing)
+  }
+  const kept = () => readArchivedTranscript('growing', growing).map((message) => 'text' in message && message.text)
+  const found = (query: string) => {
+    using index = new ConversationSearchIndex(places.searchDbPath)
+    return index.search({ query }).results.map(({ conversationId }) => conversationId)
+  }
+
+  for (let number = 1; number <= 9; number++) await ask(number)
+  expect(reads).toEqual([undefined, 'i1', 'i2', 'i3', 'i4', 'i5', 'i6', 'i7', 'i8'])
+  expect(kept().filter(Boolean)).toEqual(messages.flatMap((message) => (message.type === 'user' ? [message.text] : [])))
+  expect([found('prompt9 reply1'), found('reply9 rain')]).toEqual([['growing'], []])
+
+  messages.splice(15) // taken back, up to the fifth turn
+  await ask(6)
+  expect(kept()).toHaveLength(12)
+  expect(found('prompt9')).toEqual([])
+})
+
+test('nobody waits while somebody else writes to the index', async () => {
+  using writer = new DatabaseSync(places.searchDbPath)
+  writer.exec('BEGIN IMMEDIATE')
+  const saved = conversationArchive.save({ ...conversation, conversationId: 'busy' })
+  const start = performance.now()
+  await setTimeout(100)
+  expect(performance.now() - start).toBeLessThan(1000)
+  writer.exec('COMMIT')
+  await saved
+  expect(readArchivedTranscript('busy', places)).toHaveLength(3)
 })
 
 test('a long conversation holds nobody up, and its last state stays', async () => {
@@ -107,8 +161,8 @@ test('a long conversation holds nobody up, and its last state stays', async () =
   const said: EngineSessionMessage = { type: 'user', id: '6', text: words, time }
   let isSaved = false
   const saved = Promise.all([
-    conversationArchive.save({ ...long, transcript: [said] }),
-    conversationArchive.save({ ...long, transcript: transcript.slice(0, 1) }),
+    conversationArchive.save({ ...long, read: reading([said]) }),
+    setImmediate().then(() => conversationArchive.save({ ...long, read: reading(transcript.slice(0, 1)) })),
   ]).then(() => {
     isSaved = true
   })
@@ -120,5 +174,7 @@ test('a long conversation holds nobody up, and its last state stays', async () =
   await saved
   expect(turns).toBeGreaterThan(10)
   expect(readArchivedTranscript('long', { ...places, localEncryptionKey })).toMatchObject([{ text: 'Fix the fence.' }])
-  await expect(conversationArchive.save({ ...long, transcript: [said], projectsRoot: '/dev/null' })).rejects.toThrow()
+  await expect(
+    conversationArchive.save({ ...long, read: reading([said]), projectsRoot: '/dev/null' }),
+  ).rejects.toThrow()
 })

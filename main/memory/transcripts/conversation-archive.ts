@@ -1,40 +1,136 @@
+import { statSync } from 'node:fs'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { runInThread } from '../../support/thread.ts'
 import type { ArchivedConversation, ConversationArchive } from '../host-stores.ts'
-import { readConversationMirror } from './conversation-mirror.ts'
-import { ConversationSearchIndex } from './conversation-search-index.ts'
+import { type MirrorBeginning, mirrorPath, readConversationMirror } from './conversation-mirror.ts'
+import { ConversationSearchIndex, resolveSearchDbPath } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'
-import { saveConversation } from './save-conversation.ts'
+import { type ReadConversation, type SavedConversation, saveConversation } from './save-conversation.ts'
 
-const saving = runInThread<typeof import('./save-conversation.ts')>(new URL('./save-conversation.ts', import.meta.url))
+const inThread = runInThread<typeof import('./save-conversation.ts')>(
+  new URL('./save-conversation.ts', import.meta.url),
+)
 
 /** In characters. For every million of them saving takes a tenth of a second, in which no window would be answered. */
-const longTranscript = 100_000
+const longText = 100_000
+/** Of so many conversations it's remembered how far they are kept. Others are written as a whole once more. */
+const rememberedConversations = 200
 
-/** Keeps a mirror of every conversation and subagent, and indexes the conversations. Long ones go to a thread. */
+/** Opening and closing the index writes more than a turn does. So it stays open while turns follow each other. */
+const indexRestMs = 30_000
+
+/** For others who write to the index. This process answers nobody meanwhile. */
+const indexPatienceMs = 20
+
+interface WaitingSave {
+  conversation: ArchivedConversation
+  readonly saved: Promise<void>
+}
+
+/**
+ * Keeps a mirror of every conversation and subagent, and indexes the conversations. Of one that goes on only the new turns
+ * are read and written. Long texts go to a thread.
+ */
 class BackgroundArchive implements ConversationArchive {
-  #saving: Promise<void> | undefined
+  readonly #waiting = new Map<string, WaitingSave>()
+  readonly #kept = new Map<string, SavedConversation>()
+  #last: Promise<void> = Promise.resolve()
+  #index: ConversationSearchIndex | undefined
+  #indexRest: NodeJS.Timeout | undefined
 
-  async save(conversation: ArchivedConversation): Promise<void> {
-    if (!this.#saving && !isLong(conversation.transcript)) {
-      saveConversation(conversation)
-      return
+  /** One after the other: of two states of a conversation the later one must stay. One that still waits is saved as it is then. */
+  save(conversation: ArchivedConversation): Promise<void> {
+    const key = conversation.subagentId ?? conversation.conversationId
+    const waiting = this.#waiting.get(key)
+    if (waiting) {
+      waiting.conversation = conversation
+      return waiting.saved
     }
-    // One after the other: of two states of a conversation the later one must stay.
-    const saved = this.settled().then(() => saving('saveConversation', [conversation]))
-    const settled = saved
-      .catch(() => {})
-      .then(() => {
-        if (this.#saving === settled) this.#saving = undefined
-      })
-    this.#saving = settled
-    await saved
+    const turn = this.#last.then(() => {
+      this.#waiting.delete(key)
+      return this.#save(key, save.conversation)
+    })
+    const save: WaitingSave = { conversation, saved: turn }
+    this.#waiting.set(key, save)
+    this.#last = turn.catch(() => {})
+    return turn
   }
 
   /** When everything that was given until now is kept, or couldn't be. */
-  settled(): Promise<void> {
-    return this.#saving ?? Promise.resolve()
+  async settled(): Promise<void> {
+    await this.#last
+    this.#closeIndex()
   }
+
+  /** Makes everything found that was given until now. */
+  makeSearchable(searchDbPath?: string): Promise<void> {
+    const turn = this.#last.then(() => this.#indexTails(searchDbPath))
+    this.#last = turn.catch(() => {})
+    return turn
+  }
+
+  async #indexTails(searchDbPath?: string): Promise<void> {
+    const index = this.#openIndex(searchDbPath)
+    const isShort = index.waitingLength() <= longText
+    await hereOrThere(isShort && (() => index.indexTails()), () => inThread('indexTails', [searchDbPath]))
+  }
+
+  #openIndex(dbPath?: string): ConversationSearchIndex {
+    if (this.#index?.dbPath !== resolveSearchDbPath(dbPath)) this.#closeIndex()
+    clearTimeout(this.#indexRest)
+    this.#indexRest = setTimeout(() => this.#closeIndex(), indexRestMs).unref()
+    this.#index ??= new ConversationSearchIndex(dbPath, { patienceMs: indexPatienceMs })
+    return this.#index
+  }
+
+  #closeIndex() {
+    clearTimeout(this.#indexRest)
+    this.#index?.close()
+    this.#index = undefined
+  }
+
+  async #save(key: string, conversation: ArchivedConversation): Promise<void> {
+    const saved = (await this.#saveRest(key, conversation)) ?? (await this.#saveWhole(conversation))
+    this.#kept.delete(key)
+    if (!saved) return
+    this.#kept.set(key, saved)
+    if (this.#kept.size > rememberedConversations) this.#kept.delete(this.#kept.keys().next().value!)
+    if (saved.isIndexDue) await this.#indexTails(conversation.searchDbPath)
+  }
+
+  /** Null when the beginning isn't what was kept of it: it was taken back, belongs to another session, or the file is gone. */
+  async #saveRest(key: string, { read, ...conversation }: ArchivedConversation): Promise<SavedConversation | null> {
+    const { beginning, size, transcriptPath } = this.#kept.get(key) ?? {}
+    if (!beginning || transcriptPath !== mirrorPath(conversation)) return null
+    if (statSync(transcriptPath, { throwIfNoEntry: false })?.size !== size) return null
+    const transcript = await read(beginning.lastId).catch(() => null)
+    return transcript && this.#write({ ...conversation, transcript }, beginning)
+  }
+
+  /** Null for one in which nothing was said. */
+  async #saveWhole({ read, ...conversation }: ArchivedConversation): Promise<SavedConversation | null> {
+    const transcript = await read()
+    if (!transcript.some(({ type }) => type === 'user' || type === 'assistant')) return null
+    return this.#write({ ...conversation, transcript })
+  }
+
+  #write(conversation: ReadConversation, beginning?: MirrorBeginning): Promise<SavedConversation | null> {
+    const save = () => saveConversation(conversation, beginning, this.#openIndex(conversation.searchDbPath))
+    return hereOrThere(!isLong(conversation.transcript) && save, () =>
+      inThread('saveConversation', [conversation, beginning]),
+    )
+  }
+}
+
+/**
+ * Does short work in this process. When that fails, mostly somebody else writes to the index just now: a thread can wait
+ * for them, and says it when something else is wrong.
+ */
+async function hereOrThere<Result>(here: false | (() => Result), there: () => Promise<Result>): Promise<Result> {
+  try {
+    if (here) return here()
+  } catch {}
+  return there()
 }
 
 export const conversationArchive = new BackgroundArchive()
@@ -43,7 +139,7 @@ function isLong(transcript: readonly EngineSessionMessage[]): boolean {
   let length = 0
   for (const message of transcript) {
     length += JSON.stringify(message).length
-    if (length > longTranscript) return true
+    if (length > longText) return true
   }
   return false
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { closeSync, ftruncateSync, openSync, readFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import { Schema } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
@@ -22,22 +22,80 @@ export interface MirroredConversation {
   readonly localEncryptionKey?: Uint8Array
 }
 
-/** Replaces the mirror as a whole and gives its place, and its text for the search. */
-export function writeConversationMirror(conversation: MirroredConversation): {
-  transcriptPath: string
-  bodyText: string
-} {
-  const transcriptPath = mirrorPath(conversation)
-  const rows = toMirrorRows(conversation.transcript)
-  const key = conversation.localEncryptionKey
-  const written = key
-    ? rows.map((row) => changeTexts(row, (text) => sealLocalEnvelope(key, placeOf(transcriptPath, row), text)))
-    : rows
-  writeFileAtomicSync(transcriptPath, written.map((row) => `${JSON.stringify(row)}\n`).join(''))
-  return { transcriptPath, bodyText: mirrorBodyText(rows) }
+/**
+ * How far a mirror holds what no longer changes: everything up to the end of a turn. What follows is written anew with the
+ * next turn.
+ */
+export interface MirrorBeginning {
+  /** The message that it ends with. */
+  readonly lastId: string
+  readonly rows: number
+  readonly bytes: number
 }
 
-function mirrorPath({ projectsRoot, workspaceRoot, conversationId, subagentId }: MirroredConversation): string {
+export interface WrittenMirror {
+  readonly transcriptPath: string
+  /** The written rows, as a text for the search. */
+  readonly bodyText: string
+  /** Absent before the first turn has ended. */
+  readonly beginning?: MirrorBeginning
+  /** Of the file. */
+  readonly size: number
+}
+
+/** Replaces the mirror as a whole, or what follows its beginning; then the transcript holds only that. */
+export function writeConversationMirror(
+  conversation: MirroredConversation,
+  beginning?: MirrorBeginning,
+): WrittenMirror {
+  const { localEncryptionKey: key, transcript } = conversation
+  const transcriptPath = mirrorPath(conversation)
+  const linesOf = (rows: readonly ConversationMirrorRow[]) =>
+    rows
+      .map((row) =>
+        key ? changeTexts(row, (text) => sealLocalEnvelope(key, placeOf(transcriptPath, row), text)) : row,
+      )
+      .map((row) => `${JSON.stringify(row)}\n`)
+      .join('')
+
+  const end = transcript.findLastIndex(({ type }) => type === 'idle') + 1
+  const { rows: before, bytes } = beginning ?? { rows: 0, bytes: 0 }
+  const lasting = toMirrorRows(transcript.slice(0, end), before)
+  const open = toMirrorRows(transcript.slice(end), before + lasting.length)
+  const lastingLines = linesOf(lasting)
+  const lines = lastingLines + linesOf(open)
+  if (beginning) replaceEnd(transcriptPath, bytes, lines)
+  else writeFileAtomicSync(transcriptPath, lines)
+
+  const lastId = transcript[end - 1]?.id
+  return {
+    transcriptPath,
+    bodyText: mirrorBodyText([...lasting, ...open]),
+    size: bytes + Buffer.byteLength(lines),
+    beginning:
+      lastId === undefined
+        ? beginning
+        : { lastId, rows: before + lasting.length, bytes: bytes + Buffer.byteLength(lastingLines) },
+  }
+}
+
+function replaceEnd(file: string, start: number, text: string): void {
+  const opened = openSync(file, 'r+')
+  try {
+    ftruncateSync(opened, start)
+    writeSync(opened, text, start)
+  } finally {
+    closeSync(opened)
+  }
+}
+
+/** Follows the conversation's working folder. */
+export function mirrorPath({
+  projectsRoot,
+  workspaceRoot,
+  conversationId,
+  subagentId,
+}: Omit<MirroredConversation, 'transcript'>): string {
   const folder = path.join(resolveProjectsRoot(projectsRoot), workspaceProjectKey(workspaceRoot), 'transcripts')
   return subagentId === undefined
     ? path.join(folder, `${safePathSegment(conversationId, 'conversation')}.jsonl`)
@@ -48,7 +106,8 @@ const decodeRow = Schema.decodeUnknownSync(Schema.fromJsonString(ConversationMir
 
 /** Fails when the file is missing or damaged, and when its texts are sealed with another key. */
 export function readConversationMirror(transcriptPath: string, key?: Uint8Array): ConversationMirrorRow[] {
-  const lines = readFileSync(transcriptPath, 'utf8').split('\n').filter(Boolean)
+  // Behind the last line break stands at most a line that was cut off with the program.
+  const lines = readFileSync(transcriptPath, 'utf8').split('\n').slice(0, -1)
   return lines.map((line) => {
     const row = decodeRow(line)
     return changeTexts(row, (text) => openLocalEnvelope(key, placeOf(transcriptPath, row), text))

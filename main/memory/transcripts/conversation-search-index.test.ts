@@ -52,7 +52,7 @@ test('only new content is written', () => {
   expect(index.upsertConversation(chat('a', 'One.'))).toMatchObject({ reindexed: true, reindexCount: 1 })
   const same = chat('a', 'One.', { updatedAt: 9 })
   expect(index.upsertConversation(same)).toMatchObject({ reindexed: false, reindexCount: 1 })
-  expect(index.listLocalConversations()).toMatchObject([{ updatedMs: 1 }])
+  expect(index.listLocalConversations().conversations).toMatchObject([{ updatedMs: 1 }])
   expect(index.upsertConversation(chat('a', 'Two.'))).toMatchObject({ reindexed: true, reindexCount: 2 })
   expect([found(index, 'one'), found(index, 'two')]).toEqual([[], ['a']])
 
@@ -72,7 +72,7 @@ test('what a person has set about a conversation outlives its next turns', () =>
   index.upsertBatch([chat('a', 'Two.'), chat('b', 'Two.', { updatedAt: 3 }), chat('c', 'Two.')])
 
   using next = new ConversationSearchIndex(dbPath)
-  expect(next.listLocalConversations()).toEqual([
+  expect(next.listLocalConversations().conversations).toEqual([
     { id: 'b', title: 'Garden', workspace: '/work', updatedMs: 3 },
     { id: 'a', title: 'Fence', workspace: '/work', updatedMs: 1, pinned: true },
   ])
@@ -81,11 +81,32 @@ test('what a person has set about a conversation outlives its next turns', () =>
   expect(modes).toEqual([0o600, 0o600, 0o600])
 })
 
+test('the oldest of thousands of conversations is listed and found, also an archived one', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  const chats = Array.from({ length: 1000 }, (_, number) =>
+    chat(`${number}`, `Word${number}s.`, { updatedAt: number >> 1 }),
+  )
+  index.upsertBatch(chats)
+  index.choose('1', { pinned: true })
+  index.choose('2', { archived: true })
+  const listed: string[] = []
+  let page = index.listLocalConversations()
+  expect(page.conversations.at(-1)).toMatchObject({ id: '1', pinned: true })
+  for (;;) {
+    listed.push(...page.conversations.map(({ id }) => id))
+    if (!page.hasMore) break
+    page = index.listLocalConversations('', { after: page.conversations.findLast(({ pinned }) => !pinned)! })
+  }
+  expect(new Set(listed).size).toBe(999)
+  expect(listed).toHaveLength(999)
+  expect(index.findLocalConversations('word2s')).toMatchObject([{ id: '2', archived: true, excerpt: '[Word2s].' }])
+})
+
 test('what began in an account is listed for nobody else', () => {
   using index = new ConversationSearchIndex(':memory:')
   index.upsertBatch([chat('a', 'One.', { accountId: 'ada' }), chat('b', 'One.')])
   index.upsertBatch([chat('a', 'Two.'), chat('b', 'Two.', { accountId: 'ada' })])
-  const listed = (accountId?: string) => index.listLocalConversations(accountId).map(({ id }) => id)
+  const listed = (accountId?: string) => index.listLocalConversations(accountId).conversations.map(({ id }) => id)
   expect([listed(), listed('eve'), listed('ada').sort()]).toEqual([['b'], ['b'], ['a', 'b']])
 })
 
@@ -104,7 +125,7 @@ test('a database of an earlier version learns which conversations are those of s
   `)
   old.close()
   using index = new ConversationSearchIndex(dbPath)
-  expect(index.listLocalConversations().map(({ id }) => id)).toEqual(['a'])
+  expect(index.listLocalConversations().conversations.map(({ id }) => id)).toEqual(['a'])
 })
 
 test('a list can be read when the disk is full', () => {
@@ -114,7 +135,7 @@ test('a list can be read when the disk is full', () => {
   before.close()
   mkdirSync(`${dbPath}-shm`) // so that SQLite can't make it
   using index = new ConversationSearchIndex(dbPath)
-  expect(index.listLocalConversations()).toHaveLength(1)
+  expect(index.listLocalConversations().conversations).toHaveLength(1)
 })
 
 test('a damaged database is put aside, and new conversations are found again', () => {

@@ -3,8 +3,16 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
+import type { LocalConversation } from '#shared/ipc/calls/conversations.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction, openPrivateDatabase } from '../private-database.ts'
 import { type ConversationSearch, type ConversationSearchResult, searchConversations } from './conversation-search.ts'
+import {
+  findLocalConversations,
+  type LocalConversationPage,
+  type LocalListing,
+  listLocalConversations,
+} from './local-conversations.ts'
 import { isSubagentConversation, prepareSearchSchema } from './search-schema.ts'
 import { sanitizeTranscriptText } from './transcript-text.ts'
 import { separateSigns } from './unspaced-scripts.ts'
@@ -33,13 +41,13 @@ export interface IndexingResult {
   readonly reindexCount: number
 }
 
-/** A conversation of this computer in a person's list. */
-export interface LocalConversation {
-  readonly id: string
-  readonly title: string
-  readonly workspace: string
-  readonly updatedMs: number
-  readonly pinned?: true
+/** What a conversation has gone on with. */
+export interface ConversationTail {
+  readonly body: string
+  /** How many rows of its mirror stand before it. */
+  readonly row: number
+  /** Now, if not given. */
+  readonly updatedAt?: number
 }
 
 /** What a person has set about a conversation. Later turns don't change it. */
@@ -49,8 +57,6 @@ export interface ConversationChoices {
   readonly archived?: boolean
 }
 
-const listedConversations = 200
-
 /**
  * Past conversations, for full-text search and for people's lists. It holds sanitised text only. Open it for one
  * operation, then close it.
@@ -59,9 +65,11 @@ export class ConversationSearchIndex {
   readonly dbPath: string
   readonly #database: DatabaseSync
 
-  constructor(dbPath?: string) {
+  /** A write waits for others that long, or as long as for any private database. */
+  constructor(dbPath?: string, { patienceMs }: { readonly patienceMs?: number } = {}) {
     this.dbPath = resolveSearchDbPath(dbPath)
     this.#database = openOrReplaceDamaged(this.dbPath, (file) => openPrivateDatabase(file, prepareSearchSchema))
+    if (patienceMs !== undefined) this.#database.exec(`PRAGMA busy_timeout = ${patienceMs}`)
   }
 
   close(): void {
@@ -73,6 +81,7 @@ export class ConversationSearchIndex {
   }
 
   search(search: ConversationSearch): ConversationSearchResult {
+    this.#indexTails()
     return searchConversations(this.#database, search)
   }
 
@@ -88,18 +97,66 @@ export class ConversationSearchIndex {
   }
 
   /**
-   * Those of nobody's account, and those of the given one. Newest first, without archived ones and subagents. However old,
-   * pinned ones are among them.
+   * Notes what a known conversation has gone on with. Its text can only be written as a whole, so that waits until there is
+   * a good deal more of it, or until somebody searches. `unknown` when the conversation isn't here.
    */
-  listLocalConversations(accountId = ''): LocalConversation[] {
-    const rows = this.#database.prepare(localConversations).all({ accountId, limit: listedConversations })
-    return rows.map(({ id, title, workspace_root, updated_at, pinned }) => ({
-      id: String(id),
-      title: String(title),
-      workspace: String(workspace_root),
-      updatedMs: Number(updated_at),
-      ...(pinned && { pinned: true }),
-    }))
+  continueConversation(
+    id: string,
+    { body, row, updatedAt = Date.now() }: ConversationTail,
+  ): 'noted' | 'due' | 'unknown' {
+    return inTransaction(this.#database, () => {
+      const known = this.#database.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(updatedAt, id)
+      if (known.changes === 0) return 'unknown'
+      const note = 'INSERT OR REPLACE INTO conversation_tails (id, row, body) VALUES (?, ?, ?)'
+      this.#database.prepare(note).run(id, row, sanitizeTranscriptText(body))
+      const first = this.#database.prepare('SELECT min(row) AS row FROM conversation_tails WHERE id = ?').get(id)
+      const written = Number(first?.row ?? row)
+      return row - written > written * waitingShare ? 'due' : 'noted'
+    })
+  }
+
+  /** How much has to be written for the texts that wait, in characters. */
+  waitingLength(): number {
+    return Number(this.#database.prepare(waitingLength).get()?.length ?? 0)
+  }
+
+  /** Writes the texts that wait. */
+  indexTails(): void {
+    const rows = this.#database.prepare('SELECT id, body FROM conversation_tails ORDER BY id, row').all()
+    if (rows.length === 0) return
+    inTransaction(this.#database, () => {
+      for (const [id, tails] of Map.groupBy(rows, (row) => String(row.id))) {
+        const body = tails.map((tail) => `\n${separateSigns(String(tail.body))}`).join('')
+        this.#database.prepare(writeTail).run({ id, body })
+        // The fingerprint was that of the shorter text.
+        const change = `UPDATE conversations SET reindex_count = reindex_count + 1, content_fingerprint = '' WHERE id = ?`
+        this.#database.prepare(change).run(id)
+      }
+      this.#database.exec('DELETE FROM conversation_tails')
+    })
+  }
+
+  /** With a full disk the rest can still be searched. */
+  #indexTails(): void {
+    try {
+      this.indexTails()
+    } catch (error) {
+      logNonFatalError('conversationSearch', error, 'index-tails')
+    }
+  }
+
+  /** Those of nobody's account, and those of the given one, without subagents. */
+  listLocalConversations(accountId?: string, listing?: LocalListing): LocalConversationPage {
+    return listLocalConversations(this.#database, accountId, listing)
+  }
+
+  /** The same by their texts but for those that wait, archived ones too. The best first. */
+  findLocalConversations(query: string, accountId?: string): LocalConversation[] {
+    return findLocalConversations(this.#database, query, accountId)
+  }
+
+  isArchived(id: string): boolean {
+    return this.#database.prepare('SELECT archived FROM conversation_choices WHERE id = ?').get(id)?.archived === 1
   }
 
   /** Where a conversation's mirror lies; empty when there is none. */
@@ -144,6 +201,7 @@ export class ConversationSearchIndex {
     const written = this.#database.prepare(writeConversation).get({ ...row, title })!
     const writeText = 'INSERT OR REPLACE INTO conversation_fts (rowid, title, body, branch) VALUES (?, ?, ?, ?)'
     this.#database.prepare(writeText).run(written.fts_rowid!, separateSigns(title), separateSigns(body), row.branch)
+    this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(row.id)
     return { reindexed: true, contentFingerprint, reindexCount: Number(written.reindex_count) }
   }
 }
@@ -155,13 +213,16 @@ export function resolveSearchDbPath(given = '', env: NodeJS.ProcessEnv = process
   return chosen ? path.resolve(chosen) : path.join(homedir(), '.vantrel', 'search', 'conversations.db')
 }
 
-const localConversations = `
-  SELECT * FROM (
-    SELECT conversations.*, ifnull(pinned, 0) AS pinned
-    FROM conversations LEFT JOIN conversation_choices USING (id) LEFT JOIN conversation_accounts USING (id)
-    WHERE source = 'local' AND is_subagent = 0 AND ifnull(archived, 0) = 0 AND ifnull(account_id, :accountId) = :accountId
-    ORDER BY pinned DESC, updated_at DESC LIMIT :limit
-  ) ORDER BY updated_at DESC`
+/** Of the rows that are written, so many more may wait. Then a conversation that grows is written a few times only. */
+const waitingShare = 1 / 4
+
+const waitingLength = `
+  SELECT sum(length(body)) AS length FROM conversation_fts
+  WHERE rowid IN (SELECT fts_rowid FROM conversations WHERE id IN (SELECT id FROM conversation_tails))`
+
+const writeTail = `
+  UPDATE conversation_fts SET body = body || :body
+  WHERE rowid = (SELECT fts_rowid FROM conversations WHERE id = :id)`
 
 const keepChoices = `
   INSERT INTO conversation_choices (id, title, pinned, archived)

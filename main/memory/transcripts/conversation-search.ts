@@ -42,22 +42,20 @@ export interface FoundConversation {
 const usualLimit = 10
 const highestLimit = 25
 
-/** How much a term counts in the title, in the text and in the name of the branch. */
-const score = 'bm25(conversation_fts, 5.0, 1.0, 2.0)'
 const filters = `
   (:subagents OR is_subagent = 0)
   AND (:workspace IS NULL OR workspace_root = :workspace)
   AND (:source IS NULL OR source = :source)`
 const newest = `SELECT * FROM conversations WHERE ${filters} ORDER BY updated_at DESC LIMIT :limit`
+/**
+ * A term counts most in the title and more in the name of the branch than in the text. The index itself sorts by that, so
+ * that only of what is given a whole conversation is read for its excerpt.
+ */
 const best = `
-  SELECT conversations.*, ${score} AS score
+  SELECT conversations.*, rank, snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS snippet
   FROM conversation_fts JOIN conversations ON fts_rowid = conversation_fts.rowid
-  WHERE conversation_fts MATCH :query AND ${filters}
-  ORDER BY score, updated_at DESC LIMIT :limit`
-/** Taken only of what is shown: it reads a whole conversation. */
-const excerpt = `
-  SELECT snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS snippet
-  FROM conversation_fts WHERE conversation_fts MATCH ? AND rowid = CAST(? AS INTEGER)`
+  WHERE conversation_fts MATCH :query AND rank MATCH 'bm25(5.0, 1.0, 2.0)' AND ${filters}
+  ORDER BY rank LIMIT :limit`
 
 export function searchConversations(database: DatabaseSync, search: ConversationSearch): ConversationSearchResult {
   const start = performance.now()
@@ -72,7 +70,6 @@ export function searchConversations(database: DatabaseSync, search: Conversation
   const rows = terms ? database.prepare(best).all({ query: terms, ...filter }) : database.prepare(newest).all(filter)
   const results = rows.map((row, index): FoundConversation => {
     const title = String(row.title)
-    const snippet = terms && database.prepare(excerpt).get(terms, row.fts_rowid!)?.snippet
     return {
       conversationId: String(row.id),
       source: String(row.source),
@@ -81,12 +78,13 @@ export function searchConversations(database: DatabaseSync, search: Conversation
       branch: String(row.branch),
       transcriptPath: String(row.transcript_path),
       updatedAt: Number(row.updated_at),
-      snippet: snippet ? joinSigns(String(snippet)) : title,
-      rank: terms ? rounded(Number(row.score), 3) : index + 1,
+      snippet: row.snippet ? joinSigns(String(row.snippet)) : title,
+      rank: terms ? rounded(Number(row.rank), 3) : index + 1,
       ...(row.is_subagent && { isSubagent: true }),
       ...(row.parent_conversation_id && { parentConversationId: String(row.parent_conversation_id) }),
     }
   })
+  if (terms) results.sort((a, b) => a.rank - b.rank || b.updatedAt - a.updatedAt)
   const elapsedMs = rounded(performance.now() - start, 2)
   return { query, normalizedFtsQuery: terms, elapsedMs, count: results.length, results }
 }

@@ -23,12 +23,15 @@ export interface ConversationMirrorRow extends Schema.Schema.Type<typeof Convers
 
 const longestSummary = 600
 
-/** A transcript as it is kept for searching: what was said and done, without secrets and media. */
-export function toMirrorRows(transcript: readonly EngineSessionMessage[]): ConversationMirrorRow[] {
+/**
+ * A transcript as it is kept for searching: what was said and done, without secrets and media. `before` rows are there
+ * already.
+ */
+export function toMirrorRows(transcript: readonly EngineSessionMessage[], before = 0): ConversationMirrorRow[] {
   return transcript
     .flatMap(entriesOf)
     .filter(({ text, toolCalls }) => text || toolCalls)
-    .map((entry, index) => ({ seq: index + 1, ...entry }))
+    .map((entry, index) => ({ seq: before + index + 1, ...entry }))
 }
 
 function entriesOf(message: EngineSessionMessage): Omit<ConversationMirrorRow, 'seq'>[] {

@@ -1,19 +1,58 @@
+import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import { typedPrompt } from '#shared/text/prompt-context.ts'
 import type { ArchivedConversation } from '../host-stores.ts'
-import { writeConversationMirror } from './conversation-mirror.ts'
+import { type MirrorBeginning, type WrittenMirror, writeConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 
-/** Writes the mirror of a conversation or subagent, and takes the conversation into the search. */
-export function saveConversation(conversation: ArchivedConversation): void {
-  const { transcriptPath, bodyText } = writeConversationMirror(conversation)
-  if (conversation.subagentId !== undefined) return
-  using index = new ConversationSearchIndex(conversation.searchDbPath)
+/** A conversation as a thread can take it: read already. */
+export interface ReadConversation extends Omit<ArchivedConversation, 'read'> {
+  /** All of it, or what follows the beginning. */
+  readonly transcript: readonly EngineSessionMessage[]
+}
+
+export interface SavedConversation extends Pick<WrittenMirror, 'transcriptPath' | 'size' | 'beginning'> {
+  /** So much of the text waits to be searched that `indexTails` should be called. */
+  readonly isIndexDue: boolean
+}
+
+const longestTitle = 96
+
+/**
+ * Writes the mirror of a conversation or subagent, and takes the conversation into the search. Of one whose beginning
+ * stands already only the rest; null when the search doesn't know it any more. Without an open index it opens one.
+ */
+export function saveConversation(
+  conversation: ReadConversation,
+  beginning?: MirrorBeginning,
+  openIndex?: ConversationSearchIndex,
+): SavedConversation | null {
+  const { bodyText, ...mirror } = writeConversationMirror(conversation, beginning)
+  if (conversation.subagentId !== undefined) return { ...mirror, isIndexDue: false }
+  using ownIndex = openIndex ? null : new ConversationSearchIndex(conversation.searchDbPath)
+  const index = openIndex ?? ownIndex!
+  if (beginning) {
+    const state = index.continueConversation(conversation.conversationId, { body: bodyText, row: beginning.rows })
+    return state === 'unknown' ? null : { ...mirror, isIndexDue: state === 'due' }
+  }
   index.upsertConversation({
     id: conversation.conversationId,
     source: 'local',
     workspaceRoot: conversation.workspaceRoot,
-    title: conversation.title,
+    title: titleOf(conversation),
     body: bodyText,
-    transcriptPath,
+    transcriptPath: mirror.transcriptPath,
     accountId: conversation.accountId,
   })
+  return { ...mirror, isIndexDue: false }
+}
+
+function titleOf({ conversationId, transcript }: ReadConversation): string {
+  const prompt = transcript.find((message) => message.type === 'user')?.text.trim() ?? ''
+  return (typedPrompt(prompt) || prompt).slice(0, longestTitle).trim() || conversationId
+}
+
+/** Makes everything found that was said until now. */
+export function indexTails(searchDbPath?: string): void {
+  using index = new ConversationSearchIndex(searchDbPath)
+  index.indexTails()
 }

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../private-database.ts'
 
-const schemaVersion = 2
+const schemaVersion = 3
 
 /** Makes the tables, and brings those of earlier versions up to date. */
 export function prepareSearchSchema(database: DatabaseSync): void {
@@ -30,7 +30,8 @@ const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA us
 
 /**
  * `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set;
- * `conversation_accounts` whose those are that began in an account.
+ * `conversation_accounts` whose those are that began in an account; `conversation_tails` what conversations have gone on
+ * with since their text was written, by the number of rows before it in the mirror.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS conversations (
@@ -60,6 +61,12 @@ const tables = `
     id TEXT PRIMARY KEY,
     account_id TEXT NOT NULL
   );
+  CREATE TABLE IF NOT EXISTS conversation_tails (
+    id TEXT NOT NULL,
+    row INTEGER NOT NULL,
+    body TEXT NOT NULL,
+    PRIMARY KEY (id, row)
+  ) WITHOUT ROWID;
 `
 
 const indexes = `

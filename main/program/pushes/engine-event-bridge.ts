@@ -83,7 +83,7 @@ function closeTurn(runtime: DesktopRuntime, { conversationId, ending }: EndedEve
     }
   }
 
-  if (ending === 'finished') notify(runtime, 'Finished', preview || 'Turn finished.')
+  if (ending === 'finished' || ending === 'length') notify(runtime, 'Finished', preview || 'Turn finished.')
   if (ending === 'auth_required') checkAccount(runtime, 'turn-ended-auth-verify')
   logger.info('engine', `Turn ended (${ending})`)
   windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('turn-ended-git-refresh'))

@@ -46,7 +46,7 @@ function readTurn(conversationId: string, onEnd: (end: AgentTurnEnd) => void) {
     if (event.kind === 'reply') reply += event.text
     if (event.kind === 'ended') {
       const { ending, text } = event
-      const ok = ending === 'finished' || ending === 'acknowledged'
+      const ok = ['finished', 'acknowledged', 'length'].includes(ending)
       onEnd({ ok, ending, reply: reply.trim() || earlier || text, errorText: ok ? '' : text })
     }
   }

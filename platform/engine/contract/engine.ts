@@ -9,6 +9,7 @@ import type {
   McpServerConfig,
   McpServerStatus,
   PermissionReply,
+  PermissionRule,
   PromptFile,
   SavedRule,
   SessionInfo,
@@ -32,6 +33,11 @@ export interface EngineDefinition {
   readonly plugins: readonly EnginePlugin[]
   /** Variables of the program's environment that hold secrets: commands and MCP servers don't inherit them. */
   readonly privateVariables?: readonly string[]
+  /**
+   * What the person wants to be asked about, or forbids, at this moment. It holds also where an agent's own rules allow
+   * more; saved answers count as ever.
+   */
+  readonly rules?: () => readonly PermissionRule[]
 }
 /** `engine.json`, overlaid member by member with `config.content`. */
 export interface EngineConfig {
@@ -120,8 +126,8 @@ export interface SessionOperations {
   readonly switchModel: (i: { sessionID: string; model: EngineModelRef }) => Op<void>
   /** From the next step on. */
   readonly move: (i: { sessionID: string; location: Location }) => Op<void>
-  /** The whole transcript, also what was compacted. */
-  readonly context: (i: { sessionID: string }) => Op<readonly EngineSessionMessage[]>
+  /** The whole transcript, also what was compacted, or a part of it. */
+  readonly context: (i: { sessionID: string } & TranscriptPart) => Op<readonly EngineSessionMessage[]>
   readonly prompt: (i: {
     sessionID: string
     text: string
@@ -153,6 +159,16 @@ export interface SessionOperations {
     readonly reply: (i: { sessionID: string; formID: string; answer: Readonly<Record<string, Json>> }) => Op<void>
     readonly cancel: (i: { sessionID: string; formID: string; message?: string }) => Op<void>
   }
+}
+
+/** Fails with `not_found` when a message that it names is gone. */
+export interface TranscriptPart {
+  /** Only what follows this message. */
+  readonly after?: string
+  /** Only what stands before this message. */
+  readonly before?: string
+  /** Only so many at the end of that. */
+  readonly last?: number
 }
 
 export class EngineService extends Context.Service<EngineService, EngineApi>()(

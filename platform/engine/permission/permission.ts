@@ -1,5 +1,6 @@
 import { Deferred, Effect } from 'effect'
 import { EngineError, EngineToolError } from '../contract/common.ts'
+import type { EngineDefinition } from '../contract/engine.ts'
 import type { PermissionRequest } from '../contract/plugin.ts'
 import type { PermissionReply } from '../contract/records.ts'
 import { newID } from '../ids.ts'
@@ -18,13 +19,13 @@ interface Question {
 
 type Needs = Pick<EngineParts, 'agents' | 'catalogue' | 'config' | 'events' | 'hooks' | 'store'>
 
-export function makePermission(needs: Needs): Permission {
+export function makePermission(needs: Needs, rulesOfHost: EngineDefinition['rules']): Permission {
   const { agents, events, hooks, store } = needs
   const open = new Map<string, Question>()
 
   const ruledEffect = (request: PermissionRequest) => {
     const session = store.sessions.get(request.sessionID)
-    return effectOf(request, session && agents.get(session.agent), store.permissionRules.list)
+    return effectOf(request, session && agents.get(session.agent), store.permissionRules.list, rulesOfHost?.())
   }
 
   const assert = Effect.fnUntraced(function* (request: PermissionRequest) {

@@ -8,6 +8,11 @@ import { migrations } from './migrations.ts'
 
 const ownerOnly = 0o600
 const busyTimeoutMs = 3000
+/**
+ * In bytes. A turn changes a few rows in many places, and for each the whole page is written, twice. The usual size would
+ * write twice as much. It counts for new files.
+ */
+const pageSize = 2048
 /** Who reads at the end of the program must not hold it up. */
 const closeTimeoutMs = 500
 
@@ -33,7 +38,7 @@ function open(path: string): Database {
   const db = new DatabaseSync(path, { timeout: busyTimeoutMs, enableForeignKeyConstraints: true })
   const { write, afterCommit } = transactions(db)
   try {
-    db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    db.exec(`PRAGMA page_size = ${pageSize}; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL`)
     migrate(db, write)
     // No start gets on without these. Damage elsewhere spoils only a part.
     for (const table of ['session', 'inbox', 'shell', 'permission_rule']) db.exec(`SELECT * FROM ${table}`)

@@ -6,7 +6,7 @@ export interface Inbox {
   /** Oldest first. */
   readonly waiting: (sessionID: string) => readonly WaitingMessage[]
   readonly add: (sessionID: string, waiting: WaitingMessage) => void
-  readonly remove: (messageID: string) => void
+  readonly remove: (sessionID: string, messageID: string) => void
   readonly wantsAnswer: (sessionID: string) => boolean
   /** Whether a person has said something that wants an answer. */
   readonly hasPrompt: (sessionID: string) => boolean
@@ -28,9 +28,10 @@ export function makeInbox({ sql }: Database): Inbox {
         resume: row.resume === 1,
       })),
     add: (sessionID, { message, resume }) =>
-      void sql.run`INSERT INTO inbox VALUES
+      void sql.run`INSERT INTO inbox (id, session_id, type, data, resume) VALUES
         (${message.id}, ${sessionID}, ${message.type}, ${JSON.stringify(message)}, ${resume ? 1 : 0})`,
-    remove: (messageID) => void sql.run`DELETE FROM inbox WHERE id = ${messageID}`,
+    remove: (sessionID, messageID) =>
+      void sql.run`DELETE FROM inbox WHERE session_id = ${sessionID} AND id = ${messageID}`,
     wantsAnswer: (sessionID) =>
       sql.get`SELECT 1 FROM inbox WHERE session_id = ${sessionID} AND resume = 1` !== undefined,
     hasPrompt: (sessionID) =>

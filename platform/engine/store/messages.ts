@@ -1,10 +1,12 @@
+import { EngineError } from '../contract/common.ts'
+import type { TranscriptPart } from '../contract/engine.ts'
 import type { Outcome, StoredAnswer, StoredMessage, StoredPart } from '../parts.ts'
 import type { Database } from './database.ts'
 
 /** Transcripts. An answer's parts have rows of their own, since they grow while the answer arrives. */
 export interface MessageStore {
-  /** The whole transcript, oldest first. */
-  readonly read: (sessionID: string) => readonly StoredMessage[]
+  /** The whole transcript or a part of it, oldest first. Throws when a message that the part names is gone. */
+  readonly read: (sessionID: string, part?: TranscriptPart) => readonly StoredMessage[]
   /**
    * What the next model request is made of: the newest compaction, if any, and the messages that it left standing.
    * It is kept in memory, so it may be asked for only while no answer of the session is being written.
@@ -43,16 +45,31 @@ interface MessageRow {
 export function makeMessageStore({ sql, write, afterCommit }: Database): MessageStore {
   const contexts = new Map<string, { compaction?: ContextMessages['compaction']; messages: StoredMessage[] }>()
 
-  const readFrom = (sessionID: string, seq: number): StoredMessage[] =>
+  const readFrom = (sessionID: string, seq: number, end = Number.MAX_SAFE_INTEGER): StoredMessage[] =>
     messagesOf(
       sql.iterate`
       SELECT message.id, message.data, part.data AS part FROM message LEFT JOIN part ON part.message_id = message.id
-      WHERE session_id = ${sessionID} AND seq >= ${seq} ORDER BY seq, idx` as Iterable<MessageRow>,
+      WHERE session_id = ${sessionID} AND seq >= ${seq} AND seq < ${end} ORDER BY seq, idx` as Iterable<MessageRow>,
     )
 
   const place: MessageStore['place'] = (sessionID, messageID) => {
     const row = sql.get`SELECT seq FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
     return row && Number(row.seq)
+  }
+
+  const knownPlace = (sessionID: string, messageID: string): number => {
+    const found = place(sessionID, messageID)
+    if (found !== undefined) return found
+    throw new EngineError({ code: 'not_found', message: `There is no message ${messageID} in this session.` })
+  }
+
+  const readPart = (sessionID: string, { after, before, last }: TranscriptPart) => {
+    const start = after === undefined ? 0 : knownPlace(sessionID, after) + 1
+    const end = before === undefined ? Number.MAX_SAFE_INTEGER : knownPlace(sessionID, before)
+    if (last === undefined) return readFrom(sessionID, start, end)
+    const first = sql.get`SELECT min(seq) AS seq FROM (SELECT seq FROM message
+      WHERE session_id = ${sessionID} AND seq >= ${start} AND seq < ${end} ORDER BY seq DESC LIMIT ${last})`
+    return readFrom(sessionID, Number(first?.seq ?? end), end)
   }
 
   const readStoredContext = (sessionID: string) => {
@@ -78,7 +95,7 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
 
   return {
     place,
-    read: (sessionID) => readFrom(sessionID, 0),
+    read: (sessionID, part = {}) => readPart(sessionID, part),
     readContext(sessionID) {
       const context = contexts.get(sessionID) ?? readStoredContext(sessionID)
       contexts.delete(sessionID)

@@ -125,4 +125,19 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
       }
     }
   },
+  // Every prompt passes through the inbox, and each index of it would be written anew.
+  (db) =>
+    db.exec(`
+      CREATE TABLE inbox_entry (
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        id TEXT NOT NULL,
+        type TEXT NOT NULL,
+        data TEXT NOT NULL,
+        resume INTEGER NOT NULL,
+        PRIMARY KEY (session_id, id)
+      ) STRICT, WITHOUT ROWID;
+      INSERT INTO inbox_entry (session_id, id, type, data, resume) SELECT session_id, id, type, data, resume FROM inbox;
+      DROP TABLE inbox;
+      ALTER TABLE inbox_entry RENAME TO inbox;
+    `),
 ]

@@ -24,7 +24,7 @@ export function recoverSessions(store: EngineStore): void {
 export function joinWaiting(store: EngineStore, sessionID: string): void {
   store.write(() => {
     for (const { message } of store.inbox.waiting(sessionID)) {
-      store.inbox.remove(message.id)
+      store.inbox.remove(sessionID, message.id)
       store.transcript.append(sessionID, message)
     }
   })

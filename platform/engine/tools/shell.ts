@@ -36,11 +36,12 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
   execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID, location, progress }: ToolContext) {
     const { command, workdir, timeout = 0, background } = input
     const limitMs = timeout > 0 ? Math.min(timeout, longestLimitMs) : defaultLimitMs
-    yield* permission.assert({ sessionID, action: 'shell', resources: [command], save: [command] })
+    const cwd = resolve(location.directory, workdir || '.')
+    yield* permission.assert({ sessionID, action: 'shell', resources: [command], save: [command], metadata: { cwd } })
     const shell = yield* shells.run({
       sessionID,
       command,
-      cwd: resolve(location.directory, workdir || '.'),
+      cwd,
       onOutput: (output) => progress({ output }),
       ...(background ? { limitMs: settlingMs, atLimit: 'leave' } : { limitMs, atLimit: 'kill' }),
     })

@@ -27,6 +27,9 @@ const pages: Record<string, { type: string; body: string | Buffer }> = {
 const server = createServer(({ url = '' }, response) => {
   const page = pages[url]
   if (url === '/moved') response.writeHead(302, { location: '/docs/page' }).end()
+  else if (url === '/away')
+    response.writeHead(307, { location: `${origin.replace('127.0.0.1', 'localhost')}/data.json` }).end()
+  else if (url === '/round') response.writeHead(301, { location: '/round' }).end()
   else if (page) response.writeHead(200, { 'content-type': page.type }).end(page.body)
   else response.writeHead(404).end()
 })
@@ -37,9 +40,12 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const read = (url: string) =>
+const read = (
+  url: string,
+  assert: (request: { resources: readonly string[] }) => Effect.Effect<void> = () => Effect.void,
+) =>
   Effect.runPromise(
-    webfetchTool({ permission: { assert: () => Effect.void } as never })
+    webfetchTool({ permission: { assert } as never })
       .execute({ url }, { sessionID: 'ses_1' } as ToolContext)
       .pipe(Effect.match({ onSuccess: ({ content }) => content as string, onFailure: ({ message }) => message })),
   )
@@ -67,6 +73,16 @@ test('a long page is read beside everything else', async () => {
   const before = performance.eventLoopUtilization()
   expect(await read(`${origin}/huge`)).toMatch(/^One \*\*more\*\* \[paragraph\]/)
   expect(performance.eventLoopUtilization(before).utilization).toBeLessThan(0.5)
+})
+
+test('whoever may read one site is asked again when it leads to another', async () => {
+  const asked: string[] = []
+  const note = ({ resources }: { resources: readonly string[] }) => Effect.sync(() => void asked.push(...resources))
+  expect(await read(`${origin}/away`, note)).toBe('{"<b>": 1}')
+  await read(`${origin}/moved`, note)
+  const elsewhere = origin.replace('127.0.0.1', 'localhost')
+  expect(asked).toEqual([`${origin}/away`, `${elsewhere}/data.json`, `${origin}/moved`])
+  expect(await read(`${origin}/round`)).toContain('moved too often')
 })
 
 test('what is no page is told', async () => {

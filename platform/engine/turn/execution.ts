@@ -52,7 +52,7 @@ const takeIn = Effect.fnUntraced(function* (needs: Needs, sessionID: string, res
       message.text = prompt.text
     }
     store.write(() => {
-      store.inbox.remove(message.id)
+      store.inbox.remove(sessionID, message.id)
       store.transcript.append(sessionID, message)
     })
     if (message.type === 'user') events.publish('session.prompt.taken', { sessionID, messageID: message.id })

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { Effect, Fiber, type Scope } from 'effect'
 import { makeCompaction } from '../compaction/compaction.ts'
 import { EngineError } from '../contract/common.ts'
@@ -122,7 +123,9 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     createChild: ({ parentID, title, agent, model }) =>
       storeOp(() => create({ parentID, title, agent, model, location: known(parentID).location })),
     switchAgent: on(({ id }, { agent }) => store.sessions.setAgent(id, knownAgent(agent))),
-    switchModel: on(({ id }, { model }) => store.sessions.setModel(id, model)),
+    switchModel: on((session, { model }) => {
+      if (!isDeepStrictEqual(session.model, model)) store.sessions.setModel(session.id, model)
+    }),
     move: on((session, { location: { directory } }) => {
       if (directory === session.location.directory) return
       const message = { type: 'location-switched', id: newID('msg'), directory, time: { created: Date.now() } } as const
@@ -132,9 +135,9 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       })
       events.publish('session.moved', { sessionID: session.id, directory })
     }),
-    context: on(({ id }) => {
+    context: on(({ id }, { after, before, last }) => {
       storeArrived(id)
-      return transcriptView(store.transcript.read(id))
+      return transcriptView(store.transcript.read(id, { after, before, last }))
     }),
     prompt: on(({ id }, { text, files, resume = true }) => {
       const time = { created: Date.now() }

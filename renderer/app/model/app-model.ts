@@ -1,3 +1,4 @@
+import type { DelegateId } from '#shared/commands/delegate-command.ts'
 import type { UpdateState } from '#shared/contracts/build.ts'
 import { type ColorThemeId, darklit } from '#shared/theme/darklit.ts'
 import { type AccountFields, initialAccount } from './account.ts'
@@ -48,6 +49,8 @@ export interface AppModel
   colorTheme: ColorThemeId
   /** Ask before tool actions. */
   interactiveApprovals: boolean
+  /** Other coding agents that are switched on. */
+  delegates: readonly DelegateId[]
   appVersion: string | null
   updateState: UpdateState | null
   toastNotice: string | null
@@ -101,6 +104,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     recentCwds: [],
     colorTheme: darklit.id,
     interactiveApprovals: false,
+    delegates: [],
     appVersion: null,
     updateState: null,
     toastNotice: null,

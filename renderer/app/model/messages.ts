@@ -11,6 +11,7 @@ import type { SessionMessages } from './messages/session.ts'
 import type { SettingsMessages } from './messages/settings.ts'
 import type { TeamMessages } from './messages/teams.ts'
 import type { WorkMessages } from './messages/work.ts'
+import type { WorldwrightMessages } from './messages/worldwright.ts'
 
 /** Every message of the page's program with its payload. Each table has its handlers in one file of `update/`. */
 export interface AppMessages
@@ -25,7 +26,8 @@ export interface AppMessages
     ChatInfoMessages,
     TeamMessages,
     ProjectMessages,
-    EnvironmentMessages {}
+    EnvironmentMessages,
+    WorldwrightMessages {}
 
 /** One of the messages, or one of those named. */
 export type AppMsg<Tag extends keyof AppMessages = keyof AppMessages> = Tagged<AppMessages, Tag>

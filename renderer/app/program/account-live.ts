@@ -2,6 +2,7 @@ import type { ConvexAccess } from '../../cloud/convex-browser-client.ts'
 import type { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
 import { LiveConversation } from '../../cloud/sync/live-conversation.ts'
 import { LiveQueries } from '../../cloud/sync/live-queries.ts'
+import type { OfflineOutbox } from '../../cloud/sync/offline-outbox.ts'
 import { AppMsg } from '../model/messages.ts'
 import { toAppMessages } from '../model/stored-messages.ts'
 import type { CloudLive, CloudNews } from '../subscriptions/cloud-live.ts'
@@ -14,20 +15,25 @@ const REFRESH_EVERY_MS = 1000
 export class AccountLive implements CloudLive {
   readonly #access: ConvexAccess
   readonly #sync: AppConvexSync
+  readonly #outbox: OfflineOutbox
   #followed: { accountId: string; queries: LiveQueries; hear: (news: CloudNews) => void } | null = null
   #refreshedAt = 0
 
-  constructor(access: ConvexAccess, sync: AppConvexSync) {
+  constructor(access: ConvexAccess, sync: AppConvexSync, outbox: OfflineOutbox) {
     this.#access = access
     this.#sync = sync
+    this.#outbox = outbox
   }
 
   follow(accountId: string, hear: (news: CloudNews) => void): () => void {
     this.#sync.enter(accountId)
+    void this.#outbox.setAccountId(accountId)
+    const stopOutbox = this.#outbox.installLifecycleListeners()
     const queries = new LiveQueries(this.#access, this.#sync)
     this.#followed = { accountId, queries, hear }
     this.#watch(...accountFeeds)
     return () => {
+      stopOutbox()
       queries.close()
       if (this.#followed?.queries === queries) this.#followed = null
     }

@@ -3,6 +3,8 @@ import { ConvexBrowserClient } from '../../cloud/convex-browser-client.ts'
 import { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { e2eeRegistryOf } from '../../cloud/sync/e2ee-transport.ts'
+import { LocalCache } from '../../cloud/sync/local-cache.ts'
+import { OfflineOutbox, Outbox } from '../../cloud/sync/offline-outbox.ts'
 import { StreamDeltaUpload } from '../../cloud/sync/stream-delta-upload.ts'
 import { E2eeRegistry } from '../../e2ee/devices/registry.ts'
 import { E2eeSecurity, e2eeSecurityLayer } from '../../e2ee/devices/security-service.ts'
@@ -10,10 +12,12 @@ import { CloudLive } from '../subscriptions/cloud-live.ts'
 import { AccountLive } from './account-live.ts'
 
 /** The account's cloud as the page's commands and subscriptions use it. */
-export const cloudServices: Layer.Layer<CloudSync | CloudLive | E2eeSecurity> = Layer.effectContext(
+export const cloudServices: Layer.Layer<CloudSync | CloudLive | Outbox | E2eeSecurity> = Layer.effectContext(
   Effect.map(Effect.all([ConvexBrowserClient, E2eeSecurity]), ([access, security]) => {
-    const sync = new AppConvexSync(access)
-    const live = new AccountLive(access, sync)
+    const cache = new LocalCache()
+    const outbox = new OfflineOutbox(cache)
+    const sync = new AppConvexSync(access, cache)
+    const live = new AccountLive(access, sync, outbox)
     const deltas = new StreamDeltaUpload((delta) => void sync.appendStreamDelta(delta))
     const cloudSync: CloudSync = {
       loadLatestConversation(accountId, shownBefore) {
@@ -33,10 +37,11 @@ export const cloudServices: Layer.Layer<CloudSync | CloudLive | E2eeSecurity> = 
         deltas.drop()
         sync.forget()
         security.forget()
+        void outbox.setAccountId('')
         access.clearAuthCache()
       },
     }
-    return Context.make(CloudSync, cloudSync).pipe(Context.add(CloudLive, live))
+    return Context.make(CloudSync, cloudSync).pipe(Context.add(CloudLive, live), Context.add(Outbox, outbox))
   }),
 ).pipe(
   Layer.provideMerge(e2eeSecurityLayer),

@@ -107,8 +107,15 @@ function readPreferences({ prefs, models: told }: JsonRecord): AppMsg | null {
   const selectedModel = trimmedTextOf(recordOf(prefs)?.selectedModel) ?? ''
   const models = decodeModelList(told)
   if (!selectedModel && models.length === 0) return null
-  const interactiveApprovals = recordOf(prefs)?.interactiveApprovals === true
-  return AppMsg.IdePreferencesSynced({ selectedModel, interactiveApprovals, models })
+  const { antigravityDelegateEnabled, claudeDelegateEnabled, interactiveApprovals } = recordOf(prefs) ?? {}
+  return AppMsg.IdePreferencesSynced({
+    ...{ selectedModel, models },
+    interactiveApprovals: interactiveApprovals === true,
+    delegates: [
+      ...(claudeDelegateEnabled === true ? ['claude' as const] : []),
+      ...(antigravityDelegateEnabled === true ? ['antigravity' as const] : []),
+    ],
+  })
 }
 
 function modelsOf(event: JsonRecord) {

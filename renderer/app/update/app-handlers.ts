@@ -11,6 +11,7 @@ import { sessionHandlers } from './session.ts'
 import { settingsHandlers } from './settings.ts'
 import { teamHandlers } from './teams.ts'
 import { workHandlers } from './work.ts'
+import { worldwrightHandlers } from './worldwright.ts'
 
 /** What each message of the page's program does. */
 export const appHandlers = mergeHandlers(
@@ -26,4 +27,5 @@ export const appHandlers = mergeHandlers(
   settingsHandlers,
   teamHandlers,
   workHandlers,
+  worldwrightHandlers,
 )

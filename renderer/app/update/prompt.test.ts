@@ -117,6 +117,12 @@ test.each([
   if (reason) expect(refused.model.attachmentError).toMatch(reason)
 })
 
+test('whoever is mentioned helps, if switched on', () => {
+  const send = (prompt: string) => JSON.stringify(submit({ ...signedIn, delegates: ['antigravity'] }, { prompt }).asked)
+  expect(send('@agy mend it')).toMatch(/"<delegation_hint>[^<]*antigravity[^<]*<\/delegation_hint>\\n\\n@agy mend it"/)
+  expect(send('Ask @claude to mend it')).toContain('"Ask @claude to mend it"')
+})
+
 test('commands of the page are no prompts', () => {
   expect(submit(signedIn, { prompt: '/MODEL' }).model).toMatchObject({ modelPickerOpen: true, messages: [] })
   // The picker is part of the composer, which the settings hide.

@@ -13,7 +13,10 @@ const image = { id: 'i', name: 'a.png', mimeType: 'image/png' as const, data: 'A
 
 test('who is signed in works with the cloud until the model here is ready', () => {
   const sync = (model: typeof signedIn) =>
-    tell(model, AppMsg.IdePreferencesSynced({ selectedModel: AGENT, interactiveApprovals: false, models: [] })).model
+    tell(
+      model,
+      AppMsg.IdePreferencesSynced({ selectedModel: AGENT, interactiveApprovals: false, delegates: [], models: [] }),
+    ).model
   // Nothing is known yet of the models here.
   const waiting = sync(signedIn)
   expect(waiting.selectedModel).toBe(AGENT)

@@ -62,8 +62,9 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
       RunLocalModelAction({ method: 'localModelStartDownload', params }),
     ]
   },
-  IdePreferencesSynced: (model, { selectedModel, interactiveApprovals, models }) => {
-    const synced = set(model, { selectedModel: selectedModel.trim() || model.selectedModel, interactiveApprovals })
+  IdePreferencesSynced: (model, { selectedModel, interactiveApprovals, delegates, models }) => {
+    const chosen = selectedModel.trim() || model.selectedModel
+    const synced = set(model, { selectedModel: chosen, interactiveApprovals, delegates })
     return switchToReadyModel(
       models.length > 0 ? set(synced, { availableModels: buildModelList(models, synced) }) : synced,
     )

@@ -1,5 +1,5 @@
 import { type Fresh, set } from '#platform/page/index.ts'
-import { parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
+import { type DelegateId, parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
 import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { AgentPrompt } from '#shared/ipc/events.ts'
@@ -109,14 +109,15 @@ function summaryOf(
 }
 
 /** Who mentions a coding agent that may be delegated to wants that part of the work done by it. */
-function withDelegationHint({ claudeDelegateStatus }: AppModel, text: string): string {
-  const command = claudeDelegateStatus?.enabled ? parseDelegateSlashCommand(text) : null
-  if (command?.kind !== 'inline_mention' || command.delegateId !== 'claude') return text
-  return `${CLAUDE_HINT}\n\n${text}`
+function withDelegationHint({ delegates }: AppModel, text: string): string {
+  const target = parseDelegateSlashCommand(text)?.delegateId
+  return target && delegates.includes(target) ? `${delegationHint(target)}\n\n${text}` : text
 }
 
-const CLAUDE_HINT =
-  '<delegation_hint>The user mentioned @claude in this prompt. Delegate the @claude-scoped portion using delegate_agent({ target: "claude", mode: "worktree_patch", description, prompt }) (or external_agents.delegate_claude via call_dynamic_tool).</delegation_hint>'
+function delegationHint(target: DelegateId): string {
+  const [name, tool] = target === 'claude' ? ['@claude', 'delegate_claude'] : ['@agy', 'delegate_antigravity']
+  return `<delegation_hint>The user mentioned ${name} in this prompt. Delegate the ${name}-scoped portion using delegate_agent({ target: "${target}", mode: "worktree_patch", description, prompt }) (or external_agents.${tool} via call_dynamic_tool).</delegation_hint>`
+}
 
 /**
  * What was said before. The agent of this machine doesn't know it when the conversation came from the cloud and this is

@@ -80,8 +80,8 @@ function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Re
     if (/^\/infer(\s|$)/i.test(text)) return INFER_ON_WEB
     if (parseTBenchCommand(text)) return TBENCH_ON_WEB
   }
-  const delegate = parseDelegateSlashCommand(text)
-  return delegate && delegate.kind !== 'inline_mention' ? 'Only Agent Tavik is enabled.' : null
+  // Others only help: who mentions one still asks Agent Tavik.
+  return text.startsWith('/') && parseDelegateSlashCommand(text) ? 'Only Agent Tavik is enabled.' : null
 }
 
 const INFER_ON_WEB = 'Cloud GPU E2EE tunnel commands (/infer) are only available in Vantrel Desktop.'

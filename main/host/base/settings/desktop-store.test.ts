@@ -47,6 +47,21 @@ test('keeps everything over a restart, for its owner alone', () => {
   expect(next.getPrefs().fontSize).toBe(15)
 })
 
+test('agents ask before they act until a folder was opened, or as the person has chosen', () => {
+  const asks = (store: DesktopStore) => store.getPrefs().interactiveApprovals
+  const [folder = ''] = newFolders('a')
+  const store = openDesktopStore(newFile())
+  store.savePrefs({ fontSize: 15 })
+  expect(asks(store)).toBe(true)
+  store.saveWorkspaceState(folder, [])
+  expect([asks(store), asks(reopen(store))]).toEqual([false, false])
+
+  const chosen = openDesktopStore(newFile())
+  chosen.savePrefs({ interactiveApprovals: true })
+  chosen.saveWorkspaceState(folder, [])
+  expect(asks(reopen(chosen))).toBe(true)
+})
+
 test('a placement is only used when it has a size', () => {
   const store = openDesktopStore(newFile())
   putRow(store.dbPath, 'window.state', '{"x":"1","width":"800","height":600}')

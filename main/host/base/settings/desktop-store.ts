@@ -59,8 +59,10 @@ export function openDesktopStore(dbPath = path.join(resolveConfigRoot(), 'deskto
 export class DesktopStore {
   readonly dbPath: string
   readonly #file: StoreFile
-  /** Once they are known, a fault of the database can't take them back. */
+  /** As they are stored. Once they are known, a fault of the database can't take them back. */
   #prefs: Readonly<DesktopPrefs> | undefined
+  /** The same with what follows from other things. */
+  #effectivePrefs: Readonly<DesktopPrefs> | undefined
 
   constructor(dbPath: string) {
     this.dbPath = dbPath
@@ -69,6 +71,15 @@ export class DesktopStore {
   }
 
   getPrefs(): Readonly<DesktopPrefs> {
+    if (this.#effectivePrefs) return this.#effectivePrefs
+    const stored = this.#storedPrefs()
+    const interactiveApprovals = stored.interactiveApprovals ?? this.#read('workspace.cwd') === undefined
+    const effective = Object.freeze({ ...stored, interactiveApprovals })
+    if (this.#prefs) this.#effectivePrefs = effective
+    return effective
+  }
+
+  #storedPrefs(): Readonly<DesktopPrefs> {
     if (this.#prefs) return this.#prefs
     try {
       const stored = this.#file.read('desktop.prefs')
@@ -84,9 +95,10 @@ export class DesktopStore {
 
   /** Changes some settings and gives all of them. A value that a setting can't have is left out. */
   savePrefs(patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs> {
-    this.#prefs = Object.freeze(changePrefs(this.getPrefs(), patch))
+    this.#prefs = Object.freeze(changePrefs(this.#storedPrefs(), patch))
+    this.#effectivePrefs = undefined
     this.#write('desktop.prefs', this.#prefs)
-    return this.#prefs
+    return this.getPrefs()
   }
 
   getWorkspaceState(): WorkspaceState {
@@ -100,6 +112,7 @@ export class DesktopStore {
     const cwd = resolveDirectory(folder) ?? homeFolder()
     const recentCwds = folderList(cwd, recentFolders)
     this.#write('workspace.cwd', cwd)
+    this.#effectivePrefs = undefined
     attempt('save-recent-folders', () => this.#file.rememberFolders(recentCwds))
     return recentCwds
   }

@@ -16,6 +16,7 @@ type PlainPrefs = Omit<
   | 'localModelLastVerifiedSelection'
   | 'vantrelMode'
   | 'runtimeTrack'
+  | 'interactiveApprovals'
   | 'agentTavikFastPathEnabled'
   | 'agentTavikFastPathBackgroundPrewarm'
 >
@@ -86,6 +87,7 @@ export function readPrefs(stored: unknown): DesktopPrefs {
   return {
     ...settlePlainPrefs(withNumbers(record), defaultDesktopPrefs),
     ...settleMode(record, defaultDesktopPrefs),
+    ...settleApprovals(record, defaultDesktopPrefs),
     ...readLocalModelPrefs(record, defaultDesktopPrefs),
     localModelLastVerifiedSelection: readVerifiedSelection(record.localModelLastVerifiedSelection),
   }
@@ -98,6 +100,7 @@ export function changePrefs(current: DesktopPrefs, patch: Partial<DesktopPrefs>)
   return {
     ...settlePlainPrefs(given, current),
     ...settleMode(given, current),
+    ...settleApprovals(given, current),
     ...changeLocalModelPrefs(current, given),
     localModelLastVerifiedSelection:
       verified === undefined ? current.localModelLastVerifiedSelection : readVerifiedSelection(verified),
@@ -107,6 +110,12 @@ export function changePrefs(current: DesktopPrefs, patch: Partial<DesktopPrefs>)
 function settlePlainPrefs(given: JsonRecord, before: DesktopPrefs): PlainPrefs {
   const names = Object.keys(rules) as (keyof PlainPrefs)[]
   return Object.fromEntries(names.map((name) => [name, rules[name](given[name]) ?? before[name]])) as PlainPrefs
+}
+
+/** Missing until somebody has chosen. */
+function settleApprovals(given: JsonRecord, before: DesktopPrefs): Pick<DesktopPrefs, 'interactiveApprovals'> {
+  const interactiveApprovals = flag(given.interactiveApprovals) ?? before.interactiveApprovals
+  return interactiveApprovals === undefined ? {} : { interactiveApprovals }
 }
 
 /** Earlier versions stored some numbers as texts. */

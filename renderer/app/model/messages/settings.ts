@@ -1,3 +1,4 @@
+import type { DelegateId } from '#shared/commands/delegate-command.ts'
 import type { ModelPickerEntry } from '#shared/models/picker-models.ts'
 
 /** Settings, the choice of the model and of the folder, updates and signing out. */
@@ -21,6 +22,7 @@ export interface SettingsMessages {
   IdePreferencesSynced: {
     selectedModel: string
     interactiveApprovals: boolean
+    delegates: readonly DelegateId[]
     models: readonly ModelPickerEntry[]
   }
 

@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { handFilesToComposer } from '../../../session/composer-bridge.ts'
 import { ChatAppShell } from './chat-app-shell.tsx'
+import { chatRecovery } from './chat-recovery.ts'
 import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
 
 const message = (id: string, role: ChatTransportMessage['role'], text: string, streaming = false) => ({
@@ -20,6 +21,7 @@ function openHost(heard: string[]): ChatTransport {
   const conversation = { projectId: null, updatedMs: 1, pinned: false, running: false }
   return {
     platform: 'desktop',
+    ...chatRecovery('desktop'),
     listSidebar: Effect.succeed({
       conversations: [
         { ...conversation, id: 'a', title: 'Above' },

@@ -1,7 +1,8 @@
 import { Context, Data, type Effect } from 'effect'
+import type { E2eeSecurity } from '../../../e2ee/devices/security-service.ts'
 
 /** How a chat program reaches its conversations, whatever shows the page: a browser, the desktop or a phone. */
-export interface ChatTransport {
+export interface ChatTransport extends ChatRecovery {
   readonly platform: ChatTransportPlatform
   readonly listSidebar: Effect.Effect<ChatIndexSnapshot, ChatTransportError>
   loadConversation(conversationId: string): Effect.Effect<ChatThreadSnapshot, ChatTransportError>
@@ -15,6 +16,31 @@ export interface ChatTransport {
   stopTurn(conversationId: string): Effect.Effect<void, ChatTransportError>
   /** Where a conversation runs, and what has changed there. */
   loadRightRailInfo(conversationId: string): Effect.Effect<ChatExecutionContext, ChatTransportError>
+}
+
+/** What people do with the recovery key of their account. */
+export interface ChatRecovery {
+  getRecoveryStatus(accountId?: string): Effect.Effect<ChatRecoveryStatus, ChatTransportError, E2eeSecurity>
+  /** A new key, once it opens the account. */
+  generateRecoveryKey(
+    accountId: string,
+  ): Effect.Effect<
+    { readonly ok: boolean; readonly recoveryKey: string | null; readonly error: string | null },
+    ChatTransportError,
+    E2eeSecurity
+  >
+  unlockWithRecoveryKey(input: {
+    readonly accountId: string
+    readonly recoveryKey: string
+  }): Effect.Effect<{ readonly ok: boolean; readonly error: string | null }, ChatTransportError, E2eeSecurity>
+}
+
+export interface ChatRecoveryStatus {
+  /** This device can read what is encrypted. */
+  readonly unlocked: boolean
+  readonly hasRecoveryKey: boolean
+  readonly accountId: string | null
+  readonly isDesktop: boolean
 }
 
 export const ChatTransport = Context.Service<ChatTransport>('@vantrelinc/web/ChatTransport')

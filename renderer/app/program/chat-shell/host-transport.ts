@@ -4,6 +4,7 @@ import { CloudSync } from '../../../cloud/sync/cloud-sync.ts'
 import { postDesktopMessage, postForAck } from '../../../host-bridge/channel.ts'
 import { latestHere, latestInCloud, loadFromCloud, loadHere } from '../../commands/conversations.ts'
 import type { AppMessage } from '../../model/transcript.ts'
+import { chatRecovery } from './chat-recovery.ts'
 import {
   ChatTransport,
   ChatTransportError,
@@ -24,6 +25,7 @@ export const hostChatTransport = (platform: 'desktop' | 'mobile') =>
 
 const createHostChatTransport = (platform: 'desktop' | 'mobile', cloud: CloudSync): ChatTransport => ({
   platform,
+  ...chatRecovery(platform),
   listSidebar: Effect.gen(function* () {
     const inCloud = yield* latestInCloud()
     const { conversations = [] } = inCloud.conversations ? inCloud : yield* latestHere()

@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { flag, number, oneOf, recordReader, text, textOrNull, trimmed } from '#shared/json/readers.ts'
 import { cloudRequest } from '../../../cloud/http-json.ts'
+import { chatRecovery } from './chat-recovery.ts'
 import type {
   ChatConnector,
   ChatConversationSummary,
@@ -31,6 +32,7 @@ const together = { concurrency: 'unbounded' } as const
 /** Conversations as the cloud's own web application has them. */
 export const webChatTransport: ChatTransport = {
   platform: 'web',
+  ...chatRecovery('web'),
   listSidebar: Effect.map(
     Effect.all([askOrNothing('/api/sessions'), askOrNothing('/api/projects')], together),
     ([{ sessions }, { projects }]) => ({

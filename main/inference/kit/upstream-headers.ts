@@ -1,18 +1,3 @@
-import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
-
-export interface RequestBody {
-  readonly bodyText?: string
-  /** Null when the text is no JSON record. */
-  readonly parsedBody: JsonRecord | null
-}
-
-/** The request can still be sent afterwards. */
-export async function readRequestBody(request: Request): Promise<RequestBody> {
-  if (!request.body) return { parsedBody: null }
-  const bodyText = await request.clone().text()
-  return { bodyText, parsedBody: parseRecord(bodyText) ?? null }
-}
-
 export interface UpstreamHeaders {
   /** The engine knows only a placeholder for the key. */
   readonly stripAuthorization?: boolean

@@ -1,0 +1,97 @@
+import { Deferred, Effect } from 'effect'
+import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { EngineHostContext } from '../context.ts'
+import { readTranscript } from '../events/transcript.ts'
+import { bindConversation, sessionOf } from '../sessions.ts'
+import { outcomeOf, Refusal, shownSession } from './outcome.ts'
+
+/** Puts a summary in the place of the shown session's older messages. A running turn does it between two steps. */
+export const compactSession = Effect.fnUntraced(function* (ctx: EngineHostContext) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to compact.')
+  const before = yield* engine.sessions.context({ sessionID })
+  if (!hasNewAnswer(before)) return {}
+
+  const summarised = Deferred.makeUnsafe<void>()
+  const atRest = Effect.gen(function* () {
+    yield* engine.sessions.wait({ sessionID })
+    const after = yield* engine.sessions.context({ sessionID })
+    if (summaries(after) > summaries(before)) return
+    return yield* new Refusal({ message: 'The session could not be compacted.' })
+  })
+  const session = sessionOf(ctx, sessionID)
+  session.onCompacted = () => Deferred.doneUnsafe(summarised, Effect.void)
+  yield* engine.sessions.compact({ sessionID }).pipe(
+    Effect.andThen(Effect.raceFirst(Deferred.await(summarised), atRest)),
+    Effect.ensuring(
+      Effect.sync(() => {
+        session.onCompacted = null
+      }),
+    ),
+  )
+  return {}
+}, outcomeOf)
+
+const summaries = (transcript: readonly EngineSessionMessage[]) =>
+  transcript.filter(({ type }) => type === 'compaction').length
+
+/** Otherwise there is nothing to sum up. */
+const hasNewAnswer = (transcript: readonly EngineSessionMessage[]) =>
+  transcript.findLastIndex(({ type }) => type === 'assistant') >
+  transcript.findLastIndex(({ type }) => type === 'compaction')
+
+/** Goes on in a copy of the shown session. The original stays as it is. */
+export const forkSession = Effect.fnUntraced(function* (ctx: EngineHostContext) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to fork.')
+  // Nobody could stop it any more: the conversation would be the copy's.
+  if (ctx.sessions.get(sessionID)?.turn) {
+    return yield* new Refusal({ message: 'Cannot fork while a turn is running.' })
+  }
+  const { id } = yield* engine.sessions.fork({ sessionID })
+  const original = sessionOf(ctx, sessionID)
+  const fork = sessionOf(ctx, id)
+  fork.managed = true
+  fork.cwd = original.cwd
+  fork.model = original.model
+  if (original.conversationId) bindConversation(ctx, original.conversationId, id)
+  else ctx.activeSessionId = id
+  return { sessionId: id }
+}, outcomeOf)
+
+/**
+ * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
+ * `skippedFiles` are left alone, since somebody else has changed the same places.
+ */
+export const revertLastTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, files = true) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.')
+  if (ctx.sessions.get(sessionID)?.turn) {
+    return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
+  }
+  const transcript = yield* engine.sessions.context({ sessionID })
+  const prompt = transcript.findLast(({ type }) => type === 'user')
+  if (!prompt) return yield* new Refusal({ message: 'No user turn found to revert.' })
+  yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
+  return yield* engine.sessions.revert.commit({ sessionID })
+}, outcomeOf)
+
+/** What was said in the shown session, as a document. */
+export const exportSessionMarkdown = Effect.fnUntraced(function* (ctx: EngineHostContext) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to export.')
+  const head = [
+    '# Vantrel Session Transcript',
+    '',
+    `- **Session ID:** \`${sessionID}\``,
+    `- **Model:** \`${ctx.selectedModel}\``,
+    `- **Workspace:** \`${ctx.cwd}\``,
+    `- **Exported:** ${new Date().toISOString()}`,
+    '',
+  ]
+  const said = (yield* readTranscript(engine, sessionID)).flatMap(section)
+  return { markdown: [...head, ...said].join('\n') }
+}, outcomeOf)
+
+function section(message: EngineSessionMessage): string[] {
+  if (message.type !== 'user' && message.type !== 'assistant') return []
+  const texts = message.type === 'user' ? [message.text] : message.parts.map(({ text }) => text)
+  const text = texts.map((text) => text.trim()).filter(Boolean)
+  return text.length > 0 ? [message.type === 'user' ? '## User' : '## Assistant', '', text.join('\n\n'), ''] : []
+}

@@ -1,0 +1,74 @@
+import type { DatabaseSync } from 'node:sqlite'
+import type { LocalConversation, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
+import { normalizeFtsQuery } from './search-query.ts'
+import { joinSigns } from './unspaced-scripts.ts'
+
+/** The conversations of this computer as a person sees them: a long list, read page by page, and a search. */
+
+export interface LocalListing {
+  /** The last one of the page before. */
+  readonly after?: LocalConversationPlace
+  readonly limit?: number
+}
+
+export interface LocalConversationPage {
+  readonly conversations: readonly LocalConversation[]
+  readonly hasMore: boolean
+}
+
+const usualLimit = 200
+
+/** Newest first, without archived ones. However old, pinned ones are all on the first page. */
+export function listLocalConversations(
+  database: DatabaseSync,
+  accountId = '',
+  { after, limit = usualLimit }: LocalListing = {},
+): LocalConversationPage {
+  const page = { accountId, limit: limit + 1, id: after?.id ?? null, updated: after?.updatedMs ?? null }
+  const rows = database.prepare(newest).all(page)
+  const first = after ? [] : database.prepare(pinned).all({ accountId })
+  const conversations = [...first, ...rows.slice(0, limit)].map(conversationOf)
+  return { conversations: conversations.sort((a, b) => b.updatedMs - a.updatedMs), hasMore: rows.length > limit }
+}
+
+const foundConversations = 50
+
+export function findLocalConversations(database: DatabaseSync, query: string, accountId = ''): LocalConversation[] {
+  const terms = normalizeFtsQuery(query)
+  if (!terms) return []
+  return database.prepare(best).all({ accountId, query: terms, limit: foundConversations }).map(conversationOf)
+}
+
+function conversationOf(row: Record<string, unknown>): LocalConversation {
+  const excerpt = row.excerpt ? joinSigns(String(row.excerpt)) : ''
+  return {
+    id: String(row.id),
+    title: String(row.title),
+    workspace: String(row.workspace_root),
+    updatedMs: Number(row.updated_at),
+    ...(row.pinned ? { pinned: true } : {}),
+    ...(row.archived ? { archived: true } : {}),
+    ...(excerpt && { excerpt }),
+  }
+}
+
+const columns = 'conversations.id, conversations.title, workspace_root, updated_at, pinned, archived'
+const choices = 'LEFT JOIN conversation_choices USING (id) LEFT JOIN conversation_accounts USING (id)'
+const own = `source = 'local' AND is_subagent = 0 AND ifnull(account_id, :accountId) = :accountId`
+
+const pinned = `
+  SELECT ${columns} FROM conversation_choices JOIN conversations USING (id) LEFT JOIN conversation_accounts USING (id)
+  WHERE pinned = 1 AND archived = 0 AND ${own}`
+
+const newest = `
+  SELECT ${columns} FROM conversations ${choices}
+  WHERE is_subagent = 0 AND (:id IS NULL OR (updated_at, conversations.id) < (:updated, :id))
+    AND ifnull(archived, 0) = 0 AND ifnull(pinned, 0) = 0 AND ${own}
+  ORDER BY updated_at DESC, conversations.id DESC LIMIT :limit`
+
+/** A title counts more than what was said. Excerpts are cut of no more conversations than are given. */
+const best = `
+  SELECT ${columns}, snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS excerpt
+  FROM conversation_fts JOIN conversations ON fts_rowid = conversation_fts.rowid ${choices}
+  WHERE conversation_fts MATCH :query AND rank MATCH 'bm25(5.0, 1.0, 2.0)' AND ${own}
+  ORDER BY rank LIMIT :limit`

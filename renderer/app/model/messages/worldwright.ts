@@ -1,0 +1,4 @@
+/** The way into the building game. */
+export interface WorldwrightMessages {
+  RequestedWorldwright: {}
+}
