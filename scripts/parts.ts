@@ -19,7 +19,7 @@ export const bridgeFile = path.join(dist, 'bridge.js')
 export const runnerFile = path.join(dist, 'runner-daemon.cjs')
 
 /** Packages of the main process that stay packages, since they hold native programs or read files of their own. */
-export const packagesOfMain = ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist', 'quickjs-emscripten']
+export const packagesOfMain = ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist', 'quickjs-emscripten', 'typescript6']
 
 export type PartName = 'pages' | 'worldwright' | 'bridge' | 'main' | 'runner'
 

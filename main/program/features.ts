@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
@@ -11,14 +10,15 @@ import { type Harness, harness } from '../harness/harness.ts'
 import { builtFile } from '../host/base/built-file.ts'
 import { desktopShell } from '../host/base/shell.ts'
 import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
-import { revealInFileManager } from '../host/windows/reveal.ts'
 import { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
+import { modelDialogs } from '../local-servers/controller/model-dialogs.ts'
 import { inferenceHud } from '../local-servers/hud/inference-hud.ts'
 import { consultInvokes } from '../memory/chats/consult-invokes.ts'
 import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
+import { openModelLibrary } from '../models/model-library.ts'
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
@@ -141,28 +141,24 @@ export const createHarness = (
       }),
     },
     fileLocks,
-    asksForEveryMcpTool: () => current().prefs.interactiveApprovals === true,
     transcriptKey: () => current().transcriptKey,
   })
 
 /** What pages do with the models on this computer. */
 export function createLocalModels(localServers: LocalServers, current: Current): LocalModelController {
+  const getPrefs = () => current().prefs
+  const library = openModelLibrary({
+    ...{ places: localServers.places, getPrefs, secret: (name) => current().secret(name) },
+    warn: (message) => localServers.logger.warn('quorlix', message),
+  })
   return new LocalModelController({
     ...localServers,
-    getPrefs: () => current().prefs,
+    ...library,
+    getPrefs,
     savePrefs: (patch) => current().applyPrefs(patch),
     pushSnapshot: (snapshot) => current().windowBus.pushIdeEventToWeb({ kind: 'local_model', snapshot }),
     isTurnActive: () => current().engine.isTurnActive(),
     hasZuzuravProgram: () => resolveZuzuravServeBinaryPath(localServers.places) !== null,
-    desktop: {
-      async pickGgufFile() {
-        const filters = [{ name: 'GGUF Models', extensions: ['gguf'] }]
-        const dialog = { title: 'Import Local GGUF Checkpoint', filters }
-        const [file = null] = await desktopShell.dialogs.open(current().windowBus.primaryWindow(), dialog)
-        return file
-      },
-      revealDir: revealInFileManager,
-      openFile: async (file) => existsSync(file) && (await desktopShell.files.openPath(file)) === '',
-    },
+    desktop: modelDialogs(() => current().windowBus.primaryWindow()),
   })
 }

@@ -1,5 +1,10 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { startClaudePeer } from '#test/peers/claude-sdk.ts'
+import { runGit } from '../support/git.ts'
 import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 
@@ -33,15 +38,21 @@ test('an agent that is switched on becomes a tool, and its run shows in the conv
   expect(JSON.stringify(content)).toMatch(/ext_claude_.*failed/)
 })
 
-test('Agent Tavik can hand on a task as soon as there is somebody', async () => {
-  const task = { target: 'claude', description: 'Look', prompt: 'Look around', mode: 'read_only' }
-  const { invoke, model, page, program, say } = await startWithClaude({ call: 'delegate_agent', input: task })
-  await invoke('delegateClaudeSetConfig', { enabled: true, binaryPath: program })
-  say({ method: 'submit', conversationId: 'c1', text: 'Look around.' })
+test('what another agent has done in a copy of the project lands in it', async () => {
+  const programs = await mkdtemp(path.join(tmpdir(), 'vantrel-agy-'))
+  onTestFinished(() => rm(programs, { recursive: true }))
+  const input = { target: 'antigravity', description: 'Note it', prompt: 'edit notes.txt\nNoted.' }
+  const { invoke, model, page, runtime, say } = await startWithClaude({ call: 'delegate_agent', input })
+  await invoke('delegateAntigravitySetConfig', { enabled: true, binaryPath: makeAcpPeer(programs).program })
+  const notes = path.join(runtime.activeCwd, 'notes.txt')
+  await runGit(runtime.activeCwd, ['init', '-q'])
+  await runGit(runtime.activeCwd, [...identity, 'commit', '--allow-empty', '-qm', 'first'])
+  await writeFile(notes, 'first\n')
+
+  say({ method: 'submit', conversationId: 'c1', text: 'Note it.' })
   await page.hears({ kind: 'ended', conversationId: 'c1' })
-  const [offered, answered] = model.requests.map(({ body }) => body)
-  expect(offered?.tools).toContainEqual(
-    expect.objectContaining({ function: expect.objectContaining({ name: 'delegate_agent' }) }),
-  )
-  expect(answered?.messages.at(-1).content).toMatch(/^(The )?Claude (Agent SDK|Code)/)
+  expect(model.requests[1]?.body.messages.at(-1).content).toContain('landing="applied_cleanly"')
+  expect(await readFile(notes, 'utf8')).toBe('first\nedited\n')
 })
+
+const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']

@@ -94,7 +94,14 @@ const waysToPeers: readonly SwarmPyramidGroup[] = [
     details: { lines: ['Public BEP 52 tracker announcements.'] },
   },
   ...bands.map(([name, text], index) => ({
-    ...{ id: `b:${index}`, kind: 'dht-band' as const, label: `DHT: ${name}`, x: -120, y: 90 * index, color: colors.dht },
+    ...{
+      id: `b:${index}`,
+      kind: 'dht-band' as const,
+      label: `DHT: ${name}`,
+      x: -120,
+      y: 90 * index,
+      color: colors.dht,
+    },
     details: { lines: [`Mainline DHT routing table — ${text}`] },
   })),
 ]

@@ -27,8 +27,9 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   const isAllowed =
     shouldBypassCloudAuthForSubmit(model) || (runtime.authVerified && runtime.authManager.isAuthenticated)
   if (!isAllowed) askToSignIn(runtime, message)
-  if (isAllowed && runtime.typedCommands.run(textOf(message.text) ?? '', trimmedTextOf(message.conversationId))) {
-    acknowledge(true)
+  const typed = textOf(message.text) ?? ''
+  if (isAllowed && runtime.typedCommands.isCommand(typed)) {
+    acknowledge(runtime.typedCommands.run(typed, trimmedTextOf(message.conversationId)))
     return
   }
   const prompt = isAllowed ? readPrompt(message, model) : null

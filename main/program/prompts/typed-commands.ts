@@ -1,5 +1,9 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+
+/** A page takes an end that it hears before the prompt's acknowledgement for that of the turn before. */
+const acknowledgedMs = 150
 
 /** Runs what a person types as a prompt and a feature answers by itself, as `/infer list`. */
 export class TypedCommands {
@@ -10,17 +14,27 @@ export class TypedCommands {
     this.#getRuntime = getRuntime
   }
 
-  /** False for a text that is no command. The answer comes as that of a turn. */
+  isCommand(text: string): boolean {
+    return this.#find(text) !== undefined
+  }
+
+  /** The answer comes as that of a turn. False while there is one already, which it would end for the page. */
   run(text: string, conversation = ''): boolean {
-    const { engine, features } = this.#getRuntime()
-    const [, name = ''] = /^\/(\S+)/.exec(text.trim().toLowerCase()) ?? []
-    const command = Object.hasOwn(features.commands, name) ? features.commands[name] : undefined
+    const { engine, windowBus } = this.#getRuntime()
+    const command = this.#find(text)
     if (!command) return false
     const conversationId = conversation || engine.getActiveConversationId()
+    if (engine.isTurnActive(conversationId || undefined)) {
+      const message = 'Commands have to wait until the agent has finished.'
+      windowBus.pushEventToWeb({ kind: 'error', message, ...(conversationId && { conversationId }) })
+      return false
+    }
     const control = new AbortController()
     this.#running.set(control, conversationId)
     const { signal } = control
+    const heard = wait(acknowledgedMs)
     Promise.try(() => command({ text: text.trim(), conversationId, signal }))
+      .finally(() => heard)
       .then(
         (reply) => reply !== undefined && this.#end(conversationId, signal.aborted ? 'interrupted' : 'finished', reply),
         (error) => this.#end(conversationId, signal.aborted ? 'interrupted' : 'error', messageOf(error)),
@@ -34,6 +48,12 @@ export class TypedCommands {
     for (const [control, owner] of this.#running) {
       if (conversationId === undefined || owner === conversationId) control.abort()
     }
+  }
+
+  #find(text: string) {
+    const { commands } = this.#getRuntime().features
+    const [, name = ''] = /^\/(\S+)/.exec(text.trim().toLowerCase()) ?? []
+    return Object.hasOwn(commands, name) ? commands[name] : undefined
   }
 
   #end(conversation: string, ending: 'finished' | 'interrupted' | 'error', text: string): void {

@@ -1,6 +1,13 @@
+import type {
+  DriftmarkRepoInfo,
+  DriftmarkSearchResult,
+  InspectedTorrent,
+  SwarmPublishReport,
+} from '../../contracts/driftmark.ts'
 import type { LocalModelSnapshot, Qwen4CompanionId } from '../../contracts/local-model.ts'
 import type { DesktopPrefs, LocalModelEntryConfig } from '../../contracts/prefs.ts'
 import type { JsonRecord } from '../../json/fields.ts'
+import type { SwarmPyramid } from '../../swarm/pyramid.ts'
 
 type Prefs = { prefs: Readonly<DesktopPrefs> }
 type Companion = { companionId: Qwen4CompanionId }
@@ -73,8 +80,57 @@ export interface SurgicalLoraCalls {
   }): JsonRecord
 }
 
-/** The key for a catalogue of models that people share. */
-export interface DriftmarkCalls {
+/** All that has to do with models that people share. */
+export interface DriftmarkCalls extends DriftmarkKeyCalls, ModelSwarmCalls {}
+
+/** The key for their catalogue. */
+export interface DriftmarkKeyCalls {
   localModelSetDriftmarkKey(said: { key: string }): void
   localModelClearDriftmarkKey(): void
+}
+
+type Started = { id: string; outPath: string }
+
+/** Model files that come from other people's computers and go there. */
+export interface ModelSwarmCalls {
+  /** Limits are MB/s; 0 is none. */
+  localModelSetSwarmConfig(said: {
+    seedEnabled?: boolean
+    maxUploadMbps?: number
+    maxDownloadMbps?: number
+    hfFirst?: boolean
+  }): Prefs
+  /** On one file, or on all. */
+  localModelSwarmAction(said: { action: string; torrentId?: string; filePath?: string }): {
+    action?: string
+    revealed?: boolean
+    filePath?: string
+  }
+  localModelSwarmSearch(said: { query: string; offline?: boolean; syncIndex?: boolean }): DriftmarkSearchResult
+  localModelSwarmRepoInfo(said: { repoId: string }): DriftmarkRepoInfo
+  /** Without a path the person chooses the file. */
+  localModelSwarmPickTorrent(said: { torrentPath?: string }): Partial<InspectedTorrent> & { canceled?: boolean }
+  localModelSwarmPickPublishFiles(): { canceled: boolean; filePaths: readonly string[] }
+  /** One of the first four is needed. */
+  localModelSwarmAddTransfer(said: {
+    magnet?: string
+    torrentPath?: string
+    repoId?: string
+    webseedUrl?: string
+    pathInRepo?: string
+    sha256?: string
+    displayName?: string
+    expectedBytes?: number
+  }): Started
+  /** A trial run unless `dryRun` is false. */
+  localModelSwarmSubmit(said: {
+    repoId: string
+    filePaths: readonly string[]
+    quant?: string
+    revision?: string
+    license?: string
+    direct?: boolean
+    dryRun?: boolean
+  }): SwarmPublishReport
+  localModelSwarmDriftmarkPyramid(): { view: SwarmPyramid }
 }

@@ -85,7 +85,7 @@ test('Vesk is checked without its checker, and by it when it finds something', a
     ['cup.vesk', false],
     ['tea.vesk', true],
   ])
-  write('vesk/bin/vesk', '#!/bin/sh\necho "$2:2:3: warning[DRY]: no milk" >&2\nexit 1\n', 0o755)
+  write('.cache/vesk-release/1.2/vesk', '#!/bin/sh\necho "$2:2:3: warning[DRY]: no milk" >&2\nexit 1\n', 0o755)
   const [found] = (await manager.diagnostics(root, { paths: ['tea.vesk'] })).diagnostics
   expect(found).toEqual({ file: 'tea.vesk', line: 2, col: 3, severity: 'warning', code: 'DRY', message: 'no milk' })
 })

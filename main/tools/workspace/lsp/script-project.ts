@@ -49,13 +49,14 @@ export class ScriptProject {
   readonly #texts = new Map<string, { readonly version: string; readonly snapshot: ts.IScriptSnapshot }>()
   #listing: Listing
   #nextListing = 0
+  /** When something was last installed. */
   #packages = 0
 
   constructor(root: string, question: CurrentQuestion) {
     this.#root = root
     this.#question = question
     this.#listing = this.#list()
-    this.#packages = this.#packagesChanged()
+    this.#packages = this.#packagesTime()
     this.service = ts.createLanguageService(this.#host(), documents)
   }
 
@@ -67,13 +68,13 @@ export class ScriptProject {
   /** Finds files, settings and packages that came since the last question. */
   refresh(): void {
     if (performance.now() > this.#nextListing) this.#listing = this.#list()
-    const packages = this.#packagesChanged()
+    const packages = this.#packagesTime()
     // Imports that led nowhere may lead there now.
     if (packages !== this.#packages) this.service.cleanupSemanticCache()
     this.#packages = packages
   }
 
-  #packagesChanged = () => statSync(path.join(this.#root, 'node_modules'), { throwIfNoEntry: false })?.mtimeMs ?? 0
+  #packagesTime = () => statSync(path.join(this.#root, 'node_modules'), { throwIfNoEntry: false })?.mtimeMs ?? 0
 
   #list(): Listing {
     const start = performance.now()
@@ -103,12 +104,12 @@ export class ScriptProject {
 
   #text(file: string) {
     const stats = statSync(file, { throwIfNoEntry: false })
-    const version = stats && `${stats.mtimeMs}:${stats.size}`
+    const version = `${stats?.mtimeMs}:${stats?.size}`
     const known = this.#texts.get(file)
-    if (known && known.version === version) return known
+    if (stats && known?.version === version) return known
     this.#texts.delete(file)
-    const text = version && trySource(file)
-    if (text === undefined || !version) return undefined
+    const text = stats && trySource(file)
+    if (text === undefined) return undefined
     const read = { version, snapshot: ts.ScriptSnapshot.fromString(text) }
     this.#texts.set(file, read)
     return read

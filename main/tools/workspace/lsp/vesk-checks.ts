@@ -8,7 +8,6 @@ import { canonicalizePath, displayPath, trySource } from './source-files.ts'
 const checkLimitMs = 10_000
 const keptOutput = 64 * 1024
 const mostChecked = 8
-const foldersAbove = 4
 
 /** Checkers that run now, to be ended with the thread. */
 export const runningCheckers = new Set<ReturnType<typeof spawn>>()
@@ -19,7 +18,7 @@ export async function veskDiagnostics(
   root: string,
   onRunning: () => void,
 ): Promise<readonly Diagnostic[]> {
-  const checker = files.length > 0 ? findChecker(root) : undefined
+  const checker = files.length > 0 ? findChecker() : undefined
   const found: Diagnostic[] = []
   for (const file of checker ? [...new Set(files)].slice(0, mostChecked) : []) {
     found.push(...parseChecks(await runChecker(checker!, file, root, onRunning), root))
@@ -31,14 +30,11 @@ export async function veskDiagnostics(
   })
 }
 
-function findChecker(root: string): string | undefined {
-  const above = Array.from({ length: foldersAbove + 1 }, (_, level) => path.resolve(root, ...Array(level).fill('..')))
+/** The newest that the person has installed. One that an opened folder brings along is never run. */
+function findChecker(): string | undefined {
   const releases = path.join(homedir(), '.cache', 'vesk-release')
   const versions = existsSync(releases) ? readdirSync(releases).sort().reverse() : []
-  return [
-    ...above.map((folder) => path.join(folder, 'vesk/bin/vesk')),
-    ...versions.map((version) => path.join(releases, version, 'vesk')),
-  ].find((file) => existsSync(file))
+  return versions.map((version) => path.join(releases, version, 'vesk')).find((file) => existsSync(file))
 }
 
 /** Everything that it prints within the time limit. */
