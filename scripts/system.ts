@@ -12,6 +12,7 @@ const testPrograms: Record<string, string> = {
   xprop: 'x11-utils',
   xdotool: 'xdotool',
   zenity: 'zenity',
+  bwrap: 'bubblewrap',
   'dbus-run-session': 'dbus',
   'gnome-keyring-daemon': 'gnome-keyring',
 }
