@@ -84,7 +84,7 @@ test('what is said is in the cloud, and comes from there to every device', async
   await shown.run('VantrelDesktop.window.openNewWindow()')
   other = driver((await opened).page)
   await say('Begin')
-  await expect.poll(kept, { timeout: 10_000 }).toEqual(['Begin', 'Hello.'])
+  await expect.poll(kept).toEqual(['Begin', 'Hello.'])
   await other.click(`${byId('app-sidebar')} [role=listitem] button`)
   await other.waitFor(thread, 'Hello.')
 
@@ -117,7 +117,7 @@ test('what is said without a network stays on every reload, and gets there later
   await page.waitFor(byId('app-sidebar'), 'Begin')
   backend.setReachable(true)
   await shown.run(`dispatchEvent(new Event('online'))`)
-  await expect.poll(() => kept().slice(4), { timeout: 20_000 }).toEqual(['And now?', 'Still here.'])
+  await expect.poll(() => kept().slice(4)).toEqual(['And now?', 'Still here.'])
   await other.waitFor(thread, 'Still here.')
 })
 
@@ -177,7 +177,7 @@ test('a recovery key opens the account on another device', async () => {
     await program.signIn('ada@example.org')
     await program.click('app-account-menu-trigger')
     await program.click('account-menu-item-privacy')
-    await program.waitFor('account-recovery-modal', 'Recovery key ready')
+    await program.waitFor('account-recovery-modal', 'Generate recovery key')
   }
   await openDialog(first!)
   await first!.click('account-recovery-generate-btn')

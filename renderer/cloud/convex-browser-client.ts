@@ -4,7 +4,7 @@ import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { REALTIME_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { fetchDesktopSyncToken, type SyncTokenResult } from '../host-bridge/desktop-calls.ts'
-import { getIdeBridge } from '../host-bridge/ide-bridge.ts'
+import { hasDesktopBridge } from '../host-bridge/host-kind.ts'
 import type { RealtimeClient } from './realtime-client.ts'
 
 /** A token that ends sooner isn't used any more. */
@@ -109,7 +109,7 @@ const isCloudAccount = (accountId: string) => /^(acct|wos)_/.test(accountId)
 
 /** On the desktop the host holds the session and asks; a page of the web asks its own origin. */
 const askForToken = (forceRefreshToken: boolean): Promise<SyncTokenResult> =>
-  getIdeBridge() ? fetchDesktopSyncToken(forceRefreshToken) : askOwnOrigin()
+  hasDesktopBridge() ? fetchDesktopSyncToken(forceRefreshToken) : askOwnOrigin()
 
 async function askOwnOrigin(): Promise<SyncTokenResult> {
   try {

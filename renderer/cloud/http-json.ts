@@ -1,52 +1,102 @@
 import { Data, Effect } from 'effect'
-import { numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, numberOf, parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { askHost } from '../host-bridge/ask-host.ts'
-import { getIdeBridge } from '../host-bridge/ide-bridge.ts'
+import { hasDesktopBridge } from '../host-bridge/host-kind.ts'
 
 /** The cloud did not do what was asked. `status` is 0 when no answer came at all. */
 export class HttpJsonError extends Data.TaggedError('HttpJsonError')<{
   message: string
   status: number
   code?: string
+  /** The answer's text. */
+  body?: string
 }> {}
 
+export type HttpMethod = 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE'
+
+export interface CloudRequestOptions {
+  /** The cloud does what is asked with one key only once, however often it hears of it. */
+  readonly idempotencyKey?: string
+}
+
 const ANSWER_WITHIN_MS = 25_000
+/** Where a model works. */
+const MODEL_ANSWER_WITHIN_MS = 90_000
+const completionRoute = '/api/v1/chat/completions'
 
 /**
  * Asks the cloud for JSON, as the person who is signed in. On the desktop the host holds the session and asks; a page of
  * the web asks its own origin.
  */
 export const cloudRequest = (
-  method: 'GET' | 'POST' | 'PATCH' | 'PUT' | 'DELETE',
+  method: HttpMethod,
   path: string,
   body?: object,
-): Effect.Effect<unknown, HttpJsonError> =>
-  getIdeBridge() ? askThroughHost(method, path, body) : askOwnOrigin(method, path, body)
+  { idempotencyKey }: CloudRequestOptions = {},
+): Effect.Effect<unknown, HttpJsonError> => {
+  const withinMs = path === completionRoute ? MODEL_ANSWER_WITHIN_MS : ANSWER_WITHIN_MS
+  const request = { method, path, body, idempotencyKey, withinMs }
+  return hasDesktopBridge() ? askThroughHost(request) : askOwnOrigin(request)
+}
 
-const askThroughHost = Effect.fnUntraced(function* (httpMethod: string, path: string, payload?: object) {
-  const request = { httpMethod, path, ...(payload && { payload: { ...payload } }) }
-  const reply = yield* askHost('cloudApi', request, { withinMs: ANSWER_WITHIN_MS })
+interface Request {
+  readonly method: HttpMethod
+  readonly path: string
+  readonly body: object | undefined
+  readonly idempotencyKey: string | undefined
+  readonly withinMs: number
+}
+
+const askThroughHost = Effect.fnUntraced(function* ({ method, path, body, idempotencyKey, withinMs }: Request) {
+  const request = {
+    httpMethod: method,
+    path,
+    ...(body && { payload: { ...body } }),
+    ...(idempotencyKey && { idempotencyKey }),
+  }
+  const reply = yield* askHost('cloudApi', request, { withinMs })
   if (reply.ok) return reply.data
-  const status = numberOf(reply.status) ?? 0
-  return yield* new HttpJsonError({ message: trimmedTextOf(reply.error) ?? `Request failed (HTTP ${status}).`, status })
+  const told = recordOf(reply.data)
+  return yield* refusal(numberOf(reply.status) ?? 0, told, told && JSON.stringify(told), trimmedTextOf(reply.error))
 })
 
-const askOwnOrigin = Effect.fnUntraced(function* (method: string, path: string, body?: object) {
-  const response = yield* Effect.tryPromise({
-    try: (signal) =>
-      fetch(path, {
+const askOwnOrigin = Effect.fnUntraced(function* ({ method, path, body, idempotencyKey, withinMs }: Request) {
+  const { ok, status, text } = yield* Effect.tryPromise({
+    async try(signal) {
+      const response = await fetch(path, {
         method,
         credentials: 'same-origin',
-        headers: { accept: 'application/json', ...(body && { 'content-type': 'application/json' }) },
+        headers: {
+          accept: 'application/json',
+          ...(body && { 'content-type': 'application/json' }),
+          ...(idempotencyKey && { 'idempotency-key': idempotencyKey }),
+        },
         body: body && JSON.stringify(body),
-        signal,
-      }),
-    catch: (error) => new HttpJsonError({ message: (error as Error).message, status: 0 }),
+        signal: AbortSignal.any([signal, AbortSignal.timeout(withinMs)]),
+      })
+      return { ok: response.ok, status: response.status, text: await response.text() }
+    },
+    catch: (error) => new HttpJsonError({ message: messageOf(error), status: 0 }),
   })
-  const { ok, status } = response
-  const answer: unknown = yield* Effect.promise(() => response.json().catch(() => null))
-  if (ok) return answer
-  const told = recordOf(answer)
-  const message = trimmedTextOf(told?.error) ?? trimmedTextOf(told?.message) ?? `Request failed (HTTP ${status}).`
-  return yield* new HttpJsonError({ message, status, code: trimmedTextOf(told?.code) })
+  return ok ? parsed(text) : yield* refusal(status, parseRecord(text), text)
 })
+
+function refusal(status: number, told: JsonRecord | undefined, body: string | undefined, said?: string) {
+  const message = said ?? trimmedTextOf(told?.error) ?? trimmedTextOf(told?.message)
+  return new HttpJsonError({
+    message: message ?? `Request failed (HTTP ${status}).`,
+    status,
+    code: trimmedTextOf(told?.code),
+    body,
+  })
+}
+
+/** Not every good answer has a body. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}

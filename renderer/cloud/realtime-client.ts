@@ -25,11 +25,12 @@ export class RealtimeClient {
     return !this.#client.closed && this.#client.connectionState().isWebSocketConnected
   }
 
-  /** Hears the value of a query, now and after every change. Call the result to end it. */
-  follow(path: string, args: JsonRecord, hear: (value: unknown) => void): () => void {
-    return this.#client.onUpdate(makeFunctionReference<'query'>(path), args, hear, (error) =>
-      logNonFatalError('page/cloud', error, path),
-    )
+  /** Hears the value of a query, now and after every change, or that it fails. Call the result to end it. */
+  follow(path: string, args: JsonRecord, hear: (value: unknown) => void, onFailure?: () => void): () => void {
+    return this.#client.onUpdate(makeFunctionReference<'query'>(path), args, hear, (error) => {
+      logNonFatalError('page/cloud', error, path)
+      onFailure?.()
+    })
   }
 
   close(): void {

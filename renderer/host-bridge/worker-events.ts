@@ -22,12 +22,9 @@ type EventOf<K extends Kind> = Extract<AgentWorkerEvent, { kind: K }>
 export function decodeWorkerEvent(value: unknown): AgentWorkerEvent | null {
   const told = recordOf(value)
   const kind = textOf(told?.kind) ?? ''
-  if (!told || !Object.hasOwn(readers, kind) || notShownYet.includes(kind)) return null
+  if (!told || !Object.hasOwn(readers, kind)) return null
   return readers[kind as keyof typeof readers]?.(told) ?? null
 }
-
-/** The host tells them, but no part of the page shows them so far. Whoever builds that takes the name out. */
-const notShownYet: readonly string[] = ['command_output', 'reverted'] satisfies Kind[]
 
 const conversationId = trimmedTextOf
 const AS_TITLE = 60

@@ -148,8 +148,12 @@ class Listener {
     const startVersion = this.#version
     this.#version = { ...startVersion, ...change, ts: timestamp(++this.#ticks) }
     const modifications = [...this.#queries].map(([queryId, { udfPath, args }]) => {
-      const value = this.#run(udfPath, args[0])
-      return { type: 'QueryUpdated', queryId, value, logLines: [], journal: null }
+      const told = { queryId, logLines: [], journal: null }
+      try {
+        return { type: 'QueryUpdated', ...told, value: this.#run(udfPath, args[0]) }
+      } catch (error) {
+        return { type: 'QueryFailed', ...told, errorMessage: (error as Error).message }
+      }
     })
     this.#socket.send(JSON.stringify({ type: 'Transition', startVersion, endVersion: this.#version, modifications }))
   }

@@ -30,7 +30,13 @@ export interface InferenceRoute {
   readonly signRequest?: SignRequest
   /** Tells whether the host has stopped working on that request. */
   readonly cancelRequest?: (requestId: string) => Promise<boolean>
+  /** Takes what the host has said with a 403. True when it knows this computer no longer, but would know it anew. */
+  readonly mayAskAnew?: (refusal: string) => Promise<boolean>
 }
+
+/** What a person is told when a computer of their own, which they have chosen, doesn't answer. */
+export const hostNotReachable = (host: string): string =>
+  `Selected remote Agent Tavik inference host "${host}" is not reachable on Tailscale.`
 
 export type InferenceLocation = 'local' | 'remote_tailnet' | 'cloud_e2ee_tunnel' | 'cloud_https_pinned'
 
@@ -51,4 +57,11 @@ export interface RouteTelemetry
   readonly hostLabel: string
   readonly queuePosition?: number
   readonly scrubbedSecretsCount?: number
+}
+
+/** Null is this computer. */
+export function locationOf(route: InferenceRoute | null): RouteTelemetry {
+  if (!route) return { location: 'local', hostId: 'local', hostLabel: 'This Computer' }
+  const { kind, hostId, hostLabel, backend, gpuName, zdr, attestationKind, rttMs } = route
+  return { location: kind, hostId, hostLabel, backend, gpuName, zdr, attestationKind, rttMs }
 }

@@ -178,11 +178,15 @@ describe('a session', () => {
         return { status: 401 }
       },
     })
-    const projects = account.cloudApiRequest('GET', '/api/projects')
+    const projects = account.cloudApiRequest('GET', '/api/projects', undefined, 'key')
     const teams = [account.cloudApiRequest('GET', '/api/teams'), account.getFreshAuthHeader({ force: true })]
     expect(await Promise.all(teams)).toEqual([{ ok: true, status: 200, data: { teams: [] } }, 'Bearer access-2'])
     late.resolve(undefined)
     expect(await projects).toMatchObject({ ok: true })
+    const keys = cloud.requests
+      .filter(({ route }) => route === 'GET /api/projects')
+      .map((asked) => asked.idempotencyKey)
+    expect(keys).toEqual(['key', 'key'])
     expect(cloud.routes().filter((route) => route === 'POST /api/auth/refresh')).toHaveLength(1)
   })
 

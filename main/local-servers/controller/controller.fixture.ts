@@ -77,7 +77,10 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
     pushSnapshot: (snapshot) => pushed.push(snapshot),
     isTurnActive: () => turn.isActive,
     hasZuzuravProgram: () => true,
-    desktop: { pickGgufFile: async () => null, revealDir: () => true, openFile: async () => false },
+    desktop: {
+      ...{ revealDir: () => true, openFile: async () => false, pickGgufFile: async () => null },
+      ...{ pickTorrentFile: async () => null, pickPublishFiles: async () => [] },
+    },
   })
   onTestFinished(async () => {
     models.close()
@@ -103,7 +106,7 @@ const logger = { info() {}, warn() {} }
 const nothing = async () => {}
 const noTransfers: ModelTransfers = {
   ...{ isBusy: () => false, progress: null, on() {}, hasHFToken: false, setHFToken() {}, clearHFToken() {} },
-  ...{ download: nothing, downloadCompanion: nothing, pause() {}, cancel: nothing },
+  ...{ download: nothing, downloadCompanion: nothing, pause: nothing, cancel: nothing },
   ...{ verifyVariant: nothing, verifyCompanion: nothing, deleteVariant: nothing, deleteCompanion: nothing },
   importCustomModel: async () => ({ model_id: 'qwen4-35b-a3b-custom' }),
   preflightHuggingFaceUrl: async () => ({ ok: false, message: 'Not found.' }),

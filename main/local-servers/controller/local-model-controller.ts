@@ -13,9 +13,13 @@ import { driftmarkInvokes } from './invokes/driftmark-invokes.ts'
 import { fileInvokes } from './invokes/file-invokes.ts'
 import { serverInvokes } from './invokes/server-invokes.ts'
 import { surgicalLoraInvokes } from './invokes/surgical-lora-invokes.ts'
+import { swarmInvokes } from './invokes/swarm-invokes.ts'
 import { createModelDesk, type LocalModelOptions, type ModelDesk } from './model-desk.ts'
 
-const families = [serverInvokes, choiceInvokes, fileInvokes, companionInvokes, surgicalLoraInvokes, driftmarkInvokes]
+const families = [
+  ...[serverInvokes, choiceInvokes, fileInvokes, companionInvokes],
+  ...[surgicalLoraInvokes, driftmarkInvokes, swarmInvokes],
+]
 
 /** They change nothing that other pages would have to hear of. */
 const questions = [
@@ -24,6 +28,11 @@ const questions = [
   'localModelGetSurgicalLora',
   'localModelRevealDir',
   'localModelOpenLog',
+  'localModelSwarmSearch',
+  'localModelSwarmRepoInfo',
+  'localModelSwarmPickTorrent',
+  'localModelSwarmPickPublishFiles',
+  'localModelSwarmDriftmarkPyramid',
 ]
 
 /** A change of them shows in the snapshot. */
@@ -38,6 +47,13 @@ const shownSettings = [
   'localModelQwen4ContextTokens',
   'localModelQwen4MtpEnabled',
   'localModelQwen4VisionEnabled',
+] as const
+
+const swarmSettings = [
+  'localModelSeedSwarm',
+  'localModelMaxUploadMbps',
+  'localModelMaxDownloadMbps',
+  'localModelHfFirst',
 ] as const
 
 /** The models on this computer, for pages, agents and the rest of the program. */
@@ -58,12 +74,18 @@ export class LocalModelController implements Feature {
     }
     this.#desk = createModelDesk({ ...options, savePrefs })
     this.invokes = this.#answers()
-    const { pages, qwen4, store, zuzurav } = this.#desk
+    const { pages, qwen4, store, swarm, zuzurav } = this.#desk
     qwen4.onStartupStatusChange(() => (qwen4.getStartupStatus() ? pages.soon() : pages.now()))
     zuzurav.manager.supervisor.on('state', () => pages.now())
     store.transfers?.on('progress', () => pages.soon())
     store.transfers?.on('status-change', () => pages.now())
     store.transfers?.on('companion-change', () => pages.now())
+    swarm?.on('change', () => pages.soon())
+  }
+
+  /** Nobody waits for what others get from here. */
+  start(): void {
+    this.#desk.swarm?.start()
   }
 
   /** Every answer shows how things stand after it. */
@@ -115,9 +137,10 @@ export class LocalModelController implements Feature {
 
   onPrefsChange(after: Readonly<DesktopPrefs>, before: Readonly<DesktopPrefs>): void {
     if (this.#isSaving) return
-    const { inBackground, pages, servers } = this.#desk
+    const { inBackground, pages, servers, swarm } = this.#desk
     const differ = (...names: readonly (keyof DesktopPrefs)[]) => names.some((name) => before[name] !== after[name])
     if (differ(...shownSettings)) pages.now()
+    if (differ(...swarmSettings)) swarm?.refresh()
 
     const reason = 'local model setting change'
     if (differ('localModelContextTokens', 'localModelDuzezeEnabled')) {
@@ -159,11 +182,11 @@ export class LocalModelController implements Feature {
   }
 
   /** What has come of a transfer stays for the next start. */
-  close(): void {
-    const { bootstrap, pages, store } = this.#desk
+  async close(): Promise<void> {
+    const { bootstrap, pages, store, swarm } = this.#desk
     pages.dispose()
     bootstrap.dispose()
-    store.transfers?.pause()
+    await Promise.all([store.transfers?.pause(), swarm?.close()])
   }
 }
 

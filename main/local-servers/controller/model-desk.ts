@@ -1,12 +1,11 @@
 import path from 'node:path'
 import type { LocalModelSnapshot, LocalModelTelemetry } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
-import type { SecretSlot } from '../../host/base/secret-slot.ts'
 import { findModelVariant } from '../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
+import type { ModelSwarm } from '../../models/swarm/model-swarm.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
 import { ModelProfileStore } from '../qualification/profile-store.ts'
 import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
@@ -35,24 +34,19 @@ export interface LocalModelOptions {
   readonly hasZuzuravProgram: () => boolean
   readonly desktop: DesktopActions
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
-  /** Both absent while nobody shares models. */
+  /** Fetches models from other people and shares them. */
   readonly swarm?: ModelSwarm
-  readonly driftmarkKey?: SecretSlot
 }
 
 export interface DesktopActions {
-  /** Null when the person chooses none. */
-  pickGgufFile(): Promise<string | null>
+  /** Begins in a folder. Null when the person chooses none. */
+  pickGgufFile(folder: string): Promise<string | null>
   revealDir(path: string): boolean
   /** False when there is no such file. */
   openFile(path: string): Promise<boolean>
-}
-
-/** Shares models with other people. */
-export interface ModelSwarm {
-  getSnapshot(): SwarmSeedingStatus
-  /** Another one is stored, or none any more. */
-  useDriftmarkKey(): void
+  /** Null when the person chooses none. */
+  pickTorrentFile(): Promise<string | null>
+  pickPublishFiles(folder: string): Promise<readonly string[]>
 }
 
 export type ModelDesk = ReturnType<typeof createModelDesk>

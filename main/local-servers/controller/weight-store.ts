@@ -32,8 +32,8 @@ export interface ModelTransfers {
 
   download(variantId: string): Promise<unknown>
   downloadCompanion(companionId: string): Promise<unknown>
-  /** What has come stays for the next download. */
-  pause(): void
+  /** What has come stays for the next download. Resolves when nothing is written any more. */
+  pause(): Promise<unknown>
   cancel(): Promise<void>
   verifyVariant(variantId: string): Promise<unknown>
   verifyCompanion(companionId: string): Promise<unknown>

@@ -90,7 +90,7 @@ test('work lands among changes that are not committed, and leaves alone what is 
 
   const { env, systemPrompt } = peer.asked[0]!.options
   expect(env).not.toHaveProperty('GITHUB_TOKEN')
-  expect(systemPrompt?.append).toContain('compaction_immune_constraints:\n  - (a) No tabs')
+  expect(systemPrompt.append).toContain('compaction_immune_constraints:\n  - (a) No tabs')
 })
 
 test('work that fails its check stays in the copy, after one try to mend it', async () => {

@@ -4,7 +4,7 @@ import type { Run } from '#platform/page/index.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
-import { HydrateAppConvex } from '../model/commands/conversations.ts'
+import { HydrateAppConvex, LoadAppConversation, LoadEarlierMessages } from '../model/commands/conversations.ts'
 import { RunLocalModelAction, SaveSubqConfig } from '../model/commands/providers.ts'
 import { SubmitAppPrompt } from '../model/commands/turns.ts'
 import { appCommands } from './app-commands.ts'
@@ -83,7 +83,11 @@ test('without an account a conversation of this machine is loaded: that of befor
   }
   answers = { ...answers, ideLoadLocalConversation: piece }
   const { result } = await run(HydrateAppConvex({ accountId: '' }))
-  expect(result.messages.map(({ id }) => id)).toEqual(['first', 'last'])
+  expect(result).toMatchObject({ earlier: 'last', messages: [{ id: 'last' }] })
+  const again = await run(LoadAppConversation({ accountId: '', conversationId: 'c', gen: 1, shown: 2 }))
+  expect(again.result.messages.map(({ id }) => id)).toEqual(['first', 'last'])
+  const front = await run(LoadEarlierMessages({ conversationId: 'c', before: 'last' }))
+  expect(front).toMatchObject({ before: 'last', earlier: '', messages: [{ id: 'first' }] })
 
   answers = {}
   const failed = await run(HydrateAppConvex({ accountId: '' }))

@@ -1,6 +1,7 @@
 import { Effect, Layer, Option, Schema } from 'effect'
 import { ChatMessage } from '#shared/contracts/chat-session.ts'
-import { listOf, textOf } from '#shared/json/fields.ts'
+import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
+import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { maybeFlag, number, recordReader, text } from '#shared/json/readers.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { readStoredStringList, writeStoredStringList } from '../../base/stored-lists.ts'
@@ -12,10 +13,14 @@ import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
   HydrateAppConvex,
+  ListMoreConversations,
   LoadAppConversation,
+  LoadEarlierMessages,
+  SearchConversations,
   SetAppConversation,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
+import { type FoundConversation, LONGEST_CLOUD_LIST } from '../model/conversations.ts'
 import { joinBeginning } from '../model/join-beginning.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
@@ -30,12 +35,38 @@ export const conversationCommands = Layer.mergeAll(
       AppMsg.ConvexHydrated({ result: { accountId, ...latest } }),
     ),
   ),
-  LoadAppConversation.layer(({ accountId, conversationId, gen }) =>
-    Effect.map(accountId ? loadFromCloud(conversationId, accountId) : loadHere(conversationId), (loaded) =>
+  LoadAppConversation.layer(({ accountId, conversationId, gen, shown = 0 }) =>
+    Effect.map(accountId ? loadFromCloud(conversationId, accountId) : loadHere(conversationId, shown), (loaded) =>
       AppMsg.ConversationLoaded({
         result: { accountId, conversationId, gen, ...(loaded ? { ok: true, ...loaded } : { ok: false, messages: [] }) },
       }),
     ),
+  ),
+  LoadEarlierMessages.layer(({ conversationId, before }) =>
+    Effect.map(loadHere(conversationId, 0, before), (loaded) =>
+      AppMsg.EarlierMessagesLoaded({
+        ...{ conversationId, before },
+        // Without an answer the next try asks the same again.
+        ...{ messages: loaded?.messages ?? [], earlier: loaded ? (loaded.earlier ?? '') : before },
+      }),
+    ),
+  ),
+  ListMoreConversations.layer(({ accountId, after }) =>
+    Effect.map(listHere(after), (page) =>
+      AppMsg.MoreConversationsListed({
+        accountId,
+        conversations: page?.conversations ?? [],
+        listedUntil: page ? (page.listedUntil ?? null) : after,
+      }),
+    ),
+  ),
+  SearchConversations.layer(
+    Effect.fnUntraced(function* ({ query }) {
+      if (!query) return AppMsg.ConversationsFound({ query, found: [] })
+      yield* Effect.sleep(TYPING_PAUSE_MS)
+      const { conversations } = yield* askHost('ideSearchLocalConversations', { query })
+      return AppMsg.ConversationsFound({ query, found: listOf(conversations, readFound) })
+    }),
   ),
   SetAppConversation.layer((conversation) =>
     Effect.sync(() => void postDesktopMessage({ method: 'setConversation', ...conversation })),
@@ -52,8 +83,12 @@ export const conversationCommands = Layer.mergeAll(
   }),
 )
 
+const TYPING_PAUSE_MS = 120
+
 interface Loaded {
   messages: readonly AppMessage[]
+  /** Asks for what stands in front of them. */
+  earlier?: string
   lastEventSeq?: number
 }
 
@@ -76,7 +111,7 @@ const resumeInCloud = Effect.fnUntraced(function* (
   before?: Place,
 ): Effect.fn.Return<Latest, never, CloudSync> {
   const told = yield* latestInCloud(accountId, before?.conversationId)
-  const latest = told.conversations ? told : yield* latestHere(before?.conversationId)
+  const latest = told.conversations ? olderHere(told) : yield* latestHere(before?.conversationId)
   if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
   const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
   if (known && !known.streaming) return latest
@@ -108,26 +143,54 @@ const completed = Effect.fnUntraced(function* ({ conversationId, isFromHere, mes
   return here.length > messages.length ? here : messages
 })
 
+/** The list, and the end of the newest conversation. */
 export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Effect.fn.Return<Latest> {
-  const reply = yield* askHost('ideListLocalConversations', {})
-  if (!reply.ok) return { conversationId: '', messages: [] }
-  const conversations = listOf(reply.conversations, readSummary).toSorted((a, b) => b.updatedMs - a.updatedMs)
-  const conversationId = conversationToOpen(conversations, shownBefore)
-  const loaded = conversationId ? yield* loadHere(conversationId) : null
-  return { conversationId, conversations, messages: loaded?.messages ?? [] }
+  const page = yield* listHere()
+  if (!page) return { conversationId: '', messages: [] }
+  const conversationId = conversationToOpen(page.conversations, shownBefore)
+  const loaded = conversationId ? yield* loadHere(conversationId, 0) : null
+  return { ...page, conversationId, messages: [], ...loaded }
 })
 
-/** From its end to its beginning: the host gives a long one piece by piece, and answers others between. */
-export const loadHere = Effect.fnUntraced(function* (id: string): Effect.fn.Return<Loaded | null> {
-  const pieces: ChatMessage[][] = []
-  let before: string | undefined
+/** A page of the host's list, newest first. Null without an answer. */
+const listHere = Effect.fnUntraced(function* (after?: LocalConversationPlace) {
+  const reply = yield* askHost('ideListLocalConversations', { after })
+  if (!reply.ok) return null
+  const conversations = listOf(reply.conversations, readSummary).toSorted((a, b) => b.updatedMs - a.updatedMs)
+  return { conversations, ...(reply.hasMore && placeAtEnd(conversations)) }
+})
+
+/** Pinned ones stand on the first page, however old. */
+function placeAtEnd(conversations: readonly ConversationSummary[]): { listedUntil?: LocalConversationPlace } {
+  const last = conversations.findLast(({ pinned }) => !pinned)
+  return last ? { listedUntil: { id: last.id, updatedMs: last.updatedMs } } : {}
+}
+
+/** The cloud tells the newest ones only. What was said here before them, this machine knows. */
+const olderHere = ({ conversations = [], ...latest }: Latest): Latest => ({
+  ...latest,
+  conversations,
+  ...(conversations.length >= LONGEST_CLOUD_LIST && placeAtEnd(conversations)),
+})
+
+/**
+ * From its end to its beginning, or until there are as many messages as wanted: the host gives a long one piece by piece,
+ * and answers others between.
+ */
+export const loadHere = Effect.fnUntraced(function* (
+  id: string,
+  wanted = Number.POSITIVE_INFINITY,
+  end?: string,
+): Effect.fn.Return<Loaded | null> {
+  let messages: ChatMessage[] = []
+  let before = end
   do {
     const reply = yield* askHost('ideLoadLocalConversation', { id, before })
     if (!reply.ok) return null
-    pieces.unshift(listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message))))
+    messages = [...listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message))), ...messages]
     before = textOf(reply.earlier)
-  } while (before)
-  return { messages: localToAppMessages(pieces.flat(), id) }
+  } while (before && messages.length < wanted)
+  return { messages: localToAppMessages(messages, id), ...(before && { earlier: before }) }
 })
 
 /** Conversations whose beginning is on this machine alone. */
@@ -155,3 +218,9 @@ const readSummary = recordReader<ConversationSummary>({
   pinned: maybeFlag,
   projectId: () => undefined,
 })
+
+function readFound(value: unknown): FoundConversation | null {
+  const summary = readSummary(value)
+  const { archived, excerpt } = recordOf(value) ?? {}
+  return summary && { ...summary, archived: archived === true, excerpt: textOf(excerpt) ?? '' }
+}

@@ -10,6 +10,8 @@ import {
 import { AppMsg } from '../model/messages.ts'
 
 const TOAST_MS = 4500
+/** To read it, think again and reach the button. */
+const TOAST_WITH_ACTION_MS = 10_000
 
 /** The folder, updates and toasts. */
 export const settingsCommands = Layer.mergeAll(
@@ -17,7 +19,9 @@ export const settingsCommands = Layer.mergeAll(
   SetAppCwd.layer((folder) => post('setCwd', folder)),
   CheckAppUpdate.layer(() => post('checkForUpdate')),
   ApplyAppUpdate.layer(() => post('applyUpdate')),
-  ScheduleAppToastDismiss.layer(({ gen }) => Effect.as(Effect.sleep(TOAST_MS), AppMsg.DismissedToast({ gen }))),
+  ScheduleAppToastDismiss.layer(({ gen, hasAction }) =>
+    Effect.as(Effect.sleep(hasAction ? TOAST_WITH_ACTION_MS : TOAST_MS), AppMsg.DismissedToast({ gen })),
+  ),
 )
 
 const post = (method: string, params: object = {}) => Effect.sync(() => void postDesktopMessage({ method, ...params }))

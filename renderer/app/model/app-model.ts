@@ -6,6 +6,7 @@ import { type ChatInfoFields, initialChatInfo } from './chat-info.ts'
 import { type ComposerFields, initialComposer } from './composer-fields.ts'
 import { initialSidebar, type SidebarFields } from './conversations.ts'
 import { type EnvironmentState, initialEnvironments } from './environments.ts'
+import type { AppMsg } from './messages.ts'
 import { initialModelChoice, type ModelChoiceFields } from './model-choice.ts'
 import type { PageFacts } from './page-facts.ts'
 import { initialProviders, type ProviderFields } from './providers.ts'
@@ -54,6 +55,8 @@ export interface AppModel
   appVersion: string | null
   updateState: UpdateState | null
   toastNotice: string | null
+  /** Takes back what the toast tells of. */
+  toastUndo: AppMsg | null
   /** Grows with every toast, so that the timer of an older one doesn't end it. */
   toastGen: number
 }
@@ -108,6 +111,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     appVersion: null,
     updateState: null,
     toastNotice: null,
+    toastUndo: null,
     toastGen: 0,
     ...known,
   }

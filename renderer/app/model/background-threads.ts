@@ -8,7 +8,7 @@ type Threads = AppModel['backgroundThreads']
  * an account; otherwise it can be loaded again.
  */
 export function snapshotBackgroundThread(model: AppModel): Threads {
-  const { conversationId, activeTurnId, submitting, streaming, cwd, lastSyncedSeq, messages } = model
+  const { conversationId, activeTurnId, submitting, streaming, cwd, earlier, lastSyncedSeq, messages } = model
   const isWhole = messages.length > 0 && !messages.some(({ isPartial }) => isPartial)
   const keeps = submitting || streaming || (model.authState === 'local_only' && isWhole)
   if (!conversationId || !keeps) return model.backgroundThreads
@@ -20,6 +20,7 @@ export function snapshotBackgroundThread(model: AppModel): Threads {
     cwd,
     lastSyncedSeq,
     messages: backgroundMessages(messages),
+    ...(earlier && { earlier }),
   }
   return { ...model.backgroundThreads, [conversationId]: thread }
 }

@@ -1,13 +1,25 @@
+import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppModel } from './app-model.ts'
+
+/** What the host's search gives. Opening an archived conversation brings it back into the list. */
+export interface FoundConversation extends ConversationSummary {
+  readonly archived?: boolean
+  /** What was said around the words that were looked for. */
+  readonly excerpt: string
+}
 
 export interface SidebarFields {
   /** Newest first. */
   conversations: readonly ConversationSummary[]
+  /** Where the list that the host has given ends, as long as there is more of it. */
+  listedUntil: LocalConversationPlace | null
   conversationsLoading: boolean
   sidebarOpen: boolean
   sidebarSearchOpen: boolean
   sidebarSearchQuery: string
+  /** By all that was said in them, the best first. Those of the query before, until the host has answered. */
+  foundConversations: readonly FoundConversation[]
   expandedProjectIds: readonly string[]
   renamingConversationId: string | null
   renameConversationDraft: string
@@ -21,10 +33,12 @@ export interface SidebarFields {
 
 export const initialSidebar: Readonly<SidebarFields> = {
   conversations: [],
+  listedUntil: null,
   conversationsLoading: false,
   sidebarOpen: true,
   sidebarSearchOpen: false,
   sidebarSearchQuery: '',
+  foundConversations: [],
   expandedProjectIds: [],
   renamingConversationId: null,
   renameConversationDraft: '',
@@ -66,5 +80,8 @@ export function mergeConversationSummaries(
   }
   return changed ? newestFirst([...merged.values()]) : shown
 }
+
+/** A list of the cloud with fewer entries is whole. */
+export const LONGEST_CLOUD_LIST = 50
 
 const newestFirst = (list: readonly ConversationSummary[]) => list.toSorted((a, b) => b.updatedMs - a.updatedMs)

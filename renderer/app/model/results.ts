@@ -1,3 +1,4 @@
+import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppMessage } from './transcript.ts'
 
@@ -22,6 +23,10 @@ export interface ConvexHydrateResult {
   /** Absent when it couldn't be loaded. */
   conversations?: readonly ConversationSummary[]
   messages: readonly AppMessage[]
+  /** Asks for what stands in front of these messages, if there is more. */
+  earlier?: string
+  /** As in the sidebar. */
+  listedUntil?: LocalConversationPlace
   /** The turn that this window began before it was loaded again. The last message is its reply, as the host has it. */
   resumedTurnId?: string
 }
@@ -34,6 +39,7 @@ export interface ConversationLoadResult {
   ok: boolean
   lastEventSeq?: number
   messages: readonly AppMessage[]
+  earlier?: string
 }
 
 /** The shown conversation as it is in the cloud now. */

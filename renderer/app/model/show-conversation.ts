@@ -36,6 +36,8 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
     chatGen: model.chatGen + 1,
     activeTurnId: thread?.activeTurnId ?? '',
     messages: thread?.messages ?? [],
+    earlier: thread?.earlier ?? '',
+    messagesInFront: 0,
     submitting: thread?.submitting ?? false,
     streaming: thread?.streaming ?? false,
     lastSyncedSeq: thread?.lastSyncedSeq ?? 0,

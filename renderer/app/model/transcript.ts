@@ -62,6 +62,8 @@ export interface BackgroundThread {
   cwd: string
   lastSyncedSeq: number
   messages: readonly AppMessage[]
+  /** As in the shown conversation; absent when the messages are all there are. */
+  earlier?: string
 }
 
 /** The conversation that is shown and its running turn. */
@@ -73,6 +75,10 @@ export interface TranscriptFields {
   /** The running turn, when this page started it; empty otherwise. */
   activeTurnId: string
   messages: readonly AppMessage[]
+  /** The host has more in front of the first message: this asks for it. Empty when all is here. */
+  earlier: string
+  /** How many messages were put in front of those that were shown first. */
+  messagesInFront: number
   /** A prompt was sent and the host has not yet said whether it takes it. */
   submitting: boolean
   /** A turn runs. */
@@ -102,6 +108,8 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   chatGen: 0,
   activeTurnId: '',
   messages: [],
+  earlier: '',
+  messagesInFront: 0,
   submitting: false,
   streaming: false,
   lastSyncedSeq: 0,

@@ -150,6 +150,51 @@ test('archiving the shown conversation leaves it as a new chat does', () => {
   expect(archived.model.backgroundThreads.a).toMatchObject({ streaming: true })
   expect(archived.asked[0]).toEqual(['UpdateAppConversationMeta', { accountId: 'acc', id: 'a', archived: true }])
 
+  const undone = tell(archived.model, archived.model.toastUndo!)
+  expect(undone.model).toMatchObject({ conversationId: 'a', streaming: true, conversations: [{ id: 'a' }] })
+  expect(undone.model.toastNotice).toBeNull()
+  expect(undone.asked[0]).toEqual(['UpdateAppConversationMeta', { accountId: 'acc', id: 'a', archived: false }])
+  const busy = { ...archived.model, draft: 'Something else' }
+  expect(tell(busy, archived.model.toastUndo!).model.conversationId).toBe('')
+
   const failed = tell(archived.model, AppMsg.SidebarMetaSettled({ id: 'a', ok: false }))
   expect(namesOf(failed)).toEqual(['ScheduleAppToastDismiss', 'RefreshCloud'])
+})
+
+test('a search finds archived conversations too, and opening one brings it back', () => {
+  const searching = tell(
+    { ...local, conversations: [summary('new', 9)] },
+    AppMsg.UpdatedSidebarSearch({ value: 'old ' }),
+  )
+  expect(searching.asked).toEqual([['SearchConversations', { query: 'old' }]])
+  const found = [{ ...summary('a', 1), archived: true, excerpt: 'an [old] one' }]
+  const answered = tell(searching.model, AppMsg.ConversationsFound({ query: 'old', found })).model
+  expect(tell(answered, AppMsg.ConversationsFound({ query: 'ol', found: [] })).model).toBe(answered)
+
+  const opened = tell(answered, AppMsg.SelectedConversation({ id: 'a' }))
+  expect(opened.model.conversations).toEqual([summary('new', 9), summary('a', 1)])
+  expect(opened.asked).toContainEqual(['UpdateAppConversationMeta', { accountId: '', id: 'a', archived: false }])
+  expect(opened.model.foundConversations[0]?.archived).toBeUndefined()
+})
+
+test('the list goes on where the host has more, before the person gets to its end', () => {
+  const listedUntil = { id: 'b', updatedMs: 2 }
+  const model = { ...local, conversations: [summary('a', 3), summary('b', 2)], listedUntil }
+  expect(tell(model, AppMsg.ClickedLoadMoreConversations({ remaining: 50 })).asked).toEqual([])
+  const { asked } = tell(model, AppMsg.ClickedLoadMoreConversations({ remaining: 19 }))
+  expect(asked).toEqual([['ListMoreConversations', { accountId: '', after: listedUntil }]])
+  const more = { accountId: '', conversations: [summary('c', 1)], listedUntil: null }
+  const listed = tell(model, AppMsg.MoreConversationsListed(more)).model
+  expect([idsOf(listed.conversations), listed.listedUntil]).toEqual([['a', 'b', 'c'], null])
+})
+
+test('what stands in front of the end of a conversation comes when somebody scrolls there', () => {
+  const end = { ...local, conversationId: 'c', earlier: 'm3', messages: [message('m3', 'user', 'More')] }
+  const { asked } = tell(end, AppMsg.ReachedBeginning())
+  expect(asked).toEqual([['LoadEarlierMessages', { conversationId: 'c', before: 'm3' }]])
+  const messages = [message('m1', 'user', 'Hi'), message('m2', 'assistant', 'Hello')]
+  const answer = AppMsg.EarlierMessagesLoaded({ conversationId: 'c', before: 'm3', messages, earlier: '' })
+  const whole = tell(end, answer).model
+  expect([idsOf(whole.messages), whole.messagesInFront]).toEqual([['m1', 'm2', 'm3'], 2])
+  expect(tell(whole, answer).model).toBe(whole)
 })

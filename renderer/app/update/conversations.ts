@@ -5,12 +5,25 @@ import { isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { collectChildSessionIds } from '../model/child-sessions.ts'
-import { LoadAppConversation, SetAppConversation, UpdateAppConversationMeta } from '../model/commands/conversations.ts'
+import {
+  ListMoreConversations,
+  LoadAppConversation,
+  LoadEarlierMessages,
+  SearchConversations,
+  SetAppConversation,
+  UpdateAppConversationMeta,
+} from '../model/commands/conversations.ts'
 import { FocusComposer, FocusField, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
-import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
+import {
+  type FoundConversation,
+  LONGEST_CLOUD_LIST,
+  mergeConversationSummaries,
+  upsertConversationSummary,
+} from '../model/conversations.ts'
 import { joinBeginning } from '../model/join-beginning.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
+import { AppMsg } from '../model/messages.ts'
 import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
@@ -26,13 +39,15 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const listed = set(model, {
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
+      listedUntil: result.listedUntil ?? null,
       placeBefore: null,
     })
     const bringBack = bringBackDraft(model)
     // What is typed while the page is loaded again goes on with what stood there.
     const hasBegun = hasWorkInHand(model) || (model.draft.trim() !== '' && !model.placeBefore)
     if (hasBegun || !conversationId || messages.length === 0) return [listed, bringBack]
-    const shown = set(listed, { conversationId, lastSyncedSeq: result.lastEventSeq ?? 0 })
+    const { earlier = '', lastEventSeq = 0 } = result
+    const shown = set(listed, { conversationId, earlier, lastSyncedSeq: lastEventSeq })
     const [loaded, ...requests] = showLoaded(shown, messages, now)
     return [
       ...(result.resumedTurnId ? resumeTurn(loaded, result.resumedTurnId) : ([loaded] as const)),
@@ -56,6 +71,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const summary = model.conversations.find(({ id }) => id === conversationId)
     const isNewer = summary !== undefined && updatedMs > summary.updatedMs
     const synced = set(model, {
+      earlier: '',
       lastSyncedSeq: Math.max(model.lastSyncedSeq, lastEventSeq),
       conversations: isNewer
         ? upsertConversationSummary(model.conversations, { ...summary, updatedMs })
@@ -67,7 +83,10 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
   SelectedConversation: (model, { id: given }, { page }) => {
     const id = given.trim()
     if (!id || !isSignedInOrLocal(model.authState)) return model
-    const [shown, ...requests] = showConversation(model, { id }, page)
+    const found = model.foundConversations.find((conversation) => conversation.id === id)
+    const [shown, ...requests] = showConversation(found ? listFound(model, found) : model, { id }, page)
+    if (found?.archived)
+      requests.push(UpdateAppConversationMeta({ accountId: model.authAccountId, id, archived: false }))
     const isRefresh = id === model.conversationId && !model.loadingConversationId
     if (!isRefresh || model.authState !== 'signed_in' || isBusy(model)) return [shown, ...requests]
     const gen = model.conversationLoadGen + 1
@@ -79,18 +98,36 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     ]
   },
   ConversationLoaded: (model, { result }, _, { now }) => {
-    const { accountId, conversationId, gen, ok, messages, lastEventSeq = 0 } = result
+    const { accountId, conversationId, earlier = '', gen, ok, messages, lastEventSeq = 0 } = result
     const isExpected = gen === model.conversationLoadGen && conversationId === model.conversationId
     if (!isAskedFor(model, accountId) || !isExpected || isBusy(model)) return model
     const synced = set(model, { lastSyncedSeq: Math.max(model.lastSyncedSeq, lastEventSeq) })
     if (!model.loadingConversationId) {
       const isOld = lastEventSeq < model.lastSyncedSeq || isBehind(messages, model.messages)
-      return ok && !isOld ? refreshMessages(synced, messages, now) : model
+      return ok && !isOld ? refreshMessages(set(synced, { earlier }), messages, now) : model
     }
     const settled = set(synced, { loadingConversationId: '' })
     if (!ok) return showToast(settled, 'This conversation could not be loaded.')
     const childIds = collectChildSessionIds(messages)
-    return [...showLoaded(settled, messages, now), childIds.length > 0 && tellHost(conversationId, childIds)]
+    const begun = set(settled, { earlier, messagesInFront: 0 })
+    return [...showLoaded(begun, messages, now), childIds.length > 0 && tellHost(conversationId, childIds)]
+  },
+  ReachedBeginning: (model) => {
+    const { conversationId, earlier: before, loadingConversationId } = model
+    return before && !loadingConversationId ? [model, LoadEarlierMessages({ conversationId, before })] : model
+  },
+  EarlierMessagesLoaded: (model, { conversationId, before, earlier, messages }, _, { now }) => {
+    if (conversationId !== model.conversationId || before !== model.earlier) return model
+    const childIds = collectChildSessionIds(messages)
+    const front = applySubagentStatusToActivity(messages, model.subagents, now)
+    return [
+      set(model, {
+        earlier,
+        messages: [...front, ...model.messages],
+        messagesInFront: model.messagesInFront + front.length,
+      }),
+      childIds.length > 0 && tellHost(conversationId, [...childIds, ...collectChildSessionIds(model.messages)]),
+    ]
   },
   StartedNewConversation: (model, _, { page }) =>
     isSignedInOrLocal(model.authState) ? showConversation(model, { id: '' }, page) : model,
@@ -110,18 +147,37 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     model.focusMode ? model : set(model, { sidebarOpen: columns > 1, chatInfoOpen: columns > 2 }),
   ToggledSidebarSearch: (model) =>
     model.sidebarSearchOpen || model.sidebarSearchQuery
-      ? [set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '' }), FocusComposer({ force: true })]
+      ? [
+          set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '', foundConversations: [] }),
+          FocusComposer({ force: true }),
+        ]
       : openSearch(model),
   FocusedSidebarSearch: openSearch,
-  UpdatedSidebarSearch: (model, { value }) => set(model, { sidebarSearchQuery: value }),
+  UpdatedSidebarSearch: (model, { value }) => {
+    const query = value.trim()
+    const foundConversations = query ? model.foundConversations : []
+    return [set(model, { sidebarSearchQuery: value, foundConversations }), SearchConversations({ query })]
+  },
+  ConversationsFound: (model, { query, found }) =>
+    query === model.sidebarSearchQuery.trim() ? set(model, { foundConversations: found }) : model,
   ToggledProjectFolder: (model, { projectId }) => {
     const { expandedProjectIds: ids } = model
     const expandedProjectIds = ids.includes(projectId) ? ids.filter((id) => id !== projectId) : [...ids, projectId]
     return set(model, { expandedProjectIds })
   },
   ToggledRecentGroup: (model) => set(model, { recentCollapsed: !model.recentCollapsed }),
-  ClickedLoadMoreConversations: (model) =>
-    set(model, { olderConversationsRevealed: model.olderConversationsRevealed + 10 }),
+  ClickedLoadMoreConversations: (model, { remaining }) => {
+    const { authAccountId: accountId, listedUntil: after } = model
+    return [
+      set(model, { olderConversationsRevealed: model.olderConversationsRevealed + REVEALED_AT_A_TIME }),
+      // The next click finds them there.
+      after && remaining < 2 * REVEALED_AT_A_TIME && ListMoreConversations({ accountId, after }),
+    ]
+  },
+  MoreConversationsListed: (model, { accountId, conversations, listedUntil }) =>
+    isAskedFor(model, accountId)
+      ? set(model, { conversations: mergeConversationSummaries(model.conversations, conversations), listedUntil })
+      : model,
   ToggledFocusMode: (model) => {
     if (!isSignedInOrLocal(model.authState)) return model
     const { focusMode, preFocusSidebarOpen, sidebarOpen } = model
@@ -145,8 +201,20 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
   ArchivedConversation: (model, { id }, { page }) => {
     const [next, ...requests] = id === model.conversationId ? showConversation(model, { id: '' }, page) : [model]
     const conversations = next.conversations.filter((conversation) => conversation.id !== id)
+    const summary = model.conversations.find((conversation) => conversation.id === id)
+    const undo = summary ? AppMsg.RestoredConversation({ summary, isOpened: id === model.conversationId }) : null
+    const [told, ...further] = showToast(set(next, { conversations }), 'Chat archived', undo)
     const { authAccountId: accountId } = model
-    return [set(next, { conversations }), UpdateAppConversationMeta({ accountId, id, archived: true }), ...requests]
+    return [told, UpdateAppConversationMeta({ accountId, id, archived: true }), ...requests, ...further]
+  },
+  RestoredConversation: (model, { summary, isOpened }, { page }) => {
+    const { authAccountId: accountId, conversationId, draft } = model
+    const conversations = upsertConversationSummary(model.conversations, summary)
+    const listed = set(model, { conversations, toastNotice: null, toastUndo: null })
+    // Who has begun something else meanwhile stays there.
+    const isFree = conversationId === '' && draft.trim() === ''
+    const [next, ...requests] = isOpened && isFree ? showConversation(listed, { id: summary.id }, page) : [listed]
+    return [next, UpdateAppConversationMeta({ accountId, id: summary.id, archived: false }), ...requests]
   },
   SidebarMetaSettled: (model, { ok }) => {
     if (ok) return model
@@ -154,6 +222,20 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     // What the cloud has takes the place of what the list shows.
     return [next, ...requests, model.authState === 'signed_in' && RefreshCloud()]
   },
+}
+
+/** So many older conversations join the list with each click. */
+const REVEALED_AT_A_TIME = 10
+
+/** A conversation that was found by its texts may be older than the list, or not on it any more. */
+function listFound(model: AppModel, { archived: _, excerpt, ...summary }: FoundConversation): AppModel {
+  const isListed = model.conversations.some(({ id }) => id === summary.id)
+  return set(model, {
+    conversations: isListed ? model.conversations : upsertConversationSummary(model.conversations, summary),
+    foundConversations: model.foundConversations.map((found) =>
+      found.id === summary.id ? { ...summary, excerpt } : found,
+    ),
+  })
 }
 
 /** Answers carry the account that they were asked for; it is empty for conversations of this machine. */
@@ -214,7 +296,11 @@ const tellHost = (conversationId: string, knownChildIds: readonly string[]) =>
 function refreshMessages(model: AppModel, loaded: readonly AppMessage[], now: number): AppModel {
   const messages = keepShown(loaded, model.messages)
   if (sameMessageList(messages, model.messages)) return model
-  return set(model, { messages: applySubagentStatusToActivity(messages, model.subagents, now) })
+  const before = messages.findIndex(({ id }) => id === model.messages[0]?.id)
+  return set(model, {
+    messages: applySubagentStatusToActivity(messages, model.subagents, now),
+    messagesInFront: before < 0 ? 0 : model.messagesInFront + before,
+  })
 }
 
 /** The cloud doesn't have all yet that was said on this page. */
@@ -228,9 +314,6 @@ function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): 
 }
 
 const isOfThisPage = ({ id }: AppMessage) => id.startsWith('msg-')
-
-/** A list of the cloud with fewer entries is whole. */
-const LONGEST_CLOUD_LIST = 50
 
 /** The list that the cloud has now, and what it can't know or doesn't tell. */
 function syncedList(model: AppModel, pushed: readonly ConversationSummary[]): readonly ConversationSummary[] {

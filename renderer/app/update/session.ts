@@ -32,7 +32,7 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
     return set(model, { messages: model.messages.with(index, { ...message, fadeActive: false }) })
   },
   DismissedToast: (model, { gen = model.toastGen }) =>
-    gen === model.toastGen ? set(model, { toastNotice: null }) : model,
+    gen === model.toastGen ? set(model, { toastNotice: null, toastUndo: null }) : model,
 
   CreditsClickedRefresh: fetchCredits,
   CreditsStatusLoaded: (model, { credits }) => set(model, { creditsBusy: false, credits: credits ?? model.credits }),

@@ -3,6 +3,7 @@ import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { ExecutionRail, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { describeActivityItem } from './describe-item.ts'
+import { LiveOutput } from './live-output.tsx'
 import {
   type ActivityStep,
   activityGroupLabel,
@@ -99,16 +100,18 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
 
     const railStep = (step: ActivityStep): RailStep => {
       const [title, summary] = [activityStepTitle(step), activityStepSummary(step)]
-      const { category } = describeActivityItem(step.items[0])
+      const { category, output, running } = describeActivityItem(step.items[0])
       // What was said has been read already when more work follows it, and must not vanish from under the reader.
       const opensItself = category === 'said' || category === 'subagent'
+      const expanded = model.toggled[step.id] ?? (defaultOpen || opensItself)
       return {
         id: step.id,
         title,
         summary: summary.toLowerCase() === title.toLowerCase() ? '' : summary,
         state: activityStepState(step),
         agent: category === 'subagent',
-        expanded: model.toggled[step.id] ?? (defaultOpen || opensItself),
+        expanded,
+        body: category === 'exec' && running && output && !expanded && <LiveOutput text={output} />,
         details: details(step),
       }
     }

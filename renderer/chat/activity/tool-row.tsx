@@ -5,6 +5,7 @@ import { ActivityRow } from './activity-row.tsx'
 import { type ActivityRowFacts, describeActivityItem } from './describe-item.ts'
 import { readFileDiffs } from './file-diffs.ts'
 import { FoldButton } from './fold-button.tsx'
+import { LiveOutput } from './live-output.tsx'
 import { ScrollingDiff } from './scrolling-diff.tsx'
 
 const OUTPUT_LINES_SHOWN = 10
@@ -121,10 +122,11 @@ interface ToolOutputProps {
   readonly onToggle: () => void
 }
 
-const ToolOutput = ({ id, facts: { failed, fullTarget, output }, expanded, onToggle }: ToolOutputProps) => {
+const ToolOutput = ({ id, facts: { failed, fullTarget, output, running }, expanded, onToggle }: ToolOutputProps) => {
   const lines = outputLines(output)
   const isLong = lines.length > OUTPUT_LINES_SHOWN
   const isFolded = isLong && !expanded
+  if (running) return <LiveOutput text={output} />
   return (
     <div data-slot="act-output-wrap">
       <div

@@ -1,15 +1,17 @@
 import type { ComponentChildren } from 'preact'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
-import { activeQwen4Variant } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { Alert } from '../../ui/controls/alert.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
-import { variantSize } from './local-model-setup.ts'
+import { canFetchModels } from './local-model-setup.ts'
 import './local-model.css'
 
 export interface FirstModelCardProps {
   readonly snapshot: LocalModelSnapshot
   readonly busy: boolean
+  /** Why the last attempt has failed. */
+  readonly error?: string | null
   readonly onMessage: (message: AppMsg) => void
 }
 
@@ -17,10 +19,13 @@ export interface FirstModelCardProps {
 const INSTALL_SERVER = 'npm install --prefix platform/quorlix'
 const USE_SERVER = 'VX_QUORLIX_QWEN4_URL=http://127.0.0.1:8080 npm start'
 
-/** All ways to a first answer, where the program brings no model itself. */
-export const FirstModelCard = ({ snapshot, busy, onMessage }: FirstModelCardProps) => {
+/** Where models in the right format can be found. */
+const MODEL_LIST = 'https://huggingface.co/models?library=gguf'
+
+/** All ways to a first answer, where the program has no model to offer that would run here. */
+export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelCardProps) => {
   const { modelsRootDir, qwen4 } = snapshot
-  const variant = activeQwen4Variant(snapshot)
+  const canImport = canFetchModels(snapshot) && qwen4?.binaryAvailable !== false
   return (
     <div class="vx-setup-stage" data-testid="app-first-model">
       <section class="vx-setup" aria-label="First model">
@@ -28,23 +33,12 @@ export const FirstModelCard = ({ snapshot, busy, onMessage }: FirstModelCardProp
         <p class="vx-setup-note">Agents think with a model. Any one of these will do:</p>
         <Way title="A model file">
           <p>
-            Any GGUF file
-            {variant && (
-              <>
-                , such as {variant.fileName} ({variantSize(variant)}
-                {(variant.shardCount ?? 1) > 1 && ` in ${variant.shardCount} parts`}
-                {variant.sourceUrl && (
-                  <>
-                    {' from '}
-                    <a href={variant.sourceUrl} target="_blank" rel="noreferrer">
-                      {variant.sourceUrl.replace(/^https:\/\//, '')}
-                    </a>
-                  </>
-                )}
-                )
-              </>
-            )}
-            . Put it into this folder, then ask:
+            Any chat model as a GGUF file (
+            <a href={MODEL_LIST} target="_blank" rel="noreferrer">
+              find one
+            </a>
+            ). One with 4 billion parameters needs about 3 GB of memory.
+            {canImport ? ' Import it, or put it into this folder:' : ' Put it into this folder, then ask:'}
           </p>
           <Line text={`${modelsRootDir}/qwen4-35b-a3b`} label="Copy folder" />
           {qwen4?.binaryAvailable === false && (
@@ -52,6 +46,17 @@ export const FirstModelCard = ({ snapshot, busy, onMessage }: FirstModelCardProp
               <p>The server for it is installed once, from the folder of the program:</p>
               <Line text={INSTALL_SERVER} label="Copy command" />
             </>
+          )}
+          {error && <Alert color="danger" description={error} testId="app-first-model-error" />}
+          {canImport && (
+            <Button
+              block
+              disabled={busy}
+              testId="app-home-local-import-primary-btn"
+              onClick={() => onMessage(AppMsg.LocalModelClickedImportGguf())}
+            >
+              Import model
+            </Button>
           )}
         </Way>
         <Way title="A server that already runs">
@@ -77,7 +82,11 @@ export const FirstModelCard = ({ snapshot, busy, onMessage }: FirstModelCardProp
           >
             Log in
           </Button>
-          <Button size="sm" onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}>
+          <Button
+            {...(canImport && { color: 'secondary', variant: 'outline' })}
+            size="sm"
+            onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}
+          >
             Add key
           </Button>
         </div>

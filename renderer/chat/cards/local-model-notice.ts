@@ -8,7 +8,7 @@ import { modelDisplayName } from '../../base/model-names.ts'
 import { failureOf } from '../transcript/message-error.tsx'
 import { cleanProgressText } from '../transcript/progress-label.ts'
 import { amountOf, wholePercent } from './local-model-progress.tsx'
-import { canFetchModels, isOwnModel, variantSize } from './local-model-setup.ts'
+import { canFetchModels, isOwnModel, runsAnyModel, variantSize } from './local-model-setup.ts'
 import type { MessageItem } from './message-menu.tsx'
 import { alertRing, type StatusNotice } from './status-banner.tsx'
 
@@ -199,11 +199,17 @@ function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: S
     }
   }
   const folder = (name: string) => `${snapshot.modelsRootDir}/${name}`
-  if (!canFetchModels(snapshot) && variant.modelFamily === 'qwen4-35b-a3b' && snapshot.qwen4?.binaryAvailable) {
-    // Its server takes any model, and does without a GPU.
+  if (runsAnyModel(snapshot, variant) && !(canFetchModels(snapshot) && supported && !variant.isCustom)) {
     // The failed reply has said it.
-    const detail = canRetryReply ? undefined : `Put a GGUF file into ${folder(variant.modelFamily)}`
-    return { ...common, ring: { state: 'idle' }, title: 'No local model', detail, action: toSettings }
+    const detail = canRetryReply ? undefined : `Put a GGUF file into ${folder('qwen4-35b-a3b')}`
+    const importModel = {
+      label: 'Import model',
+      testId: 'app-local-composer-import-btn',
+      message: AppMsg.LocalModelClickedImportGguf(),
+      disabled: busy,
+    }
+    const action = canFetchModels(snapshot) ? importModel : toSettings
+    return { ...common, ring: { state: 'idle' }, title: 'No local model', detail, action }
   }
   if (!supported) {
     const detail = variant.hardwareReason || 'Requires Apple Silicon (12+ GB) or NVIDIA GPU (8+ GB).'

@@ -1,12 +1,12 @@
 import type { LocalModelSnapshot, LocalModelVariantView } from '#shared/contracts/local-model.ts'
-import { formatBytes } from '../../base/format.ts'
+import { formatBytes, formatBytesPerSec, formatEtaSeconds } from '../../base/format.ts'
 
 /** A model's file on its way to this machine. */
 export interface LocalModelTransfer {
   readonly phase: 'downloading' | 'verifying' | 'paused'
   /** A whole number from 0 to 100. */
   readonly percent: number
-  /** "1.50 GB of 3.00 GB" */
+  /** "1.50 GB of 3.00 GB", and while it comes how fast and how long still. */
   readonly amount: string
 }
 
@@ -27,8 +27,13 @@ export function transferOf(
   return {
     phase,
     percent: wholePercent(isOwn ? (phase === 'verifying' ? download.verifyPct : download.pct) : share),
-    amount: amountOf(done, total),
+    amount: [amountOf(done, total), ...(isOwn && phase === 'downloading' ? paceOf(download) : [])].join(' · '),
   }
+}
+
+function paceOf({ bytesPerSec, etaSeconds }: LocalModelSnapshot['download']): string[] {
+  const eta = formatEtaSeconds(etaSeconds)
+  return bytesPerSec > 0 ? [formatBytesPerSec(bytesPerSec), ...(eta ? [`${eta} left`] : [])] : []
 }
 
 export const wholePercent = (percent: number): number => Math.min(100, Math.max(0, Math.round(percent)))

@@ -7,6 +7,7 @@ import { Input } from '../../ui/controls/input.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import { FirstModelCard } from './first-model-card.tsx'
 import { LocalModelProgress } from './local-model-progress.tsx'
 import { type LocalModelSetup, localModelSetup, shortVariantName, variantSize } from './local-model-setup.ts'
 import { type MessageItem, messageMenu } from './message-menu.tsx'
@@ -24,6 +25,9 @@ export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSe
   const { error, needsToken, phase, transfer, variant } = setup
   const { hardware } = snapshot
   const isSupported = phase !== 'probing' && phase !== 'unsupported'
+  if (phase === 'ready_to_import' && !hardware.supported) {
+    return <FirstModelCard snapshot={snapshot} busy={model.localModelActionBusy} error={error} onMessage={onMessage} />
+  }
   return (
     <div class="vx-setup-stage" data-testid="app-home-local-stage">
       <section class="vx-setup" aria-label="Local model" data-setup-phase={phase} data-testid="app-home-local-setup">
@@ -52,7 +56,7 @@ export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSe
             </p>
           )
         )}
-        {isSupported && variant?.supportedOnHardware === false && variant.hardwareReason && (
+        {isSupported && !transfer && variant?.supportedOnHardware === false && variant.hardwareReason && (
           <p class="vx-setup-note">{variant.hardwareReason}</p>
         )}
         {isSupported && needsToken && (
@@ -85,7 +89,8 @@ type Tell = Pick<LocalModelSetupCardProps, 'onMessage'>
 
 const Title = ({ setup, canChoose, onMessage }: Tell & { setup: LocalModelSetup; canChoose: boolean }) => {
   const { variant, variants } = setup
-  const name = variant ? shortVariantName(variant.name) : 'Local model'
+  // An import can be any model, whatever its place is called.
+  const name = variant && !variant.isCustom ? shortVariantName(variant.name) : 'Model file'
   return (
     <h2 class="vx-setup-title" data-testid="app-home-local-title">
       {canChoose && variants.length > 1 ? (
@@ -145,6 +150,7 @@ const NextStep = ({ setup, busy, onMessage }: Tell & { setup: LocalModelSetup; b
   const { canDownload, companionBusy, phase, variant } = setup
   const variantId = variant?.id
   const size = variant ? variantSize(variant) : ''
+  const isBegun = (variant?.downloadedBytes ?? 0) > 0
   switch (phase) {
     case 'probing':
     case 'verifying':
@@ -176,8 +182,8 @@ const NextStep = ({ setup, busy, onMessage }: Tell & { setup: LocalModelSetup; b
           Resume
         </Button>
       )
-    case 'ready_to_download':
-      return variant?.isCustom ? (
+    case 'ready_to_import':
+      return (
         <Button
           block
           disabled={busy}
@@ -186,14 +192,16 @@ const NextStep = ({ setup, busy, onMessage }: Tell & { setup: LocalModelSetup; b
         >
           Import model
         </Button>
-      ) : (
+      )
+    case 'ready_to_download':
+      return (
         <Button
           block
           disabled={!canDownload}
           testId="app-home-local-download-btn"
           onClick={() => onMessage(AppMsg.LocalModelClickedDownload({ variantId }))}
         >
-          {size ? `Download ${size}` : 'Download'}
+          {isBegun ? 'Continue download' : size ? `Download ${size}` : 'Download'}
         </Button>
       )
   }
@@ -211,16 +219,16 @@ function ringOf({ phase, error }: LocalModelSetup): StatusRingProps {
       return { state: 'working', label: 'Verifying' }
     case 'paused':
       return { state: 'semantic', tone: 'warn', label: 'Paused' }
+    case 'ready_to_import':
     case 'ready_to_download':
-      return error
-        ? { state: 'semantic', tone: 'alert', label: 'Failed' }
-        : { state: 'idle', label: 'Ready to download' }
+      return error ? { state: 'semantic', tone: 'alert', label: 'Failed' } : { state: 'idle', label: 'Ready' }
   }
 }
 
 const moreItems = ({ companionBusy, transfer }: LocalModelSetup, busy: boolean): readonly MessageItem[] => [
   transfer
-    ? { label: 'Cancel download', disabled: companionBusy || busy, message: AppMsg.LocalModelClickedCancel() }
+    ? // An import keeps everything else locked until it ends.
+      { label: 'Cancel', disabled: companionBusy, message: AppMsg.LocalModelClickedCancel() }
     : { label: 'Import model', disabled: busy, message: AppMsg.LocalModelClickedImportGguf() },
   { label: 'Local settings', message: AppMsg.RequestedOpenLocalModelsSettings() },
   { label: 'Log in', message: AppMsg.RequestedSignInFromLocalOnly() },

@@ -7,7 +7,7 @@ import { type LocalModelTransfer, transferOf } from './local-model-progress.tsx'
 
 /** How the way to a model on this machine stands. */
 export interface LocalModelSetup {
-  readonly phase: 'probing' | 'unsupported' | 'ready_to_download' | LocalModelTransfer['phase']
+  readonly phase: 'probing' | 'unsupported' | 'ready_to_import' | 'ready_to_download' | LocalModelTransfer['phase']
   readonly variant: LocalModelVariantView | undefined
   /** The variants of the same model. */
   readonly variants: readonly LocalModelVariantView[]
@@ -23,23 +23,31 @@ type Sources = Pick<AppModel, 'selectedModel' | 'localModelActionBusy' | 'localM
 
 export function localModelSetup(snapshot: LocalModelSnapshot, model: Sources): LocalModelSetup {
   const { download, duzeze, hardware, hfTokenConfigured } = snapshot
-  const { variant, installed, supported } = localVariantInQuestion(snapshot, model.selectedModel)
+  const { variant: chosen, installed, supported } = localVariantInQuestion(snapshot, model.selectedModel)
+  const variants = snapshot.variants.filter(({ modelFamily }) => modelFamily === chosen?.modelFamily)
+  // An import turns into a variant of its own.
+  const variant = variants.find((known) => transferOf(snapshot, known)) ?? chosen
   const transfer = transferOf(snapshot, variant)
   const needsToken = variant?.requiresHFToken === true && !hfTokenConfigured && !installed
   const companionBusy = isMoving(duzeze.state) || (download.variantId === 'duzeze-mtp' && isMoving(download.phase))
   return {
-    ...{ variant, transfer, needsToken, companionBusy },
-    phase: !hardware.probed
-      ? 'probing'
-      : !hardware.supported
-        ? 'unsupported'
-        : (transfer?.phase ?? 'ready_to_download'),
-    variants: snapshot.variants.filter(({ modelFamily }) => modelFamily === variant?.modelFamily),
+    ...{ variant, variants, transfer, needsToken, companionBusy },
+    phase: transfer?.phase ?? (hardware.probed ? nextPhase(snapshot, variant) : 'probing'),
     error: model.localModelError ?? variant?.error ?? null,
     canDownload:
       supported && variant?.isCustom === false && !needsToken && !companionBusy && !model.localModelActionBusy,
   }
 }
+
+function nextPhase(snapshot: LocalModelSnapshot, variant: LocalModelVariantView | undefined) {
+  if (variant?.isCustom) return 'ready_to_import'
+  if (snapshot.hardware.supported) return 'ready_to_download'
+  return runsAnyModel(snapshot, variant) ? 'ready_to_import' : 'unsupported'
+}
+
+/** Its server takes every model that chats, and does without a GPU. */
+export const runsAnyModel = ({ qwen4 }: LocalModelSnapshot, variant: LocalModelVariantView | undefined): boolean =>
+  variant?.modelFamily === 'qwen4-35b-a3b' && qwen4?.binaryAvailable === true
 
 const isMoving = (state: string) => state === 'downloading' || state === 'verifying'
 

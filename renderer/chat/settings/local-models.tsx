@@ -8,7 +8,8 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { AppPartProps } from '../app-part.ts'
-import { canFetchModels, runsHere } from '../cards/local-model-setup.ts'
+import { LocalModelProgress } from '../cards/local-model-progress.tsx'
+import { canFetchModels, localModelSetup, runsHere } from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
 import { Choice } from './choice.tsx'
 import { ModelSources } from './model-sources.tsx'
@@ -31,6 +32,8 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
   const { hardware, prewarm, reasoningEffort } = snapshot
   const { installed, server, supported, variant } = localVariantInQuestion(snapshot, model.selectedModel)
   const canRun = hardware.supported || (installed && supported) || server === 'ready'
+  const canImport = !canRun && canFetchModels(snapshot) && snapshot.qwen4?.binaryAvailable === true
+  const { transfer } = localModelSetup(snapshot, model)
   return (
     <>
       <SettingsSection
@@ -44,17 +47,34 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
               size="settings"
               {...deviceTexts(snapshot, canRun)}
               control={
-                <Button
-                  color="secondary"
-                  variant="ghost"
-                  size="sm"
-                  disabled={model.localModelActionBusy}
-                  onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
-                >
-                  Check again
-                </Button>
+                <>
+                  <Button
+                    color="secondary"
+                    variant="ghost"
+                    size="sm"
+                    disabled={model.localModelActionBusy}
+                    onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
+                  >
+                    Check again
+                  </Button>
+                  {canImport && (
+                    <Button
+                      color="secondary"
+                      variant="outline"
+                      size="sm"
+                      disabled={model.localModelActionBusy}
+                      testId="app-local-model-import"
+                      onClick={() => onMessage(AppMsg.LocalModelClickedImportGguf())}
+                    >
+                      Import model
+                    </Button>
+                  )}
+                </>
               }
             />
+          ),
+          canImport && transfer && (
+            <LocalModelProgress key="transfer" transfer={transfer} idPrefix="app-local-model-import" />
           ),
           canRun && (
             <ServerRow

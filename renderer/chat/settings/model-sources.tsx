@@ -62,7 +62,7 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
                 value={String(swarmSeeding.maxUploadMbps)}
                 items={uploadLimits(swarmSeeding.maxUploadMbps).map((limit) => ({
                   value: String(limit),
-                  label: limit === 0 ? 'None' : `${limit} Mbit/s`,
+                  label: limit === 0 ? 'None' : `${limit} MB/s`,
                 }))}
                 ariaLabel="Upload limit"
                 onPicked={({ value }) => onMessage(AppMsg.LocalModelSelectedSwarmUploadLimit({ value }))}

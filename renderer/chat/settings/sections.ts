@@ -2,6 +2,7 @@ import type { AppPart } from '../app-part.ts'
 import { AccountSection } from './account-section.tsx'
 import { AgentsSection } from './agents-section.tsx'
 import { LocalModels } from './local-models.tsx'
+import { PermissionsSection } from './permissions-section.tsx'
 import { ProgramSection } from './program-section.tsx'
 import { ServersSection } from './servers-section.tsx'
 import { ToolsSection } from './tools-section.tsx'
@@ -10,6 +11,7 @@ import { ToolsSection } from './tools-section.tsx'
 export const settingsSections: readonly AppPart[] = [
   AccountSection,
   ProgramSection,
+  PermissionsSection,
   LocalModels,
   ServersSection,
   AgentsSection,

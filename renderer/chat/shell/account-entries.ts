@@ -32,6 +32,13 @@ export const accountMenu: readonly AccountEntry[] = [
     isShown: ({ authState }) => authState === 'signed_in',
   },
   {
+    value: 'worldwright',
+    label: 'Worldwright',
+    icon: 'globe',
+    message: AppMsg.RequestedWorldwright(),
+    isShown: (_, desktop) => desktop,
+  },
+  {
     value: 'version',
     label: 'Version / Update',
     icon: 'refresh',

@@ -1,6 +1,6 @@
 import { memo } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { conversationDisplayTitle } from '../../app/model/conversations.ts'
+import { conversationDisplayTitle, type FoundConversation } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { visibleTeams } from '../../app/model/teams-projects.ts'
 import { formatUsdMicros } from '../../base/format.ts'
@@ -41,6 +41,8 @@ export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarPro
       olderRevealed={model.olderConversationsRevealed}
       searchOpen={model.sidebarSearchOpen || model.sidebarSearchQuery !== ''}
       query={model.sidebarSearchQuery}
+      found={model.foundConversations}
+      hasMore={model.listedUntil !== null}
       renamingId={model.renamingConversationId}
       renameDraft={model.renameConversationDraft}
       update={model.updateState}
@@ -67,6 +69,9 @@ interface ThreadsProps extends ThreadNews, ConversationsToSort {
   readonly teams: AppModel['tp']['teams']
   readonly activeTeamId: string | null
   readonly searchOpen: boolean
+  readonly found: readonly FoundConversation[]
+  /** The host knows older ones than all these. */
+  readonly hasMore: boolean
   readonly renamingId: string | null
   readonly renameDraft: string
   readonly update: AppModel['updateState']
@@ -83,7 +88,10 @@ const Threads = memo((props: ThreadsProps) => {
   const { localOnly, loading, onMessage, searchOpen, update } = props
   const { pinned, folders, recent, remainingOlder } = sortConversations(props)
   const item = (conversation: ConversationSummary) => threadItem(conversation, props)
-  const [firstFound] = props.query.trim() ? [...pinned, ...folders.flatMap(({ threads }) => threads), ...recent] : []
+  const isSearch = props.query.trim() !== ''
+  const named = isSearch ? [...pinned, ...folders.flatMap(({ threads }) => threads), ...recent] : []
+  const foundInTexts = props.found.filter(({ id }) => !named.some((conversation) => conversation.id === id))
+  const [firstFound] = [...named, ...foundInTexts]
   return (
     <Sidebar
       label="Threads"
@@ -120,7 +128,7 @@ const Threads = memo((props: ThreadsProps) => {
         )
       }
       loading={loading && pinned.length + folders.length + recent.length === 0}
-      emptyLabel={props.query.trim() ? 'No matches' : 'No threads'}
+      emptyLabel={isSearch ? 'No matches' : 'No threads'}
       pinnedThreads={pinned.map(item)}
       folders={folders.map(
         ({ threads, ...folder }): ThreadFolder => ({
@@ -132,10 +140,13 @@ const Threads = memo((props: ThreadsProps) => {
           onNewChat: () => onMessage(AppMsg.StartedNewProjectConversation({ projectId: folder.id })),
         }),
       )}
-      threads={recent.map(item)}
+      threads={[...recent.map(item), ...foundInTexts.map((conversation) => foundItem(conversation, props))]}
       more={
-        remainingOlder > 0
-          ? { testId: 'app-load-more-btn', onSelect: () => onMessage(AppMsg.ClickedLoadMoreConversations()) }
+        remainingOlder > 0 || (props.hasMore && !isSearch)
+          ? {
+              testId: 'app-load-more-btn',
+              onSelect: () => onMessage(AppMsg.ClickedLoadMoreConversations({ remaining: remainingOlder })),
+            }
           : undefined
       }
       notice={
@@ -201,6 +212,15 @@ const SearchField = ({ query, onInput, onEnter, onEscape }: SearchFieldProps) =>
     onClear={() => onInput('')}
   />
 )
+
+/** With what was said around the words that were looked for. One that is archived can only be opened, and is back then. */
+function foundItem({ archived, excerpt, ...conversation }: FoundConversation, props: ThreadsProps): ThreadItem {
+  const { menu, ...item } = threadItem(conversation, props)
+  // The words themselves stand in brackets.
+  const text = excerpt.replace(/\[([^[\]]*)\]/g, '$1').trim()
+  const subtitle = [archived && 'Archived', text].filter(Boolean).join(' · ')
+  return { ...item, subtitle, ...(!archived && { menu }) }
+}
 
 function threadItem(conversation: ConversationSummary, props: ThreadsProps): ThreadItem {
   const { id, pinned } = conversation

@@ -30,7 +30,7 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   }
   if (!isSignedInOrLocal(model.authState)) return <LoginGate model={model} desktop={page.desktop} onMessage={send} />
 
-  const { chatInfoOpen, focusMode, sidebarOpen } = model
+  const { chatInfoOpen, focusMode, sidebarOpen, toastUndo } = model
   const { desktop } = page
   const parts = { model, desktop, onMessage: send }
   const place = openPlace(model)
@@ -64,6 +64,7 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
           <Toast
             key={`toast-${model.toastGen}`}
             notice={model.toastNotice}
+            onUndo={toastUndo ? () => send(toastUndo) : undefined}
             onDismiss={() => send(AppMsg.DismissedToast({}))}
           />
         )}

@@ -1,4 +1,5 @@
 import { derive, perItem } from '#platform/page/index.ts'
+import type { DelegateId } from '#shared/commands/delegate-command.ts'
 import type { ThreadRef } from '#shared/contracts/composer-payload.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
@@ -6,7 +7,7 @@ import { conversationDisplayTitle } from '../../app/model/conversations.ts'
 import { modelPickerRows } from '../../app/model/model-rows.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
-import type { MentionModel, SuggestionSources } from '../../composer/suggest/types.ts'
+import type { ExternalDelegateEntry, MentionModel, SuggestionSources } from '../../composer/suggest/types.ts'
 
 const MOST_THREADS = 24
 
@@ -15,7 +16,14 @@ export const mentionSources = (model: AppModel): SuggestionSources => ({
   models: mentionModels(modelRows(model), model.authState === 'local_only'),
   mentionThreads: mentionThreads(model.conversations),
   tbenchTasks: model.tbenchTasks,
+  externalDelegates: externalDelegates(model.delegates),
 })
+
+const delegateEntries: Readonly<Record<DelegateId, ExternalDelegateEntry>> = {
+  claude: { id: 'claude', label: '@claude', detail: 'Claude Code helps', mention: '@claude' },
+  antigravity: { id: 'antigravity', label: '@agy', detail: 'Antigravity helps', mention: '@agy' },
+}
+const externalDelegates = derive((ids: readonly DelegateId[]) => ids.map((id) => delegateEntries[id]))
 
 const modelRows = modelPickerRows()
 

@@ -11,6 +11,8 @@ import './sidebar.css'
 export interface ThreadItem {
   readonly id: string
   readonly title: string
+  /** A second line. */
+  readonly subtitle?: string
   readonly state: ThreadState
   /** It is what the centre shows. */
   readonly current: boolean
@@ -184,11 +186,12 @@ const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folde
 
 const ThreadList = ({ label, threads }: { label: string; threads: readonly ThreadItem[] }) => (
   <RowList label={label} dividers={false}>
-    {threads.map(({ id, title, state, current, testId, menu, below, onSelect }) => (
+    {threads.map(({ id, title, subtitle, state, current, testId, menu, below, onSelect }) => (
       <div key={id}>
         <Row
           className="vx-sidebar-row"
           title={title}
+          subtitle={subtitle}
           ring={threadRing(state)}
           selected={current}
           control={menu}

@@ -3,12 +3,14 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
+import { AppMsg } from '../../app/model/messages.ts'
 import { requestsIn } from '../../app/model/requests.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
+import { EarlierMessages } from './earlier-messages.tsx'
 import { Passage, type ProgramOfRows } from './passage.tsx'
 import type { TurnSurroundings } from './working-status.ts'
 import './transcript.css'
@@ -20,6 +22,8 @@ export const Transcript = ({ model, send }: Program) => (
   <Messages
     key={model.conversationId}
     messages={model.messages}
+    earlier={model.earlier}
+    inFront={model.messagesInFront}
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
@@ -54,21 +58,32 @@ const surroundingsOf = derive(
 
 interface MessagesProps extends Omit<ProgramOfRows, 'firstPrompt'> {
   readonly messages: readonly AppMessage[]
+  /** Of the messages in front of these, which the host has; empty when there are none. */
+  readonly earlier: string
+  /** So many came later than the others, when somebody scrolled there. */
+  readonly inFront: number
   readonly surroundings: TurnSurroundings
 }
 
 /** Told from the model: typing, or a toast, doesn't draw the transcript again. */
-const Messages = memo(({ messages, surroundings, ...program }: MessagesProps) => {
+const Messages = memo(({ messages, earlier, inFront, surroundings, ...program }: MessagesProps) => {
   const firstPrompt = messages.findIndex(({ role }) => role === 'user')
-  const passages = Array.from({ length: Math.ceil(messages.length / PASSAGE_LENGTH) }, (_, index) => {
-    const start = index * PASSAGE_LENGTH
-    return { start, messages: passageFrom(messages[start]!)(...messages.slice(start, start + PASSAGE_LENGTH)) }
-  })
+  // What comes in front doesn't move messages from one passage to another: those would all be drawn again.
+  const firstPassage = -Math.ceil(inFront / PASSAGE_LENGTH)
+  const placeOf = (passage: number) => Math.max(0, inFront + passage * PASSAGE_LENGTH)
+  const passages = Array.from(
+    { length: Math.ceil((messages.length - inFront) / PASSAGE_LENGTH) - firstPassage },
+    (_, index) => {
+      const [start, end] = [placeOf(firstPassage + index), placeOf(firstPassage + index + 1)]
+      return { start, messages: passageFrom(messages[start]!)(...messages.slice(start, end)) }
+    },
+  )
   return (
     <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
+      {earlier && <EarlierMessages key={earlier} onReached={() => program.send(AppMsg.ReachedBeginning())} />}
       {passages.map((passage, index) => (
         <Passage
-          key={index}
+          key={firstPassage + index}
           {...program}
           {...passage}
           firstPrompt={firstPrompt}

@@ -61,29 +61,66 @@ test('a token that is refused is replaced once, and a turn that is refused is st
   expect(calls.map(({ token }) => token)).toEqual(['Bearer token-1', 'Bearer token-2', 'Bearer token-2'])
 })
 
-test('what is said without a network waits for it, but not for the next person', async () => {
+test('what is said without a network outlives the page, and reaches the cloud once, in order', async () => {
   let isOnline = false
-  answer = () => {
+  answer = ({ args }) => {
     if (!isOnline) throw new TypeError('Failed to fetch')
-    return { status: 'success', value: null }
+    return { status: 'success', value: args.operation ? { lastEventSeq: 1 } : null }
   }
-  const sync = open()
-  const first = sync.saveUserMessage({ ...turn, title: 'Hi' })
-  const second = sync.saveAssistantTurn(reply)
-  await vi.waitFor(() => expect(calls).toHaveLength(3), 5000)
-  isOnline = true
-  await vi.waitFor(() => {
-    dispatchEvent(new Event('online'))
-    expect(calls.length).toBeGreaterThan(3)
-  })
-  expect(await Promise.all([first, second])).toEqual([true, true])
-  expect(operations().slice(3)).toEqual(['app-u:c:t', 'app-a:c:t'])
+  const earlier = open()
+  earlier.enter('ada')
+  void earlier.saveUserMessage({ ...turn, title: 'Cellar' })
+  void earlier.saveAssistantTurn(reply)
+  await vi.waitFor(async () => expect(await storedTexts()).toHaveLength(2))
+  expect((await storedTexts()).join()).not.toMatch(/Hello|Cellar/)
 
-  isOnline = false
-  const third = sync.saveUserMessage(turn)
-  sync.forget()
-  expect(await third).toBe(false)
+  const [page, other] = [open(), open()]
+  const known = async (sync: AppConvexSync, accountId: string) => {
+    sync.enter(accountId)
+    return sync.loadLatestConversation()
+  }
+  expect(await known(page, 'ada')).toMatchObject({
+    conversations: [{ id: 'c', title: 'Cellar' }],
+    messages: [{ text: 'Hi' }, { text: 'Hello.' }],
+    isFromHere: true,
+  })
+  expect(page.hasInFlightWrite('c')).toBe(true)
+  expect(await known(other, 'bob')).toBeNull()
+  expect(await known(other, 'ada')).not.toBeNull()
+
+  page.forget()
+  calls.length = 0
+  isOnline = true
+  dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect([earlier, other].some((sync) => sync.hasInFlightWrite('c'))).toBe(false), 5000)
+  expect(operations()).toEqual(['app-u:c:t', 'app-a:c:t'])
+  expect(await storedTexts()).toEqual([])
 })
+
+test.each([
+  ['is busy', () => new Response('', { status: 503 }), [true, ['app-a:c:t', 'app-a:c:t']]],
+  ['has the turn', () => ({ status: 'error', errorData: { _tag: 'SyncConflictError' } }), [true, ['app-a:c:t']]],
+  ['fails at it', () => Response.json({ status: 'error' }, { status: 560 }), [true, ['app-a:c:t', 'app-a:c:t:min']]],
+])('a backend that %s costs no words', async (_, refuse, outcome) => {
+  answer = () => (calls.length === 1 ? refuse() : { status: 'success', value: null })
+  const activity = [{ id: 'a', kind: 'command', command: 'ls', output: '' } as const]
+  expect([await open().saveAssistantTurn({ ...reply, activity }), operations()]).toEqual(outcome)
+})
+
+/** What lies in the browser of unsent words. */
+async function storedTexts(): Promise<string[]> {
+  const opening = indexedDB.open('vantrel_sync_cache_v1')
+  await new Promise((resolve) => {
+    opening.onsuccess = resolve
+  })
+  const database = opening.result
+  const all = database.transaction('kv').objectStore('kv').getAll()
+  await new Promise((resolve) => {
+    all.onsuccess = resolve
+  })
+  database.close()
+  return all.result.filter(({ kind }) => kind === 'turnWrite').map(({ value }) => value)
+}
 
 test('events that a snapshot lacks are read in pages', async () => {
   const event = (sequence: number) => ({ sequence, turnId: `${sequence}`, kind: 'user_message', text: `${sequence}` })
@@ -107,16 +144,19 @@ test('texts that the cloud keeps sealed are shown as they read', async () => {
     return { status: 'success', value: path === 'conversations:list' ? [conversation] : { conversation, events } }
   }
   const sync = open()
+  const thread = { externalId: 'c', title, blockedQuestion: 'vx_v2:question' }
+  expect(await sync.openTitles({ threads: [thread] })).toMatchObject({ threads: [{ blockedQuestion: '' }] })
   expect(await sync.loadLatestConversation()).toMatchObject({
     conversations: [{ title: 'Encrypted conversation' }],
     messages: [],
   })
   pages = {
-    '/api/v1/conversations?limit=100': { conversations: [{ id: 'c', title: 'Plans' }] },
+    '/api/v1/conversations?limit=100': { conversations: [{ id: 'c', title: 'Plans', blockedQuestion: 'Red?' }] },
     '/api/v1/conversations/c': { events: [{ eventId: 1, text: 'Hi' }] },
   }
   const readable = { conversations: [{ title: 'Plans' }], messages: [{ text: 'Hi' }] }
   expect(await sync.loadLatestConversation()).toMatchObject(readable)
+  expect(await sync.openTitles({ threads: [thread] })).toMatchObject({ threads: [{ blockedQuestion: 'Red?' }] })
   pages = {}
   expect(await sync.loadLatestConversation()).toMatchObject(readable)
 })

@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf, numberOf, recordOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf } from '#shared/json/fields.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { truncateUtf8Bytes } from '#shared/text/bytes.ts'
@@ -7,21 +7,23 @@ import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { encodeAttachmentsToolArgs } from '../../base/images.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
-import type { CloudSync } from './cloud-sync.ts'
+import type { CloudSync, CloudTranscript } from './cloud-sync.ts'
 import { toConversationSummaries } from './conversation-summaries.ts'
+import { LocalCache } from './local-cache.ts'
 import { isSealed, SealedTexts } from './sealed-texts.ts'
 import { readSessionSnapshot, readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
 import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
 import { buildAssistantTurnEvents, minimalAssistantTurnEvents, type SyncEventInput, TEXT_BYTES } from './turn-events.ts'
-import { WriteQueue } from './write-queue.ts'
+import { TurnWrites } from './turn-writes.ts'
+import { withUnsentChats, withUnsentTurns } from './unsent-turns.ts'
 
 const ERROR_BYTES = 16_384
 const DELTA_BYTES = 32_768
 const EVENTS_PER_PAGE = 500
 const MOST_PAGES = 50
 const MOST_ENDED_TURNS = 200
-/** Without a network nothing else says that the cloud may be reached again. */
-const TRY_AGAIN_MS = 15_000
+/** After that, what the browser knows is shown. What is new comes by itself. */
+const SLOW_MS = 5000
 
 export interface StreamDelta {
   conversationId: string
@@ -41,22 +43,32 @@ type AssistantTurn = Parameters<CloudSync['saveAssistantTurn']>[0]
  */
 export class AppConvexSync {
   readonly #access: ConvexAccess
-  readonly #writes = new WriteQueue()
-  /** The last event that the backend has confirmed of this page's writes, by conversation. */
-  readonly #committedSeqs = new Map<string, number>()
+  readonly #cache: LocalCache
+  readonly #writes: TurnWrites
   /** Turns whose end is written; what still arrives of their text is late. */
   readonly #endedTurns = new Set<string>()
   readonly #sealed = new SealedTexts()
-  #signedIn = new AbortController()
 
-  constructor(access: ConvexAccess) {
+  constructor(access: ConvexAccess, cache = new LocalCache()) {
     this.#access = access
+    this.#cache = cache
+    this.#writes = new TurnWrites(access, cache)
+  }
+
+  /** The page is signed in to this account. What was said in it and not sent is sent now. */
+  enter(accountId: string): void {
+    this.#writes.enter(accountId)
+  }
+
+  /** Looks for what other windows have left unsent. */
+  takeUp(): Promise<void> {
+    return this.#writes.takeUp()
   }
 
   // Writing
 
   saveUserMessage(message: UserMessage): Promise<boolean> {
-    const { conversationId, turnId, attachments = [], title } = message
+    const { conversationId, turnId, attachments = [], projectId, title } = message
     const standIn = attachments.length > 0 ? imageAnalysisPrompt(attachments.length) : ''
     const text = truncateUtf8Bytes(message.text.trim() ? message.text : standIn, TEXT_BYTES)
     if (!text) return Promise.resolve(false)
@@ -65,9 +77,10 @@ export class AppConvexSync {
     const imageCall = { toolId: `att-${turnId}`, toolName: 'attachments', createdMs: createdMs + 1 }
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
-    return this.#write(conversationId, () => [
-      { ...writeOf('app-u', message), userText: text, ...(title && { title }), events },
-    ])
+    const write = { ...writeOf('app-u', message), userText: text, ...(title && { title }), events }
+    return this.#writes.add(conversationId, async () => {
+      return { operation: write.operation, conversationId, writes: [write], ...(projectId && { projectId }) }
+    })
   }
 
   /** A turn that is too much for the backend is stored with its reply alone. */
@@ -75,7 +88,10 @@ export class AppConvexSync {
     const { conversationId, turnId } = turn
     const createdMs = Date.now()
     this.#rememberEnd(keyOf(conversationId, turnId))
-    return this.#write(conversationId, async () => turnWrites({ ...turn, ...(await readWhole?.()) }, createdMs))
+    return this.#writes.add(conversationId, async () => {
+      const writes = turnWrites({ ...turn, ...(await readWhole?.()) }, createdMs)
+      return { operation: writes[0].operation, conversationId, writes }
+    })
   }
 
   /** Lets other devices see a reply grow. It is not stored, so a delta that gets lost is no loss. */
@@ -91,9 +107,14 @@ export class AppConvexSync {
     ).catch(report)
   }
 
-  /** Whether something that was said here isn't in the cloud yet. */
+  /** Whether something that was said here isn't in the cloud yet. Sure only after `whenKnown`. */
   hasInFlightWrite(conversationId: string): boolean {
     return this.#writes.isBusy(conversationId)
+  }
+
+  /** When the browser has told what earlier pages could not send. */
+  whenKnown(): Promise<void> {
+    return this.#writes.whenKnown()
   }
 
   /** Hears of a conversation when the cloud has all that was said here. Call the result to end it. */
@@ -103,41 +124,14 @@ export class AppConvexSync {
 
   /** What the cloud tells of a conversation is old when it ends before this event. */
   getMinCommittedSeq(conversationId: string): number {
-    return this.#committedSeqs.get(conversationId) ?? 0
+    return this.#writes.committedSeq(conversationId)
   }
 
-  /** Somebody signs out: nothing that waits may get into the account of the next one. */
+  /** Somebody signs out: the next person neither sees nor continues anything of theirs. */
   forget(): void {
-    this.#signedIn.abort()
-    this.#signedIn = new AbortController()
+    void this.#cache.forgetCopies(this.#writes.accountId)
+    this.#writes.leave()
     this.#sealed.forget()
-  }
-
-  /** Whether the backend has taken the write, or the one after it in its place. They are made when it's their turn. */
-  #write(conversationId: string, make: () => Writes | Promise<Writes>): Promise<boolean> {
-    const { signal } = this.#signedIn
-    return this.#writes.run(conversationId, async () => {
-      for (const write of await make()) {
-        if (await this.#apply(conversationId, write, signal)) return true
-      }
-      return false
-    })
-  }
-
-  async #apply(conversationId: string, args: JsonRecord, signal: AbortSignal): Promise<boolean> {
-    while (!signal.aborted) {
-      try {
-        const result = await callBackend(this.#access, { kind: 'mutation', path: 'sync:applySync', args })
-        const seq = numberOf(recordOf(result)?.lastEventSeq) ?? 0
-        this.#committedSeqs.set(conversationId, Math.max(seq, this.getMinCommittedSeq(conversationId)))
-        return true
-      } catch (error) {
-        report(error)
-        if (!(error instanceof ConvexSyncError && error.isUnanswered)) return false
-        await networkReturns(signal)
-      }
-    }
-    return false
   }
 
   #rememberEnd(turn: string) {
@@ -161,21 +155,42 @@ export class AppConvexSync {
     return this.#sealed.openTitles(told)
   }
 
-  async loadLatestConversation(shownBefore?: string) {
-    const rows = await this.query('conversations:list', CONVERSATION_LIST)
-    if (!rows) return null
-    const conversations = toConversationSummaries(await this.openTitles(rows))
-    const conversationId = conversationToOpen(conversations, shownBefore)
-    const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId) : null
-    return {
-      conversations,
-      conversationId,
-      lastEventSeq: snapshot?.lastEventSeq ?? 0,
-      messages: snapshot?.messages ?? [],
-    }
+  /** The conversations as `openTitles` gives them, for the time without a network. */
+  keepList(rows: unknown): void {
+    void this.#cache.set(this.#writes.accountId, 'conversations', rows)
   }
 
-  async loadConversationSnapshot(conversationId: string): Promise<SyncedConversationSnapshot | null> {
+  async loadLatestConversation(shownBefore?: string) {
+    await this.whenKnown()
+    const known = () => this.#cache.get(this.#writes.accountId, 'conversations')
+    const rows = await toldOrKnown(this.#askForList(), known)
+    const unsent = this.#writes.all
+    if (!rows && unsent.length === 0) return null
+    const conversations = withUnsentChats(toConversationSummaries(rows), unsent)
+    const conversationId = conversationToOpen(conversations, shownBefore)
+    const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId) : null
+    return { lastEventSeq: 0, messages: [], ...snapshot, conversations, conversationId }
+  }
+
+  async #askForList(): Promise<unknown> {
+    const told = await this.query('conversations:list', CONVERSATION_LIST)
+    const rows = told && (await this.openTitles(told))
+    if (rows) this.keepList(rows)
+    return rows
+  }
+
+  /** From the cloud, or else what this browser knows of it. */
+  async loadConversationSnapshot(conversationId: string): Promise<CloudTranscript | null> {
+    await this.whenKnown()
+    return toldOrKnown(this.askForConversation(conversationId), async () => {
+      const known = await this.#cache.get(this.#writes.accountId, 'snapshot', conversationId)
+      if (!known && this.#writes.waitingIn(conversationId).length === 0) return null
+      return { ...this.#toMessages(conversationId, readSessionSnapshot(known)), isFromHere: true }
+    })
+  }
+
+  /** Null when the cloud doesn't tell. */
+  async askForConversation(conversationId: string): Promise<SyncedConversationSnapshot | null> {
     const told = await this.query('snapshots:getSessionSnapshot', { conversationId })
     if (told) return this.completeSnapshot(conversationId, told)
     const events = await this.#loadEvents(conversationId)
@@ -193,9 +208,21 @@ export class AppConvexSync {
   }
 
   async #read(conversationId: string, snapshot: SessionSnapshot): Promise<SyncedConversationSnapshot | null> {
+    const { accountId } = this.#writes
     const events = await this.#sealed.openEvents(conversationId, snapshot.events)
+    if (!events) return null
     const streamDeltas = snapshot.streamDeltas.filter(({ text }) => !isSealed(text))
-    return events && snapshotToChatMessages({ ...snapshot, events, streamDeltas }, { conversationId })
+    const read = this.#toMessages(conversationId, { ...snapshot, events, streamDeltas })
+    // Later nobody could say how a reply went on that still grows.
+    const kept = { conversation: snapshot.conversation, events }
+    if (!read.remoteStreaming) void this.#cache.set(accountId, 'snapshot', kept, conversationId)
+    return read
+  }
+
+  #toMessages(conversationId: string, snapshot: SessionSnapshot): SyncedConversationSnapshot {
+    const { lastEventSeq } = snapshotToChatMessages(snapshot)
+    const whole = withUnsentTurns(snapshot, this.#writes.waitingIn(conversationId))
+    return { ...snapshotToChatMessages(whole, { conversationId }), lastEventSeq }
   }
 
   async hasEventsAfter(conversationId: string, afterSeq: number): Promise<boolean> {
@@ -224,10 +251,14 @@ export class AppConvexSync {
 
 export const CONVERSATION_LIST = { archived: false, limit: 50 }
 
-type Writes = readonly JsonRecord[]
+/** What the cloud tells. When it doesn't, or takes long, what is known already. */
+async function toldOrKnown<Value>(told: Promise<Value>, known: () => Promise<Value>): Promise<Value> {
+  const slow = new Promise<null>((resolve) => setTimeout(resolve, SLOW_MS, null))
+  return (await Promise.race([told, slow])) ?? (await known()) ?? told
+}
 
 /** The whole turn, and its reply alone. */
-function turnWrites(turn: AssistantTurn, createdMs: number): Writes {
+function turnWrites(turn: AssistantTurn, createdMs: number) {
   const ended = { ...turn, text: truncateUtf8Bytes(turn.text, TEXT_BYTES), createdMs }
   const events = buildAssistantTurnEvents(ended)
   const write = {
@@ -237,7 +268,7 @@ function turnWrites(turn: AssistantTurn, createdMs: number): Writes {
     ...(turn.errorText && { error: truncateUtf8Bytes(turn.errorText, ERROR_BYTES) }),
   }
   const short = { ...write, operation: `${write.operation}:min`, events: minimalAssistantTurnEvents(ended) }
-  return [{ ...write, events }, ...(events.length > 1 ? [short] : [])]
+  return [{ ...write, events }, ...(events.length > 1 ? [short] : [])] as const
 }
 
 /** What every write says of its turn. The backend does an operation once, however often it hears of it. */
@@ -263,17 +294,3 @@ const keyOf = (conversationId: string, turnId: string) => `${conversationId}:${t
 
 const report = (error: unknown) =>
   logNonFatalError('page/cloud', error, error instanceof ConvexSyncError ? error.path : undefined)
-
-function networkReturns(signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const done = new AbortController()
-    const end = () => {
-      done.abort()
-      clearTimeout(timer)
-      resolve()
-    }
-    const timer = setTimeout(end, TRY_AGAIN_MS)
-    addEventListener('online', end, { signal: done.signal })
-    signal.addEventListener('abort', end, { signal: done.signal })
-  })
-}

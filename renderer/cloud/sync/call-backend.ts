@@ -15,6 +15,12 @@ export class ConvexSyncError extends Data.TaggedError('ConvexSyncError')<{
   isUnanswered?: boolean
 }> {}
 
+/** The same call may be taken later. */
+export const mayPass = (error: ConvexSyncError): boolean =>
+  error.isUnanswered === true ||
+  isBusy(error) ||
+  (error.status !== 403 && isTokenRefused(error.status, error.errorData))
+
 const ANSWER_WITHIN_MS = 30_000
 const RETRIES = 2
 const FIRST_WAIT_MS = 300
@@ -29,11 +35,15 @@ export interface BackendCall {
 /** Calls a function of the realtime backend, again when its failure may pass. Rejects with a `ConvexSyncError`. */
 export const callBackend = (access: ConvexAccess, call: BackendCall, { retries = RETRIES } = {}): Promise<unknown> =>
   attempt(access, call).pipe(
-    Effect.retry({ times: retries, schedule: Schedule.exponential(FIRST_WAIT_MS), while: mayPass }),
+    Effect.retry({ times: retries, schedule: Schedule.exponential(FIRST_WAIT_MS), while: isBusy }),
     Effect.runPromise,
   )
 
-const mayPass = ({ status }: ConvexSyncError) => status === 0 || [408, 425, 429].includes(status) || status >= 500
+/** The function itself has failed, and will do so again. */
+const FUNCTION_FAILED = 560
+
+const isBusy = ({ status }: ConvexSyncError) =>
+  status === 0 || [408, 425, 429].includes(status) || (status >= 500 && status !== FUNCTION_FAILED)
 
 const attempt = Effect.fnUntraced(function* (
   access: ConvexAccess,
@@ -60,7 +70,9 @@ const attempt = Effect.fnUntraced(function* (
   const errorData = recordOf(answer?.errorData)
   if (!forceRefreshToken && isTokenRefused(status, errorData)) return yield* attempt(access, call, true)
   const message = textOf(answer?.errorMessage) ?? `${path} failed (${status})`
-  return yield* new ConvexSyncError({ path, status, message, errorData })
+  // Something else has answered in its place.
+  const isUnanswered = ok && answer?.status === undefined
+  return yield* new ConvexSyncError({ path, status, message, errorData, isUnanswered })
 })
 
 /** A device that was revoked is refused with the same status, and no new token helps it. */

@@ -3,14 +3,15 @@ import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { ConversationSummary } from './conversation-summaries.ts'
 
-/** The account's copy of conversations in the cloud. Null where it can't be reached. */
+/** The account's copy of conversations in the cloud. Null where neither the cloud nor this browser knows anything. */
 export interface CloudSync {
   /** The list, with `shownBefore` if it is still among them, or else with the newest. */
   loadLatestConversation(
+    accountId: string,
     shownBefore?: string,
   ): Promise<(CloudTranscript & { conversations: readonly ConversationSummary[] }) | null>
-  loadConversationSnapshot(conversationId: string): Promise<CloudTranscript | null>
-  /** Whether the cloud has taken it. */
+  loadConversationSnapshot(accountId: string, conversationId: string): Promise<CloudTranscript | null>
+  /** Whether the cloud has taken it. That may be long after, and on another page. */
   saveUserMessage(message: {
     conversationId: string
     turnId: string
@@ -20,6 +21,8 @@ export interface CloudSync {
     /** Of a conversation that the cloud doesn't have yet. */
     title?: string
     model?: string
+    /** Puts the conversation into a project. */
+    projectId?: string
   }): Promise<boolean>
   /** `readWhole` gives what the turn may lack, or null. */
   saveAssistantTurn(
@@ -47,6 +50,8 @@ export interface CloudTranscript {
   conversationId: string
   lastEventSeq: number
   messages: readonly CloudMessage[]
+  /** The cloud hasn't told it: this is what the browser knows. */
+  isFromHere?: boolean
 }
 
 /** A message as the cloud keeps it. */

@@ -33,7 +33,7 @@ export class LiveConversation {
     this.#sync = sync
     this.#id = id
     this.#hear = hear
-    const load = () => this.#bring(() => sync.loadConversationSnapshot(id))
+    const load = () => this.#bring(() => sync.askForConversation(id))
     const lastSeq = () => this.#shown?.lastEventSeq ?? 0
     this.#ends = [
       queries.follow({
@@ -70,6 +70,7 @@ export class LiveConversation {
     this.#next = read
     if (this.#isReading) return
     this.#isReading = true
+    await this.#sync.whenKnown()
     while (this.#next && !this.#isClosed) {
       const now: Read = this.#next
       this.#next = null

@@ -9,6 +9,9 @@ const UNKNOWN_TITLE = 'Encrypted conversation'
 
 export const isSealed = (text: unknown): text is string => typeof text === 'string' && text.startsWith(SEAL)
 
+/** What conversations say of themselves. Threads of projects also tell what they wait for. */
+const sealedFields = ['title', 'triageSummary', 'blockedQuestion'] as const
+
 /**
  * Texts that the cloud keeps sealed. The realtime backend tells them as they are; what they say tells only the cloud's
  * HTTP interface. Each is asked for once and remembered by its sealed form.
@@ -16,20 +19,25 @@ export const isSealed = (text: unknown): text is string => typeof text === 'stri
 export class SealedTexts {
   readonly #plain = new Map<string, string>()
 
-  /** Conversations, or a project with some as its threads, with titles that can be read. Anything else stays. */
-  async openTitles(told: unknown): Promise<unknown> {
-    const project = recordOf(told)
+  /** Conversations, or a project with some as its threads, with texts that can be read. Anything else stays. */
+  async openTitles(value: unknown): Promise<unknown> {
+    const project = recordOf(value)
     if (Array.isArray(project?.threads)) return { ...project, threads: await this.openTitles(project.threads) }
-    if (!Array.isArray(told)) return told
-    const rows = listOf(told, recordOf)
-    const unknown = rows.filter(({ title }) => this.#isUnknown(title))
+    if (!Array.isArray(value)) return value
+    const rows = listOf(value, recordOf)
+    const unknown = rows.filter((row) => sealedFields.some((field) => this.#isUnknown(row[field])))
     const teamIds = new Set(unknown.map(({ teamId }) => trimmedTextOf(teamId) ?? ''))
     const answers = await Promise.all([...teamIds].map(askForList))
-    const titles = new Map(answers.flat().map(({ id, title }) => [id, title]))
-    for (const { externalId, id, title } of unknown) this.#remember(title, titles.get(externalId ?? id))
-    return rows.map((row) =>
-      isSealed(row.title) ? { ...row, title: this.#plain.get(row.title) ?? UNKNOWN_TITLE } : row,
-    )
+    const told = new Map(answers.flat().map((conversation) => [conversation.id, conversation]))
+    for (const row of unknown) {
+      const plain = told.get(row.externalId ?? row.id)
+      for (const field of sealedFields) this.#remember(row[field], plain?.[field])
+    }
+    return rows.map((row) => {
+      const sealed = sealedFields.filter((field) => isSealed(row[field]))
+      const open = (field: string) => this.#plain.get(String(row[field])) ?? (field === 'title' ? UNKNOWN_TITLE : '')
+      return sealed.length > 0 ? { ...row, ...Object.fromEntries(sealed.map((field) => [field, open(field)])) } : row
+    })
   }
 
   /** Null when nobody says what they say. */

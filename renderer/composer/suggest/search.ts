@@ -1,4 +1,4 @@
-import { delegateSlashCommands, slashCommandTable } from '#shared/commands/slash-commands.ts'
+import { slashCommandTable } from '#shared/commands/slash-commands.ts'
 import { bestScore, LOOSE_MATCH } from './score-match.ts'
 import { searchTBenchArguments } from './tbench-arguments.ts'
 import type { ComposerTrigger, SuggestionItem, SuggestionSources } from './types.ts'
@@ -15,7 +15,7 @@ export function searchComposerSuggestions(
 ): readonly SuggestionItem[] {
   switch (trigger.kind) {
     case 'slash-command':
-      return best(searchCommands(trigger, sources))
+      return best(searchCommands(trigger))
     case 'pull-request':
       return best(searchPullRequests(trigger.query, sources))
     case 'mention':
@@ -39,11 +39,10 @@ const byLabel = (a: SuggestionItem, b: SuggestionItem) =>
   a.kind === 'pr' ? b.label.localeCompare(a.label) : a.label.localeCompare(b.label)
 
 /** Commands that need the whole prompt. */
-const onlyAtStart: readonly string[] = ['side', 'btw', 'clear', 'tbench', 'claude', 'agy', 'delegate']
+const onlyAtStart: readonly string[] = ['side', 'btw', 'clear', 'tbench']
 
-function searchCommands({ query, atPromptStart }: ComposerTrigger, { externalDelegates = [] }: SuggestionSources) {
-  const commands = [...slashCommandTable, ...(externalDelegates.length > 0 ? delegateSlashCommands : [])]
-  return commands
+function searchCommands({ query, atPromptStart }: ComposerTrigger) {
+  return slashCommandTable
     .filter(({ command }) => atPromptStart || !onlyAtStart.includes(command))
     .map(({ command, description }): Found => {
       const best = bestScore(query, command, [description, DESCRIPTION_WEIGHT])

@@ -68,7 +68,7 @@ function pick(model: ComposerModel, item: SuggestionItem, { trigger }: Popover, 
       const { command } = item
       const others = before.trim()
       if (!others && runsWhenPicked(command)) return runPageCommand(model, command, '', props)
-      return write(`/${command === 'delegate' ? 'delegate claude' : command} ${others}`, command !== 'tbench')
+      return write(`/${command} ${others}`, command !== 'tbench')
     }
     default: {
       const chip = chipFromSuggestion(item)

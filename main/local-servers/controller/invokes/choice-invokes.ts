@@ -7,6 +7,7 @@ import {
   validateLocalModelEntryConfigPayload,
   validateLocalModelLoraPayload,
 } from '../../../host/ipc/payload-checks.ts'
+import { refusalOfModelFile } from '../../../models/store/header-gate.ts'
 import { isQwen4VariantId, recommendedZuzuravVariant } from '../active-variants.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { changedEntry } from '../verified-models.ts'
@@ -28,9 +29,15 @@ export const choiceInvokes = invokeFamily<ModelChoiceCalls, ModelDesk>({
   },
 
   /** An adapter that doesn't work isn't kept: every later start would fail with it. */
-  async localModelSetLora({ getPrefs, qwen4, savePrefs }, params) {
+  async localModelSetLora({ getPrefs, qwen4, savePrefs, stopOthers }, params) {
     const { loraPath, scale, fallbackRestart = true } = checked(validateLocalModelLoraPayload(params))
-    const { error, ...result } = await qwen4.setLora(loraPath && { path: loraPath, scale }, { fallbackRestart })
+    const refusal = loraPath && (await refusalOfModelFile(loraPath, 'adapter'))
+    if (refusal) throw new Error(refusal)
+    // Only the server can say whether it fits the model.
+    const ensureRunning = loraPath !== null && qwen4.resolvePaths().installed
+    if (ensureRunning) await stopOthers('qwen4')
+    const selection = loraPath && { path: loraPath, scale }
+    const { error, ...result } = await qwen4.setLora(selection, { fallbackRestart, ensureRunning })
     if (error !== null) return { ...result, error }
     return { ...result, prefs: savePrefs(changedEntry(getPrefs(), 'qwen4-35b-a3b', { activeLoraId: loraPath })) }
   },

@@ -15,8 +15,8 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
   localModelStartDownload: (desk, params) =>
     params.bootstrap === true ? startBootstrap(desk, params) : startDownload(desk, params),
   localModelStartBootstrap: startBootstrap,
-  localModelPauseDownload({ transfers }) {
-    transfers().pause()
+  async localModelPauseDownload({ transfers }) {
+    await transfers().pause()
     return { ok: true }
   },
   async localModelCancelDownload({ transfers }) {
@@ -26,10 +26,13 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
 
   async localModelVerify({ activeVariant, ensureProbed, transfers }, { variantId }) {
     await ensureProbed()
-    return { ok: true, manifest: await transfers().verifyVariant(trimmedTextOf(variantId) ?? activeVariant().id) }
+    return {
+      ok: true,
+      manifest: await transfers().verifyVariant(trimmedTextOf(variantId) ?? activeVariant('zuzurav').id),
+    }
   },
   async localModelDelete({ activeVariant, isTurnActive, qwen4, transfers, zuzurav }, { variantId }) {
-    const id = trimmedTextOf(variantId) ?? activeVariant().id
+    const id = trimmedTextOf(variantId) ?? activeVariant('zuzurav').id
     const stopServer = () => (isQwen4VariantId(id) ? qwen4 : zuzurav).stop()
     await transfers().deleteVariant(id, { isTurnActive, stopServer })
     return { ok: true }
@@ -56,13 +59,14 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
 })
 
 async function startDownload(desk: ModelDesk, params: JsonRecord) {
-  const { activeVariant, knownVariant, savePrefs, servers } = desk
+  const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, servers } = desk
   const transfers = desk.transfers()
   await desk.ensureProbed()
   if (typeof params.includeDuzeze === 'boolean') savePrefs({ localModelDuzezeEnabled: params.includeDuzeze })
   const variantId = trimmedTextOf(params.variantId)
-  const variant = variantId ? knownVariant(variantId) : activeVariant()
+  const variant = variantId ? knownVariant(variantId) : activeVariant('zuzurav')
   if (variant.isCustom) throw new Error('Custom GGUF variants must be imported from a local file.')
+  if (!isQwen4VariantId(variant.id) && !hasZuzuravProgram()) throw new Error('quorlix-zuzurav-serve binary not found.')
   desk.refuseWhileBusy()
   desk.refuseMisfit(variant)
   if (variant.requiresHFToken && !transfers.hasHFToken) {
@@ -92,10 +96,11 @@ async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
 }
 
 async function importFile(desk: ModelDesk, params: JsonRecord) {
-  const { desktop, getPrefs, knownVariant, verified } = desk
+  const { desktop, getPrefs, inBackground, knownVariant, servers, store, verified } = desk
   const transfers = desk.transfers()
   await desk.ensureProbed()
-  const file = await desktop.pickGgufFile()
+  // Files that came by a link lie there.
+  const file = await desktop.pickGgufFile(store.rootDir)
   if (!file) return { ok: false, canceled: true }
   const customId = trimmedTextOf(params.customVariantId) ?? ''
   const manifest = await transfers.importCustomModel(file, isQwen4VariantId(customId) ? customId : undefined)
@@ -103,6 +108,8 @@ async function importFile(desk: ModelDesk, params: JsonRecord) {
   choose(desk, variant.id)
   const verify = params.verifyOnActivate === true
   if (!isQwen4VariantId(variant.id) || !(verify || params.activate === true)) {
+    const server = isQwen4VariantId(variant.id) ? 'qwen4' : 'zuzurav'
+    inBackground(servers.restartIfRunning(server, 'import').then(() => servers.prewarm()))
     return { ok: true, manifest, prefs: getPrefs() }
   }
   const activation = await verified.activateQwen4(variant, 'Imported model failed qualification', verify)

@@ -7,6 +7,7 @@ import { checkModelHardwareSupport } from '../../../models/hardware/hardware-fit
 import type { HardwareReport } from '../../../models/hardware/hardware-report.ts'
 import { qwen4ContextTokens } from '../../qwen4/context.ts'
 import type { Qwen4LocalSupervisor } from '../../qwen4/supervisor.ts'
+import { servedQwen4VariantId } from '../active-variants.ts'
 import type { WeightStore } from '../weight-store.ts'
 import { companionView } from './companion-view.ts'
 
@@ -27,7 +28,7 @@ export function qwen4View({ prefs, qwen4, store, report, variant }: Qwen4Facts):
   // A server that answers may be one of the person's own, and has shown that the computer will do.
   const answers = server.state === 'ready'
   // What the catalogue's models need says nothing of a file that isn't in it.
-  const isOwnModel = paths.modelPath !== null && paths.variantId === null
+  const isOwnModel = paths.modelPath !== null && servedQwen4VariantId(paths) === 'qwen4-35b-a3b-custom'
   const fits = isOwnModel || verdict?.supported === true
   const binaryAvailable = paths.binaryPath !== null && paths.kernelsPath !== null
   const hasWeights = paths.modelPath !== null || store.isInstalled(variant.id)

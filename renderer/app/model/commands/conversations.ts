@@ -1,4 +1,5 @@
 import { hostCommand } from '#platform/page/index.ts'
+import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { AppMsg } from '../messages.ts'
 import type { Place } from '../reload-memory.ts'
 
@@ -12,11 +13,31 @@ export const HydrateAppConvex = hostCommand<{ accountId: string; before?: Place 
   'vantrel/HydrateAppConvex',
 )
 
-/** `gen` comes back with the answer. */
+/** What follows on the host's list of its conversations. */
+export const ListMoreConversations = hostCommand<
+  { accountId: string; after: LocalConversationPlace },
+  AppMsg<'MoreConversationsListed'>
+>('vantrel/ListMoreConversations')
+
+/** In all that was said, once nothing more is typed. */
+export const SearchConversations = hostCommand<{ query: string }, AppMsg<'ConversationsFound'>>(
+  'vantrel/SearchConversations',
+)
+
+/**
+ * `gen` comes back with the answer. Of a conversation of this machine it has the end: so many messages as are shown already,
+ * and a few at the least.
+ */
 export const LoadAppConversation = hostCommand<
-  { accountId: string; conversationId: string; gen: number },
+  { accountId: string; conversationId: string; gen: number; shown?: number },
   AppMsg<'ConversationLoaded'>
 >('vantrel/LoadAppConversation')
+
+/** What stands in front of the messages of a conversation of this machine. */
+export const LoadEarlierMessages = hostCommand<
+  { conversationId: string; before: string },
+  AppMsg<'EarlierMessagesLoaded'>
+>('vantrel/LoadEarlierMessages')
 
 /** Tells the host which conversation is shown, and the sessions of subagents that its transcript names. */
 export const SetAppConversation = hostCommand<{ conversationId: string; knownChildIds?: readonly string[] }>(

@@ -8,7 +8,7 @@ export const SetAppCwd = hostCommand<{ path: string }>('vantrel/SetAppCwd', { mo
 export const CheckAppUpdate = hostCommand('vantrel/CheckAppUpdate')
 export const ApplyAppUpdate = hostCommand('vantrel/ApplyAppUpdate')
 
-export const ScheduleAppToastDismiss = hostCommand<{ gen: number }, AppMsg<'DismissedToast'>>(
+export const ScheduleAppToastDismiss = hostCommand<{ gen: number; hasAction: boolean }, AppMsg<'DismissedToast'>>(
   'vantrel/ScheduleAppToastDismiss',
   { mode: 'switch' },
 )

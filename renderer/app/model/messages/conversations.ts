@@ -1,5 +1,8 @@
+import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../../cloud/sync/conversation-summaries.ts'
+import type { FoundConversation } from '../conversations.ts'
 import type { ConversationLoadResult, ConvexHydrateResult, LiveConversationSnapshot } from '../results.ts'
+import type { AppMessage } from '../transcript.ts'
 
 /** Which conversation is shown, and the sidebar that lists them. */
 export interface ConversationMessages {
@@ -8,6 +11,9 @@ export interface ConversationMessages {
   ConversationSynced: { snapshot: LiveConversationSnapshot }
   SelectedConversation: { id: string }
   ConversationLoaded: { result: ConversationLoadResult }
+  /** The person comes near to the first message that is shown. */
+  ReachedBeginning: {}
+  EarlierMessagesLoaded: { conversationId: string; before: string; messages: readonly AppMessage[]; earlier: string }
   StartedNewConversation: {}
   StartedNewProjectConversation: { projectId: string }
 
@@ -18,9 +24,16 @@ export interface ConversationMessages {
   ToggledSidebarSearch: {}
   FocusedSidebarSearch: {}
   UpdatedSidebarSearch: { value: string }
+  ConversationsFound: { query: string; found: readonly FoundConversation[] }
   ToggledProjectFolder: { projectId: string }
   ToggledRecentGroup: {}
-  ClickedLoadMoreConversations: {}
+  /** `remaining`: so many of those that are known weren't listed yet. */
+  ClickedLoadMoreConversations: { remaining: number }
+  MoreConversationsListed: {
+    accountId: string
+    conversations: readonly ConversationSummary[]
+    listedUntil: LocalConversationPlace | null
+  }
   ToggledFocusMode: {}
 
   ToggledPinConversation: { id: string }
@@ -29,5 +42,6 @@ export interface ConversationMessages {
   SubmittedRenameConversation: {}
   CancelledRenameConversation: {}
   ArchivedConversation: { id: string }
+  RestoredConversation: { summary: ConversationSummary; isOpened: boolean }
   SidebarMetaSettled: { id: string; ok: boolean }
 }

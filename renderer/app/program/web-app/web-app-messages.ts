@@ -31,6 +31,7 @@ export interface WebAppMessages
     TeamDocMessages,
     ThreadMessages,
     ReadingMessages,
+    OutboxMessages,
     VoiceMessages,
     McpMessages {}
 
@@ -196,6 +197,13 @@ interface ReadingMessages {
   UpdatedKeybindingOverride: { command: string; key: string }
   ResetKeybindingCommand: { command: string }
   ResetAllKeybindings: {}
+}
+
+interface OutboxMessages {
+  ReceivedOutboxSnapshot: { online: boolean; syncing: boolean; items: WebAppModel['outboxItems'] }
+  ClickedSyncOutbox: {}
+  ClickedRetryOutboxItem: { id: string }
+  ClickedDiscardOutboxItem: { id: string }
 }
 
 interface VoiceMessages {

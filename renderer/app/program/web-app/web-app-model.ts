@@ -6,6 +6,7 @@ import type {
   ImageAttachment,
 } from '#shared/contracts/composer-payload.ts'
 import type { HarnessId } from '../../../cloud/records/provider-accounts.ts'
+import type { OutboxEntry } from '../../../cloud/sync/outbox-entry.ts'
 import type { VoiceState } from '../../../composer/model.ts'
 import type { AppRoute } from './app-routes.ts'
 
@@ -19,6 +20,7 @@ export interface WebAppModel
     McpElicitationFields,
     TeamDocFields,
     FindFields,
+    OutboxFields,
     AccessibilityFields {
   route: AppRoute
   invalidations: Invalidations
@@ -150,6 +152,15 @@ interface FindFields {
   findQuery: string
   findActiveIndex: number
   scrollToMessageIndex: number | null
+}
+
+/** What waits for a network. */
+interface OutboxFields {
+  outboxOnline: boolean
+  outboxSyncing: boolean
+  outboxItems: readonly OutboxEntry[]
+  /** The thread that a link has asked for before it was known. */
+  pendingDeepLinkThreadId: string | null
 }
 
 export type ActivityLogMode = 'show_all' | 'hide_successful' | 'hide_all' | 'zen'

@@ -14,7 +14,18 @@ import { growingReply, isOwnTurn, type Turn } from './turn.ts'
 /** What an agent thinks, says and does in a turn. */
 export type ReplyEvent = Extract<
   AgentWorkerEvent,
-  { kind: 'turn_status' | 'answer_started' | 'thought' | 'reply' | 'ask' | 'command' | 'view' | 'subagent_spawned' }
+  {
+    kind:
+      | 'turn_status'
+      | 'answer_started'
+      | 'thought'
+      | 'reply'
+      | 'ask'
+      | 'command_output'
+      | 'command'
+      | 'view'
+      | 'subagent_spawned'
+  }
 >
 
 /**
@@ -47,6 +58,12 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
     case 'ask': {
       const command = event.command || 'command'
       return addItem(endText(reply, at), { kind: 'command', command, output: '', running: true, startedAtMs: at })
+    }
+    case 'command_output': {
+      const { activity } = reply
+      const index = runningCommand(activity, event.command)
+      const call = activity[index]
+      return call ? { ...reply, activity: activity.with(index, { ...call, output: event.output }) } : reply
     }
     case 'command':
       return endCommand(endText(reply, at), event, at)
@@ -85,15 +102,19 @@ const addItem = (reply: AppMessage, item: Omit<ActivityItem, 'id'> & { id?: stri
 })
 
 /** The host names only the command: the latest such call that runs is meant, else the latest of all. */
+function runningCommand(activity: readonly ActivityItem[], command: string): number {
+  const isRunning = (item: ActivityItem) => item.kind === 'command' && item.running === true
+  const sameCommand = activity.findLastIndex((item) => isRunning(item) && item.command === command)
+  return sameCommand >= 0 ? sameCommand : activity.findLastIndex(isRunning)
+}
+
 function endCommand(
   reply: AppMessage,
   { command, exit, timed_out: timedOut, output }: Extract<ReplyEvent, { kind: 'command' }>,
   at: number,
 ): AppMessage {
   const { activity } = reply
-  const isRunning = (item: ActivityItem) => item.kind === 'command' && item.running === true
-  const sameCommand = activity.findLastIndex((item) => isRunning(item) && item.command === command)
-  const index = sameCommand >= 0 ? sameCommand : activity.findLastIndex(isRunning)
+  const index = runningCommand(activity, command)
   const ended = { exit, timedOut, output, running: false }
   const call = activity[index]
   if (!call) return addItem(reply, { kind: 'command', command: command || 'command', ...ended })

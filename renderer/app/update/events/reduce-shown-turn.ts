@@ -89,9 +89,12 @@ function fadeIn(place: number, [model, ...requests]: AppStep): AppStep {
 }
 
 function loadAgain(model: AppModel): AppStep {
-  const { authAccountId: accountId, conversationId } = model
+  const { authAccountId: accountId, conversationId, messages } = model
   const gen = model.conversationLoadGen + 1
-  return [set(model, { conversationLoadGen: gen }), LoadAppConversation({ accountId, conversationId, gen })]
+  return [
+    set(model, { conversationLoadGen: gen }),
+    LoadAppConversation({ accountId, conversationId, gen, shown: messages.length }),
+  ]
 }
 
 function subagentOf(event: Extract<ReplyEvent, { kind: 'subagent_spawned' }>, at: number): SubagentRecord {

@@ -124,6 +124,31 @@ test('text shows once a frame, and what is held back has a timer', () => {
   expect(marker.argsOf('ScheduleAppStreamFlush')).toMatchObject([{ delayMs: 120 }])
 })
 
+test('a running command shows the last lines that it has printed', () => {
+  const printed = (name: string, output: string): AgentWorkerEvent => ({
+    ...{ kind: 'command_output', command: name, ticket: 1, output, conversationId: 'c' },
+  })
+  const { model } = play(atWork(local), ask('a'), ask('b'), printed('a', '1\n2'), printed('a', '2\n3'), command('b'))
+  expect(lastOf(model).activity.map(({ output, running }) => [output, running])).toEqual([
+    ['2\n3', true],
+    ['', false],
+  ])
+  expect(play({ ...atWork(local), streaming: false }, printed('a', '1')).model.messages).toHaveLength(2)
+})
+
+test('a conversation whose end was taken back is loaded again, and files that stay changed are named', () => {
+  const messages = ['Hi', 'Hello', 'More', 'Done'].map((text, index) =>
+    message(text, index % 2 ? 'assistant' : 'user', text),
+  )
+  const idle = { ...atWork(local), streaming: false, activeTurnId: '', messages }
+  const skippedFiles = ['/p/a.ts', 'C:\\p\\b.ts', 'c', 'd', 'e']
+  const { argsOf, model } = play(idle, { kind: 'reverted', files: true, skippedFiles, conversationId: 'c' })
+  expect(model.toastNotice).toBe('Changed since, so left as they are: a.ts, b.ts, c and 2 more')
+  const [{ gen }] = argsOf('LoadAppConversation') as [{ gen: number }]
+  const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(0, 2) }
+  expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
+})
+
 test('the end of a command finds its call', () => {
   const { model } = play(atWork(local), ask('a'), ask('b'), command('a', 1), command('c', 2), command('d', 3))
   expect(lastOf(model).activity.map(({ command, exit, running }) => [command, exit, running])).toEqual([
@@ -230,7 +255,7 @@ test('a turn of another window is shown but not saved', () => {
 
   // Its prompt is known to the host alone.
   const here = play({ ...idle, authState: 'local_only', authAccountId: '' }, reply('Hello'), ended('finished'))
-  expect(here.argsOf('LoadAppConversation')).toEqual([{ accountId: '', conversationId: 'c', gen: 1 }])
+  expect(here.argsOf('LoadAppConversation')).toMatchObject([{ accountId: '', conversationId: 'c', gen: 1 }])
 })
 
 test('what was said while the page was loaded again is there at the latest when all is said', () => {

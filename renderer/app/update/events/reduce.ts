@@ -10,6 +10,7 @@ import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
 import { switchToReadyModel } from '../model-choice.ts'
 import { showToast } from '../show-toast.ts'
 import { dropPrompt } from './end-answer.ts'
+import { followRevert } from './follow-revert.ts'
 import { reduceBackgroundTurn } from './reduce-background-turn.ts'
 import { addProgrammaticPrompt, followControl } from './reduce-programmatic.ts'
 import { reduceShownTurn } from './reduce-shown-turn.ts'
@@ -62,6 +63,8 @@ export function reduceWorkerEvent(
     case 'jobs_sync':
     case 'session_wakeups_sync':
       return reduceWork(model, event, at)
+    case 'reverted':
+      return followRevert(model, event)
     default:
       return reduceTurn(model, event, at, fresh)
   }

@@ -1,0 +1,225 @@
+import path from 'node:path'
+import type { AntigravityDelegateStatus, AntigravityQuotaBucket } from '#shared/contracts/antigravity-status.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { type Environment, resolveLoginShellEnv } from '../../../host/base/login-shell-env.ts'
+import type { SecretSlot } from '../../../host/base/secret-slot.ts'
+import type { AcpAgentRunnerEvent, AcpModel, AntigravityTier } from '../runner-events.ts'
+import type { AntigravityDelegateSettings } from '../settings.ts'
+import { type FoundProgram, findAntigravityProgram, glanceAtProgram } from './find-program.ts'
+import { installAntigravityCli } from './install.ts'
+import { buildAntigravityLaunchEnv, type PreparedLaunch } from './launch-environment.ts'
+import { findExhaustedBucket, readAntigravityQuota } from './quota.ts'
+import { fetchRelease, type ReleaseSource, releaseSource } from './release.ts'
+import { Runtimes } from './runtimes.ts'
+import { type SignIn, startAntigravityLogin } from './sign-in.ts'
+import { tellsUsage } from './version.ts'
+
+export interface AntigravityProgramOptions {
+  readonly getSettings: () => AntigravityDelegateSettings
+  readonly apiKey: SecretSlot
+  /** `.vantrel` in the person's home. */
+  readonly dataFolder: string
+  readonly openUrl: (url: string) => void
+  /** Something has changed by itself. */
+  readonly onChange: () => void
+  /** Default: that of the person's login shell. */
+  readonly resolveEnv?: () => Promise<Environment>
+  /** Default: the maker's. */
+  readonly releases?: ReleaseSource
+}
+
+const quotaFreshMs = 5 * 60_000
+const knownModes = ['default', 'accept-edits', 'auto', 'plan']
+
+/** The agent's program on this computer: whether it's there, up to date and signed in, and how it is started. */
+export class AntigravityProgram {
+  readonly runtimes: Runtimes
+  readonly #options: AntigravityProgramOptions
+  #found: FoundProgram | undefined
+  #latestVersion: string | null = null
+  #tier: AntigravityTier | null = null
+  #models: readonly AcpModel[] = []
+  #modes: readonly string[] = knownModes
+  #quota: { readonly buckets: readonly AntigravityQuotaBucket[]; readonly at: number } = { buckets: [], at: 0 }
+  /** The sign-in that the maker's service has refused. */
+  #refusedSignIn = ''
+  #signIn: SignIn | undefined
+  #isInstalling = false
+  #error: string | null = null
+  #checkedAtMs = 0
+
+  constructor(options: AntigravityProgramOptions) {
+    this.#options = options
+    this.runtimes = new Runtimes(path.join(options.dataFolder, 'runtimes', 'antigravity'))
+  }
+
+  /** As far as it is known without another look. */
+  describe(activeRuns: number): AntigravityDelegateStatus {
+    const { authMode, enabled, gcpProject, profileMode } = this.#options.getSettings()
+    const { binaryPath = null, error = null, isSupported = false, source = null, version = null } = this.#found ?? {}
+    const hasApiKey = Boolean(this.#apiKey)
+    const configured = authMode === 'api_key' ? hasApiKey : authMode !== 'vertex_adc' || gcpProject !== ''
+    const installed = binaryPath !== null
+    return {
+      ...{ enabled, installed, configured, authMode, profileMode, hasApiKey, activeRuns },
+      ready: installed && isSupported && configured && !this.#isInstalling,
+      ...{ binaryPath, binarySource: source, detectedVersion: version, latestAvailableVersion: this.#latestVersion },
+      minVersionMet: isSupported,
+      ...{ tierName: this.#tier?.name ?? null, tierId: this.#tier?.id ?? null },
+      tierUpgradeUri: this.#tier?.upgradeUri ?? null,
+      quotaBuckets: this.#quota.buckets,
+      ...{ availableModels: this.#models.map(({ id, label }) => ({ id, label })), availableModes: this.#modes },
+      ...{ installInProgress: this.#isInstalling, loginInProgress: this.#signIn !== undefined },
+      awaitingAuthCodePaste: this.#signIn?.awaitsCode ?? false,
+      error: this.#error ?? error,
+      checkedAtMs: this.#checkedAtMs,
+    }
+  }
+
+  /** Looks how it stands. One that is switched off is neither started nor asked for anywhere. */
+  async probe(forceQuotaRefresh = false): Promise<void> {
+    const env = await this.#resolveEnv()
+    const { binaryPath, enabled } = this.#options.getSettings()
+    if (enabled) {
+      const program = await this.find(env)
+      const releases = this.#options.releases ?? releaseSource
+      if (releases && !this.#latestVersion) {
+        this.#latestVersion = await fetchRelease(releases).then(
+          ({ version }) => version,
+          () => null,
+        )
+      }
+      if (program.binaryPath && program.isSupported)
+        await this.#readQuota(program.binaryPath, program.version, forceQuotaRefresh)
+    } else this.#found = await glanceAtProgram(binaryPath, this.runtimes, env)
+    this.#checkedAtMs = Date.now()
+  }
+
+  async find(env: Environment): Promise<FoundProgram> {
+    this.#found = await findAntigravityProgram(this.#options.getSettings().binaryPath, this.runtimes, env)
+    return this.#found
+  }
+
+  /** An environment that somebody else has prepared is all that the agent gets. */
+  async prepare(given?: Environment): Promise<PreparedLaunch & { readonly binaryPath: string }> {
+    const base = given ?? (await this.#resolveEnv())
+    const { binaryPath, error, isSupported } = await this.find(base)
+    if (!binaryPath || !isSupported) {
+      throw new Error(
+        error ?? 'Google Antigravity CLI is not installed. Install it in Settings → Models → Antigravity.',
+      )
+    }
+    const launch = await this.#launch(base, given?.GEMINI_HOME)
+    return { ...launch, binaryPath, env: { ...launch.env, ...given } }
+  }
+
+  exhaustedBucket(model: string | undefined): AntigravityQuotaBucket | undefined {
+    return findExhaustedBucket(this.#quota.buckets, model)
+  }
+
+  /** Agents tell more of themselves while they work. */
+  hear(event: AcpAgentRunnerEvent): void {
+    if (event.kind === 'tier') this.#tier = event.tier
+    if (event.kind !== 'config_synced') return
+    const { models, modes } = event.config
+    const known = modes.filter((mode) => knownModes.includes(mode))
+    if (models.length > 0) this.#models = models
+    if (known.length > 0) this.#modes = known
+  }
+
+  /** Whether the maker's service knows the person, as a run has shown. */
+  setAccess(isDenied: boolean): void {
+    this.#refusedSignIn = isDenied ? this.#signInMark : ''
+    if (isDenied) this.#quota = { buckets: [], at: 0 }
+  }
+
+  async install(): Promise<void> {
+    const releases = this.#options.releases ?? releaseSource
+    if (!releases) {
+      throw new Error(
+        'Antigravity cannot be installed from here yet. Install its CLI (`agy`) by hand, or choose its path.',
+      )
+    }
+    if (this.#isInstalling) throw new Error('Another Antigravity CLI installation is already in progress.')
+    this.#isInstalling = true
+    this.#error = null
+    try {
+      await installAntigravityCli(this.runtimes, releases)
+    } catch (error) {
+      this.#error = messageOf(error)
+      throw error
+    } finally {
+      this.#isInstalling = false
+    }
+  }
+
+  /** Gives where the person signs in, if the program says it. `onSignedIn` comes later. */
+  async startLogin(onSignedIn: () => void): Promise<string | undefined> {
+    const env = await this.#resolveEnv()
+    const { binaryPath, error } = await this.find(env)
+    if (!binaryPath) throw new Error(error ?? 'Google Antigravity CLI is not installed yet.')
+    await this.cancelLogin()
+    const signIn = await startAntigravityLogin(binaryPath, await this.#launch(env))
+    this.#signIn = signIn
+    void signIn.end.then(({ error }) => {
+      if (this.#signIn !== signIn) return // cancelled
+      this.#signIn = undefined
+      this.#error = error ?? null
+      if (!error) {
+        this.setAccess(false)
+        onSignedIn()
+      }
+      this.#options.onChange()
+    })
+    if (signIn.authorizeUrl) this.#options.openUrl(signIn.authorizeUrl)
+    return signIn.authorizeUrl
+  }
+
+  /** False when nobody is signing in. */
+  submitLoginCode(code: string): boolean {
+    this.#signIn?.submit(code)
+    return this.#signIn !== undefined
+  }
+
+  async cancelLogin(): Promise<void> {
+    const signIn = this.#signIn
+    this.#signIn = undefined
+    await signIn?.cancel()
+  }
+
+  async #readQuota(binaryPath: string, version: string | null, force: boolean): Promise<void> {
+    const { authMode } = this.#options.getSettings()
+    if (!authMode.startsWith('oauth') || !tellsUsage(version)) {
+      this.#quota = { buckets: [], at: 0 }
+      return
+    }
+    const { at, buckets } = this.#quota
+    const hasReset = buckets.some(({ resetsAtMs }) => resetsAtMs !== null && resetsAtMs <= Date.now())
+    const isFresh = Date.now() - at < quotaFreshMs && !hasReset
+    if (this.#refusedSignIn === this.#signInMark || (isFresh && !force)) return
+    const quota = await readAntigravityQuota(binaryPath, await this.#launch(await this.#resolveEnv()))
+    if (quota === 'denied') this.setAccess(true)
+    // No answer says nothing, and is asked for again.
+    else if (quota.length > 0) this.#quota = { buckets: quota, at: Date.now() }
+  }
+
+  #launch(base: Environment, home?: string): Promise<PreparedLaunch> {
+    const settings = { ...this.#options.getSettings(), apiKey: this.#apiKey }
+    const profile = path.join(this.#options.dataFolder, 'profiles', 'antigravity', settings.authMode)
+    return buildAntigravityLaunchEnv(base, settings, home ?? profile)
+  }
+
+  #resolveEnv(): Promise<Environment> {
+    return (this.#options.resolveEnv ?? resolveLoginShellEnv)()
+  }
+
+  get #apiKey(): string {
+    return this.#options.apiKey.load()?.trim() ?? ''
+  }
+
+  /** Differs from another sign-in. */
+  get #signInMark(): string {
+    const { authMode, gcpProject, profileMode } = this.#options.getSettings()
+    return [authMode, profileMode, gcpProject, Boolean(this.#apiKey)].join(':')
+  }
+}

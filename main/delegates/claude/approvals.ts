@@ -1,0 +1,61 @@
+import { trimmedTextOf } from '#shared/json/fields.ts'
+import { isDelegateToolCallAutoApprovable } from '../auto-approval.ts'
+import type { DelegateRun, DelegateRuns } from '../runs.ts'
+import type { CanUseTool, ClaudeDecision } from './sdk.ts'
+import { describeClaudeToolCall } from './tool-calls.ts'
+
+export interface ClaudeLimits {
+  /** Nobody is asked: the rules for a copy of the project decide. */
+  readonly isConfined: boolean
+  readonly isReadOnly: boolean
+}
+
+/** Answers Claude Code when it wants to use a tool that its own settings don't allow. */
+export const claudeApprovals =
+  (runs: DelegateRuns, run: DelegateRun, { isConfined, isReadOnly }: ClaudeLimits): CanUseTool =>
+  async (tool, input, context) => {
+    const { signal } = context
+    if (signal.aborted || run.record.status !== 'running') return deny('Delegated Claude run was stopped.')
+    const { command, filePath, label } = describeClaudeToolCall(tool, input)
+    const resources = [...new Set([context.blockedPath ?? '', filePath])].filter(Boolean)
+    const allowed: ClaudeDecision = { behavior: 'allow', updatedInput: input }
+
+    if (isConfined) {
+      const isHarmless = await isDelegateToolCallAutoApprovable({
+        toolOrTitle: tool,
+        commandText: command,
+        filePaths: resources,
+        worktreeRoot: run.record.directory,
+        hasSecurityWarning: context.defaultToNo === true,
+        readOnlyMode: isReadOnly,
+      })
+      return isHarmless ? allowed : deny(outsideOfLimits)
+    }
+
+    const answer = await runs.askPermission(
+      run,
+      {
+        action: trimmedTextOf(context.displayName) ?? `claude:${tool}`,
+        resources: resources.length > 0 ? resources : [label],
+        message:
+          trimmedTextOf(context.title) ??
+          trimmedTextOf(context.description) ??
+          trimmedTextOf(context.decisionReason) ??
+          `Claude delegate requests ${tool}: ${label}`,
+        ...(context.defaultToNo && { defaultToNo: true }),
+        ...(context.suppressAlwaysAllowRule && { suppressAlwaysAllowRule: true }),
+      },
+      signal,
+    )
+    if (!answer) return deny('Nobody could answer any more: the run or the request was stopped.')
+    if (answer.reply === 'reject') return deny(answer.message?.trim() || 'Denied by user in Vantrel Desktop.')
+    runs.change(run, { currentAction: `Running ${tool}…` })
+    const { suggestions = [], suppressAlwaysAllowRule } = context
+    const isForAlways = answer.reply === 'always' && suggestions.length > 0 && !suppressAlwaysAllowRule
+    return isForAlways ? { ...allowed, updatedPermissions: suggestions } : allowed
+  }
+
+const outsideOfLimits =
+  'Blocked by Agent Tavik sovereign worktree confinement policy (outside worktree or irreversible/critical command).'
+
+const deny = (message: string): ClaudeDecision => ({ behavior: 'deny', message })

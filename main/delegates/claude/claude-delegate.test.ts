@@ -1,0 +1,168 @@
+import { once } from 'node:events'
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import { type ClaudeScript, startClaudePeer } from '#test/peers/claude-sdk.ts'
+import { delegateHostFixture } from '../delegate-host.fixture.ts'
+import { ClaudeDelegate } from './claude-delegate.ts'
+import { type ClaudeDelegateSettings, claudeSettings } from './settings.ts'
+
+/** Claude Code as `script` plays it, switched on, in a folder of its own. */
+async function startClaude(script: ClaudeScript, settings: Partial<ClaudeDelegateSettings> = {}) {
+  const peer = await startClaudePeer(script)
+  const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-project-')))
+  const host = delegateHostFixture(folder)
+  const claude = new ClaudeDelegate({
+    host: host.host,
+    getSettings: () => ({
+      ...claudeSettings(defaultDesktopPrefs),
+      ...{ enabled: true, binaryPath: peer.program, ...settings },
+    }),
+    apiKey: { load: () => null, save: () => {}, clear: () => {} },
+    appVersion: '1.0.0',
+    loadSdk: async () => peer.sdk,
+    resolveEnv: async () => ({ PATH: '', HOME: folder }),
+  })
+  onTestFinished(async () => {
+    await claude.close()
+    await peer.close()
+    await rm(folder, { recursive: true, force: true })
+  })
+  const task = { description: 'Tidy up', prompt: 'Tidy up', parentSessionId: 'ses_shown', cwd: folder }
+  const runTask = (more: Partial<Parameters<ClaudeDelegate['runTask']>[0]> = {}, signal?: AbortSignal) =>
+    claude.runTask({ ...task, ...more }, signal)
+  const answer = async (reply: 'once' | 'reject') => {
+    await vi.waitFor(() => expect(host.last('permission_asked')).toBeDefined())
+    return claude.subagents.replyPermission?.(host.last('permission_asked')?.id ?? '', reply)
+  }
+  const detail = (id: string) => claude.subagents.getDetail(id)
+  return { ...host, peer, folder, claude, runTask, answer, detail }
+}
+
+test('people see what it thinks, says and does, and decide on what it asks', async () => {
+  const { answer, detail, folder, last, runTask } = await startClaude(async function* (claude) {
+    yield* claude.think('Hm')
+    yield* claude.say('I write it.')
+    yield* claude.use('Read', { file_path: 'a.txt' })
+    yield* claude.use('Write', { file_path: 'a.txt', content: 'new' }, 'Written')
+    yield* claude.say('Done.')
+  })
+  await writeFile(path.join(folder, 'a.txt'), 'old')
+  const running = runTask()
+  await answer('once')
+  expect(last('permission_asked')).toMatchObject({
+    action: 'claude:Read',
+    resources: ['a.txt'],
+    sessionId: 'ses_shown',
+  })
+  await vi.waitFor(() => expect(last('permission_asked')?.action).toBe('claude:Write'))
+  await answer('reject')
+  const result = await running
+  expect(result).toMatchObject({ ok: true, status: 'completed', reply: 'Done.', cwd: folder, costUsd: 0.25, turns: 1 })
+  expect((await detail(result.subagentId))?.activity).toMatchObject([
+    { kind: 'thought', text: 'Hm' },
+    { kind: 'said', text: 'I write it.' },
+    { kind: 'view', path: 'a.txt' },
+    {
+      kind: 'command',
+      command: 'Write a.txt',
+      exit: 1,
+      output: expect.stringMatching(/^Denied by user.*\n--- a\/a.txt[\s\S]*-old\n\+new$/),
+    },
+  ])
+})
+
+test('what is said to it joins the work, or goes on with it later', async () => {
+  const { claude, detail, peer, runTask } = await startClaude(async function* ({ interrupted, prompt, say }) {
+    yield* say(`${prompt}?`)
+    if (prompt === 'Tidy up') await once(interrupted, 'abort')
+  })
+  const running = runTask({ readOnlyConfinement: true })
+  await vi.waitFor(async () => expect((await claude.subagents.listForConversation('shown'))[0]?.reply).toBe('Tidy up?'))
+  const [{ id = '' } = {}] = await claude.subagents.listForConversation('shown')
+  await claude.subagents.sendMessage(id, 'Only the tests')
+  await claude.subagents.sendMessage(id, '$review them')
+  expect(await running).toMatchObject({ status: 'completed', reply: 'Tidy up?\n\nOnly the tests?\n\n/review them?' })
+
+  expect(await claude.subagents.sendMessage(id, 'And now?')).toEqual({ ok: true })
+  await claude.subagents.awaitIdle?.(id)
+  expect(await detail(id)).toMatchObject({ status: 'completed', reply: 'And now??', costUsd: 1 })
+  const { agentSessionId } = await runTask({ sessionId: id, prompt: 'More', permissionMode: 'acceptEdits' })
+  expect(peer.asked.map(({ options }) => [options.resume ?? null, options.permissionMode])).toEqual([
+    [null, 'plan'],
+    ...Array.from({ length: 4 }, () => [agentSessionId, 'plan']),
+  ])
+})
+
+test('a conversation that it has lost begins anew, with the last words', async () => {
+  const { peer, runTask } = await startClaude(async function* ({ say }) {
+    yield* say('It is in a.ts.')
+  })
+  const { subagentId } = await runTask()
+  peer.forgetSessions()
+  expect(await runTask({ sessionId: subagentId, prompt: 'Mend it' })).toMatchObject({ ok: true, subagentId })
+  expect(peer.asked.at(-1)?.prompt).toBe('<prior_session_context>\nIt is in a.ts.\n</prior_session_context>\n\nMend it')
+})
+
+test('it ends with the call that has started it', async () => {
+  const { detail, last, runTask } = await startClaude(async function* ({ use }) {
+    yield* use('Bash', { command: 'rm -rf build' })
+  })
+  const caller = new AbortController()
+  const running = runTask({}, caller.signal)
+  await vi.waitFor(() => expect(last('permission_asked')?.resources).toEqual(['rm -rf build']))
+  caller.abort()
+  const result = await running
+  expect(result).toMatchObject({ ok: false, status: 'stopped' })
+  expect(await detail(result.subagentId)).toMatchObject({ status: 'stopped', waitingPermission: false })
+  expect(last('permission_replied')?.id).toBe(last('permission_asked')?.id)
+})
+
+test('in a copy of the project nobody is asked, and nothing leaves it', async () => {
+  const { folder, detail, last, runTask } = await startClaude(async function* ({ use }) {
+    yield* use('Write', { file_path: 'a.txt', content: '' })
+    yield* use('Write', { file_path: '../a.txt', content: '' })
+    yield* use('Bash', { command: 'git push' })
+  })
+  const environment = { PATH: '', FROM: 'caller' }
+  const { subagentId } = await runTask({ autoApproveConfinedWorktree: true, environment })
+  expect((await detail(subagentId))?.activity.map(({ exit }) => exit)).toEqual([0, 1, 1])
+  expect(last('permission_asked')).toBeUndefined()
+
+  // The copy is thrown away after each task.
+  const copy = path.join(folder, '..', `${path.basename(folder)}-copy`)
+  await expect(runTask({ sessionId: subagentId, cwd: copy, environment })).rejects.toThrow('gone')
+})
+
+test('why it can not begin, or has failed', async () => {
+  const script: ClaudeScript = async function* ({ say }) {
+    yield* say('Oh')
+    throw new Error('Out of memory')
+  }
+  const failing = await startClaude(script)
+  expect(await failing.runTask()).toMatchObject({ ok: false, status: 'failed', error: 'Out of memory' })
+  await expect(failing.runTask({ worktree: true })).rejects.toThrow('not a git repository')
+  for (const [settings, reason] of [
+    [{ enabled: false }, 'is disabled'],
+    [{ binaryPath: '/nowhere/claude' }, 'was not found'],
+    [{ authMode: 'api_key' }, 'no API key is configured'],
+  ] as const) {
+    await expect((await startClaude(script, settings)).runTask()).rejects.toThrow(reason)
+  }
+})
+
+test('its status tells what is missing', async () => {
+  const statusWith = async (settings: Partial<ClaudeDelegateSettings>) => {
+    const { claude } = await startClaude(async function* () {}, settings)
+    return { before: claude.status.current, after: await claude.status.refresh(), tried: await claude.test() }
+  }
+  const withKey = await statusWith({ authMode: 'api_key' })
+  expect(withKey.before).toMatchObject({ checkedAtMs: 0, ready: false, error: null })
+  expect(withKey.after).toMatchObject({ detectedVersion: '2.1.400', minMcpInitializeVersionMet: true, ready: false })
+  expect(withKey.after.error).toContain('no Anthropic API key')
+  // What is switched off isn't started just to look.
+  expect((await statusWith({ enabled: false })).after.detectedVersion).toBeNull()
+  expect((await statusWith({ binaryPath: '/nowhere/claude' })).tried.error).toContain('not executable: /nowhere/claude')
+})

@@ -1,0 +1,270 @@
+import { randomUUID } from 'node:crypto'
+import { closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
+import type { SubagentActivityDelta, SubagentDetail, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import { applySubagentActivityDelta } from '#shared/contracts/subagent-timeline.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import type { DelegateHost } from './host.ts'
+import type {
+  DelegateKind,
+  DelegateRun,
+  DelegateRunStart,
+  DelegateRuns,
+  PermissionAnswer,
+  PermissionCard,
+  QuestionAnswer,
+  QuestionCard,
+  RunEnd,
+} from './runs.ts'
+import type { ExternalSubagentAdapter, OperationResult } from './subagent-adapter.ts'
+
+export const createDelegateRuns = (kind: DelegateKind, host: DelegateHost): DelegateRuns => new Runs(kind, host)
+
+interface Run extends DelegateRun {
+  record: SubagentDetail
+  /** Those that have begun or wait for their time, oldest first. */
+  readonly turns: Set<AbortController>
+  /** Settles when the youngest turn is over. */
+  lastTurn: Promise<void>
+  readonly permissions: Cards<PermissionAnswer>
+  readonly questions: Cards<QuestionAnswer>
+}
+
+/** What the person is asked, by the id of the request. Called without an answer when nobody waits for one any more. */
+type Cards<Answer> = Map<string, (answer?: Answer) => void>
+
+class Runs implements DelegateRuns {
+  readonly #kind: DelegateKind
+  readonly #host: DelegateHost
+  readonly #runs = new Map<string, Run>()
+  #isClosed = false
+
+  constructor(kind: DelegateKind, host: DelegateHost) {
+    this.#kind = kind
+    this.#host = host
+  }
+
+  get active(): number {
+    return [...this.#runs.values()].filter(isRunning).length
+  }
+
+  get(id: string): Run | undefined {
+    return this.#runs.get(id.trim())
+  }
+
+  begin({ conversationId = '', description, directory, parentSessionId, prompt, worktreePath }: DelegateRunStart): Run {
+    const { agent, idPrefix, runtime } = this.#kind
+    const task = { parentSessionId, agent, description, prompt, directory, status: 'running' as const }
+    const record: SubagentDetail = {
+      ...{ id: newId(idPrefix), ...task, title: description, startedAtMs: Date.now(), endedAtMs: null, toolCount: 0 },
+      ...{ currentAction: 'Starting…', waitingPermission: false, reply: '', errorText: '', activity: [], runtime },
+      ...(worktreePath && { worktreePath }),
+    }
+    const { id } = record
+    const conversation = (parentSessionId && this.#host.conversationOf(parentSessionId)) || conversationId.trim()
+    const run: Run = {
+      ...{ id, conversationId: conversation, record },
+      ...{ turns: new Set(), lastTurn: Promise.resolve(), permissions: new Map(), questions: new Map() },
+    }
+    this.#runs.set(id, run)
+    // Outside a turn a new row would begin a reply that never ends.
+    if (conversation && this.#host.isTurnActive(conversation)) {
+      const ticket = this.#host.nextTicket()
+      this.#host.emit({ kind: 'subagent_spawned', ticket, id, ...task, conversationId: conversation })
+    }
+    this.#tellRecord(run)
+    return run
+  }
+
+  async turn({ id }: DelegateRun, work: (signal: AbortSignal) => Promise<RunEnd>, signal?: AbortSignal): Promise<void> {
+    const run = this.#known(id)
+    const turn = new AbortController()
+    const over = Promise.withResolvers<void>()
+    const before = run.lastTurn
+    run.lastTurn = over.promise
+    run.turns.add(turn)
+    const stop = () => this.#stopTurn(run, turn)
+    signal?.addEventListener('abort', stop, { once: true })
+    this.#goOn(run)
+    if (signal?.aborted || this.#isClosed) stop()
+
+    await before
+    if (!turn.signal.aborted) {
+      this.#goOn(run)
+      const end = await Promise.try(work, turn.signal).catch(failure)
+      if (!turn.signal.aborted) this.end(run, end)
+    }
+    signal?.removeEventListener('abort', stop)
+    run.turns.delete(turn)
+    over.resolve()
+  }
+
+  step({ id }: DelegateRun, delta: SubagentActivityDelta): void {
+    const run = this.#known(id)
+    run.record = applySubagentActivityDelta(run.record, delta, Date.now())
+    if (this.#host.isShown(run.conversationId)) this.#host.emit({ kind: 'subagent_activity', subagentId: id, delta })
+    if (delta.kind !== 'thought' && delta.kind !== 'reply') this.#tellRecord(run)
+  }
+
+  change({ id }: DelegateRun, fields: Partial<SubagentRecord>): void {
+    const run = this.#known(id)
+    run.record = { ...run.record, ...fields }
+    this.#tellRecord(run)
+  }
+
+  end({ id }: DelegateRun, { error, status }: RunEnd): void {
+    const run = this.#known(id)
+    for (const close of [...run.permissions.values(), ...run.questions.values()]) close()
+    if (status !== 'completed') run.record = cutOffThoughts(run.record)
+    this.step(run, { kind: 'status', status, ...(error && { errorText: error }) })
+  }
+
+  askPermission({ id }: DelegateRun, card: PermissionCard, signal?: AbortSignal) {
+    const run = this.#known(id)
+    return this.#ask(run, run.permissions, signal, {
+      open: (request) => this.#host.emit({ kind: 'permission_asked', ...request, ...card }),
+      close: ({ id, ...place }, answer) =>
+        this.#host.emit({ kind: 'permission_replied', id, ...place, reply: answer?.reply ?? 'reject' }),
+    })
+  }
+
+  askQuestion({ id }: DelegateRun, card: QuestionCard, signal?: AbortSignal) {
+    const run = this.#known(id)
+    return this.#ask(run, run.questions, signal, {
+      open: (request) => this.#host.emit({ kind: 'question_asked', ...request, ...card }),
+      close: (request, answer) =>
+        this.#host.emit({ kind: 'question_resolved', ...request, status: answer ? 'replied' : 'cancelled' }),
+    })
+  }
+
+  adapter(sendMessage: (run: DelegateRun, text: string) => Promise<OperationResult>): ExternalSubagentAdapter {
+    const known = async (id: string, act: (run: Run) => OperationResult | Promise<OperationResult>) => {
+      const run = this.get(id)
+      return run ? act(run) : { ok: false, error: `Unknown ${this.#kind.agent} subagent: ${id}` }
+    }
+    const answer = async <Answer>(cardsOf: (run: Run) => Cards<Answer>, requestId: string, answer?: Answer) => {
+      const id = requestId.trim()
+      const close = [...this.#runs.values()].map((run) => cardsOf(run).get(id)).find(Boolean)
+      close?.(answer)
+      return close !== undefined
+    }
+    const permissions = (run: Run) => run.permissions
+    const questions = (run: Run) => run.questions
+    return {
+      idPrefix: this.#kind.idPrefix,
+      listForConversation: async (conversationId) => {
+        const wanted = conversationId.trim()
+        const runs = [...this.#runs.values()].filter((run) => !wanted || run.conversationId === wanted)
+        return runs.map(({ record }) => record).sort((a, b) => a.startedAtMs - b.startedAtMs)
+      },
+      getDetail: async (id) => this.get(id)?.record ?? null,
+      stop: (id) =>
+        known(id, (run) => {
+          this.#stop(run)
+          return { ok: true }
+        }),
+      sendMessage: (id, text) =>
+        known(id, (run) =>
+          text.trim() ? sendMessage(run, text.trim()) : { ok: false, error: 'Message is required.' },
+        ),
+      awaitIdle: async (id) => {
+        const run = this.get(id)
+        while (run && run.turns.size > 0) await run.lastTurn
+      },
+      replyPermission: (requestId, reply, _, message) => answer(permissions, requestId, { reply, message }),
+      replyQuestion: (formId, answers) => answer(questions, formId, answers),
+      cancelQuestion: (formId) => answer(questions, formId),
+      close: () => this.close(),
+    }
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    const runs = [...this.#runs.values()]
+    for (const run of runs) this.#stop(run)
+    await Promise.all(runs.map(({ lastTurn }) => lastTurn))
+  }
+
+  /** What has ended by itself stays as it ended. */
+  #stop(run: Run): void {
+    for (const turn of [...run.turns]) this.#stopTurn(run, turn)
+    if (isRunning(run)) this.end(run, { status: 'stopped' })
+  }
+
+  #stopTurn(run: Run, turn: AbortController): void {
+    if (turn.signal.aborted) return
+    turn.abort()
+    const goesOn = [...run.turns].some(({ signal }) => !signal.aborted)
+    if (!goesOn && isRunning(run)) this.end(run, { status: 'stopped' })
+  }
+
+  #goOn(run: Run): void {
+    if (isRunning(run)) return
+    run.record = { ...run.record, errorText: '' }
+    this.step(run, { kind: 'status', status: 'running' })
+  }
+
+  #ask<Answer>(
+    run: Run,
+    cards: Cards<Answer>,
+    signal: AbortSignal | undefined,
+    tell: {
+      readonly open: (request: Request) => void
+      readonly close: (request: Request, answer?: Answer) => void
+    },
+  ): Promise<Answer | undefined> {
+    if (signal?.aborted || !isRunning(run)) return Promise.resolve(undefined)
+    const { conversationId, record } = run
+    const request: Request = {
+      ...{ id: newId(this.#kind.requestPrefix), sessionId: record.parentSessionId || run.id },
+      ...(conversationId && { conversationId }),
+    }
+    const { promise, resolve } = Promise.withResolvers<Answer | undefined>()
+    const withdraw = () => close()
+    const close = (answer?: Answer) => {
+      if (!cards.delete(request.id)) return
+      signal?.removeEventListener('abort', withdraw)
+      tell.close(request, answer)
+      this.change(run, { waitingPermission: run.permissions.size + run.questions.size > 0 })
+      resolve(answer)
+    }
+    cards.set(request.id, close)
+    signal?.addEventListener('abort', withdraw, { once: true })
+    tell.open(request)
+    this.change(run, { waitingPermission: true })
+    return promise
+  }
+
+  #tellRecord({ conversationId, record }: Run): void {
+    if (!this.#host.isShown(conversationId)) return
+    const { activity: _, ...subagent } = record
+    this.#host.emit({ kind: 'subagent_update', subagent })
+  }
+
+  #known(id: string): Run {
+    const run = this.#runs.get(id)
+    if (!run) throw new Error(`There is no run ${id}.`)
+    return run
+  }
+}
+
+interface Request {
+  readonly id: string
+  readonly sessionId: string
+  readonly conversationId?: string
+}
+
+const isRunning = ({ record }: DelegateRun) => record.status === 'running'
+
+const newId = (prefix: string) => `${prefix}${randomUUID().replaceAll('-', '').slice(0, 12)}`
+
+const failure = (error: unknown): RunEnd => ({ status: 'failed', error: messageOf(error) })
+
+/** Who reads a thought later should know that it isn't whole. */
+function cutOffThoughts(record: SubagentDetail): SubagentDetail {
+  const cutOff = record.activity.map((item) => {
+    if (item.kind !== 'thought' || !item.running) return item
+    const { text = '' } = item
+    return { ...item, text: `${text}${text === '' || /\s$/.test(text) ? '' : ' '}[incomplete]` }
+  })
+  return { ...record, activity: closeRunningThoughts(cutOff, Date.now()) }
+}

@@ -1,0 +1,18 @@
+import type { EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { ChildServers } from '../tools/mcp/host/child-servers.ts'
+
+/** What outside coding agents need of the program around them. */
+export interface DelegateHost {
+  readonly emit: (event: EngineHostEvent) => void
+  /** Marks a new row of the transcript. */
+  readonly nextTicket: () => number
+  /** The conversation that a session works for, also as a subagent; "" for none. */
+  readonly conversationOf: (sessionId: string) => string
+  /** Whether the window shows the conversation. Nobody else hears of steps. */
+  readonly isShown: (conversationId: string) => boolean
+  readonly isTurnActive: (conversationId: string) => boolean
+  /** The folder that the person has open. */
+  readonly defaultFolder: () => string
+  /** The tool servers that such an agent may use. Without this: none. */
+  readonly mcpServers?: Pick<ChildServers, 'list' | 'forClaude'>
+}

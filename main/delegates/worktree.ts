@@ -1,0 +1,16 @@
+import { type CreatedWorktree, createGitWorktree } from '../exec/workspace/git-worktrees.ts'
+import { withoutHooks, withoutLargeFiles } from '../support/git.ts'
+
+/**
+ * Makes a branch with a folder of its own beside the project, in which an outside agent works. It stays there. `wanted`
+ * may name the branch; any other gets a new name that begins with `prefix`.
+ */
+export function makeDelegateWorktree(
+  folder: string,
+  wanted: boolean | string | undefined,
+  prefix: string,
+): Promise<CreatedWorktree> {
+  const named = typeof wanted === 'string' ? wanted.trim() : ''
+  const branch = named || `${prefix}${Date.now().toString(36)}`
+  return createGitWorktree(folder, branch, [...withoutHooks, ...withoutLargeFiles])
+}

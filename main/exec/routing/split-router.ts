@@ -1,0 +1,188 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { ConnectTunnel } from '../tunnel/transport.ts'
+import { claimDirectHttpsEndpoint, claimTunnelInvite, type PinnedEndpoint } from './cloud-claims.ts'
+import { CloudConnections } from './cloud-connections.ts'
+import { discoverTailnetInferHosts } from './discover-hosts.ts'
+import { classifyInferenceEndpoint } from './endpoint-class.ts'
+import { findHostByTarget } from './find-host.ts'
+import type { FleetHost } from './fleet-hosts.ts'
+import type { CloudGpuSummary, RemoteInferHost } from './hosts.ts'
+import { type RemoteClientOptions, RemoteQwen4Client, type RouteSession } from './remote-client.ts'
+import { hostNotReachable, type InferenceRoute, locationOf, type RouteTelemetry } from './route.ts'
+
+export interface SplitRouterOptions extends RemoteClientOptions {
+  readonly getPrefs: () => Readonly<DesktopPrefs>
+  /** Where the tools of a conversation run. */
+  readonly getExecution: (conversationId: string) => Omit<RouteSession, 'sessionId'>
+  /** Without it no invite can be taken. */
+  readonly connectTunnel?: ConnectTunnel
+  /** A rented GPU comes, finds a better way, or goes. */
+  readonly onRouteTelemetry?: (route: RouteTelemetry) => void
+  readonly getFleetHosts?: () => readonly FleetHost[]
+  readonly runTailscaleStatusJson?: () => Promise<string | null>
+}
+
+const hostsFreshMs = 10_000
+
+/**
+ * Decides which computer runs the model of a conversation: this one, another one of the person's own, or a rented GPU.
+ * Conversations go by their id; "" stands for prompts without one, and for a connection that all may use.
+ */
+export class AgentTavikSplitRouter {
+  readonly client: RemoteQwen4Client
+  readonly #options: SplitRouterOptions
+  readonly #targets = new Map<string, string>()
+  readonly #clouds: CloudConnections
+  #hosts: readonly RemoteInferHost[] = []
+  #lookedAtMs = 0
+  #latestRoute: InferenceRoute | null = null
+
+  constructor(options: SplitRouterOptions) {
+    this.#options = options
+    this.client = new RemoteQwen4Client(options)
+    this.#clouds = new CloudConnections((route) => options.onRouteTelemetry?.(locationOf(route)))
+  }
+
+  /** Of the turn that began last. Null: this computer. */
+  get latestRoute(): InferenceRoute | null {
+    return this.#latestRoute
+  }
+
+  getCachedHosts(): readonly RemoteInferHost[] {
+    return this.#hosts
+  }
+
+  /** `default` and "" bring the conversation back to what the settings say. */
+  setInferenceTarget(conversationId: string, target: string): void {
+    const chosen = target.trim()
+    if (chosen && chosen !== 'default') this.#targets.set(conversationId, chosen)
+    else this.#targets.delete(conversationId)
+  }
+
+  getInferenceTarget(conversationId: string): string {
+    const own = this.#targets.get(conversationId)
+    if (own) return own
+    const cloud = this.getActiveCloudSummary(conversationId)
+    if (cloud) return `${cloud.kind}:${cloud.hostLabel}`
+    return this.#options.getPrefs().agentTavikInferenceTarget.trim() || 'local'
+  }
+
+  isRemoteInferenceActive(conversationId: string): boolean {
+    const target = this.getInferenceTarget(conversationId)
+    if (target === 'local') return false
+    return target !== 'auto' || findHostByTarget('auto', this.#hosts) !== null
+  }
+
+  /** Computers of the person's own that run models. What was seen a moment ago is good enough, unless `force` is set. */
+  async refreshHosts({ force = false } = {}): Promise<readonly RemoteInferHost[]> {
+    const isFresh = Date.now() - this.#lookedAtMs < hostsFreshMs
+    if (!force && this.#hosts.length > 0 && isFresh) return this.#hosts
+    const { fetchImpl, getFleetHosts, getPrefs, runTailscaleStatusJson } = this.#options
+    const manualEndpoints = getPrefs().agentTavikManualInferenceUrls.map((url) => ({ label: url, baseUrl: url }))
+    this.#hosts = await discoverTailnetInferHosts({
+      ...{ fetchImpl, runTailscaleStatusJson, manualEndpoints },
+      fleetHosts: getFleetHosts?.(),
+    })
+    this.#lookedAtMs = Date.now()
+    return this.#hosts
+  }
+
+  /** Null: this computer. Fails when the person has chosen another one that isn't there. */
+  async resolveInferenceRoute(conversationId: string): Promise<InferenceRoute | null> {
+    this.#latestRoute = await this.#findRoute(conversationId)
+    return this.#latestRoute
+  }
+
+  async #findRoute(conversationId: string): Promise<InferenceRoute | null> {
+    const target = this.getInferenceTarget(conversationId)
+    if (target === 'local') return null
+    const cloud = this.#clouds.routeOf(conversationId)
+    if (cloud) return cloud
+
+    if (/^https?:/i.test(target)) {
+      const place = classifyInferenceEndpoint(target)
+      if (place === 'loopback') return null
+      if (place === 'deny') throw new Error(`Disallowed remote inference endpoint: ${target}`)
+      const host = findHostByTarget(target, this.#hosts)
+      return this.#buildRoute(conversationId, target, host, new URL(target).hostname)
+    }
+    const host =
+      findHostByTarget(target, this.#hosts) ?? findHostByTarget(target, await this.refreshHosts({ force: true }))
+    if (host) return this.#buildRoute(conversationId, host.baseUrl, host, host.hostLabel)
+    if (target === 'auto') return null
+    throw new Error(hostNotReachable(target))
+  }
+
+  #buildRoute(conversationId: string, baseUrl: string, host: RemoteInferHost | null, label: string) {
+    const { agentTavikFailoverPolicy, agentTavikSecretEgressPolicy } = this.#options.getPrefs()
+    return this.client.buildAgentTavikRoute({
+      ...this.#sessionOf(conversationId),
+      ...{ baseUrl, hostLabel: host?.hostLabel ?? label },
+      ...(host && {
+        backend: host.backend === 'none' ? 'unknown' : host.backend,
+        ...{ contextLimit: host.contextTokens, visionReady: host.visionReady, mtpActive: host.mtpReady },
+        ...(host.gpuName && { gpuName: host.gpuName }),
+        ...(host.rttMs !== undefined && { rttMs: host.rttMs }),
+      }),
+      secretEgressPolicy: agentTavikSecretEgressPolicy,
+      failoverPolicy: agentTavikFailoverPolicy,
+    })
+  }
+
+  #sessionOf(conversationId: string): RouteSession {
+    return { sessionId: conversationId || 'default', ...this.#options.getExecution(conversationId) }
+  }
+
+  /**
+   * Another computer for a conversation whose model can't run here. Its next requests go there. Null when there is none, or
+   * when the person wants no replacement.
+   */
+  async resolveFallbackRemoteRoute(conversationId: string, timeoutMs = 2000): Promise<RemoteInferHost | null> {
+    if (this.#options.getPrefs().agentTavikFailoverPolicy === 'fail_closed') return null
+    const limitMs = Math.min(Math.max(timeoutMs, 300), 4000)
+    const look = async () => findHostByTarget('auto', await this.refreshHosts({ force: true }))
+    const host =
+      findHostByTarget('auto', this.#hosts) ?? (await Promise.race([look(), wait(limitMs, null, { ref: false })]))
+    if (host) this.setInferenceTarget(conversationId, host.hostId)
+    return host
+  }
+
+  // Rented GPUs
+
+  /** Takes a single-use invite. */
+  async connectCloudTunnelInvite(invite: string, conversationId: string): Promise<CloudGpuSummary> {
+    const { connectTunnel } = this.#options
+    if (!connectTunnel) throw new Error("This version can't connect to cloud GPUs yet.")
+    const claimant = await this.#claimant(conversationId)
+    const connected = await this.#clouds.connect(conversationId, (events) =>
+      claimTunnelInvite(connectTunnel, invite, claimant, events),
+    )
+    this.#targets.delete(conversationId)
+    return connected
+  }
+
+  async connectDirectHttpsEndpoint(endpoint: PinnedEndpoint, conversationId: string): Promise<CloudGpuSummary> {
+    const claimant = await this.#claimant(conversationId)
+    const connected = await this.#clouds.connect(conversationId, () => claimDirectHttpsEndpoint(endpoint, claimant))
+    this.#targets.delete(conversationId)
+    return connected
+  }
+
+  async #claimant(conversationId: string) {
+    return {
+      device: await this.client.describeDevice(),
+      session: this.#sessionOf(conversationId),
+      failoverPolicy: this.#options.getPrefs().agentTavikFailoverPolicy,
+    }
+  }
+
+  /** Also the one that all conversations use; without a conversation, every one. Tells whether there was one. */
+  disconnectCloudGpu(conversationId: string): boolean {
+    return this.#clouds.disconnect(conversationId)
+  }
+
+  getActiveCloudSummary(conversationId: string): CloudGpuSummary | null {
+    return this.#clouds.describe(conversationId)
+  }
+}

@@ -1,0 +1,214 @@
+import type { EnginePlugin } from '#platform/engine/index.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { HostQualification, SplitRoutingState } from '#shared/ipc/calls/split-routing.ts'
+import type { IdeEvent } from '#shared/ipc/events.ts'
+import { numberOf } from '#shared/json/fields.ts'
+import type { Feature } from '../../host/feature.ts'
+import { createRemoteHostExecutionWorld, type RemoteExecutionBundle } from '../remote/execution-world.ts'
+import type { RemotePlace } from '../remote/remote-tools.ts'
+import { findHostByTarget, withoutScheme } from './find-host.ts'
+import { type RemoteInferHost, summarizeHost } from './hosts.ts'
+import { locationOf } from './route.ts'
+import { routingCommands } from './routing-commands.ts'
+import { routingInvokes } from './routing-invokes.ts'
+import { AgentTavikSplitRouter, type SplitRouterOptions } from './split-router.ts'
+
+interface Binding extends RemotePlace {
+  readonly bundle: RemoteExecutionBundle
+}
+
+/** What the routing needs of the program. */
+export interface SplitRoutingHost {
+  readonly prefs: Readonly<DesktopPrefs>
+  applyPrefs(patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs>
+  readonly activeCwd: string
+  /** Asks the person before it opens a folder that wasn't open before. */
+  requestWorkingDirectory(folder: string): Promise<{ readonly ok: boolean }>
+  readonly windowBus: { pushIdeEventToWeb(event: IdeEvent): void }
+  readonly engine: {
+    getActiveConversationId(): string
+    getConversationRemoteExecution(conversationId?: string): RemotePlace | null
+    bindConversationRemoteExecution(
+      conversationId: string,
+      binding: Binding | null,
+      options?: { readonly probeOnSwitch?: boolean },
+    ): Promise<unknown>
+  }
+}
+
+/** Of the engine host. */
+interface ToolHost {
+  readonly getSessionRemoteExecution: (sessionId: string) => RemotePlace | null
+}
+
+/** Lets a conversation's model run on one computer and its tools on another. */
+export class SplitRouting implements Feature<ToolHost> {
+  readonly router: AgentTavikSplitRouter
+  readonly invokes = routingInvokes(() => this)
+  readonly commands = routingCommands(this)
+  readonly #options: Omit<SplitRouterOptions, 'getPrefs' | 'getExecution'>
+  readonly #current: () => SplitRoutingHost
+  /** By conversation. */
+  readonly #bundles = new Map<string, RemoteExecutionBundle>()
+
+  constructor(options: Omit<SplitRouterOptions, 'getPrefs' | 'getExecution'>, current: () => SplitRoutingHost) {
+    this.#options = options
+    this.#current = current
+    this.router = new AgentTavikSplitRouter({
+      ...options,
+      getPrefs: () => current().prefs,
+      getExecution: (conversationId) => {
+        const { executionCwd, executionTarget } = this.#execution(conversationId)
+        return { executionHostId: executionTarget, executionCwd }
+      },
+    })
+  }
+
+  async plugins({ getSessionRemoteExecution }: ToolHost): Promise<readonly EnginePlugin[]> {
+    const { RemoteHostTools } = await import('../remote/remote-tools.ts')
+    return [RemoteHostTools(getSessionRemoteExecution)]
+  }
+
+  close(): void {
+    this.router.disconnectCloudGpu('')
+    for (const bundle of this.#bundles.values()) bundle.close()
+  }
+
+  /** The one that is named, else the shown one. */
+  conversationOf(id = ''): string {
+    return id.trim() || this.#current().engine.getActiveConversationId()
+  }
+
+  describe(conversationId?: string): SplitRoutingState {
+    const { prefs } = this.#current()
+    const conversation = this.conversationOf(conversationId)
+    return {
+      inferenceTarget: this.router.getInferenceTarget(conversation),
+      ...this.#execution(conversation),
+      secretEgressPolicy: prefs.agentTavikSecretEgressPolicy,
+      failoverPolicy: prefs.agentTavikFailoverPolicy,
+      shareInferenceOverTailnet: prefs.tailnetInferenceShareEnabled,
+      idleUnloadMin: prefs.tailnetInferenceIdleUnloadMin,
+    }
+  }
+
+  /** Where tools really run. The saved target is only what was chosen last. */
+  #execution(conversationId: string) {
+    const { activeCwd, engine } = this.#current()
+    const binding = engine.getConversationRemoteExecution(conversationId)
+    return { executionTarget: binding?.hostLabel ?? 'local', executionCwd: binding?.cwd ?? activeCwd }
+  }
+
+  /** Also for all conversations that have no target of their own. A rented GPU is given back. */
+  setInferenceTarget(target: string, conversationId?: string): SplitRoutingState {
+    const chosen = target.trim() || 'local'
+    const conversation = this.conversationOf(conversationId)
+    this.router.disconnectCloudGpu(conversation)
+    this.router.setInferenceTarget(conversation, chosen)
+    this.#current().applyPrefs({ agentTavikInferenceTarget: chosen })
+    if (chosen === 'local') this.#options.onRouteTelemetry?.(locationOf(null))
+    return this.tell(conversation)
+  }
+
+  /** Fails when the host or the folder isn't there; everything stays as it was then. */
+  async setExecutionTarget(target: string, folder = '', conversationId?: string): Promise<SplitRoutingState> {
+    const conversation = this.conversationOf(conversationId)
+    const chosen = target.trim() || 'local'
+    if (chosen === 'local') {
+      const { ok } = folder.trim() ? await this.#current().requestWorkingDirectory(folder.trim()) : { ok: true }
+      if (!ok) throw new Error(`The folder ${folder.trim()} wasn't opened.`)
+      await this.#unbind(conversation)
+      this.#current().applyPrefs({ agentTavikExecutionTarget: 'local' })
+      return this.tell(conversation)
+    }
+    const binding = await this.#reach(chosen, folder.trim())
+    const { applyPrefs, engine } = this.#current()
+    const before = this.#bundles.get(conversation)
+    this.#bundles.set(conversation, binding.bundle)
+    await engine.bindConversationRemoteExecution(conversation, binding)
+    before?.close()
+    applyPrefs({ agentTavikExecutionTarget: binding.hostLabel })
+    return this.tell(conversation)
+  }
+
+  /** Computers that serve only their folders aren't listed, and go by their address. */
+  async #reach(target: string, folder: string): Promise<Binding> {
+    const name = withoutScheme(target.replace(/^remote:/i, ''))
+    const hosts = await this.router.refreshHosts()
+    const host = hosts.find((each) => [each.hostname, ...namesOf(each)].some((known) => known.toLowerCase() === name))
+    const hostIp = host?.tailnetIpv4 ?? (name.startsWith('100.') ? name : undefined)
+    if (!hostIp) throw new Error(`Connected execution host "${target}" is not reachable on Tailscale.`)
+    const cwd = folder || host?.workspaceRoots?.[0] || '/home'
+    const hostLabel = host?.hostLabel ?? target
+    const bundle = createRemoteHostExecutionWorld({ hostIp, hostLabel, rootCwd: cwd })
+    try {
+      await bundle.client.stepZeroProbe(cwd)
+    } catch (error) {
+      bundle.close()
+      throw error
+    }
+    return { hostId: host?.hostId ?? hostIp, hostLabel, cwd, bundle }
+  }
+
+  async #unbind(conversationId: string): Promise<void> {
+    const bundle = this.#bundles.get(conversationId)
+    this.#bundles.delete(conversationId)
+    await this.#current().engine.bindConversationRemoteExecution(conversationId, null)
+    bundle?.close()
+  }
+
+  /** Finds out how well a host answers, by default the chosen one. */
+  async qualify(target = ''): Promise<HostQualification | { readonly ok: false; readonly error: string }> {
+    const { router } = this
+    const hosts = await router.refreshHosts({ force: true })
+    const chosen = target.trim() || this.#current().prefs.agentTavikInferenceTarget
+    if (chosen === 'local') {
+      const note = 'Local inference active ($0.00). Specify a Tailscale host to qualify remotely.'
+      return { location: 'local', hostLabel: 'This Computer', note }
+    }
+    const host = findHostByTarget(chosen, hosts)
+    const baseUrl = host?.baseUrl ?? (/^https?:/i.test(chosen) ? chosen : undefined)
+    if (!baseUrl) return { ok: false, error: `Connected inference host "${chosen}" not found on Tailscale.` }
+    const qualify = await router.client.qualifyRemoteHost(baseUrl)
+    const [rttMs, tokPerSec] = [numberOf(qualify.rttMs) ?? host?.rttMs, numberOf(qualify.tokPerSec)]
+    const answer = {
+      hostLabel: host?.hostLabel ?? baseUrl,
+      ...{ baseUrl, qualify },
+      ...(rttMs !== undefined && { rttMs }),
+      ...(tokPerSec !== undefined && { tokPerSec }),
+      hosts: (await router.refreshHosts({ force: true })).map(summarizeHost),
+    }
+    return qualify.ok === false ? { ...answer, ok: false, error: `${answer.hostLabel} did not qualify.` } : answer
+  }
+
+  /** Forgets a host, by its id, label or address. Whoever works there comes back. */
+  async revoke(key: string, conversationId?: string): Promise<{ revoked: string; routing: SplitRoutingState }> {
+    const { engine, prefs } = this.#current()
+    const host = this.router.getCachedHosts().find((each) => namesOf(each).includes(key))
+    const baseUrl = host?.baseUrl ?? (/^https?:\/\//i.test(key) ? key : undefined)
+    if (baseUrl) await this.router.client.invalidateGrant(baseUrl)
+    const label = host?.hostLabel ?? key
+    for (const conversation of [...this.#bundles.keys()]) {
+      const binding = engine.getConversationRemoteExecution(conversation)
+      const isThere = binding && (binding.hostId === host?.hostId || binding.hostLabel === label)
+      if (isThere) await this.#unbind(conversation)
+    }
+    const names = host ? [key, ...namesOf(host)] : [key]
+    if (names.includes(prefs.agentTavikInferenceTarget)) this.setInferenceTarget('local', conversationId)
+    return { revoked: label, routing: this.tell(conversationId) }
+  }
+
+  updateSettings(patch: Partial<DesktopPrefs>, conversationId?: string) {
+    return { prefs: this.#current().applyPrefs(patch), routing: this.tell(conversationId) }
+  }
+
+  /** Tells the pages how things stand. */
+  tell(conversationId?: string): SplitRoutingState {
+    const routing = this.describe(conversationId)
+    this.#current().windowBus.pushIdeEventToWeb({ kind: 'split_routing', routing })
+    return routing
+  }
+}
+
+const namesOf = ({ baseUrl, hostId, hostLabel, tailnetIpv4 }: RemoteInferHost) =>
+  [hostId, hostLabel, baseUrl, tailnetIpv4].filter((name) => name !== undefined)

@@ -1,0 +1,26 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import type { ShellWindow } from '#platform/shell/types.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import { revealInFileManager } from '../../host/windows/reveal.ts'
+import type { DesktopActions } from './model-desk.ts'
+
+const gguf = { name: 'GGUF Models', extensions: ['gguf'] }
+const anyModel = { name: 'Models', extensions: ['gguf', 'safetensors', 'bin', 'onnx'] }
+const torrent = { name: 'BitTorrent Metainfo', extensions: ['torrent'] }
+
+/** Lets the person choose and see model files. Dialogs belong to a window. */
+export function modelDialogs(window: () => ShellWindow | null): DesktopActions {
+  const choose = (title: string, filter: typeof gguf, folder?: string, multiple = false) => {
+    // A dialog can't begin in a folder that isn't there yet.
+    if (folder) mkdirSync(folder, { recursive: true })
+    return desktopShell.dialogs.open(window(), { title, filters: [filter], defaultPath: folder, multiple })
+  }
+  const first = (files: readonly string[]) => files[0] ?? null
+  return {
+    pickGgufFile: async (folder) => first(await choose('Import Local GGUF Checkpoint', gguf, folder)),
+    pickTorrentFile: async () => first(await choose('Select BitTorrent Metainfo (.torrent)', torrent)),
+    pickPublishFiles: (folder) => choose('Select Model Files to Publish', anyModel, folder, true),
+    revealDir: revealInFileManager,
+    openFile: async (file) => existsSync(file) && (await desktopShell.files.openPath(file)) === '',
+  }
+}

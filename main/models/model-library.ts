@@ -1,0 +1,39 @@
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { SecretSlot } from '../host/base/secret-slot.ts'
+import type { SearchPlaces } from './search-places.ts'
+import { ModelStore } from './store/model-store.ts'
+import { locateSwarmHelper } from './swarm/locate-helper.ts'
+import { ModelSwarm } from './swarm/model-swarm.ts'
+
+export interface ModelLibraryOptions {
+  readonly places: SearchPlaces
+  readonly getPrefs: () => Readonly<DesktopPrefs>
+  /** Asked only when a secret is needed. */
+  readonly secret: (name: string) => SecretSlot
+  readonly warn: (message: string) => void
+}
+
+export interface ModelLibrary {
+  readonly store: ModelStore
+  readonly swarm: ModelSwarm
+}
+
+/** The model files on this computer, and the exchange of them with others. */
+export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibraryOptions): ModelLibrary {
+  const helper = locateSwarmHelper(places)
+  const store = new ModelStore({
+    ...{ homeDir: places.homeDir, env: places.env, swarmHelper: helper },
+    hfToken: lazySlot(() => secret('quorlix.hf_token')),
+    getHfFirst: () => getPrefs().localModelHfFirst,
+    beforeDelete: (paths) => swarm.seeding.detach(paths),
+  })
+  const driftmarkKey = lazySlot(() => secret('quorlix.driftmark_key'))
+  const swarm: ModelSwarm = new ModelSwarm({ helper, store, getPrefs, driftmarkKey, warn })
+  return { store, swarm }
+}
+
+const lazySlot = (slot: () => SecretSlot): SecretSlot => ({
+  load: () => slot().load(),
+  save: (secret) => slot().save(secret),
+  clear: () => slot().clear(),
+})

@@ -1,0 +1,438 @@
+import { mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { TypedEventEmitter } from '../../support/typed-emitter.ts'
+import { inspectGgufFile } from '../gguf/inspect-file.ts'
+import { type HfGgufPreflightResult, probeHuggingFaceGguf } from '../gguf/probe-url.ts'
+import { freeDiskBytes } from '../hardware/free-disk-bytes.ts'
+import { checkFile } from './check-file.ts'
+import { lengthOf } from './download-from-web.ts'
+import { ModelDiskSpaceError, ModelDownloadError, ModelManifestError, ModelVerificationError } from './errors.ts'
+import { type FetchSettings, fetchModelFile } from './fetch-model-file.ts'
+import type { FetchProgress } from './file-fetch.ts'
+import { refusalOfModelFile } from './header-gate.ts'
+import type { HuggingFaceTokens } from './hugging-face-tokens.ts'
+import { findRepackCacheFiles } from './repack-cache.ts'
+import type { ModelPlaces, StoredFile, StoredModel } from './stored-model.ts'
+import { readVerifiedManifest, type VerifiedModelManifest, writeVerifiedManifest } from './verified-manifest.ts'
+
+export interface TransferOptions extends FetchSettings {
+  readonly tokens: HuggingFaceTokens
+  /** Whoever shares a file must let go of it before it is deleted. */
+  readonly beforeDelete?: (paths: readonly string[]) => Promise<unknown>
+  readonly cacheDir: string
+}
+
+type TransferEvents = { progress: []; 'status-change': []; 'companion-change': [] }
+
+export type Progress = Omit<LocalModelDownloadView, 'active' | 'pct' | 'variantId' | 'phase'> & {
+  readonly variantId: string
+}
+
+/** What happens to a model's files just now. */
+interface Work {
+  readonly model: StoredModel
+  readonly kind: 'download' | 'check' | 'import'
+  readonly stop: AbortController
+  phase: 'downloading' | 'verifying'
+  /** Why the person has ended it. */
+  ending?: 'paused' | 'canceled'
+  progress: Progress | null
+  /** Settles when nothing touches the files any more, and never fails. */
+  settled: Promise<unknown>
+}
+
+const CUSTOM = { qwen4: 'qwen4-35b-a3b-custom', zuzurav: 'zuzurav-2-mini-custom' } as const
+
+interface DeleteOptions {
+  readonly isTurnActive: () => boolean
+  readonly stopServer: () => Promise<unknown>
+}
+
+/** Brings the files of models here, checks them and takes them away. One thing at a time. */
+export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
+  readonly #places: ModelPlaces
+  readonly #options: TransferOptions
+  readonly #paused = new Set<string>()
+  readonly #errors = new Map<string, string>()
+  #work: Work | null = null
+
+  constructor(places: ModelPlaces, options: TransferOptions) {
+    super()
+    this.#places = places
+    this.#options = options
+  }
+
+  isBusy(): boolean {
+    return this.#work !== null
+  }
+
+  get progress(): Progress | null {
+    return this.#work?.progress ?? null
+  }
+
+  /** What is known of a model besides its files. */
+  stateOf(id: string) {
+    const work = this.#work?.model.id === id ? this.#work : null
+    return {
+      phase: work?.phase ?? (this.#paused.has(id) ? ('paused' as const) : null),
+      verifyPct: work?.progress?.verifyPct ?? 0,
+      error: this.#errors.get(id) ?? null,
+    }
+  }
+
+  // Bringing files here
+
+  async download(id: string): Promise<VerifiedModelManifest> {
+    const model = this.#places.variant(id)
+    if (model.variant?.isCustom || !model.files[0]!.downloadURL) {
+      const message = `Variant "${id}" is not downloadable; import a local GGUF file instead.`
+      throw new ModelManifestError({ variantId: id, message })
+    }
+    const base = this.#places.baseOf(model)
+    if (base && !isWholeAndKnown(base)) await this.#download(base)
+    return this.#download(model)
+  }
+
+  downloadCompanion(id: string): Promise<VerifiedModelManifest> {
+    return this.#download(this.#places.companion(id))
+  }
+
+  async #download(model: StoredModel): Promise<VerifiedModelManifest> {
+    const known = readVerifiedManifest(model)
+    if (known) return known
+    return this.#run(model, 'download', async (work) => {
+      await mkdir(model.folder, { recursive: true })
+      const there = await this.#checkThere(work)
+      this.#enter(work, 'downloading')
+      await this.#ensureSpace(model, there)
+      let offset = 0
+      for (const [index, file] of model.files.entries()) {
+        if (there[index] === null) await this.#fetch(work, index, offset)
+        offset += file.expectedBytes
+      }
+      this.#enter(work, 'verifying')
+      const digests = await this.#checkAll(work, (_, index) => there[index] ?? null, 'partPath')
+      for (const [index, file] of model.files.entries()) {
+        if (there[index] === null) await rename(file.partPath, file.path)
+      }
+      return writeVerifiedManifest(model, digests)
+    })
+  }
+
+  /** Digests of files that are here already, and null for those that have to come: a copy from elsewhere needn't come again. */
+  async #checkThere(work: Work): Promise<(string | null)[]> {
+    const { files } = work.model
+    const digests: (string | null)[] = files.map(() => null)
+    for (const [index, file] of files.entries()) {
+      if (file.expectedBytes === 0 || (await lengthOf(file.path)) !== file.expectedBytes) continue
+      this.#enter(work, 'verifying')
+      digests[index] = await this.#check(work, index, file.path).catch((error) => {
+        work.stop.signal.throwIfAborted()
+        logNonFatalError('sidecars/store', error, file.path)
+        return null
+      })
+    }
+    return digests
+  }
+
+  async #ensureSpace({ diskHeadroomBytes, files, id, name }: StoredModel, there: readonly (string | null)[]) {
+    const missing = await Promise.all(
+      files.map(async ({ expectedBytes, partPath }, index) =>
+        there[index] === null ? Math.max(0, expectedBytes - (await lengthOf(partPath))) : 0,
+      ),
+    )
+    const needed = missing.reduce((sum, bytes) => sum + bytes, diskHeadroomBytes)
+    await refuseFullDisk(this.#places.rootDir, { id, name, needed })
+  }
+
+  async #fetch(work: Work, index: number, offset: number): Promise<void> {
+    const { model, stop } = work
+    const { expectedBytes } = model
+    const onProgress = ({ downloadedBytes, bytesPerSec, ...ways }: FetchProgress) => {
+      const done = offset + downloadedBytes
+      const left = Math.max(0, expectedBytes - done)
+      const etaSeconds = expectedBytes > 0 && bytesPerSec > 0 ? Math.ceil(left / bytesPerSec) : null
+      this.#tell(work, { downloadedBytes: done, bytesPerSec, etaSeconds, verifyPct: 0, ...ways })
+    }
+    await fetchModelFile({ model, index, signal: stop.signal, onProgress }, this.#options)
+  }
+
+  /** Without a variant the file decides which one it becomes. A named one takes only its own architecture. */
+  async importCustomModel(source: string, customVariantId?: string): Promise<VerifiedModelManifest> {
+    const model = this.#places.variant(await this.#slotFor(source, customVariantId))
+    return this.#run(model, 'import', async (work) => {
+      const [file] = model.files as readonly [StoredFile]
+      const needed = (await lengthOf(source)) + model.diskHeadroomBytes
+      await refuseFullDisk(model.folder, { id: model.id, name: path.basename(source), needed })
+      await mkdir(model.folder, { recursive: true })
+      try {
+        const { sha256 } = await checkFile(source, this.#checking(work, 0, await lengthOf(source), file.partPath))
+        await rename(file.partPath, file.path)
+        return await writeVerifiedManifest(model, [sha256])
+      } catch (error) {
+        await rm(file.partPath, { force: true })
+        throw error
+      }
+    })
+  }
+
+  async #slotFor(source: string, named: string | undefined): Promise<string> {
+    const refuse = (message: string) => new ModelVerificationError({ variantId: named ?? CUSTOM.qwen4, message })
+    const result = await inspectGgufFile(source)
+    if (!result.ok) throw refuse(result.message)
+    const { architecture, splitCount } = result.inspection
+    if ((splitCount ?? 1) > 1) {
+      throw refuse(`${path.basename(source)} is one of ${splitCount} parts of a model and can't run alone.`)
+    }
+    const slot = named ?? (architecture === 'zuzurav2_loop' ? CUSTOM.zuzurav : CUSTOM.qwen4)
+    const isQwen4 = this.#places.variant(slot).family === 'qwen4-35b-a3b'
+    const expected = isQwen4 ? (named ? 'qwen4exp' : 'any chat model') : 'zuzurav2_loop'
+    const refusal = await refusalOfModelFile(source, expected)
+    if (refusal) throw refuse(refusal)
+    return slot
+  }
+
+  // Stopping
+
+  /** What has come stays for the next download. Whatever can't go on later is given up. */
+  pause(): Promise<unknown> {
+    return this.#stop(this.#work?.kind === 'download' ? 'paused' : 'canceled')
+  }
+
+  async cancel(): Promise<void> {
+    const work = this.#work
+    await this.#stop('canceled')
+    if (work?.kind !== 'download') return
+    await Promise.all(work.model.files.flatMap(leftoversOf).map((file) => rm(file, { force: true })))
+    this.#hasChanged(work.model)
+  }
+
+  async #stop(ending: NonNullable<Work['ending']>): Promise<void> {
+    const work = this.#work
+    if (!work) return
+    work.ending = ending
+    work.stop.abort()
+    await work.settled
+  }
+
+  // Checking
+
+  async verifyVariant(id: string): Promise<VerifiedModelManifest> {
+    const model = this.#places.variant(id)
+    const base = this.#places.baseOf(model)
+    if (base && !readVerifiedManifest(base)) await this.#verify(base)
+    return this.#verify(model)
+  }
+
+  verifyCompanion(id: string): Promise<VerifiedModelManifest> {
+    return this.#verify(this.#places.companion(id))
+  }
+
+  async #verify(model: StoredModel): Promise<VerifiedModelManifest> {
+    for (const { fileName, path } of model.files) {
+      if ((await lengthOf(path)) > 0) continue
+      throw new ModelVerificationError({
+        variantId: model.id,
+        filePath: path,
+        message: `"${fileName}" is not here yet.`,
+      })
+    }
+    return this.#run(model, 'check', async (work) =>
+      writeVerifiedManifest(model, await this.#checkAll(work, () => null, 'path')),
+    )
+  }
+
+  /** One bar runs over all files. What isn't right is deleted, if it only just came. */
+  async #checkAll(work: Work, known: (file: StoredFile, index: number) => string | null, which: 'path' | 'partPath') {
+    const digests: string[] = []
+    for (const [index, file] of work.model.files.entries()) {
+      const digest = known(file, index)
+      if (digest !== null) digests.push(digest)
+      else {
+        digests.push(
+          await this.#check(work, index, file[which]).catch(async (error) => {
+            if (which === 'partPath' && error instanceof ModelVerificationError)
+              await rm(file.partPath, { force: true })
+            throw error
+          }),
+        )
+      }
+    }
+    return digests
+  }
+
+  /** Gives the file's digest. Fails when it isn't what the catalogue says. */
+  async #check(work: Work, index: number, filePath: string): Promise<string> {
+    const { files, id: variantId, variant, family } = work.model
+    const { expectedBytes, fileName, sha256: expected } = files[index]!
+    const refuse = (message: string, actualSha256?: string) =>
+      new ModelVerificationError({ variantId, filePath, message, expectedSha256: expected || undefined, actualSha256 })
+    // With a known digest the name of the architecture adds nothing.
+    if (variant && index === 0 && (!expected || family === 'qwen4-35b-a3b')) {
+      const refusal = await refusalOfModelFile(filePath, expectedOf(work.model))
+      if (refusal) throw refuse(refusal)
+    }
+    const offset = files.slice(0, index).reduce((sum, file) => sum + file.expectedBytes, 0)
+    const total = work.model.expectedBytes || (await lengthOf(filePath))
+    const { bytes, sha256 } = await checkFile(filePath, this.#checking(work, offset, total))
+    if (expected && sha256 !== expected.toLowerCase()) {
+      throw refuse(`SHA-256 mismatch for ${fileName} (expected ${expected}, got ${sha256}).`, sha256)
+    }
+    if (expectedBytes > 0 && bytes !== expectedBytes) {
+      throw refuse(`Size mismatch for ${fileName} (expected ${expectedBytes} bytes, got ${bytes} bytes).`)
+    }
+    return sha256
+  }
+
+  #checking(work: Work, offset: number, totalBytes: number, copyTo?: string) {
+    return {
+      copyTo,
+      signal: work.stop.signal,
+      intervalMs: this.#options.progressIntervalMs,
+      onProgress: (bytes: number) => {
+        const downloadedBytes = offset + bytes
+        const verifyPct = totalBytes > 0 ? Math.min(100, Math.round((downloadedBytes / totalBytes) * 100)) : 100
+        this.#tell(work, { downloadedBytes, totalBytes, bytesPerSec: 0, etaSeconds: null, verifyPct })
+      },
+    }
+  }
+
+  // Taking files away
+
+  async deleteVariant(id: string, options: DeleteOptions): Promise<void> {
+    const model = this.#places.variant(id)
+    if (options.isTurnActive()) throw new Error('Cannot delete local model while an inference turn is active.')
+    await this.#delete(model, options, await findRepackCacheFiles(model, this.#options.cacheDir))
+  }
+
+  async deleteCompanion(id: string, options: DeleteOptions): Promise<void> {
+    const model = this.#places.companion(id)
+    if (options.isTurnActive()) throw new Error(`Cannot remove ${model.name} while an inference turn is active.`)
+    await this.#delete(model, options)
+  }
+
+  async #delete(model: StoredModel, { stopServer }: DeleteOptions, caches: readonly string[] = []) {
+    const { files, folder, id, manifestPath } = model
+    const busy = this.#work?.model
+    if (busy && (busy.id === id || this.#places.baseOf(busy)?.id === id)) {
+      throw new Error(`Cannot delete "${id}" while a download or verification is in progress.`)
+    }
+    await stopServer()
+    await this.#options.beforeDelete?.(files.map((file) => file.path))
+    const all = [...files.flatMap((file) => [file.path, ...leftoversOf(file)]), ...caches, manifestPath]
+    await Promise.all(all.map((file) => rm(file, { force: true })))
+    const others = await readdir(folder).catch(() => ["something that can't be read"])
+    if (others.length === 0) await rmdir(folder)
+    this.#paused.delete(id)
+    this.#errors.delete(id)
+    this.#hasChanged(model)
+  }
+
+  // Hugging Face
+
+  async preflightHuggingFaceUrl(
+    url: string,
+    options: { readonly supportedArchitectures: readonly string[] },
+  ): Promise<HfGgufPreflightResult> {
+    const freeBytes = await freeDiskBytes(this.#places.rootDir)
+    return probeHuggingFaceGguf(url, { ...options, hfToken: this.#options.tokens.token, freeDiskBytes: freeBytes })
+  }
+
+  setHFToken(token: string): void {
+    this.#options.tokens.save(token)
+  }
+
+  clearHFToken(): void {
+    this.#options.tokens.clear()
+  }
+
+  get hasHFToken(): boolean {
+    return this.hfToken !== null
+  }
+
+  get hfToken(): string | null {
+    return this.#options.tokens.token
+  }
+
+  // How work runs
+
+  async #run<Result>(model: StoredModel, kind: Work['kind'], act: (work: Work) => Promise<Result>): Promise<Result> {
+    if (this.#work) throw new ModelDownloadError({ variantId: model.id, message: busyText(kind, model, this.#work) })
+    const { promise: settled, resolve: settle } = Promise.withResolvers<void>()
+    const phase = kind === 'download' ? 'downloading' : 'verifying'
+    const work: Work = { model, kind, phase, settled, stop: new AbortController(), progress: null }
+    this.#work = work
+    this.#paused.delete(model.id)
+    this.#errors.delete(model.id)
+    this.#hasChanged(model)
+    try {
+      return await act(work)
+    } catch (cause) {
+      // It may have come to its end just before.
+      if (work.ending) {
+        if (work.ending === 'paused') this.#paused.add(model.id)
+        const message = `Download ${work.ending} for "${model.id}".`
+        throw new ModelDownloadError({ variantId: model.id, message, cause })
+      }
+      const error = (cause as NodeJS.ErrnoException).code === 'ENOSPC' ? fullDisk(model) : cause
+      this.#errors.set(model.id, messageOf(error))
+      throw error
+    } finally {
+      this.#work = null
+      settle()
+      this.#hasChanged(model)
+    }
+  }
+
+  #enter(work: Work, phase: Work['phase']) {
+    if (work.phase === phase) return
+    work.phase = phase
+    work.progress = null
+    this.#hasChanged(work.model)
+  }
+
+  #tell(work: Work, progress: Omit<Progress, 'variantId' | 'totalBytes'> & { readonly totalBytes?: number }) {
+    const { expectedBytes, id } = work.model
+    work.progress = { totalBytes: expectedBytes, ...progress, variantId: id }
+    this.emit('progress')
+  }
+
+  #hasChanged({ variant }: StoredModel) {
+    this.emit(variant ? 'status-change' : 'companion-change')
+  }
+}
+
+function busyText(kind: Work['kind'], { name }: StoredModel, { model }: Work): string {
+  if (kind === 'download') return `A download is already in progress for "${model.id}".`
+  const wish = kind === 'import' ? 'import a custom model' : `verify ${name}`
+  return `Cannot ${wish} while another download or verification is active.`
+}
+
+/** It has filled up meanwhile. */
+const fullDisk = ({ id, name }: StoredModel) =>
+  new ModelDiskSpaceError({
+    ...{ variantId: id, requiredBytes: 0, availableBytes: 0 },
+    message: `Insufficient free disk space for ${name}.`,
+  })
+
+const isWholeAndKnown = (model: StoredModel) => readVerifiedManifest(model) !== null
+
+function expectedOf({ variant, family }: StoredModel) {
+  if (variant?.overlayKind) return 'adapter'
+  if (family !== 'qwen4-35b-a3b') return 'zuzurav2_loop'
+  return variant?.isCustom ? 'any chat model' : 'qwen4exp'
+}
+
+/** The helper keeps pieces that came early beside the part file. */
+const leftoversOf = ({ partPath }: StoredFile) => [partPath, `${partPath}.state.json`]
+
+async function refuseFullDisk(folder: string, { id, name, needed }: { id: string; name: string; needed: number }) {
+  const free = await freeDiskBytes(folder)
+  // A figure of 0 is that of a disk which couldn't be asked.
+  if (free === 0 || free >= needed) return
+  const message = `Insufficient free disk space for ${name}: need ${needed} bytes, only ${free} bytes available.`
+  throw new ModelDiskSpaceError({ variantId: id, requiredBytes: needed, availableBytes: free, message })
+}

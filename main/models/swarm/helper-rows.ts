@@ -1,0 +1,32 @@
+import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
+import {
+  decodeSwarmSeeding,
+  type SwarmPeer,
+  type SwarmSeedingStatus,
+  type SwarmTracker,
+  type SwarmTransfer,
+} from '#shared/contracts/swarm.ts'
+import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
+
+export interface HelperRows {
+  readonly discovery: SwarmSeedingStatus['discovery']
+  readonly trackers: readonly SwarmTracker[]
+  readonly torrents: readonly SwarmTransfer[]
+  readonly peers: readonly SwarmPeer[]
+}
+
+/** The lists in a line of the helper, without the secrets that magnet links and errors can hold. */
+export function readHelperRows(record: unknown): HelperRows {
+  const { discovery, peers = [], torrents = [], trackers = [] } = decodeSwarmSeeding(record, nothingComes, [])
+  const shown = torrents.map((torrent) => ({
+    ...torrent,
+    magnet: redactTrackerCredentials(torrent.magnet),
+    error: redactTrackerCredentials(torrent.error),
+  }))
+  return { discovery, peers, trackers, torrents: shown }
+}
+
+const nothingComes: LocalModelDownloadView = {
+  ...{ active: false, variantId: null, phase: 'idle', downloadedBytes: 0, totalBytes: 0 },
+  ...{ pct: 0, bytesPerSec: 0, etaSeconds: null, verifyPct: 0 },
+}

@@ -1,0 +1,272 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { SwarmPeer, SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
+import { booleanOf, type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { HelperProcess, type SwarmHelper } from './helper-process.ts'
+import { type HelperRows, readHelperRows } from './helper-rows.ts'
+
+export interface SeedingOptions {
+  /** Null: nothing is ever shared. */
+  readonly helper: SwarmHelper | null
+  readonly getPrefs: () => SeedingPrefs
+  readonly getDriftmarkKey: () => string | null
+  readonly onChange: () => void
+  readonly warn: (message: string) => void
+}
+
+type SeedingPrefs = Pick<
+  DesktopPrefs,
+  'localModelSeedSwarm' | 'localModelMaxUploadMbps' | 'localModelMaxDownloadMbps' | 'localModelHfFirst'
+>
+
+/** What the person's own downloads add to what is shown. */
+export interface SwarmActiveTransfers {
+  readonly rows: readonly SwarmTransfer[]
+  readonly peers: readonly SwarmPeer[]
+  readonly trackers: readonly SwarmTracker[]
+  readonly downloadBytesPerSec: number
+}
+
+const USUAL_PORT = 6881
+const STOP_MS = 1500
+
+/** In bytes a second; -1 is no limit, as the helper has it. */
+export const limitOf = (megabytes: number): number => (megabytes > 0 ? Math.round(megabytes * 1_048_576) : -1)
+
+const idleFigures = { listenPort: 0, activeTorrents: 0, connectedPeers: 0, lanPeers: 0, uploadBytesPerSec: 0 }
+const noRows: Omit<HelperRows, 'discovery'> = { trackers: [], torrents: [], peers: [] }
+
+/** Shares model files with other people's computers, by one run of the helper that lasts while there is something to share. */
+export class SwarmSeeding {
+  readonly #options: SeedingOptions
+  readonly #wanted = new Set<string>()
+  /** Those that the running helper was told of. */
+  readonly #told = new Set<string>()
+  /** The person has taken them away, or brought them; both hold until the program ends. */
+  readonly #unwanted = new Set<string>()
+  readonly #added = new Set<string>()
+  readonly #leaving = new Map<string, () => void>()
+  #helper: HelperProcess | null = null
+  #isClosed = false
+
+  #figures = idleFigures
+  #rows = noRows
+  #discovery: HelperRows['discovery']
+  #uploadedBytesTotal = 0
+  #pausedAll = false
+
+  constructor(options: SeedingOptions) {
+    this.#options = options
+  }
+
+  /** Shares these files and no others, but for what the person has decided themselves. */
+  sync(files: readonly string[]): void {
+    const next = new Set([...files, ...this.#added].filter((file) => !this.#unwanted.has(file) && isShareable(file)))
+    for (const file of this.#wanted) {
+      if (next.has(file)) continue
+      this.#wanted.delete(file)
+      if (this.#told.delete(file)) this.#helper?.say('DETACH', file)
+    }
+    for (const file of next) this.#wanted.add(file)
+    this.#follow()
+  }
+
+  add(file: string): void {
+    if (!isShareable(file)) return
+    this.#unwanted.delete(file)
+    this.#added.add(file)
+    this.#wanted.add(file)
+    this.#follow()
+  }
+
+  /** Resolves when the helper has closed the files, so that they can be deleted. */
+  async detach(files: readonly string[]): Promise<void> {
+    await Promise.all(files.map((file) => this.#detach(file)))
+  }
+
+  async #detach(file: string): Promise<void> {
+    this.#wanted.delete(file)
+    this.#added.delete(file)
+    if (!this.#helper || !this.#told.delete(file)) return
+    const left = new Promise<void>((resolve) => {
+      this.#leaving.set(file, resolve)
+      setTimeout(resolve, STOP_MS).unref()
+    })
+    this.#helper.say('DETACH', file)
+    await left
+    this.#leaving.delete(file)
+  }
+
+  /** The person no longer wants to share it. False when nothing is known by this key. */
+  async detachForGood(key: string): Promise<boolean> {
+    const file = this.find(key)?.filePath ?? (path.isAbsolute(key) ? key : null)
+    if (file === null) return false
+    this.#unwanted.add(file)
+    await this.detach([file])
+    if (this.#wanted.size === 0) await this.#stopHelper()
+    this.#options.onChange()
+    return true
+  }
+
+  /** By a file, an id or a hash. */
+  find(key: string): SwarmTransfer | undefined {
+    return this.#rows.torrents.find((torrent) => isMeant(torrent, key))
+  }
+
+  pauseAll(isPaused: boolean): void {
+    this.#pausedAll = isPaused
+    this.#helper?.say(isPaused ? 'PAUSE' : 'RESUME')
+    this.#options.onChange()
+  }
+
+  /** False when nothing is shared by this key. */
+  order(order: 'PAUSE_TORRENT' | 'RESUME_TORRENT' | 'VERIFY' | 'REANNOUNCE', key: string): boolean {
+    const torrent = this.find(key)
+    if (!torrent || !this.#helper) return false
+    if (order === 'RESUME_TORRENT') this.#pausedAll = false
+    this.#helper.say(order, key)
+    return true
+  }
+
+  reannounceAll(): void {
+    this.#helper?.say('REANNOUNCE_ALL')
+  }
+
+  /** The settings have changed. */
+  refresh(): void {
+    const { localModelMaxDownloadMbps, localModelMaxUploadMbps } = this.#options.getPrefs()
+    this.#helper?.say('LIMIT', `${limitOf(localModelMaxUploadMbps)}`)
+    this.#helper?.say('DL_LIMIT', `${limitOf(localModelMaxDownloadMbps)}`)
+    this.#follow()
+    this.#options.onChange()
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    await this.#stopHelper()
+  }
+
+  getStatus(transfers: SwarmActiveTransfers, driftmarkKeyConfigured: boolean): SwarmSeedingStatus {
+    const { getPrefs, helper } = this.#options
+    const prefs = getPrefs()
+    const enabled = prefs.localModelSeedSwarm
+    const figures = enabled ? this.#figures : idleFigures
+    const rows = enabled ? this.#rows : noRows
+    const trackers = new Map([...transfers.trackers, ...rows.trackers].reverse().map((row) => [row.url, row]))
+    return {
+      ...{ enabled, pausedOnBattery: false, driftmarkKeyConfigured, binaryAvailable: helper !== null },
+      activeTorrents: figures.activeTorrents + transfers.rows.length,
+      connectedPeers: figures.connectedPeers + transfers.peers.length,
+      lanPeers: figures.lanPeers + transfers.peers.filter(({ isLan }) => isLan).length,
+      uploadBytesPerSec: this.#pausedAll ? 0 : figures.uploadBytesPerSec,
+      uploadedBytesTotal: this.#uploadedBytesTotal,
+      maxUploadMbps: prefs.localModelMaxUploadMbps,
+      maxDownloadMbps: prefs.localModelMaxDownloadMbps,
+      hfFirst: prefs.localModelHfFirst,
+      listenPort: figures.listenPort,
+      downloadBytesPerSec: transfers.downloadBytesPerSec,
+      pausedAll: this.#pausedAll,
+      ...(this.#discovery && { discovery: this.#discovery }),
+      trackers: [...trackers.values()].reverse(),
+      torrents: [...transfers.rows, ...rows.torrents],
+      peers: [...transfers.peers, ...rows.peers],
+    }
+  }
+
+  /** Starts the helper, tells it of new files, or stops it, as the settings and the files want it. */
+  #follow() {
+    if (this.#isClosed || !this.#options.getPrefs().localModelSeedSwarm || this.#wanted.size === 0) {
+      void this.#stopHelper()
+      return
+    }
+    this.#helper ??= this.#start()
+    for (const file of this.#wanted) {
+      if (this.#told.has(file)) continue
+      this.#told.add(file)
+      this.#helper?.say('ADD', file)
+    }
+  }
+
+  #start(): HelperProcess | null {
+    const { getDriftmarkKey, getPrefs, helper, warn } = this.#options
+    if (!helper) return null
+    const { localModelMaxUploadMbps, localModelMaxDownloadMbps } = getPrefs()
+    const limits = ['--max-upload-bps', `${limitOf(localModelMaxUploadMbps)}`, '--port', `${portOf(helper.env)}`]
+    const args = ['seed', '--control-stdin', ...limits, ...(this.#pausedAll ? ['--paused'] : [])]
+    const run: HelperProcess = new HelperProcess(helper, args, {
+      secrets: { DRIFTMARK_KEY: getDriftmarkKey() },
+      // One that was stopped may still have something to say.
+      onRecord: (record) => this.#helper === run && this.#hear(record),
+      onError: (text) => text && warn(`[swarm-seed] ${text}`),
+    })
+    if (localModelMaxDownloadMbps > 0) run.say('DL_LIMIT', `${limitOf(localModelMaxDownloadMbps)}`)
+    void run.ended.then(() => {
+      if (this.#helper !== run) return
+      this.#forgetHelper()
+      this.#options.onChange()
+    })
+    return run
+  }
+
+  async #stopHelper(): Promise<void> {
+    const run = this.#helper
+    if (!run) return
+    this.#forgetHelper()
+    await run.stop(STOP_MS)
+  }
+
+  #forgetHelper() {
+    this.#helper = null
+    this.#told.clear()
+    this.#figures = idleFigures
+    this.#rows = noRows
+    for (const leave of this.#leaving.values()) leave()
+    this.#leaving.clear()
+  }
+
+  #hear(record: JsonRecord) {
+    const amount = (name: string) => numberOf(record[name]) ?? 0
+    if (record.event === 'telemetry') {
+      const { discovery, ...rows } = readHelperRows({ ...record, discovery: discoveryOf(record) })
+      this.#rows = rows
+      this.#discovery = discovery ?? this.#discovery
+      this.#figures = {
+        listenPort: amount('listenPort') || this.#figures.listenPort,
+        activeTorrents: amount('activeTorrents'),
+        connectedPeers: amount('connectedPeers'),
+        lanPeers: amount('lanPeers'),
+        uploadBytesPerSec: amount('uploadBytesPerSec'),
+      }
+      this.#uploadedBytesTotal = amount('uploadedBytesTotal') || this.#uploadedBytesTotal
+      this.#pausedAll = booleanOf(record.paused) ?? this.#pausedAll
+    } else {
+      // Every other line says that something was done; the figures after it have to be asked for.
+      const file = textOf(record.path) ?? ''
+      if (record.event === 'detached') this.#leaving.get(file)?.()
+      this.#helper?.say('STATUS')
+    }
+    this.#options.onChange()
+  }
+}
+
+/** How the router treats the helper stands beside what it tells of its search for others. */
+function discoveryOf(record: JsonRecord): JsonRecord | undefined {
+  const { natMapped, natProtocol, externalPort, holepunchAttempts, holepunchHits, utpEnabled } = record
+  const discovery = recordOf(record.discovery)
+  return (
+    discovery && { natMapped, natProtocol, externalPort, holepunchAttempts, holepunchHits, utpEnabled, ...discovery }
+  )
+}
+
+export const isMeant = ({ btih, btmh, filePath, id, piecesRoot }: SwarmTransfer, key: string): boolean =>
+  key !== '' && [id, filePath, btmh, btih, piecesRoot].includes(key)
+
+/** A line break in its name would be read as another order. */
+const isShareable = (file: string) =>
+  !/[\r\n\0]/.test(file) && statSync(file, { throwIfNoEntry: false })?.isFile() === true
+
+function portOf({ VANTREL_SWARM_PORT = '' }: NodeJS.ProcessEnv): number {
+  const port = /^\d+$/.test(VANTREL_SWARM_PORT.trim()) ? Number(VANTREL_SWARM_PORT) : 0
+  return port > 0 && port < 65_536 ? port : USUAL_PORT
+}

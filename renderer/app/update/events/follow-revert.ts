@@ -1,0 +1,39 @@
+import { set } from '#platform/page/index.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import type { AppModel } from '../../model/app-model.ts'
+import type { AppStep } from '../../model/app-shape.ts'
+import { removeBackgroundThread } from '../../model/background-threads.ts'
+import { LoadAppConversation } from '../../model/commands/conversations.ts'
+import { showToast } from '../show-toast.ts'
+
+type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
+
+/** The end of a conversation was taken back: what stands here is longer than it. */
+export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
+  const { conversationId = model.conversationId, skippedFiles } = event
+  const [next, ...requests] = loadAnew(model, conversationId)
+  if (skippedFiles.length === 0) return [next, ...requests]
+  const [told, ...further] = showToast(next, `Changed since, so left as they are: ${inShort(skippedFiles)}`)
+  return [told, ...requests, ...further]
+}
+
+function loadAnew(model: AppModel, conversationId: string): AppStep {
+  const { authAccountId: accountId, backgroundThreads } = model
+  if (conversationId !== model.conversationId) {
+    return [set(model, { backgroundThreads: removeBackgroundThread(backgroundThreads, conversationId) })]
+  }
+  if (!conversationId) return [model]
+  const gen = model.conversationLoadGen + 1
+  return [
+    set(model, { conversationLoadGen: gen, loadingConversationId: conversationId }),
+    LoadAppConversation({ accountId, conversationId, gen }),
+  ]
+}
+
+const FILES_NAMED = 3
+
+function inShort(paths: readonly string[]): string {
+  const names = paths.slice(0, FILES_NAMED).map((path) => path.slice(path.search(/[^\\/]*$/)))
+  const others = paths.length - names.length
+  return names.join(', ') + (others > 0 ? ` and ${others} more` : '')
+}

@@ -1,0 +1,23 @@
+import { AppMsg } from '../../app/model/messages.ts'
+import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
+import type { AppPartProps } from '../app-part.ts'
+import { SavedPermissions } from './saved-permissions.tsx'
+import { SwitchRow } from './switch-row.tsx'
+
+/** What agents may do without asking. */
+export const PermissionsSection = ({ model, desktop, onMessage }: AppPartProps) =>
+  desktop ? (
+    <SettingsSection
+      title="Permissions"
+      testId="app-settings-permissions"
+      rows={
+        <SwitchRow
+          title="Ask before tool actions"
+          subtitle="Commands and changes of files wait for your word. Reading doesn't."
+          checked={model.interactiveApprovals}
+          onChange={(enabled) => onMessage(AppMsg.SettingsToggledApprovals({ enabled }))}
+        />
+      }
+      after={<SavedPermissions />}
+    />
+  ) : null

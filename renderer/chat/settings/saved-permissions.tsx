@@ -1,0 +1,98 @@
+import { Effect } from 'effect'
+import { command, component, once, set, tagged } from '#platform/page/index.ts'
+import type { SavedPermission } from '#shared/ipc/calls/permissions.ts'
+import { showHidden } from '../../base/hidden-characters.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
+import { Alert } from '../../ui/controls/alert.tsx'
+import { Row, RowList } from '../../ui/controls/rows/row.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+
+interface SavedPermissionsShape {
+  props: {}
+  model: {
+    readonly permissions: readonly SavedPermission[]
+    /** The one that is being taken back. */
+    readonly removingId: string
+    readonly error: string
+  }
+  messages: {
+    Began: {}
+    Loaded: Answer
+    Removed: { id: string }
+  }
+  events: {}
+}
+const Msg = tagged<SavedPermissionsShape['messages']>()
+
+interface Answer {
+  /** Left out when the host doesn't tell. */
+  readonly permissions?: readonly SavedPermission[]
+  readonly error: string
+}
+
+/** What the person has allowed for good, and may take back. */
+export const SavedPermissions = component<SavedPermissionsShape>('SavedPermissions', {
+  init: () => ({ permissions: [], removingId: '', error: '' }),
+  subscriptions: () => [once('settings/FirstSavedPermissions', Msg.Began())],
+  update: {
+    Began: (model) => [model, LoadSavedPermissions().as(Msg.Loaded)],
+    Loaded: (model, { permissions = model.permissions, error }) => set(model, { permissions, error, removingId: '' }),
+    Removed: (model, { id }) => [set(model, { removingId: id }), RemoveSavedPermission({ id }).as(Msg.Loaded)],
+  },
+  view: ({ model: { error, permissions, removingId }, send }) => (
+    <>
+      {permissions.length > 0 && (
+        <RowList label="Always allowed">
+          {permissions.map(({ id, action, resource }) => (
+            <Row
+              key={id}
+              size="settings"
+              title={showHidden(resource)}
+              subtitle={`${actions[action] ?? action.replaceAll('_', ' ')} · always allowed`}
+              testId="app-saved-permission"
+              control={
+                <Button
+                  color="secondary"
+                  variant="outline"
+                  size="sm"
+                  loading={id === removingId}
+                  disabled={removingId !== ''}
+                  attrs={{ 'aria-label': `Ask again for ${showHidden(resource)}` }}
+                  onClick={() => send(Msg.Removed({ id }))}
+                >
+                  Ask again
+                </Button>
+              }
+            />
+          ))}
+        </RowList>
+      )}
+      {error && <Alert color="danger" description={error} />}
+    </>
+  ),
+})
+
+const actions: Readonly<Record<string, string>> = {
+  external_directory: 'Work in this folder',
+  shell: 'Run this command',
+  read: 'Read',
+  edit: 'Change',
+  write: 'Write',
+  patch: 'Change',
+  webfetch: 'Open pages of this site',
+  websearch: 'Search the web',
+}
+
+const LoadSavedPermissions = command<void, Answer>('settings/LoadSavedPermissions', () =>
+  Effect.map(askHost('ideSavedPermissions'), ({ permissions }) => ({ permissions, error: '' })),
+)
+
+const RemoveSavedPermission = command<{ id: string }, Answer>(
+  'settings/RemoveSavedPermission',
+  ({ id }) =>
+    Effect.map(askHost('ideRemovePermission', { id }), ({ ok, permissions, error }) => ({
+      permissions,
+      error: ok ? '' : error || 'This permission could not be taken back.',
+    })),
+  { mode: 'queue' },
+)

@@ -1,0 +1,34 @@
+import { AudioEngine } from './audio/audio-engine.ts'
+import { WorldwrightClientController } from './client/controller.ts'
+import { openFilePickers } from './file-pickers.ts'
+import { startFrames } from './frame-loop.ts'
+import { mountWorldwrightHud } from './hud/hud.tsx'
+import { WorldwrightInputController } from './input/input-controller.ts'
+import { followTouchStick } from './input/touch-stick.ts'
+import { loadContentPack } from './load-content-pack.ts'
+import { WorldwrightViewportRenderer } from './render/viewport-renderer.ts'
+
+/** Starts the game in its page. It runs until the page is closed. */
+export async function bootWorldwrightPage(): Promise<void> {
+  const canvas = document.querySelector<HTMLCanvasElement>('#viewport')
+  const hudRoot = document.querySelector('#hud-root')
+  if (!canvas || !hudRoot) throw new Error('The page has no place for the game.')
+
+  const contentPack = await loadContentPack()
+  const renderer = new WorldwrightViewportRenderer(canvas)
+  const status = await renderer.init(contentPack.botGlbPath)
+  const game = new WorldwrightClientController(new AudioEngine())
+  await game.init(status, contentPack)
+
+  const input = new WorldwrightInputController()
+  input.attach({
+    onPlace: () => game.placeSelectedPiece(input.state.yaw),
+    onBreak: () => game.breakTargetedPiece(),
+    onOpenChest: () => game.openNearestChest(),
+    onInspect: () => void game.inspectTarget(game.state.targetedPieceId),
+    onSelectSlot: (slot) => game.selectSlot(slot),
+  })
+  followTouchStick(input)
+  mountWorldwrightHud(hudRoot, { game, input, ...openFilePickers(game) })
+  startFrames({ game, input, renderer })
+}

@@ -1,0 +1,77 @@
+import { AdvancedFields, Button, Drawer, Empty, Field, Fields, List, Row, Section, Tile } from '../blocks.tsx'
+import type { Hud } from '../hud.tsx'
+
+const SHOWN = 6
+
+/** Worlds to begin, to go on with and to join. */
+export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
+  const { contentPack, lanWorlds, localWorlds } = hud.game
+  const { worldName, seed, invite } = hud.texts
+  const create = () => hud.act(({ game }) => game.createOfflineWorld(worldName, seed))
+  const join = () => invite.trim() && hud.act(({ game }) => game.joinLanOrInvite(invite.trim()))
+  return (
+    <Drawer hud={hud} title="Worlds">
+      <Fields>
+        <Field hud={hud} field="worldName" label="World name" />
+        <Button label="New world" onPress={create} />
+      </Fields>
+      <AdvancedFields hud={hud}>
+        <Field
+          hud={hud}
+          field="seed"
+          label="Seed"
+          placeholder={contentPack.defaultSeed}
+          hint="The same seed makes the same terrain"
+        />
+        <Tile
+          label="Download world"
+          icon="download"
+          onPress={() => hud.act(({ game }) => game.downloadCurrentWorldZip())}
+        />
+        <Tile label="Import world" icon="upload" onPress={() => hud.act(({ importWorld }) => importWorld())} />
+      </AdvancedFields>
+      <Section title="Starters">
+        <List>
+          {contentPack.starterTemplates.map(({ id, name, description, seed }) => (
+            <Row key={id} label={name} hint={description}>
+              <Tile
+                label={`Use ${name}`}
+                icon="plus"
+                onPress={() => hud.act(({ game }) => game.createOfflineWorld(name, seed, id))}
+              />
+            </Row>
+          ))}
+        </List>
+      </Section>
+      <Section title="Join">
+        <Fields>
+          <Field hud={hud} field="invite" label="Invite or LAN IP" />
+          <Button label="Join" onPress={join} />
+        </Fields>
+      </Section>
+      <Section title="LAN">
+        <Fields>
+          <Tile label="Refresh" icon="refresh" onPress={() => hud.act(({ game }) => game.refreshLanWorlds())} />
+        </Fields>
+        {lanWorlds.length === 0 && <Empty text="No LAN worlds" />}
+        <List>
+          {lanWorlds.slice(0, SHOWN).map((world) => (
+            <Row key={world.worldId} label={world.worldName} detail={String(world.playerCount)}>
+              <Button label="Join" onPress={() => hud.act(({ game }) => game.joinLanWorld(world))} />
+            </Row>
+          ))}
+        </List>
+      </Section>
+      <Section title="Saved">
+        {localWorlds.length === 0 && <Empty text="No worlds" add={{ label: 'New world', onPress: create }} />}
+        <List>
+          {localWorlds.slice(0, SHOWN).map(({ worldId, snapshot }) => (
+            <Row key={worldId} label={snapshot.manifest.name}>
+              <Button label="Open" onPress={() => hud.act(({ game }) => game.openLocalWorld(worldId))} />
+            </Row>
+          ))}
+        </List>
+      </Section>
+    </Drawer>
+  )
+}

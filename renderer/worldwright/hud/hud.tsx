@@ -1,0 +1,63 @@
+import { Effect, Layer } from 'effect'
+import { command, component, type Mounted, mount, set, tagged } from '#platform/page/index.ts'
+import type { WorldwrightClientState } from '../client/state.ts'
+import { type Act, GameDesk } from './game-desk.ts'
+import { type HudModel, initialHudModel, type TypedTexts } from './hud-model.ts'
+import { Screen } from './screen.tsx'
+
+interface HudShape {
+  props: { game: WorldwrightClientState; startedAtMs: number }
+  model: HudModel
+  messages: {
+    Synced: { game: WorldwrightClientState }
+    Typed: { field: keyof TypedTexts; value: string }
+    Chose: { choice: Choice }
+    Acted: { act: Act }
+  }
+  events: {}
+}
+const Msg = tagged<HudShape['messages']>()
+
+/** What is set with a click and kept by the screen itself. */
+export type Choice = Partial<
+  Pick<HudModel, 'isChild' | 'parentScope' | 'hasTouchControls' | 'isAdvancedOpen' | 'openDays'>
+>
+
+/** What views get: all that is to be shown, and the ways to change it. */
+export interface Hud extends HudModel {
+  type(field: keyof TypedTexts, value: string): void
+  choose(choice: Choice): void
+  /** Asks the game for something. What comes of it arrives with the game's next state. */
+  act(act: Act): void
+}
+
+const Play = command('worldwright/Play', ({ act }: { act: Act }) =>
+  GameDesk.use((desk) => Effect.sync(() => void act(desk))),
+)
+
+const WorldwrightHud = component<HudShape>('WorldwrightHud', {
+  init: ({ game, startedAtMs }) => initialHudModel(game, startedAtMs),
+  update: {
+    Synced: (model, { game }, _, { now }) => set(model, { game, nowMs: now }),
+    Typed: (model, { field, value }) => set(model, { texts: { ...model.texts, [field]: value } }),
+    Chose: (model, { choice }) => set(model, choice),
+    Acted: (model, { act }) => [model, Play({ act })],
+  },
+  view: ({ model, send }) => (
+    <Screen
+      {...model}
+      type={(field, value) => send(Msg.Typed({ field, value }))}
+      choose={(choice) => send(Msg.Chose({ choice }))}
+      act={(act) => send(Msg.Acted({ act }))}
+    />
+  ),
+})
+
+/** Shows the screen over the picture, and keeps it in step with the game. */
+export function mountWorldwrightHud(element: Element, desk: GameDesk['Service']): Mounted<HudShape> {
+  const { game } = desk
+  const props = { game: game.state, startedAtMs: Date.now() }
+  const hud = mount(WorldwrightHud, element, props, Layer.succeed(GameDesk)(desk))
+  game.subscribe((state) => hud.send(Msg.Synced({ game: state })))
+  return hud
+}

@@ -1,0 +1,99 @@
+import { Context, Effect, Exit, Layer, Scope } from 'effect'
+import { type Backend, GpuBackend, type WebGpuBackendOptions } from '#gx3d/core/backend.ts'
+import { canvas2dBackendLayer } from '#gx3d/software/layer.ts'
+import type { RendererStatus } from '../client/state.ts'
+import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
+import { entitiesOf, GameScene, type GameView } from './game-scene.ts'
+import { loadBot } from './load-bot.ts'
+import { type Models, uploadModels } from './models.ts'
+import { PictureSize } from './picture-size.ts'
+
+const FIRST_CAPACITY = 512
+/** More than any world that can be saved has. */
+const MAX_OBJECTS = 16_384
+
+interface Engine {
+  readonly backend: Backend
+  readonly models: Models
+  readonly scope: Scope.Closeable
+  scene: GameScene
+}
+
+/** Draws the game into a canvas, which follows the window's size. */
+export class WorldwrightViewportRenderer {
+  #canvas: HTMLCanvasElement
+  readonly #size = new PictureSize()
+  #engine?: Engine
+  #seconds = 0
+  status: RendererStatus = { backend: 'canvas2d', botGlbLoaded: false, botTriangles: 0, drawCalls: 0, triangles: 0 }
+
+  constructor(canvas: HTMLCanvasElement) {
+    this.#canvas = canvas
+  }
+
+  /** Fails when there is no way to draw, or when the server's bot can't be read. */
+  async init(botPath = '/assets/bot.glb'): Promise<RendererStatus> {
+    const scope = Scope.makeUnsafe()
+    const options = {
+      ...this.#size.for(this.#canvas),
+      maxObjects: MAX_OBJECTS,
+      onLost: () => this.#startAgain(botPath),
+    }
+    const start = Scope.provide(startEngine(this.#canvas, options, botPath), scope)
+    const { backend, models, botTriangles } = await Effect.runPromise(start)
+    this.#engine = { backend, models, scope, scene: new GameScene(backend, models, FIRST_CAPACITY) }
+    const kind = backend.kind === 'webgpu' ? 'webgpu' : 'canvas2d'
+    this.status = { ...this.status, backend: kind, botGlbLoaded: true, botTriangles }
+    return this.status
+  }
+
+  /** Draws a frame, `seconds` after the last one. */
+  renderWorld(view: GameView, seconds: number): void {
+    const engine = this.#engine
+    if (!engine) return
+    const { backend, models } = engine
+    this.#seconds += seconds
+    const { width, height } = this.#size.for(this.#canvas)
+    if (width !== backend.width || height !== backend.height) Effect.runSync(backend.resize(width, height))
+    const entities = entitiesOf(view.world)
+    if (entities > engine.scene.capacity) {
+      engine.scene.dispose()
+      engine.scene = new GameScene(backend, models, 2 ** Math.ceil(Math.log2(entities)))
+    }
+    const aspect = this.#canvas.clientWidth / this.#canvas.clientHeight
+    const { drawCalls, triangles } = engine.scene.draw(view, this.#seconds, seconds, aspect)
+    this.#size.drawnIn(backend.getFrameTimings().cpuEncodeMs)
+    this.status = { ...this.status, drawCalls, triangles }
+  }
+
+  async dispose(): Promise<void> {
+    const engine = this.#engine
+    this.#engine = undefined
+    if (!engine) return
+    engine.scene.dispose()
+    await Effect.runPromise(Scope.close(engine.scope, Exit.void))
+  }
+
+  /** The graphics card is gone, and the canvas with it. A new one works at once. */
+  async #startAgain(botPath: string): Promise<void> {
+    const canvas = Object.assign(document.createElement('canvas'), { id: this.#canvas.id })
+    this.#canvas.replaceWith(canvas)
+    this.#canvas = canvas
+    try {
+      await this.dispose()
+      await this.init(botPath)
+    } catch (error) {
+      reportWorldwrightNonFatal('worldwright/render', error, 'start-again')
+    }
+  }
+}
+
+const startEngine = Effect.fn('WorldwrightViewportRenderer.init')(function* (
+  canvas: HTMLCanvasElement,
+  options: WebGpuBackendOptions,
+  botPath: string,
+) {
+  const { geometry, triangleCount: botTriangles } = yield* loadBot(botPath)
+  const backend = Context.get(yield* Layer.build(canvas2dBackendLayer(canvas, options)), GpuBackend)
+  return { backend, models: yield* uploadModels(backend, geometry), botTriangles }
+})
