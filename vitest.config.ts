@@ -10,6 +10,7 @@ process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules/
 process.env.VANTREL_SWARM_DISABLE ??= '1'
 
 const pageTests = '**/*.browser.test.{ts,tsx}'
+const gpuTests = '**/*.gpu.test.ts'
 const foreign = ['**/node_modules/**', 'dist/**']
 
 /** Ends what would hang for ever. A machine that does many things at once is slow, not wrong. */
@@ -19,6 +20,12 @@ const patience = {
   expect: { poll: { timeout: 60_000 } },
   setupFiles: 'test/patience.ts',
 }
+
+/** WebGPU without a graphics card. */
+const softwareGpu = [
+  ...['--enable-unsafe-webgpu', '--enable-features=Vulkan'],
+  ...['--use-vulkan=swiftshader', '--use-angle=swiftshader'],
+]
 
 /** What pages import. Vite would find it by itself, one by one, and load the tests that run anew each time. */
 const pagePackages = [
@@ -37,6 +44,12 @@ const pagePackages = [
   ...['blake3', 'hkdf', 'hmac', 'sha2', 'sha3'].map((part) => `@noble/hashes/${part}.js`),
 ]
 
+const optimizeDeps = {
+  include: pagePackages,
+  // Vitest looks through all that it sends to the page, and most of `effect` is documentation.
+  rolldownOptions: { output: { minify: { compress: false, mangle: false, codegen: true } } },
+}
+
 export default defineConfig({
   test: {
     projects: [
@@ -45,15 +58,11 @@ export default defineConfig({
           ...patience,
           name: 'unit',
           include: ['**/*.test.{ts,tsx}'],
-          exclude: [...foreign, 'test/**', pageTests],
+          exclude: [...foreign, 'test/**', pageTests, gpuTests],
         },
       },
       {
-        optimizeDeps: {
-          include: pagePackages,
-          // Vitest looks through all that it sends to the page, and most of `effect` is documentation.
-          rolldownOptions: { output: { minify: { compress: false, mangle: false, codegen: true } } },
-        },
+        optimizeDeps,
         oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
         test: {
           ...patience,
@@ -66,6 +75,24 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        // Pages whose browser has a graphics card: one that the processor stands in for.
+        optimizeDeps,
+        test: {
+          ...patience,
+          name: 'gpu',
+          sequence: { groupOrder: 1 },
+          include: [gpuTests],
+          exclude: foreign,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined, args: softwareGpu } }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -144,7 +144,7 @@ test('what is said without a network survives a restart, and leaves only in its 
   const home = await mkdtemp(path.join(tmpdir(), 'vantrel-offline-'))
   let program = await openProgram(home)
   await program.signIn('ada@example.org')
-  await program.waitFor('app-sidebar', 'Begin')
+  await program.waitForChat()
   await program.click('app-new-chat')
   backend.setReachable(false)
   await program.say('Remember the cellar')
@@ -175,6 +175,7 @@ test('a recovery key opens the account on another device', async () => {
   const [first, second] = await Promise.all(homes.map(openProgram))
   const openDialog = async (program: OpenProgram) => {
     await program.signIn('ada@example.org')
+    await program.waitForChat()
     await program.click('app-account-menu-trigger')
     await program.click('account-menu-item-privacy')
     await program.waitFor('account-recovery-modal', 'Generate recovery key')
@@ -230,6 +231,8 @@ async function openProgram(home: string) {
       await expect.poll(() => run(`document.querySelector('${byId('app-submit')}')?.disabled`)).toBe(false)
       await element('app-submit', 'element.click()')
     },
+    /** The newest one opens by itself, and takes the place of a new one and the focus of a menu. */
+    waitForChat: () => expect.poll(() => text('app-thread')).not.toBe(''),
     waitFor: (testId: string, words: string) => expect.poll(() => text(testId)).toContain(words),
   }
 }

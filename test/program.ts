@@ -10,7 +10,12 @@ export type RunningProgram = Awaited<ReturnType<typeof startProgram>>
 export async function startProgram(home: string, env: NodeJS.ProcessEnv = {}) {
   const child = spawn(
     process.execPath,
-    ['--import', path.join(root, 'test/program-remote.ts'), path.join(root, 'main/program/entry/main.ts'), '--headless'],
+    [
+      '--import',
+      path.join(root, 'test/program-remote.ts'),
+      path.join(root, 'main/program/entry/main.ts'),
+      '--headless',
+    ],
     {
       env: { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), ...env },
       stdio: ['ignore', 'inherit', 'inherit', 'ipc'],

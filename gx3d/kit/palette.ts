@@ -10,9 +10,14 @@ export const DARK_GREY: Rgba = [0.16, 0.16, 0.16, 1]
 export const PALE_CYAN: Rgba = [0.84, 0.95, 0.95, 0.92]
 export const BUSY_CYAN: Rgba = [0.78, 0.92, 0.94, 1]
 
-/** The near black of solid pieces, and of a selected one. */
-export const FACE_SHADE: Rgba = [0.008, 0.008, 0.008, 1]
-export const SELECTED_FACE_SHADE: Rgba = [0.022, 0.06, 0.06, 1]
+/** How bright the faces of solid pieces are: nearly black. */
+export const FACE_SHADE = 0.008
+
+/** The colour of a solid piece; the selected one has a touch of the accent. */
+export const faceTint = (isSelected: boolean, shade = FACE_SHADE): Rgba =>
+  isSelected ? [shade + 0.014, shade + 0.052, shade + 0.052, 1] : [shade, shade, shade, 1]
+
+export const withAlpha = ([red, green, blue]: Rgba, alpha: number): Rgba => [red, green, blue, alpha]
 
 /** Writes a grey of this brightness, turned towards the accent by `accentMix`. Above 1 it glows. */
 export function intensityToRgba(

@@ -10,7 +10,12 @@ export interface HarnessHost {
   /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
   readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
   /** Where the host keeps its files, if not in the usual places. */
-  readonly paths: { readonly sessions?: string; readonly projects?: string; readonly searchDb?: string; readonly stores?: string }
+  readonly paths: {
+    readonly sessions?: string
+    readonly projects?: string
+    readonly searchDb?: string
+    readonly stores?: string
+  }
 
   readonly diagnostics: HarnessDiagnostics
   readonly isManualCompactionInFlight: (sessionId: string) => boolean

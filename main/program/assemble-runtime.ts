@@ -51,6 +51,8 @@ export interface World {
   /** Where the engine keeps its data, if not in the usual places. */
   readonly engine?: Partial<VantrelEngineOptions>
   readonly readPdf?: ReadPdf
+  /** What the tailnet's own program says of the person's computers, if that isn't to be asked. */
+  readonly runTailscaleStatusJson?: () => Promise<string | null>
 }
 
 /** Brings the parts of the main process together. They reach each other through `current`, once all of them are there. */
@@ -71,6 +73,8 @@ export function assembleRuntime(world: World): DesktopRuntime {
     {
       folder: path.join(places.homeDir, '.vantrel', 'desktop', 'remote-infer'),
       sealingKey: () => localKeys?.deriveStoreKey('remote-infer/infer-grants.json'),
+      runTailscaleStatusJson: world.runTailscaleStatusJson,
+      connectTunnel: async (...asked) => (await import('../exec/tunnel/connect-tunnel.ts')).connectTunnel(...asked),
     },
     current,
   )

@@ -9,6 +9,7 @@ import { gitInvokes } from '../exec/workspace/git-invokes.ts'
 import { type Harness, harness } from '../harness/harness.ts'
 import { builtFile } from '../host/base/built-file.ts'
 import { desktopShell } from '../host/base/shell.ts'
+import { isSmokeExit } from '../host/base/smoke-env.ts'
 import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
 import { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import { modelDialogs } from '../local-servers/controller/model-dialogs.ts'
@@ -19,12 +20,15 @@ import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
 import { openModelLibrary } from '../models/model-library.ts'
+import { HostSwarmSync } from '../models/swarm/host-swarm-sync.ts'
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
 import { pdfReader } from '../tools/pdf/read-pdf.ts'
 import { buildWorkspaceIndex, captureLandmarkSection } from '../tools/workspace/index/workspace-index.ts'
 import { languageTools } from '../tools/workspace/lsp/lsp-namespace.ts'
+import { Dictation } from '../voice/dictation/dictation.ts'
+import { liveVoice } from '../voice/live/live-voice.ts'
 import { worldwright } from '../worldwright/worldwright.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
@@ -34,7 +38,7 @@ import { artifactInvokes } from './invokes/artifact-invokes.ts'
 import { conversationInvokes } from './invokes/conversation-invokes.ts'
 import { interactionInvokes } from './invokes/interaction-invokes.ts'
 import { permissionInvokes } from './invokes/permission-invokes.ts'
-import { dictationInvokes, providerInvokes } from './invokes/provider-invokes.ts'
+import { providerInvokes } from './invokes/provider-invokes.ts'
 import { sessionInvokes } from './invokes/session-invokes.ts'
 import { workspaceInvokes } from './invokes/workspace-invokes.ts'
 import type { LocalServers } from './local-servers.ts'
@@ -67,6 +71,14 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
   return [
     { close: () => localServers.dispose() },
     localModels,
+    new HostSwarmSync({
+      models: localModels,
+      account: () => current().authManager,
+      isLocalOnly: () => current().localOnlyMode,
+      isEnabled: process.env.NODE_ENV !== 'test' && !isSmokeExit(),
+      appVersion: desktopShell.app.version,
+      warn: (message) => localServers.logger.warn('quorlix', message),
+    }),
     inferenceHud({ qwen4, getHardwareReport: () => hardware.report }, current),
     { plugins: sources.modelProviders },
     cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
@@ -103,7 +115,13 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: permissionInvokes(current) },
     { invokes: interactionInvokes(current) },
     { invokes: providerInvokes(current) },
-    { invokes: dictationInvokes },
+    new Dictation({
+      places: localServers.places,
+      media: desktopShell.media,
+      logger: localServers.logger,
+      push: (event) => current().windowBus.pushIdeEventToWeb({ kind: 'dictation_event', event }),
+    }),
+    liveVoice(() => ({ secret: current().secret, media: desktopShell.media })),
     { invokes: agentWorkInvokes(current) },
     { invokes: accountInvokes(current) },
     { invokes: consultInvokes },

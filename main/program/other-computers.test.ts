@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTailnetPeer } from '#test/peers/tailnet.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
@@ -9,8 +9,7 @@ import { startTestRuntime } from './runtime.fixture.ts'
 /** The program, and another computer that it finds. `type` gives the answer to what a person says. */
 async function startBoth(here: ChatModelOptions, there: ChatModelOptions = {}) {
   const lab = await startTailnetPeer(there)
-  vi.stubEnv('PATH', `${lab.programs}:${process.env.PATH}`)
-  const program = await startTestRuntime(here)
+  const program = await startTestRuntime({ ...here, tailnetStatus: lab.tailnetStatus })
   onTestFinished(() => lab.close())
   const { page, runtime, say } = program
   const type = async (text: string, conversationId = 'c1') => {
@@ -49,8 +48,10 @@ test('commands and edits happen on the other computer until the tools are brough
   const there = await mkdtemp(path.join(tmpdir(), 'vantrel-there-'))
   onTestFinished(() => rm(there, { recursive: true }))
   const call = (name: string, input: object) => ({ call: name, input })
-  const { lab, model, runtime, type } = await startBoth({
+  const { lab, model, page, runtime, type } = await startBoth({
     answers: [
+      [call('write', { path: 'a.py', content: '' })],
+      ['I may not.'],
       [
         call('edit', { path: 'a.py', oldString: '  one\n', newString: '    two\n' }),
         call('edit', { path: 'new/b.py', oldString: '', newString: 'b' }),
@@ -67,21 +68,37 @@ test('commands and edits happen on the other computer until the tools are brough
     await writeFile(path.join(folder, 'a.py'), 'if x:\n  one\n')
   }
   expect(await type(`/exec lab ${there}`)).toContain(`switched to **lab** (\`${there}\`)`)
+  const refused = type('Empty it.')
+  await page.hears({
+    kind: 'permission_asked',
+    request: expect.objectContaining({ action: 'write', message: 'On lab' }),
+  })
+  const [asked] = runtime.openRequests.list().permissions
+  await runtime.engine.replyPermission(asked?.id ?? '', 'reject')
+  expect(await refused).toBe('I may not.')
+  runtime.applyPrefs({ interactiveApprovals: false })
   expect(await type('Change it.')).toBe('Done.')
   expect(await readFile(path.join(there, 'a.py'), 'utf8')).toBe('if x:\n    two\n')
   expect(await readFile(path.join(there, 'new/b.py'), 'utf8')).toBe('b')
   expect(await readFile(path.join(runtime.activeCwd, 'a.py'), 'utf8')).toBe('if x:\n  one\n')
-  const said = model.requests[2]!.body.messages
+  const said = model.requests[4]!.body.messages
   expect(said.find(({ role }) => role === 'user').content).toContain('<context_delta kind="execution_host_changed"')
-  const results = said.filter(({ role }) => role === 'tool').map(({ content }) => content)
-  expect(results[3]).toContain('if x:\n    two\noops\n[exit code: 3]')
-  expect(results[2]).toContain("`patch` can't reach lab")
+  const [, , , patched, ran] = said.filter(({ role }) => role === 'tool').map(({ content }) => content)
+  expect(ran).toContain('if x:\n    two\noops\n[exit code: 3]')
+  expect(patched).toContain("`patch` can't reach lab")
 
-  const asked = lab.workspaceRequests.length
+  const requests = lab.workspaceRequests.length
   expect(await type('/exec', 'c2')).toContain('(**Tools**): **local**')
   expect(await type('/exec local')).toContain('switched to **local**')
   expect(await type('Read it.')).toBe('Read.')
-  expect(lab.workspaceRequests).toHaveLength(asked)
+  expect(lab.workspaceRequests).toHaveLength(requests)
   expect(await type('/exec 100.100.0.2 /srv')).toContain('Split routing error: ')
+  expect(await type('/exec')).toContain('**local**')
+
+  // What is chosen for no conversation holds for all that haven't been brought back.
+  runtime.engine.setConversation('')
+  const tower = { hostId: 'x', hostLabel: 'Tower', cwd: '/', bundle: { client: { stepZeroProbe: async () => null } } }
+  await runtime.engine.bindConversationRemoteExecution('', tower)
+  expect(await type('/exec', 'c2')).toContain('**Tower**')
   expect(await type('/exec')).toContain('**local**')
 })

@@ -13,8 +13,14 @@ import { assembleRuntime } from './assemble-runtime.ts'
 import type { ReadPdf } from './prompts/read-documents.ts'
 import { routeAgentMessage } from './prompts/route-agent-message.ts'
 
+interface TestWorld extends ChatModelOptions {
+  readonly readPdf?: ReadPdf
+  /** Of the peer that plays another computer. */
+  readonly tailnetStatus?: string
+}
+
 /** The real runtime in a small world: a scripted peer plays its model, and there is one window, until the test ends. */
-export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions & { readPdf?: ReadPdf } = {}) {
+export async function startTestRuntime({ readPdf, tailnetStatus = '', ...script }: TestWorld = {}) {
   const model = await startChatModelPeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
   vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))
@@ -34,6 +40,7 @@ export async function startTestRuntime({ readPdf, ...script }: ChatModelOptions 
       searchDbPath: path.join(folder, 'search.db'),
     },
     readPdf,
+    runTailscaleStatusJson: async () => tailnetStatus,
   })
   runtime.localOnlyMode = true
   const page = new TestPage()

@@ -55,6 +55,8 @@ export interface ComposerProps extends SuggestionSources {
   readonly voiceLevel?: number
   /** What was heard so far. */
   readonly voicePartial?: string
+  /** What is being waited for. */
+  readonly voiceNote?: string
   readonly voiceError?: string | null
 
   readonly ariaLabel?: string

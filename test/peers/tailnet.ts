@@ -42,12 +42,12 @@ export async function startTailnetPeer(options: TailnetPeerOptions = {}) {
   await listen(workspace, ports.workspace)
 
   const programs = await mkdtemp(path.join(tmpdir(), 'vantrel-tailnet-'))
-  const status = {
+  const tailnetStatus = JSON.stringify({
     Self: { UserID: owner, TailscaleIPs: ['100.100.0.9'] },
     Peer: { key: { UserID: owner, HostName: `${label}-pc`, OS: 'linux', Online: true, TailscaleIPs: [address] } },
-  }
+  })
   const program = path.join(programs, 'tailscale')
-  await writeFile(program, `#!/bin/sh\necho '${JSON.stringify(status)}'\n`)
+  await writeFile(program, `#!/bin/sh\necho '${tailnetStatus}'\n`)
   await chmod(program, 0o755)
 
   async function listen(server: Server, port: number) {
@@ -98,8 +98,9 @@ export async function startTailnetPeer(options: TailnetPeerOptions = {}) {
   }
 
   return {
-    hostId,
+    /** Has a `tailscale` that tells the same. */
     programs,
+    tailnetStatus,
     model,
     asked: asked as readonly string[],
     workspaceRequests,

@@ -27,7 +27,12 @@ export type ConnectTunnel = (invite: string, options: TunnelConnectOptions) => P
 export interface TunnelConnectOptions {
   /** The id by which hosts know this computer: 64 hex digits. */
   readonly devicePubkeyHex: string
+  /** Only of the connecting. */
   readonly signal?: AbortSignal
+  /** False also takes an invite without a post-quantum key, unless it says itself that it needs one. */
+  readonly requirePostQuantum?: boolean
+  /** Refuses a host that can't prove what it runs. */
+  readonly requireAttestation?: boolean
   /** Called once, also after `close`. */
   readonly onClose?: () => void
 }

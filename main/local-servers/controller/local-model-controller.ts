@@ -1,3 +1,4 @@
+import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -6,6 +7,7 @@ import type { Feature } from '../../host/feature.ts'
 import type { Invokes } from '../../host/ipc/invoke-family.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import { modelCatalog } from '../../models/catalogue/catalogue.ts'
+import type { SwarmAgentToolsOptions } from '../../models/swarm/swarm-agent-tools.ts'
 import { readLogTail } from '../../support/log-lines.ts'
 import { choiceInvokes } from './invokes/choice-invokes.ts'
 import { companionInvokes } from './invokes/companion-invokes.ts'
@@ -57,11 +59,12 @@ const swarmSettings = [
 ] as const
 
 /** The models on this computer, for pages, agents and the rest of the program. */
-export class LocalModelController implements Feature {
+export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions, 'getCwd'>> {
   readonly #desk: ModelDesk
   readonly invokes: Invokes
   /** What follows from a change of their own the models do themselves. */
   #isSaving = false
+  readonly #pushListeners: (() => void)[] = []
 
   constructor(options: LocalModelOptions) {
     const savePrefs: LocalModelOptions['savePrefs'] = (patch) => {
@@ -72,7 +75,11 @@ export class LocalModelController implements Feature {
         this.#isSaving = false
       }
     }
-    this.#desk = createModelDesk({ ...options, savePrefs })
+    const pushSnapshot: LocalModelOptions['pushSnapshot'] = (snapshot) => {
+      options.pushSnapshot(snapshot)
+      for (const listener of this.#pushListeners) listener()
+    }
+    this.#desk = createModelDesk({ ...options, savePrefs, pushSnapshot })
     this.invokes = this.#answers()
     const { pages, qwen4, store, swarm, zuzurav } = this.#desk
     qwen4.onStartupStatusChange(() => (qwen4.getStartupStatus() ? pages.soon() : pages.now()))
@@ -81,6 +88,18 @@ export class LocalModelController implements Feature {
     store.transfers?.on('status-change', () => pages.now())
     store.transfers?.on('companion-change', () => pages.now())
     swarm?.on('change', () => pages.soon())
+  }
+
+  async plugins(host: Pick<SwarmAgentToolsOptions, 'getCwd'>): Promise<readonly EnginePlugin[]> {
+    const { callHostTool } = this.#desk
+    if (!callHostTool) return []
+    const { swarmAgentToolsPlugin } = await import('../../models/swarm/swarm-agent-tools.ts')
+    return [swarmAgentToolsPlugin({ callHostTool, getCwd: host.getCwd })]
+  }
+
+  /** Called whenever pages hear of a change. */
+  onPush(listener: () => void): void {
+    this.#pushListeners.push(listener)
   }
 
   /** Nobody waits for what others get from here. */

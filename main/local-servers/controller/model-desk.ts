@@ -6,6 +6,7 @@ import type { DesktopLogger } from '../../host/base/logger.ts'
 import { findModelVariant } from '../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
 import type { ModelSwarm } from '../../models/swarm/model-swarm.ts'
+import type { SwarmAgentToolsOptions } from '../../models/swarm/swarm-agent-tools.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
 import { ModelProfileStore } from '../qualification/profile-store.ts'
 import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
@@ -36,6 +37,8 @@ export interface LocalModelOptions {
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
   /** Fetches models from other people and shares them. */
   readonly swarm?: ModelSwarm
+  /** With it agents can watch and steer that, too. */
+  readonly callHostTool?: SwarmAgentToolsOptions['callHostTool']
 }
 
 export interface DesktopActions {
@@ -53,7 +56,7 @@ export type ModelDesk = ReturnType<typeof createModelDesk>
 
 /** What all methods of the local models work with. */
 export function createModelDesk(options: LocalModelOptions) {
-  const { store, hardware, qwen4, zuzurav, getPrefs, pushSnapshot, swarm } = options
+  const { store, hardware, qwen4, zuzurav, getPrefs, hasZuzuravProgram, pushSnapshot, swarm } = options
   const servers = new ModelServers(options)
   const profiles = new ModelProfileStore(path.join(store.rootDir, 'profiles.json'))
   const verified = new VerifiedModels({ ...options, profiles, servers })
@@ -69,6 +72,7 @@ export function createModelDesk(options: LocalModelOptions) {
       bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
       rollbackNotice: verified.rollbackNotice,
       swarmSeeding: swarm?.getSnapshot(),
+      hasZuzuravProgram: hasZuzuravProgram(),
     })
 
   let firstLook: Promise<unknown> | null = null

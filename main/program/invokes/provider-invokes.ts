@@ -1,7 +1,7 @@
 import type { ProviderCalls } from '#shared/ipc/calls/providers.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { type Invokes, invokeFamily } from '../../host/ipc/invoke-family.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import {
   ERGO_API_KEY_SECRET_NAME,
   FIREWORKS_API_KEY_SECRET_NAME,
@@ -10,21 +10,6 @@ import {
 } from '../../inference/provider-keys.ts'
 import { buildDesktopModelsList } from '../../inference/status/models-list.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-
-const dictationMethods = [
-  'dictationGetStatus',
-  'dictationSetConfig',
-  'dictationDownloadModel',
-  'dictationStart',
-  'dictationChunk',
-  'dictationStop',
-  'dictationCancel',
-  'dictationTranscribeWav',
-]
-const noDictation = async () => ({ ok: false, error: 'Local dictation controller unavailable' })
-
-/** Pages ask for dictation wherever they run. */
-export const dictationInvokes: Invokes = Object.fromEntries(dictationMethods.map((method) => [method, noDictation]))
 
 /** Servers and keys of the person's own. Whoever changes one learns at once whether it works. */
 export const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({

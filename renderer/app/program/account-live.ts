@@ -2,6 +2,7 @@ import type { ConvexAccess } from '../../cloud/convex-browser-client.ts'
 import type { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
 import { LiveConversation } from '../../cloud/sync/live-conversation.ts'
 import { LiveQueries } from '../../cloud/sync/live-queries.ts'
+import { writeLastSyncAccountId } from '../../cloud/sync/local-workspace.ts'
 import type { OfflineOutbox } from '../../cloud/sync/offline-outbox.ts'
 import { AppMsg } from '../model/messages.ts'
 import { toAppMessages } from '../model/stored-messages.ts'
@@ -26,6 +27,7 @@ export class AccountLive implements CloudLive {
   }
 
   follow(accountId: string, hear: (news: CloudNews) => void): () => void {
+    writeLastSyncAccountId(accountId)
     this.#sync.enter(accountId)
     void this.#outbox.setAccountId(accountId)
     const stopOutbox = this.#outbox.installLifecycleListeners()
@@ -69,7 +71,7 @@ export class AccountLive implements CloudLive {
       return queries.followValue(path, args, async (value) => {
         newest = value
         const told = await this.#sync.openTitles(value)
-        if (path === 'conversations:list') this.#sync.keepList(told)
+        if (path === 'conversations:list') this.#sync.keepList(accountId, told)
         const news = read(told, accountId)
         if (news && value === newest) hear(news)
       })

@@ -4,6 +4,7 @@ import { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { e2eeRegistryOf } from '../../cloud/sync/e2ee-transport.ts'
 import { LocalCache } from '../../cloud/sync/local-cache.ts'
+import { clearLocalWorkspaceState } from '../../cloud/sync/local-workspace.ts'
 import { OfflineOutbox, Outbox } from '../../cloud/sync/offline-outbox.ts'
 import { StreamDeltaUpload } from '../../cloud/sync/stream-delta-upload.ts'
 import { E2eeRegistry } from '../../e2ee/devices/registry.ts'
@@ -39,6 +40,7 @@ export const cloudServices: Layer.Layer<CloudSync | CloudLive | Outbox | E2eeSec
         security.forget()
         void outbox.setAccountId('')
         access.clearAuthCache()
+        clearLocalWorkspaceState()
       },
     }
     return Context.make(CloudSync, cloudSync).pipe(Context.add(CloudLive, live), Context.add(Outbox, outbox))

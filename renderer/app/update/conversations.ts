@@ -228,9 +228,11 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
 const REVEALED_AT_A_TIME = 10
 
 /** A conversation that was found by its texts may be older than the list, or not on it any more. */
-function listFound(model: AppModel, { archived: _, excerpt, ...summary }: FoundConversation): AppModel {
+function listFound(model: AppModel, { archived, excerpt, ...summary }: FoundConversation): AppModel {
   const isListed = model.conversations.some(({ id }) => id === summary.id)
   return set(model, {
+    // It may offer to bring back this very one.
+    ...(archived && { toastNotice: null, toastUndo: null }),
     conversations: isListed ? model.conversations : upsertConversationSummary(model.conversations, summary),
     foundConversations: model.foundConversations.map((found) =>
       found.id === summary.id ? { ...summary, excerpt } : found,

@@ -213,9 +213,11 @@ const AccessRequestCard = ({ request, busy, onDecide, onResume }: AccessRequestC
         />
       )}
       {state === 'approved' && can_resume && (
-        <Button size="sm" disabled={busy} testId={`access-request-resume-${id}`} onClick={onResume}>
-          <Icon name="play" size={14} /> Resume action
-        </Button>
+        <div class="vx-approvals-answers">
+          <Button size="sm" disabled={busy} testId={`access-request-resume-${id}`} onClick={onResume}>
+            <Icon name="play" size={14} /> Resume action
+          </Button>
+        </div>
       )}
     </article>
   )

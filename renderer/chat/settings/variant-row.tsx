@@ -79,8 +79,9 @@ function nextStep({ id: variantId, installed, isCustom }: LocalModelVariantView,
   if (phase === 'downloading') return { label: 'Pause', message: AppMsg.LocalModelClickedPause() }
   if (phase === 'paused') return { label: 'Resume', message: AppMsg.LocalModelClickedResume({ variantId }) }
   if (phase === 'verifying' || installed) return null
+  // The file decides which model it becomes.
   return isCustom
-    ? { label: 'Import', message: AppMsg.LocalModelClickedImportCustomVariant({ customVariantId: variantId }) }
+    ? { label: 'Import', message: AppMsg.LocalModelClickedImportGguf() }
     : { label: 'Download', message: AppMsg.LocalModelClickedDownload({ variantId }) }
 }
 

@@ -216,10 +216,18 @@ const SearchField = ({ query, onInput, onEnter, onEscape }: SearchFieldProps) =>
 /** With what was said around the words that were looked for. One that is archived can only be opened, and is back then. */
 function foundItem({ archived, excerpt, ...conversation }: FoundConversation, props: ThreadsProps): ThreadItem {
   const { menu, ...item } = threadItem(conversation, props)
-  // The words themselves stand in brackets.
-  const text = excerpt.replace(/\[([^[\]]*)\]/g, '$1').trim()
-  const subtitle = [archived && 'Archived', text].filter(Boolean).join(' · ')
+  const subtitle = [archived && 'Archived', aroundWords(excerpt)].filter(Boolean).join(' · ')
   return { ...item, subtitle, ...(!archived && { menu }) }
+}
+
+/** So few characters before the first word that was found, it still shows on a short line. */
+const BEFORE_WORD = 12
+
+/** The words themselves stand in brackets. */
+function aroundWords(excerpt: string): string {
+  const start = excerpt.lastIndexOf(' ', excerpt.indexOf('[') - BEFORE_WORD) + 1
+  const text = excerpt.slice(start).replace(/\[([^[\]]*)\]/g, '$1')
+  return (start > 0 ? `… ${text}` : text).trim()
 }
 
 function threadItem(conversation: ConversationSummary, props: ThreadsProps): ThreadItem {

@@ -64,7 +64,7 @@ export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueue
     ClickedRefresh: (model, _, session) => load(set(model, { notice: null }), session, true),
     Loaded: (model, { answer, isAskedFor }) => {
       const settled = set(model, { loading: false })
-      if (answer.ok) return set(settled, { queue: answer.queue })
+      if (answer.ok) return set(settled, { queue: answer.queue, expanded: model.expanded || countOf(answer.queue) > 0 })
       const isSilent = answer.isUsual && !isAskedFor
       return isSilent ? settled : set(settled, { notice: { text: answer.message, tone: 'danger' } })
     },
@@ -95,8 +95,7 @@ export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueue
   },
   view({ model, send }) {
     const { busy, draftLane, draftText, loading, notice, queue } = model
-    const count = queue.lanes.up_now.length + queue.lanes.up_next.length
-    if (count === 0 && !notice) return null
+    if (countOf(queue) === 0 && !notice) return null
     return (
       <section
         class="vx-waiting"
@@ -110,7 +109,7 @@ export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueue
             variant="ghost"
             size="sm"
             testId="waiting-queue-toggle"
-            attrs={{ 'aria-expanded': model.expanded || count > 0 }}
+            attrs={{ 'aria-expanded': model.expanded }}
             onClick={() => send(Msg.ToggledExpanded())}
           >
             <Icon name="layers" size={14} /> Queue
@@ -134,7 +133,7 @@ export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueue
           </Button>
         </header>
         {notice && <Alert color={notice.tone} description={notice.text} testId="waiting-queue-notice" />}
-        {(model.expanded || count > 0) && (
+        {model.expanded && (
           <>
             {lanes.map(({ lane }) => (
               <WaitingLane
@@ -190,6 +189,7 @@ export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueue
   },
 })
 
+const countOf = ({ lanes }: WaitingSnapshot) => lanes.up_now.length + lanes.up_next.length
 const sessionOf = ({ scope, scopeId, sessionId }: Session): Session => ({ scope, scopeId, sessionId })
 const changeOf = ({ queue }: Model, session: Session) => ({ ...sessionOf(session), revision: queue.revision })
 const begin = (model: Model) => set(model, { busy: true, notice: null })

@@ -156,8 +156,13 @@ export class AppConvexSync {
   }
 
   /** The conversations as `openTitles` gives them, for the time without a network. */
-  keepList(rows: unknown): void {
-    void this.#cache.set(this.#writes.accountId, 'conversations', rows)
+  keepList(accountId: string, rows: unknown): void {
+    this.#keep(accountId, 'conversations', rows)
+  }
+
+  /** Nothing of somebody who has signed out meanwhile. */
+  #keep(accountId: string, kind: 'conversations' | 'snapshot', value: unknown, id?: string) {
+    if (accountId === this.#writes.accountId) void this.#cache.set(accountId, kind, value, id)
   }
 
   async loadLatestConversation(shownBefore?: string) {
@@ -173,9 +178,10 @@ export class AppConvexSync {
   }
 
   async #askForList(): Promise<unknown> {
+    const { accountId } = this.#writes
     const told = await this.query('conversations:list', CONVERSATION_LIST)
     const rows = told && (await this.openTitles(told))
-    if (rows) this.keepList(rows)
+    if (rows) this.keepList(accountId, rows)
     return rows
   }
 
@@ -215,7 +221,7 @@ export class AppConvexSync {
     const read = this.#toMessages(conversationId, { ...snapshot, events, streamDeltas })
     // Later nobody could say how a reply went on that still grows.
     const kept = { conversation: snapshot.conversation, events }
-    if (!read.remoteStreaming) void this.#cache.set(accountId, 'snapshot', kept, conversationId)
+    if (!read.remoteStreaming) this.#keep(accountId, 'snapshot', kept, conversationId)
     return read
   }
 

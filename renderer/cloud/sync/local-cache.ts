@@ -43,13 +43,15 @@ export class LocalCache {
     if (accountId) await this.#store.delete(keyOf(accountId, kind, id))
   }
 
+  /** Of a kind with ids. */
   async list(accountId: string, kind: CacheKind): Promise<readonly unknown[]> {
-    return accountId ? this.#store.list(accountId, kind) : []
+    return accountId ? this.#store.list(`${keyOf(accountId, kind)}:`) : []
   }
 
   /** Somebody signs out. What they have said and not sent stays for their next sign-in. */
   forgetCopies(accountId: string): Promise<void> {
-    return this.#store.deleteKinds(accountId, copyKinds)
+    const prefixes = copyKinds.map((kind) => keyOf(accountId, kind))
+    return accountId ? this.#store.deleteAll(accountId, prefixes) : Promise.resolve()
   }
 
   /** In the order in which they were said. */

@@ -53,15 +53,14 @@ export class SealedStore {
     return count !== 0
   }
 
-  /** In the order of their keys. */
-  async list(accountId: string, kind: string): Promise<readonly unknown[]> {
-    const isAsked = (record: StoredRecord) => record.accountId === accountId && record.kind === kind
+  /** Those whose keys begin so, in their order. */
+  async list(prefix: string): Promise<readonly unknown[]> {
     const stored = await this.#attempt(async ({ database, key }) => {
-      const all: StoredRecord[] = await asked(database, (store) => store.index(BY_ACCOUNT).getAll(accountId))
-      const wanted = all.filter((record) => isAsked(record) && !this.#memory.has(record.key))
-      return Promise.all(wanted.map((record) => opened(key, record)))
+      const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+      const found: StoredRecord[] = await asked(database, (store) => store.getAll(range))
+      return Promise.all(found.filter((record) => !this.#memory.has(record.key)).map((record) => opened(key, record)))
     })
-    const unstored = [...this.#memory.values()].filter(isAsked).map(({ value }) => value)
+    const unstored = [...this.#memory.values()].filter(({ key }) => key.startsWith(prefix)).map(({ value }) => value)
     return [...(stored ?? []), ...unstored].filter((value) => value !== undefined)
   }
 
@@ -70,17 +69,17 @@ export class SealedStore {
     await this.#attempt(({ database }) => changed(database, (store) => store.delete(key)))
   }
 
-  /** Deletes an account's records of these kinds. */
-  async deleteKinds(accountId: string, kinds: readonly string[]): Promise<void> {
-    const isGone = (record: StoredRecord) => record.accountId === accountId && kinds.includes(record.kind)
-    for (const record of this.#memory.values()) if (isGone(record)) this.#memory.delete(record.key)
+  /** Deletes an account's records whose keys begin in one of these ways. */
+  async deleteAll(accountId: string, prefixes: readonly string[]): Promise<void> {
+    const isGone = (key: string) => prefixes.some((prefix) => key.startsWith(prefix))
+    for (const key of this.#memory.keys()) if (isGone(key)) this.#memory.delete(key)
     await this.#attempt(({ database }) =>
       changed(database, (store) => {
-        const walk = store.index(BY_ACCOUNT).openCursor(accountId)
+        const walk = store.index(BY_ACCOUNT).openKeyCursor(accountId)
         walk.onsuccess = () => {
           const cursor = walk.result
           if (!cursor) return
-          if (isGone(cursor.value)) cursor.delete()
+          if (isGone(String(cursor.primaryKey))) store.delete(cursor.primaryKey)
           cursor.continue()
         }
       }),

@@ -33,7 +33,7 @@ export const showsVoiceBar = ({ voiceState = 'off', voiceError }: ComposerProps)
 
 /** What the program hears, or why it can't. */
 export const VoiceBar = ({ props, send }: Omit<ComposerParts, 'model'>) => {
-  const { voiceState = 'off', voiceDuplexActive = false, voiceError, voicePartial = '' } = props
+  const { voiceState = 'off', voiceDuplexActive = false, voiceError, voiceNote, voicePartial = '' } = props
   const interrupts = voiceState === 'speaking'
   return (
     <div
@@ -44,7 +44,9 @@ export const VoiceBar = ({ props, send }: Omit<ComposerParts, 'model'>) => {
       data-voice-state={voiceState}
     >
       {voiceState === 'error' ? <Icon name="alert-circle" size={14} /> : <VoiceMeter props={props} />}
-      <span data-testid="composer-voice-status">{voiceError || voiceStatusLabel(voiceState, voiceDuplexActive)}</span>
+      <span data-testid="composer-voice-status">
+        {voiceError || voiceNote || voiceStatusLabel(voiceState, voiceDuplexActive)}
+      </span>
       {voicePartial.trim() && (
         <span class="vx-composer-partial" data-testid="composer-voice-partial">
           “{voicePartial.trim()}”

@@ -70,18 +70,20 @@ interface FieldProps {
   readonly range?: { readonly min: number; readonly max: number }
   /** In place of an empty text. */
   readonly instead?: string
+  readonly onEnter?: () => void
 }
 
-export const Field = ({ hud, field, label, placeholder = label, hint, kind = 'text', range, instead }: FieldProps) => (
+export const Field = ({ hud, field, label, placeholder = label, kind = 'text', ...props }: FieldProps) => (
   <input
     type={kind as 'text'} // for the compiler, each type is another element
     class="ww-input"
     aria-label={label}
     placeholder={placeholder}
-    title={hint}
-    {...range}
-    value={hud.texts[field] || instead || ''}
+    title={props.hint}
+    {...props.range}
+    value={hud.texts[field] || props.instead || ''}
     onInput={(event) => hud.type(field, event.currentTarget.value)}
+    onKeyDown={({ key }) => key === 'Enter' && props.onEnter?.()}
   />
 )
 

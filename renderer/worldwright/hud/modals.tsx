@@ -86,8 +86,8 @@ export const JoinModal = ({ hud }: { hud: Hud }) => {
         </>
       ) : (
         <>
-          <Field hud={hud} field="guestName" label="Your name" />
-          <Field hud={hud} field="classCode" label="Class code" />
+          <Field hud={hud} field="guestName" label="Your name" onEnter={join} />
+          <Field hud={hud} field="classCode" label="Class code" onEnter={join} />
           <button
             type="button"
             class="ww-btn"

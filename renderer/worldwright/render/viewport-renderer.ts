@@ -1,6 +1,6 @@
 import { Context, Effect, Exit, Layer, Scope } from 'effect'
 import { type Backend, GpuBackend, type WebGpuBackendOptions } from '#gx3d/core/backend.ts'
-import { canvas2dBackendLayer } from '#gx3d/software/layer.ts'
+import { webGpuOrCanvas2dLayer } from '#gx3d/webgpu/layer.ts'
 import type { RendererStatus } from '../client/state.ts'
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import { entitiesOf, GameScene, type GameView } from './game-scene.ts'
@@ -94,6 +94,6 @@ const startEngine = Effect.fn('WorldwrightViewportRenderer.init')(function* (
   botPath: string,
 ) {
   const { geometry, triangleCount: botTriangles } = yield* loadBot(botPath)
-  const backend = Context.get(yield* Layer.build(canvas2dBackendLayer(canvas, options)), GpuBackend)
+  const backend = Context.get(yield* Layer.build(webGpuOrCanvas2dLayer(canvas, options)), GpuBackend)
   return { backend, models: yield* uploadModels(backend, geometry), botTriangles }
 })

@@ -21,6 +21,7 @@ import type { PermissionCalls } from './permissions.ts'
 import type { ProviderCalls } from './providers.ts'
 import type { SessionCalls } from './sessions.ts'
 import type { SplitRoutingCalls } from './split-routing.ts'
+import type { DictationCalls, VoiceCalls } from './voice.ts'
 import type { WorkspaceCalls } from './workspace.ts'
 
 /** Every call that pages can make. */
@@ -32,6 +33,7 @@ export interface AllCalls
     ClaudeDelegateCalls,
     ConnectedServerCalls,
     ConversationCalls,
+    DictationCalls,
     DriftmarkCalls,
     FileCalls,
     GitCalls,
@@ -46,4 +48,5 @@ export interface AllCalls
     SessionCalls,
     SplitRoutingCalls,
     SurgicalLoraCalls,
+    VoiceCalls,
     WorkspaceCalls {}

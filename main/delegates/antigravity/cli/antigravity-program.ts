@@ -29,6 +29,7 @@ export interface AntigravityProgramOptions {
 }
 
 const quotaFreshMs = 5 * 60_000
+const preparedKeys = ['GEMINI_API_KEY', 'GOOGLE_GEMINI_BASE_URL']
 const knownModes = ['default', 'accept-edits', 'auto', 'plan']
 
 /** The agent's program on this computer: whether it's there, up to date and signed in, and how it is started. */
@@ -80,19 +81,15 @@ export class AntigravityProgram {
   async probe(forceQuotaRefresh = false): Promise<void> {
     const env = await this.#resolveEnv()
     const { binaryPath, enabled } = this.#options.getSettings()
-    if (enabled) {
-      const program = await this.find(env)
-      const releases = this.#options.releases ?? releaseSource
-      if (releases && !this.#latestVersion) {
-        this.#latestVersion = await fetchRelease(releases).then(
-          ({ version }) => version,
-          () => null,
-        )
-      }
-      if (program.binaryPath && program.isSupported)
-        await this.#readQuota(program.binaryPath, program.version, forceQuotaRefresh)
-    } else this.#found = await glanceAtProgram(binaryPath, this.runtimes, env)
     this.#checkedAtMs = Date.now()
+    if (!enabled) {
+      this.#found = await glanceAtProgram(binaryPath, this.runtimes, env)
+      return
+    }
+    const { binaryPath: found, isSupported, version } = await this.find(env)
+    const releases = this.#options.releases ?? releaseSource
+    if (releases) this.#latestVersion ??= (await fetchRelease(releases).catch(() => null))?.version ?? null
+    if (found && isSupported) await this.#readQuota(found, version, forceQuotaRefresh)
   }
 
   async find(env: Environment): Promise<FoundProgram> {
@@ -110,7 +107,9 @@ export class AntigravityProgram {
       )
     }
     const launch = await this.#launch(base, given?.GEMINI_HOME)
-    return { ...launch, binaryPath, env: { ...launch.env, ...given } }
+    // A key that was prepared for this agent counts more than that of the settings.
+    const prepared = Object.entries(given ?? {}).filter(([name]) => preparedKeys.includes(name))
+    return { ...launch, binaryPath, env: { ...launch.env, ...Object.fromEntries(prepared) } }
   }
 
   exhaustedBucket(model: string | undefined): AntigravityQuotaBucket | undefined {

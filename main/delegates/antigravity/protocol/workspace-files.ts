@@ -9,7 +9,7 @@ const mostBytes = 256 * 1024
 /** The files that the agent reads and writes through us, rather than by itself. */
 export class WorkspaceFiles {
   readonly #cwd: string
-  /** Changes that the agent hasn't shown yet, by real path. */
+  /** Changes that the agent hasn't shown yet, by absolute path. */
   readonly #diffs = new Map<string, string>()
   /** The folders that it may touch, and whether it may only look. Those of the turn that runs. */
   limits: { readonly folders: readonly string[]; readonly readOnly: boolean }

@@ -70,7 +70,8 @@ export async function completeEfforts(
   config: AcpSessionConfig,
   configs: ModelConfigs,
 ): Promise<AcpSessionConfig> {
-  if (config.supportedEfforts.length > 0) return config
+  // Without a model of its own the session couldn't be set back.
+  if (config.supportedEfforts.length > 0 || !config.currentModel) return config
   const found = new Map<string, readonly Effort[]>()
   let hasChanged = false
   for (const model of config.models) {
@@ -85,9 +86,7 @@ export async function completeEfforts(
     if (!options) continue
     found.set(model.id, configs.remember(parseAcpConfigOptions(options, modeState(config))).supportedEfforts)
   }
-  if (hasChanged && config.currentModel) {
-    await client.setConfigOption(sessionId, 'model', config.currentModel).catch(() => {})
-  }
+  if (hasChanged) await client.setConfigOption(sessionId, 'model', config.currentModel).catch(() => {})
   if (found.size === 0) return config
   const models = config.models.map((model) => ({
     ...model,

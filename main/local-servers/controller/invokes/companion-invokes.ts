@@ -21,15 +21,19 @@ const companions: Readonly<Record<CompanionId, { server: ManagedServer; setting:
 /** Files that add to a model. DUzeze, the one of Zuzurav, has methods of its own. */
 export const companionInvokes = invokeFamily<ModelCompanionCalls, ModelDesk>({
   localModelToggleDuzeze: (desk, params) => toggle(desk, 'duzeze-mtp', params),
-  localModelDownloadDuzeze: (desk) => download(desk, 'duzeze-mtp'),
+  localModelDownloadDuzeze: (desk) => downloadCompanion(desk, 'duzeze-mtp'),
   localModelVerifyDuzeze: (desk) => verify(desk, 'duzeze-mtp'),
   localModelDeleteDuzeze: (desk) => remove(desk, 'duzeze-mtp'),
 
   localModelToggleCompanion: (desk, params) => toggle(desk, named(params), params),
-  localModelDownloadCompanion: (desk, params) => download(desk, named(params)),
+  localModelDownloadCompanion: (desk, params) => downloadCompanion(desk, named(params)),
   localModelVerifyCompanion: (desk, params) => verify(desk, named(params)),
   localModelDeleteCompanion: (desk, params) => remove(desk, named(params)),
 })
+
+const companionIds = ['duzeze-mtp', 'qwen4-mtp-q4km', 'qwen4-mmproj-bf16'] as const
+/** What was named, if it is one. */
+export const checkedCompanion = (id: unknown): CompanionId | undefined => companionIds.find((known) => known === id)
 
 const named = (params: JsonRecord): CompanionId => checked(validateQwen4CompanionPayload(params)).companionId
 
@@ -50,7 +54,7 @@ async function toggle(desk: ModelDesk, id: CompanionId, params: JsonRecord) {
   return { ok: true, prefs }
 }
 
-async function download(desk: ModelDesk, id: CompanionId) {
+export async function downloadCompanion(desk: ModelDesk, id: CompanionId) {
   const { server, setting } = companions[id]
   desk.transfers()
   await desk.ensureProbed()

@@ -7,7 +7,9 @@ import { toHardwareFitInput } from '../../fit/file-footprint.ts'
 import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
 import { isQwen4VariantId } from '../active-variants.ts'
 import type { ModelDesk } from '../model-desk.ts'
+import { noServer } from '../snapshot/variant-view.ts'
 import type { PreflightResult } from '../weight-store.ts'
+import { checkedCompanion, downloadCompanion } from './companion-invokes.ts'
 import { fetchInBackground } from './fetch-in-background.ts'
 
 /** How model files come to this computer and leave it. */
@@ -59,6 +61,9 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
 })
 
 async function startDownload(desk: ModelDesk, params: JsonRecord) {
+  // A companion that rests goes on by the same button.
+  const companion = checkedCompanion(params.variantId)
+  if (companion) return downloadCompanion(desk, companion)
   const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, servers } = desk
   const transfers = desk.transfers()
   await desk.ensureProbed()
@@ -66,7 +71,7 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
   const variantId = trimmedTextOf(params.variantId)
   const variant = variantId ? knownVariant(variantId) : activeVariant('zuzurav')
   if (variant.isCustom) throw new Error('Custom GGUF variants must be imported from a local file.')
-  if (!isQwen4VariantId(variant.id) && !hasZuzuravProgram()) throw new Error('quorlix-zuzurav-serve binary not found.')
+  if (!isQwen4VariantId(variant.id) && !hasZuzuravProgram()) throw new Error(noServer.reason)
   desk.refuseWhileBusy()
   desk.refuseMisfit(variant)
   if (variant.requiresHFToken && !transfers.hasHFToken) {

@@ -23,6 +23,7 @@ export interface SnapshotSources
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer
   readonly findReceipt: (variant: ModelVariant) => QualificationReceipt | null
+  readonly hasZuzuravProgram: boolean
 }
 
 /** Everything that pages show of the models on this computer, as it is at this moment. */
@@ -49,6 +50,7 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
       ...{ prefs, companions, status: store.getStatus(variant.id), receipt: sources.findReceipt(variant) },
       isServed: servedQwen4VariantId(paths) === variant.id,
       verdict: hardware.lastVerdict(variant),
+      hasServer: sources.hasZuzuravProgram || isQwen4VariantId(variant.id),
     }),
   )
   const idleVerifyPct = variants.find(({ id }) => id === zuzuravVariant.id)?.verifyPct ?? 0

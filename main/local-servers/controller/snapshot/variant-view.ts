@@ -12,6 +12,8 @@ export interface VariantFacts {
   readonly status: FileStatus
   /** The server of Qwen4 has found the variant's files, whoever has put them there. */
   readonly isServed: boolean
+  /** There is a program that serves such models. */
+  readonly hasServer: boolean
   /** Null until somebody has looked at the hardware. */
   readonly verdict: HardwareSupportVerdict | null
   /** What else will be loaded with a Qwen4. */
@@ -21,13 +23,13 @@ export interface VariantFacts {
 
 /** What people see of a variant in the list of models. */
 export function variantView(variant: ModelVariant, facts: VariantFacts): LocalModelVariantView {
-  const { isServed, receipt, status, verdict } = facts
+  const { hasServer, isServed, receipt, status, verdict } = facts
   const { id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB } = variant
   const { isCustom, baseVariantId, requiresHFToken, overlayKind, gpuResidentBytes, pleMmapBytes, shards } = variant
   const { downloadedBytes, error } = status
   const isFoundThere = isServed && status.state === 'not_installed'
   // The catalogue doesn't know what a file of the person's own needs.
-  const fit = isServed && isCustom ? { supported: true, reason: '' } : (verdict ?? notLookedYet)
+  const fit = isServed && isCustom ? { supported: true, reason: '' } : hasServer ? (verdict ?? notLookedYet) : noServer
   return {
     ...{ id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB },
     ...{ isCustom, baseVariantId, requiresHFToken, overlayKind, modelFamily: modelFamilyOf(variant) },
@@ -49,6 +51,7 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
   }
 }
 
+export const noServer = { supported: false, reason: 'quorlix-zuzurav-serve binary not found.' }
 const notLookedYet = { supported: false, reason: 'Checking local GPU and memory capabilities…' }
 
 /** With as long conversations as the person wants. */

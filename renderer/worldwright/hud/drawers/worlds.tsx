@@ -12,7 +12,7 @@ export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
   return (
     <Drawer hud={hud} title="Worlds">
       <Fields>
-        <Field hud={hud} field="worldName" label="World name" />
+        <Field hud={hud} field="worldName" label="World name" onEnter={create} />
         <Button label="New world" onPress={create} />
       </Fields>
       <AdvancedFields hud={hud}>
@@ -45,7 +45,7 @@ export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
       </Section>
       <Section title="Join">
         <Fields>
-          <Field hud={hud} field="invite" label="Invite or LAN IP" />
+          <Field hud={hud} field="invite" label="Invite or LAN IP" onEnter={join} />
           <Button label="Join" onPress={join} />
         </Fields>
       </Section>

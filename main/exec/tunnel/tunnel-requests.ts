@@ -1,0 +1,135 @@
+import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { frameTypes, type TunnelFrame } from './frames.ts'
+
+interface TunnelRequest {
+  readonly requestId: string | null
+  readonly head: PromiseWithResolvers<Response>
+  readonly body: ReadableStream<Uint8Array>
+  readonly bodyEnd: ReadableStreamDefaultController<Uint8Array>
+  readonly stopListening: () => void
+  hasHead: boolean
+}
+
+const longestPart = 16_384
+const lastStreamId = 0x7fff_ffff
+/** They may have no body, not even an empty one. */
+const bodilessStatus = new Set([101, 103, 204, 205, 304])
+
+/** The HTTP requests in a tunnel. Each is a stream of frames, and so is its answer. */
+export class TunnelRequests {
+  readonly #open = new Map<number, TunnelRequest>()
+  #nextId = 1
+  readonly #send: (frame: TunnelFrame) => void
+  readonly #tellCancelled: (streamId: number) => void
+
+  constructor(send: (frame: TunnelFrame) => void, tellCancelled: (streamId: number) => void) {
+    this.#send = send
+    this.#tellCancelled = tellCancelled
+  }
+
+  /** Like `fetch`. The host gets the path alone, without a query. */
+  async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+    const request = new Request(input, init)
+    const payload = new Uint8Array(await request.arrayBuffer())
+    const { headers, method, signal } = request
+    if (signal.aborted) throw new Error('Request aborted before entering Cloud GPU E2EE tunnel.')
+    const streamId = this.#nextId
+    this.#nextId = streamId === lastStreamId ? 1 : streamId + 1
+    const { head } = this.#register(streamId, headers.get('x-vx-request-id'), signal)
+    const about = { method, path: new URL(request.url).pathname, headers: Object.fromEntries(headers) }
+    const isLast = payload.length === 0
+    try {
+      this.#send({ streamId, type: frameTypes.requestHead, isLast, payload: Buffer.from(JSON.stringify(about)) })
+      for (let start = 0; start < payload.length && this.#open.has(streamId); start += longestPart) {
+        const part = payload.subarray(start, start + longestPart)
+        const isEnd = start + longestPart >= payload.length
+        this.#send({ streamId, type: frameTypes.requestBody, isLast: isEnd, payload: part })
+      }
+    } catch (error) {
+      this.#end(streamId, error)
+    }
+    return head.promise
+  }
+
+  /** False when it is none of an open request. */
+  receive({ isLast = false, payload, streamId, type }: TunnelFrame): boolean {
+    const request = this.#open.get(streamId)
+    if (!request) return false
+    if (type === frameTypes.responseHead && !request.hasHead) {
+      try {
+        request.head.resolve(readResponse(payload, request.body))
+        request.hasHead = true
+      } catch (error) {
+        this.cancel(streamId, messageOf(error)) // a header that can be none
+      }
+    } else if (type !== frameTypes.responseBody) return true
+    else if (payload.length > 0) request.bodyEnd.enqueue(Uint8Array.from(payload))
+    if (isLast) this.#end(streamId)
+    return true
+  }
+
+  /** Ends a request here and on the host. False when there is none. */
+  cancel(streamId: number, reason = 'stream_cancelled'): boolean {
+    if (!this.#open.has(streamId)) return false
+    this.#end(streamId, new Error(reason))
+    this.#tellCancelled(streamId)
+    return true
+  }
+
+  /** The latest that carries the id. */
+  cancelByRequestId(requestId: string): boolean {
+    const found = [...this.#open].findLast(([, request]) => request.requestId === requestId)
+    return found !== undefined && this.cancel(found[0])
+  }
+
+  failAll(error: Error): void {
+    for (const streamId of [...this.#open.keys()]) this.#end(streamId, error)
+  }
+
+  #register(streamId: number, requestId: string | null, signal: AbortSignal): TunnelRequest {
+    const cancel = () => void this.cancel(streamId)
+    let bodyEnd!: ReadableStreamDefaultController<Uint8Array>
+    const body = new ReadableStream<Uint8Array>({
+      start(controller) {
+        bodyEnd = controller // at once
+      },
+      cancel,
+    })
+    signal.addEventListener('abort', cancel, { once: true })
+    const request = {
+      requestId,
+      head: Promise.withResolvers<Response>(),
+      body,
+      bodyEnd,
+      stopListening: () => signal.removeEventListener('abort', cancel),
+      hasHead: false,
+    }
+    this.#open.set(streamId, request)
+    return request
+  }
+
+  /** With an error the reader learns that the answer isn't whole. */
+  #end(streamId: number, error?: unknown): void {
+    const request = this.#open.get(streamId)
+    if (!request) return
+    this.#open.delete(streamId)
+    request.stopListening()
+    const failure =
+      error ?? (request.hasHead ? undefined : new Error('The Cloud GPU host ended its answer without a head.'))
+    if (failure) request.bodyEnd.error(failure)
+    else request.bodyEnd.close()
+    request.head.reject(failure) // nothing when the head is there
+  }
+}
+
+function readResponse(payload: Uint8Array, body: ReadableStream<Uint8Array>): Response {
+  const told = parseRecord(Buffer.from(payload).toString()) ?? {}
+  const given = numberOf(told.status) ?? 0
+  const status = Number.isInteger(given) && given >= 200 && given <= 599 ? given : 200
+  const headers = Object.entries(recordOf(told.headers) ?? {}).flatMap(([name, value]): [string, string][] => {
+    const text = textOf(value)
+    return text === undefined ? [] : [[name, text]]
+  })
+  return new Response(bodilessStatus.has(status) ? null : body, { status, headers })
+}

@@ -1,0 +1,67 @@
+import type { ShellMedia } from '#platform/shell/types.ts'
+import { DEFAULT_VOICE_MODEL, DEFAULT_VOICE_NAME, type VoiceConfig } from '#shared/contracts/voice.ts'
+import type { VoiceCalls } from '#shared/ipc/calls/voice.ts'
+import { trimmedTextOf } from '#shared/json/fields.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import type { SecretSlot } from '../../host/base/secret-slot.ts'
+import type { Feature } from '../../host/feature.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
+import { ensureMicPermission, readMicPermission } from '../microphone.ts'
+import { createVoiceToken } from './session-token.ts'
+import { resolveVoiceKey, VOICE_API_KEY_SECRET_NAME } from './voice-key.ts'
+
+export interface LiveVoiceHost {
+  readonly secret: (name: string) => SecretSlot
+  readonly media: ShellMedia
+}
+
+/** Lets pages speak with the live voice service. */
+export const liveVoice = (current: () => LiveVoiceHost): Feature => ({ invokes: voiceInvokes(current) })
+
+const chosen = { model: DEFAULT_VOICE_MODEL, voiceName: DEFAULT_VOICE_NAME }
+
+const voiceInvokes = invokeFamily<VoiceCalls, LiveVoiceHost>({
+  voiceGetConfig: readConfig,
+  voiceSetApiKey(host, { apiKey }) {
+    const key = trimmedTextOf(apiKey)
+    const slot = host.secret(VOICE_API_KEY_SECRET_NAME)
+    if (key) slot.save(key)
+    else slot.clear()
+    return readConfig(host)
+  },
+  voiceClearApiKey(host) {
+    host.secret(VOICE_API_KEY_SECRET_NAME).clear()
+    return readConfig(host)
+  },
+  async voiceMintSessionToken({ media, secret }, { requestMicPermission }) {
+    // The system asks before the page does, while the person still looks here.
+    const micPermission = requestMicPermission === false ? readMicPermission(media) : await ensureMicPermission(media)
+    const { apiKey, source } = await resolveVoiceKey(secret(VOICE_API_KEY_SECRET_NAME))
+    const known = { configured: apiKey !== null, source, micPermission }
+    if (apiKey === null) {
+      const error = 'No Gemini API key found. Add one in the settings (or set GEMINI_API_KEY) to connect to Mirel.'
+      return { ok: false, error, ...known }
+    }
+    try {
+      const serviceOrigin = voiceOrigin()
+      const { name, expireTime } = await createVoiceToken({ apiKey, origin: serviceOrigin })
+      return { authToken: name, expiresAt: expireTime, serviceOrigin, ...chosen, ...known }
+    } catch (error) {
+      return { ok: false, error: messageOf(error), ...known }
+    }
+  },
+})
+
+async function readConfig({ media, secret }: LiveVoiceHost): Promise<VoiceConfig> {
+  const { apiKey, source } = await resolveVoiceKey(secret(VOICE_API_KEY_SECRET_NAME))
+  return { configured: apiKey !== null, source, ...chosen, micPermission: readMicPermission(media) }
+}
+
+/** Another service that speaks the same is named by the environment. Keys go there, so the way has to be safe. */
+function voiceOrigin(): string {
+  const named = process.env.VANTREL_VOICE_ORIGIN?.trim()
+  if (!named) return 'https://generativelanguage.googleapis.com'
+  const { hostname, origin, protocol } = new URL(named)
+  if (protocol === 'https:' || ['127.0.0.1', 'localhost', '[::1]'].includes(hostname)) return origin
+  throw new Error('VANTREL_VOICE_ORIGIN has to begin with https.')
+}

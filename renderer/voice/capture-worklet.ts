@@ -1,0 +1,28 @@
+/** Hands what the microphone hears to the page, in blocks of `blockSamples`. It runs on the browser's audio thread. */
+class Capture extends AudioWorkletProcessor {
+  readonly #blockSamples: number
+  #block: Float32Array<ArrayBuffer>
+  #filled = 0
+
+  constructor({ processorOptions }: { processorOptions: { blockSamples: number } }) {
+    super()
+    this.#blockSamples = processorOptions.blockSamples
+    this.#block = new Float32Array(this.#blockSamples)
+  }
+
+  process([input]: readonly (readonly Float32Array[])[]): boolean {
+    for (const sample of input?.[0] ?? []) {
+      this.#block[this.#filled++] = sample
+      if (this.#filled === this.#blockSamples) this.#handOver()
+    }
+    return true
+  }
+
+  #handOver() {
+    this.port.postMessage(this.#block, [this.#block.buffer])
+    this.#block = new Float32Array(this.#blockSamples)
+    this.#filled = 0
+  }
+}
+
+registerProcessor('vantrel-capture', Capture)

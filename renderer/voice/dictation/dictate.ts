@@ -1,0 +1,87 @@
+import { Effect } from 'effect'
+import { base64Encode } from '#shared/text/base64.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
+import { type Microphone, openMicrophone } from '../capture.ts'
+
+const SAMPLE_RATE = 16_000
+const CHUNK_MS = 250
+
+export interface DictationStart {
+  readonly ok: boolean
+  /** The model isn't there yet. */
+  readonly needsDownload: boolean
+  readonly error: string | null
+}
+
+export interface DictatedText {
+  readonly text: string
+  readonly error: string | null
+}
+
+/** One dictation, from the click to the text. */
+export class RunningDictation {
+  readonly #onLevel: (level: number) => void
+  readonly #dropped = new AbortController()
+  #sessionId = ''
+  #microphone: Microphone | null = null
+  /** The last one: they go in the order in which they were heard. */
+  #sent: Promise<unknown> = Promise.resolve()
+  readonly started: Promise<DictationStart>
+
+  constructor(onLevel: (level: number) => void) {
+    this.#onLevel = onLevel
+    this.started = this.#start()
+  }
+
+  /** Stops to listen and gives what was said. */
+  async finish(): Promise<DictatedText> {
+    const microphone = this.#microphone
+    if (!microphone) return { text: '', error: null }
+    this.#microphone = null
+    await microphone.stop()
+    await this.#sent
+    const answer = await Effect.runPromise(askHost('dictationStop', { sessionId: this.#sessionId }))
+    return answer.ok ? { text: answer.text, error: null } : { text: '', error: answer.error || 'Transcription failed.' }
+  }
+
+  /** Lets go of everything, also of what is only just starting. After `finish` there is nothing left. */
+  drop(): void {
+    this.#dropped.abort(new Error('The dictation was dropped.'))
+    if (this.#microphone) this.#cancel()
+    this.#microphone = null
+  }
+
+  async #start(): Promise<DictationStart> {
+    const answer = await Effect.runPromise(askHost('dictationStart', { requestMicPermission: true }))
+    if (!answer.ok) {
+      const error = answer.error || 'Could not start local dictation.'
+      return { ok: false, needsDownload: answer.needsDownload === true, error }
+    }
+    this.#sessionId = answer.sessionId
+    try {
+      this.#microphone = await openMicrophone({
+        ...{ sampleRate: SAMPLE_RATE, chunkMs: CHUNK_MS, signal: this.#dropped.signal },
+        onChunk: (samples) => this.#send(samples),
+        onLevel: this.#onLevel,
+      })
+      return { ok: true, needsDownload: false, error: null }
+    } catch (error) {
+      this.#cancel()
+      return { ok: false, needsDownload: false, error: messageOf(error) || 'Failed to capture microphone audio.' }
+    }
+  }
+
+  #send(samples: Float32Array<ArrayBuffer>) {
+    const chunk = {
+      sessionId: this.#sessionId,
+      pcmBase64: base64Encode(new Uint8Array(samples.buffer)),
+      requestPartial: this.#microphone !== null, // not for the last one
+    }
+    this.#sent = Effect.runPromise(askHost('dictationChunk', chunk))
+  }
+
+  #cancel() {
+    void Effect.runPromise(askHost('dictationCancel', { sessionId: this.#sessionId }))
+  }
+}

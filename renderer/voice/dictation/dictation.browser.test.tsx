@@ -1,0 +1,113 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { component } from '#platform/page/index.ts'
+import { show } from '#platform/page/stage.fixture.tsx'
+import { base64Decode } from '#shared/text/base64.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
+import { registerComposerBridge } from '../../session/composer-bridge.ts'
+import { hummingMicrophone } from '../microphone.fixture.ts'
+import { Dictation } from './dictation.tsx'
+
+const models = [{ id: 'cohere-transcribe-2-nano', installed: true }]
+
+/** The main process, as the page hears it. */
+function openHost({ start = async (): Promise<object> => ({ ok: true, sessionId: 'one' }) } = {}) {
+  const asked: { method: string; said: Readonly<Record<string, unknown>> }[] = []
+  const told: string[] = []
+  let listener = (_event: unknown) => {}
+  hostGlobals.__vxIdeBridge = {
+    platform: 'desktop',
+    async invokeIde(method, said = {}) {
+      asked.push({ method, said })
+      if (method === 'dictationStart') return { ok: true, ...(await start()) }
+      if (method === 'dictationStop') return { ok: true, text: ' Hello there. ' }
+      return { ok: true, status: { binaryReady: true, models, config: {} } }
+    },
+    onIdeEvent: (heard) => {
+      listener = heard
+      return () => {}
+    },
+  }
+  onTestFinished(
+    registerComposerBridge({
+      onPrefill: (text) => void told.push(text),
+      onAttachments() {},
+      onFiles() {},
+      onReturnedDraft() {},
+    }),
+  )
+  return {
+    told,
+    asked: (method: string) => asked.filter((call) => call.method === method).map(({ said }) => said),
+    tell: (event: object) => listener({ kind: 'dictation_event', event }),
+  }
+}
+
+const Stage = component<{ props: {}; model: {}; messages: {}; events: {} }>('Stage', {
+  init: () => ({}),
+  update: {},
+  view: () => (
+    <Dictation>
+      {(dictation) =>
+        dictation && (
+          <button type="button" onClick={dictation.onToggledDictation}>
+            {[dictation.voiceState, dictation.voiceNote, dictation.voiceError, dictation.voicePartial].join(' ').trim()}
+          </button>
+        )
+      }
+    </Dictation>
+  ),
+})
+const button = page.getByRole('button')
+const shown = () => expect.poll(() => button.element().textContent?.trim())
+
+test('what is said stands in the composer', async () => {
+  const microphone = hummingMicrophone()
+  const host = openHost()
+  show(Stage, {})
+  await userEvent.click(button)
+  await shown().toBe('dictating')
+  await vi.waitFor(() => expect(host.asked('dictationChunk').length).toBeGreaterThan(1))
+  const { pcmBase64, ...chunk } = host.asked('dictationChunk')[1]!
+  expect(chunk).toEqual({ sessionId: 'one', requestPartial: true })
+  const samples = new Float32Array(base64Decode(String(pcmBase64)).buffer)
+  expect(samples).toHaveLength(4000) // a quarter of a second
+  expect(Math.max(...samples)).toBeGreaterThan(0.1)
+
+  host.tell({ kind: 'partial', sessionId: 'one', text: 'Hello' })
+  await shown().toBe('dictating   Hello')
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(host.told).toEqual([' Hello there. ']))
+  await shown().toBe('off')
+  expect(microphone.isOn()).toBe(false)
+  expect(host.asked('dictationCancel')).toEqual([])
+})
+
+test('a start that is stopped at once leaves no microphone on', async () => {
+  const microphone = hummingMicrophone()
+  const ready = Promise.withResolvers<object>()
+  const host = openHost({ start: () => ready.promise })
+  show(Stage, {})
+  await userEvent.click(button)
+  await shown().toBe('dictating Starting…')
+  await userEvent.click(button)
+  await shown().toBe('off')
+  ready.resolve({ sessionId: 'late' })
+  await vi.waitFor(() => expect(host.asked('dictationCancel')).toEqual([{ sessionId: 'late' }]))
+  expect(microphone.isOn()).toBe(false)
+  expect(host.told).toEqual([])
+})
+
+test('a model that is missing is fetched first, and a failure is told', async () => {
+  const answers: object[] = [
+    { ok: false, error: 'It is missing.', needsDownload: true },
+    { ok: false, error: 'The program is broken.' },
+  ]
+  const host = openHost({ start: async () => answers.shift()! })
+  show(Stage, {})
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(host.asked('dictationDownloadModel')).toEqual([{ modelId: models[0]!.id }]))
+  await shown().toBe('off')
+  await userEvent.click(button)
+  await shown().toBe('error  The program is broken.')
+})

@@ -1,0 +1,67 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { driver, launchApp } from '#platform/shell/testing.ts'
+import type { ShellWindow } from '#platform/shell/types.ts'
+import { startGameServer } from '#test/peers/game-server.ts'
+import { startProgram } from './program.ts'
+
+const program = path.join(import.meta.dirname, '../main/program/entry/main.ts')
+
+test('the account menu opens the game, which joins a server by its address', async () => {
+  const server = await startGameServer()
+  const app = await launchApp({ script: program })
+  onTestFinished(async () => {
+    await app.close()
+    await server.close()
+  })
+  const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
+  const person = driver((await app.firstWindow()).page)
+  await person.click('[data-testid="app-account-menu-trigger"]')
+  await person.click('[data-testid="account-menu-item-worldwright"]')
+  const { page } = await opened
+  const player = driver(page)
+  await player.waitFor('.ww-name', 'Offline')
+  await player.press('4')
+  await player.press('e')
+  await player.waitFor('.ww-toast', 'Explorer placed beacon')
+
+  const worldText = `(async ({ storage }) => storage.readWorld((await storage.listWorldIds())[0]))(__VANTREL_WORLDWRIGHT_HOST__)`
+  const { snapshot } = JSON.parse(await page.run<string>(worldText))
+  const shared = await fetch(`${server.url}/api/worlds`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ snapshot }),
+  })
+  expect(shared.ok).toBe(true)
+  await player.click('[aria-label="Worlds"]')
+  await player.click('[aria-label="Invite or LAN IP"]')
+  await player.type(new URL(server.url).host)
+  await player.press('Enter')
+  await player.waitFor('.ww-name', '1 online')
+})
+
+test('what was built is still there after a crash', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'vantrel-worlds-'))
+  onTestFinished(() => rm(home, { recursive: true, maxRetries: 5 }))
+  const start = async () => {
+    const running = await startProgram(home)
+    // Only the first window can be asked from here.
+    await running.run(`void (location.href = '/worldwright/index.html')`)
+    await vi.waitFor(async () => expect(await running.run(`document.querySelector('.ww-hud') !== null`)).toBe(true))
+    return running
+  }
+  const press = (key: string) => `dispatchEvent(new KeyboardEvent('keydown', { key: '${key}' }));`
+
+  const first = await start()
+  await first.run(`void (() => { for (let piece = 0; piece < 10; piece++) { ${press('e')} } })()`)
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await first.kill()
+
+  const second = await start()
+  await second.run(`void document.querySelector('[aria-label="History"]').click()`)
+  const history = () => second.run<string>(`document.querySelector('.ww-drawer').innerText`)
+  await vi.waitFor(async () => expect((await history()).match(/placed hab_wall/g)).toHaveLength(10))
+  expect(await second.quit()).toBe(0)
+})
