@@ -16,8 +16,8 @@ test('the account menu opens the game, which joins a server by its address', asy
     await app.close()
     await server.close()
   })
-  const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
   const person = driver((await app.firstWindow()).page)
+  const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
   await person.click('[data-testid="app-account-menu-trigger"]')
   await person.click('[data-testid="account-menu-item-worldwright"]')
   const { page } = await opened
@@ -61,7 +61,10 @@ test('what was built is still there after a crash', async () => {
 
   const second = await start()
   await second.run(`void document.querySelector('[aria-label="History"]').click()`)
-  const history = () => second.run<string>(`document.querySelector('.ww-drawer').innerText`)
-  await vi.waitFor(async () => expect((await history()).match(/placed hab_wall/g)).toHaveLength(10))
+  await vi.waitFor(async () => {
+    await second.run(`void document.querySelector('.ww-drawer .ww-btn').click()`) // the whole world's
+    const history = await second.run<string>(`document.querySelector('.ww-drawer').innerText`)
+    expect(history.match(/placed hab_wall/g)).toHaveLength(10)
+  })
   expect(await second.quit()).toBe(0)
 })

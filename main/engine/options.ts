@@ -77,7 +77,7 @@ export interface LocalServerHooks {
 
 export interface AgentTavikHooks extends Pick<LocalServerHooks, 'ensureQwen4ServerBaseUrl' | 'getContextLimit'> {
   /** Which computer serves a session; null and `local` mean this one. */
-  readonly resolveInferenceRoute?: (sessionId: string) => Promise<{ readonly kind: string } | null>
+  readonly resolveInferenceRoute?: (conversationId: string) => Promise<{ readonly kind: string } | null>
 }
 
 export interface LocalFailure {

@@ -9,6 +9,8 @@ export interface HarnessHost {
   readonly resolveConversationId: (sessionId: string) => string | null
   /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
   readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
+  /** Not null: on another computer, where none of the files is that this one knows. */
+  readonly getSessionRemoteExecution?: (sessionId: string) => object | null
   /** Where the host keeps its files, if not in the usual places. */
   readonly paths: {
     readonly sessions?: string

@@ -3,7 +3,7 @@ import type { MenuItem } from '#platform/shell/types.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { EngineHostEvent } from './ipc/host-event.ts'
 import type { Invokes } from './ipc/invoke-family.ts'
-import type { InferenceTelemetry, StreamProgress } from './ipc/telemetry.ts'
+import type { InferenceTelemetry, RouteTelemetry, StreamProgress } from './ipc/telemetry.ts'
 
 /**
  * What a part of the program brings to the main process, and what it wants to hear of. `Host` is what its plugins need of
@@ -26,6 +26,8 @@ export interface Feature<Host = unknown> {
   onTelemetry?(request: InferenceTelemetry): void
   /** A local model is just answering. */
   onStreamProgress?(progress: StreamProgress): void
+  /** Requests are answered there from now on. */
+  onInferenceRoute?(route: RouteTelemetry): void
   /** A person comes back to a window. */
   onFocus?(): void
   /** Keeps the computer awake. */

@@ -74,6 +74,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
       folder: path.join(places.homeDir, '.vantrel', 'desktop', 'remote-infer'),
       sealingKey: () => localKeys?.deriveStoreKey('remote-infer/infer-grants.json'),
       runTailscaleStatusJson: world.runTailscaleStatusJson,
+      onRouteTelemetry: (route) => current().features.tell('onInferenceRoute', route),
       connectTunnel: async (...asked) => (await import('../exec/tunnel/connect-tunnel.ts')).connectTunnel(...asked),
     },
     current,

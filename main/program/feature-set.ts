@@ -9,7 +9,7 @@ import type { Invokes } from '../host/ipc/invoke-family.ts'
 export type ProgramFeature = Feature<PluginHost>
 
 /** What features hear of, each with what it is told. */
-type Listener = 'onEngineEvent' | 'onPrefsChange' | 'onTelemetry' | 'onStreamProgress' | 'onFocus'
+type Listener = 'onEngineEvent' | 'onPrefsChange' | 'onTelemetry' | 'onStreamProgress' | 'onInferenceRoute' | 'onFocus'
 
 const longestGoodbyeMs = 5000
 

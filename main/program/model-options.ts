@@ -97,6 +97,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
       TavikLocalProvider({
         ...watched(host),
         ...hooks,
+        onRouteTelemetry: (route) => current().features.tell('onInferenceRoute', route),
         resolveInferenceRoute: (sessionId) => router.resolveInferenceRoute(host.resolveConversationId(sessionId) ?? ''),
         getContextLimit: () => router.latestRoute?.contextLimit ?? hooks.getQwen4ContextLimit(),
         isVisionReady: () => router.latestRoute?.visionReady ?? qwen4.isVisionReady(),

@@ -57,6 +57,7 @@ export async function startChatModelPeer(options: ChatModelOptions) {
       sendJson(response, status, { error: { message } })
     }
     if (options.routes && route in options.routes) return sendJson(response, 200, options.routes[route])
+    if (route === readsAhead) return sendJson(response, 200, {})
     if (specialties.includes(route)) return sendJson(response, 404, {})
     if (!/^POST .*\/chat\/completions$/.test(route)) return refuse(404, 'Unknown route.')
     if (options.apiKey && incoming.headers.authorization !== `Bearer ${options.apiKey}`)
@@ -96,6 +97,9 @@ export async function startChatModelPeer(options: ChatModelOptions) {
     },
   }
 }
+
+/** Nothing that a person would notice. */
+const readsAhead = 'POST /v1/prefix/prewarm'
 
 /** What only some servers have, so that every client must do without. */
 const specialties = [

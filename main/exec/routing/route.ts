@@ -1,3 +1,5 @@
+import type { InferenceLocation, RouteTelemetry } from '../../host/ipc/telemetry.ts'
+
 /** Another computer that answers the requests of a session: one of the person's own, or a rented one. */
 export interface InferenceRoute {
   /** A route of kind `local` leads nowhere else. */
@@ -19,12 +21,12 @@ export interface InferenceRoute {
   readonly contextLimit: number
   readonly visionReady: boolean
   readonly mtpActive: boolean
-  readonly backend: 'cuda' | 'metal' | 'unknown'
+  readonly backend: NonNullable<RouteTelemetry['backend']>
   readonly gpuName?: string
   readonly rttMs?: number
   /** The host promises to keep nothing. */
   readonly zdr?: boolean
-  readonly attestationKind?: 'none' | 'tdx' | 'sev_snp' | 'nvidia_cc'
+  readonly attestationKind?: RouteTelemetry['attestationKind']
   readonly secretEgressPolicy: 'scrub_secrets' | 'raw_owner_only'
   readonly failoverPolicy: 'ask' | 'fallback_local' | 'fail_closed'
   readonly signRequest?: SignRequest
@@ -38,8 +40,6 @@ export interface InferenceRoute {
 export const hostNotReachable = (host: string): string =>
   `Selected remote Agent Tavik inference host "${host}" is not reachable on Tailscale.`
 
-export type InferenceLocation = 'local' | 'remote_tailnet' | 'cloud_e2ee_tunnel' | 'cloud_https_pinned'
-
 /** Proves to the host who asks. The headers go with the request. */
 export type SignRequest = (
   method: string,
@@ -47,17 +47,6 @@ export type SignRequest = (
   body: string,
   requestId?: string,
 ) => Promise<{ readonly requestId: string; readonly headers: Readonly<Record<string, string>> }>
-
-/** Where a request was answered, for those who show it. */
-export interface RouteTelemetry
-  extends Partial<Pick<InferenceRoute, 'backend' | 'gpuName' | 'zdr' | 'attestationKind' | 'rttMs'>> {
-  readonly sessionId?: string
-  readonly location: InferenceLocation
-  readonly hostId: string
-  readonly hostLabel: string
-  readonly queuePosition?: number
-  readonly scrubbedSecretsCount?: number
-}
 
 /** Null is this computer. */
 export function locationOf(route: InferenceRoute | null): RouteTelemetry {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { RouteTelemetry } from '../../host/ipc/telemetry.ts'
 import type { ConnectTunnel } from '../tunnel/transport.ts'
 import { claimDirectHttpsEndpoint, claimTunnelInvite, type PinnedEndpoint } from './cloud-claims.ts'
 import { CloudConnections } from './cloud-connections.ts'
@@ -9,7 +10,7 @@ import { findHostByTarget } from './find-host.ts'
 import type { FleetHost } from './fleet-hosts.ts'
 import type { CloudGpuSummary, RemoteInferHost } from './hosts.ts'
 import { type RemoteClientOptions, RemoteQwen4Client, type RouteSession } from './remote-client.ts'
-import { hostNotReachable, type InferenceRoute, locationOf, type RouteTelemetry } from './route.ts'
+import { hostNotReachable, type InferenceRoute, locationOf } from './route.ts'
 
 export interface SplitRouterOptions extends RemoteClientOptions {
   readonly getPrefs: () => Readonly<DesktopPrefs>

@@ -47,11 +47,16 @@ export interface CoworkVmsOptions {
   readonly machine?: HostMachine
 }
 
+/** Of the engine host. Subagents belong to the conversation of their session. */
+interface ToolHost {
+  readonly resolveConversationId: (sessionId: string) => string | null
+}
+
 const ports = { tools: 10_420, egress: 10_421 } as const
 const mountTag = 'vx_workspace'
 
 /** Gives agent sessions virtual machines of their own, in which their tools work on a copy of the project. */
-export class CoworkVms implements Feature {
+export class CoworkVms implements Feature<ToolHost> {
   readonly #options: CoworkVmsOptions
   readonly #homeDir: string
   readonly #rootDir: string
@@ -64,9 +69,16 @@ export class CoworkVms implements Feature {
     this.#rootDir = path.resolve(process.env.VX_COWORK_VM_DIR?.trim() || path.join(this.#homeDir, '.vantrel', 'vm'))
   }
 
-  async plugins(): Promise<readonly EnginePlugin[]> {
+  async plugins({ resolveConversationId }: ToolHost): Promise<readonly EnginePlugin[]> {
     const { CoworkVmTools } = await import('./guest-tools.ts')
-    return [CoworkVmTools((sessionId) => this.getSessionVm(sessionId))]
+    const machineOf = (sessionId: string) => {
+      const own = this.getSessionVm(sessionId)
+      if (own || this.#running.size === 0) return own
+      const conversation = resolveConversationId(sessionId)
+      if (!conversation) return undefined
+      return this.#running.values().find((other) => conversation === resolveConversationId(other.sessionId))
+    }
+    return [CoworkVmTools(machineOf)]
   }
 
   inspectReadiness(): CoworkVmReadiness {

@@ -162,15 +162,8 @@ export class MaskedWorkspace {
   }
 }
 
-/** Of the link itself, if it is one. */
-async function statsOf(file: string) {
-  try {
-    return await lstat(file)
-  } catch (error) {
-    if (isErrorOf(error, 'ENOENT')) return undefined
-    throw error
-  }
-}
+/** Of the link itself, if it is one. What can't be reached counts as missing. */
+const statsOf = (file: string) => lstat(file).catch(() => undefined)
 
 /** The machine may put a link in the place of a file at any time. */
 async function readWithoutLinks(file: string): Promise<{ readonly content: Buffer; readonly mode: number }> {

@@ -67,14 +67,15 @@ async function notesOn(scene: CallScene, event: EndedCall, signal: AbortSignal):
   let hasMutated = false
   if (outcome === 'passed') {
     const isRead = tool === 'read' || tool === 'read_pdf'
-    if (isRead) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false)
-    for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
+    if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false)
+    if (scene.isRemote && targets.length > 0) Object.assign(state.receipts, { hasEdited: true, editedAfterTest: true })
+    else for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
     hasMutated = targets.length > 0
   }
   if (isShellTool(tool)) {
-    notes.push(...(await scrubPlantedFiles(scene)))
+    if (!scene.isRemote) notes.push(...(await scrubPlantedFiles(scene)))
     const command = firstText(input, 'command')
-    hasMutated = (await changedFiles(scene, command, outcome)).length > 0
+    hasMutated = !scene.isRemote && (await changedFiles(scene, command, outcome)).length > 0
     // One that fails without a result was never run.
     if (outcome !== 'open' && event.result) await noteCommand(scene, command, outcome === 'passed', hasMutated)
   }
@@ -99,7 +100,7 @@ async function pdfSummary(scene: CallScene, { input, result, tool }: EndedCall):
   const { pdf } = scene.harness.neighbours
   const parts = typeof result?.content === 'object' ? result.content : []
   const isPdf = parts.some((part) => part.type === 'file' && part.mime.toLowerCase() === 'application/pdf')
-  if (!pdf || tool !== 'read' || !isPdf || scene.container) return []
+  if (!pdf || tool !== 'read' || !isPdf || scene.container || scene.isRemote) return []
   const summary = await helping('summarizePdf', () => pdf.summarize(placeOf(scene, pathArgument(input)), pdfLimits))
   return summary ? [summary] : []
 }

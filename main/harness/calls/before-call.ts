@@ -37,7 +37,7 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   if (worktree) yield* Effect.promise(() => moveIntoWorktree(event, worktree))
   if (goesThroughGateway(scene, event)) return countStep(scene)
 
-  if (!scene.container) {
+  if (!scene.container && !scene.isRemote) {
     yield* refuseFor(yield* Effect.promise(() => fileRefusal(scene, event)))
     yield* Effect.promise(() => readPdfAsText(scene, event))
   }
@@ -47,8 +47,10 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   yield* refuseFor(repeatRefusal(scene, event))
 
   if (event.tool === 'subagent') yield* prepareSubagent(scene, event)
-  yield* Effect.promise(() => rememberFiles(scene, event))
-  yield* lockFiles(scene, event)
+  if (!scene.isRemote) {
+    yield* Effect.promise(() => rememberFiles(scene, event))
+    yield* lockFiles(scene, event)
+  }
   if (scene.container) yield* enterContainer(event)
 })
 

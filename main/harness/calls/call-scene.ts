@@ -22,6 +22,8 @@ export interface CallScene extends ProviderAndContext {
   readonly roleTools: readonly string[] | undefined
   /** Null: on this computer. */
   readonly container: ContainerBinding | null
+  /** The files that it works with lie on another computer. */
+  readonly isRemote: boolean
   /** Equal for all calls of one answer: together they are one step. */
   readonly stepKey: string
 }
@@ -38,6 +40,7 @@ export function callScene(
     ...{ harness, sessionId: sessionID, facts, state, role },
     roleTools: toolsOfRole(role),
     container: harness.host.getSessionContainer(sessionID),
+    isRemote: Boolean(harness.host.getSessionRemoteExecution?.(sessionID)),
     stepKey: messageID ? `msg:${messageID}` : `ctx:${state.contextTurnCount}`,
   }
 }

@@ -31,3 +31,21 @@ export interface StreamProgress {
   readonly latestPiece: string
   readonly atMs: number
 }
+
+export type InferenceLocation = 'local' | 'remote_tailnet' | 'cloud_e2ee_tunnel' | 'cloud_https_pinned'
+
+/** Where requests are answered, for those who show it. */
+export interface RouteTelemetry {
+  readonly sessionId?: string
+  readonly location: InferenceLocation
+  readonly hostId: string
+  readonly hostLabel: string
+  readonly backend?: 'cuda' | 'metal' | 'unknown'
+  readonly gpuName?: string
+  readonly rttMs?: number
+  /** The host promises to keep nothing. */
+  readonly zdr?: boolean
+  readonly attestationKind?: 'none' | 'tdx' | 'sev_snp' | 'nvidia_cc'
+  readonly queuePosition?: number
+  readonly scrubbedSecretsCount?: number
+}

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { isErgoLocalModelId, isErgoRemoteModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
-import { resolveQwen4EndpointUrls } from '../../local-servers/protocol/endpoint-urls.ts'
+import { resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
 import type { TurnStatus } from '../kit/callbacks.ts'
 import {
   type ShapeOptions,

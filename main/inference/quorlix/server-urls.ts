@@ -1,4 +1,4 @@
-import { chatCompletionsPath } from '../../local-servers/protocol/endpoint-urls.ts'
+import { chatCompletionsPath } from '../../exec/routing/endpoint-urls.ts'
 
 /** Where the chat completions of a server on this computer are. Fails for every other computer. */
 export function assertQuorlixLoopbackUrl(base: string): string {

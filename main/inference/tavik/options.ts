@@ -1,4 +1,5 @@
-import type { InferenceRoute, RouteTelemetry } from '../../exec/routing/route.ts'
+import type { InferenceRoute } from '../../exec/routing/route.ts'
+import type { RouteTelemetry } from '../../host/ipc/telemetry.ts'
 import type { ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
 import type { ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import type { ThinkingCap } from './thinking-budget.ts'

@@ -7,6 +7,9 @@ import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { openDesktopStore } from '../../host/base/settings/desktop-store.ts'
 import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
 import { hardwareReport } from '../../models/hardware/hardware-report.ts'
+import { openModelLibrary } from '../../models/model-library.ts'
+import { ModelPlaces } from '../../models/store/stored-model.ts'
+import { writeVerifiedManifest } from '../../models/store/verified-manifest.ts'
 import { findFreeLocalPort } from '../../support/free-port.ts'
 import { createStopOtherServers } from '../exclusivity.ts'
 import { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
@@ -15,7 +18,6 @@ import { QuorlixLocalModelManager } from '../zuzurav/local-model-manager.ts'
 import { QuorlixProcessSupervisor } from '../zuzurav/process-supervisor.ts'
 import { KnownHardware } from './known-hardware.ts'
 import { LocalModelController } from './local-model-controller.ts'
-import { ModelFolder } from './model-folder.ts'
 import type { ModelTransfers } from './weight-store.ts'
 import { ZuzuravServer } from './zuzurav-server.ts'
 
@@ -45,8 +47,9 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
   const settings = openDesktopStore(':memory:')
   settings.savePrefs({ localModelPrewarm: false, ...prefs })
   const getPrefs = () => settings.getPrefs()
-  const folder = new ModelFolder(path.join(homeDir, 'models'))
-  const store = transfers ? Object.assign(folder, { transfers: { ...noTransfers, ...transfers } }) : folder
+  const secret = () => ({ load: () => null, save() {}, clear() {} })
+  const { store, swarm } = openModelLibrary({ places, getPrefs, secret, warn() {} })
+  Object.assign(store.transfers, transfers)
   const machine = { places, binaryPath: qwen4Program, systemRamMB: 131_072, freeDiskBytes: 0 }
   const found = { ok: true, backend: 'cuda', gpuVramTotalMB: vramGB * 1024, probeError: null } as const
   const hardware = new KnownHardware(async () => hardwareReport(machine, found))
@@ -67,7 +70,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
   const pushed: LocalModelSnapshot[] = []
   const turn = { isActive: false }
   const models = new LocalModelController({
-    ...{ store, hardware, qwen4, zuzurav, getPrefs, logger },
+    ...{ store, swarm, hardware, qwen4, zuzurav, getPrefs, logger },
     stopOthers: createStopOtherServers({
       zuzurav: () => zuzurav.stop(),
       qwen4: () => qwen4.stop(),
@@ -98,16 +101,13 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
       writeFileSync(place, 'model')
       truncateSync(place, size)
     },
+    /** The same for a Zuzurav, with what a check leaves beside it. */
+    async putZuzurav() {
+      const model = new ModelPlaces(store.rootDir).variant('zuzurav-2-mini')
+      this.putFile(path.relative(homeDir, model.files[0]!.path), model.expectedBytes)
+      await writeVerifiedManifest(model, ['0'])
+    },
   }
 }
 
 const logger = { info() {}, warn() {} }
-
-const nothing = async () => {}
-const noTransfers: ModelTransfers = {
-  ...{ isBusy: () => false, progress: null, on() {}, hasHFToken: false, setHFToken() {}, clearHFToken() {} },
-  ...{ download: nothing, downloadCompanion: nothing, pause: nothing, cancel: nothing },
-  ...{ verifyVariant: nothing, verifyCompanion: nothing, deleteVariant: nothing, deleteCompanion: nothing },
-  importCustomModel: async () => ({ model_id: 'qwen4-35b-a3b-custom' }),
-  preflightHuggingFaceUrl: async () => ({ ok: false, message: 'Not found.' }),
-}

@@ -9,7 +9,7 @@ const q8 = 'qwen4-35b-a3b-q8_0'
 const q4 = 'qwen4-35b-a3b-q4km'
 
 test('a model is there once its file is, and one server runs at a time', async () => {
-  const { models, invoke, putFile, pushed, settings, states } = await startController()
+  const { models, invoke, putFile, putZuzurav, pushed, settings, states } = await startController()
   expect(models.buildSnapshot()).toMatchObject({
     hardware: { probed: false, verdict: 'LM_HW_NO_GPU', recommendedCtx: 32_768 },
     qwen4: { installed: false },
@@ -18,7 +18,7 @@ test('a model is there once its file is, and one server runs at a time', async (
   putFile(`${qwen4Folder}/anything.gguf`)
   await models.lookAgain()
   expect(pushed.at(-1)).toMatchObject({ qwen4: { installed: true, server: { state: 'idle' } } })
-  putFile('models/zuzurav-2-mini/Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768)
+  await putZuzurav()
   const { snapshot } = await invoke('localModelServerStart')
   expect(snapshot).toMatchObject({
     hardware: { probed: true, supported: true, backend: 'cuda' },
@@ -33,7 +33,6 @@ test('a model is there once its file is, and one server runs at a time', async (
     ok: false,
     error: 'Unknown local model variant: zuzurav-3',
   })
-  expect((await invoke('localModelStartDownload')).error).toContain('Put a GGUF file into')
 })
 
 test('a variant that fails its test makes way for the last one that passed', async () => {
@@ -159,10 +158,10 @@ test('a companion goes while its server is stopped', async () => {
 test('a small model answers until the large one is here and nobody is disturbed', async () => {
   const large = Promise.withResolvers<void>()
   let download = () => large.promise
-  const { invoke, models, putFile, pushed, states, turn } = await startController({
+  const { invoke, models, putFile, putZuzurav, pushed, states, turn } = await startController({
     transfers: { download: () => download() },
   })
-  putFile('models/zuzurav-2-mini/Zuzurav-2-Mini-IQ4_NL.gguf', 17_627_940_768)
+  await putZuzurav()
   await invoke('localModelStartBootstrap', { targetVariantId: q8 })
   const text = () => models.buildSnapshot().bootstrap?.statusText
   await expect.poll(text).toBe('Ready now (Starter) · Upgrading to Qwen4 35B-A3B…')

@@ -84,10 +84,10 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     const { pages, qwen4, store, swarm, zuzurav } = this.#desk
     qwen4.onStartupStatusChange(() => (qwen4.getStartupStatus() ? pages.soon() : pages.now()))
     zuzurav.manager.supervisor.on('state', () => pages.now())
-    store.transfers?.on('progress', () => pages.soon())
-    store.transfers?.on('status-change', () => pages.now())
-    store.transfers?.on('companion-change', () => pages.now())
-    swarm?.on('change', () => pages.soon())
+    store.transfers.on('progress', () => pages.soon())
+    store.transfers.on('status-change', () => pages.now())
+    store.transfers.on('companion-change', () => pages.now())
+    swarm.on('change', () => pages.soon())
   }
 
   async plugins(host: Pick<SwarmAgentToolsOptions, 'getCwd'>): Promise<readonly EnginePlugin[]> {
@@ -104,7 +104,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
 
   /** Nobody waits for what others get from here. */
   start(): void {
-    this.#desk.swarm?.start()
+    this.#desk.swarm.start()
   }
 
   /** Every answer shows how things stand after it. */
@@ -159,7 +159,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     const { inBackground, pages, servers, swarm } = this.#desk
     const differ = (...names: readonly (keyof DesktopPrefs)[]) => names.some((name) => before[name] !== after[name])
     if (differ(...shownSettings)) pages.now()
-    if (differ(...swarmSettings)) swarm?.refresh()
+    if (differ(...swarmSettings)) swarm.refresh()
 
     const reason = 'local model setting change'
     if (differ('localModelContextTokens', 'localModelDuzezeEnabled')) {
@@ -205,7 +205,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     const { bootstrap, pages, store, swarm } = this.#desk
     pages.dispose()
     bootstrap.dispose()
-    await Promise.all([store.transfers?.pause(), swarm?.close()])
+    await Promise.all([store.transfers.pause(), swarm.close()])
   }
 }
 

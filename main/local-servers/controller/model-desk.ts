@@ -17,11 +17,11 @@ import { ModelServers, serverOfModel } from './model-servers.ts'
 import { buildLocalModelSnapshot } from './snapshot/snapshot.ts'
 import { ThrottledPush } from './throttled-push.ts'
 import { VerifiedModels } from './verified-models.ts'
-import type { ModelTransfers, WeightStore } from './weight-store.ts'
+import type { ManagedStore } from './weight-store.ts'
 import type { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface LocalModelOptions {
-  readonly store: WeightStore
+  readonly store: ManagedStore
   readonly hardware: KnownHardware
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer
@@ -36,7 +36,7 @@ export interface LocalModelOptions {
   readonly desktop: DesktopActions
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
   /** Fetches models from other people and shares them. */
-  readonly swarm?: ModelSwarm
+  readonly swarm: ModelSwarm
   /** With it agents can watch and steer that, too. */
   readonly callHostTool?: SwarmAgentToolsOptions['callHostTool']
 }
@@ -71,7 +71,7 @@ export function createModelDesk(options: LocalModelOptions) {
       telemetry: last.telemetry,
       bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
       rollbackNotice: verified.rollbackNotice,
-      swarmSeeding: swarm?.getSnapshot(),
+      swarmSeeding: swarm.getSnapshot(),
       hasZuzuravProgram: hasZuzuravProgram(),
     })
 
@@ -86,20 +86,14 @@ export function createModelDesk(options: LocalModelOptions) {
     await firstLook
   }
 
-  /** For methods that can't do without. */
-  function transfers(): ModelTransfers {
-    if (store.transfers) return store.transfers
-    const folder = qwen4.resolvePaths().modelDir ?? store.rootDir
-    throw new Error(`Vantrel can't fetch or change model files yet. Put a GGUF file into ${folder} yourself.`)
-  }
-
   /** The server of the model that the person uses. */
   const chosenServer = () => serverOfModel(getPrefs().selectedModel)
   const chosenQwen4 = () => activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)
 
   return {
     ...options,
-    ...{ servers, verified, bootstrap, pages, last, buildSnapshot, ensureProbed, transfers, chosenServer },
+    transfers: store.transfers,
+    ...{ servers, verified, bootstrap, pages, last, buildSnapshot, ensureProbed, chosenServer },
 
     /** The active variant of a server, of the chosen model's when none is named. */
     activeVariant: (server = chosenServer()): ModelVariant =>
@@ -116,7 +110,7 @@ export function createModelDesk(options: LocalModelOptions) {
       store.isInstalled(id) || servedQwen4VariantId(qwen4.resolvePaths()) === id,
 
     refuseWhileBusy(): void {
-      if (!transfers().isBusy() && !bootstrap.isRunning) return
+      if (!store.transfers.isBusy() && !bootstrap.isRunning) return
       throw new Error('A local model download or verification is already in progress.')
     },
 

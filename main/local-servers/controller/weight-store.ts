@@ -7,8 +7,11 @@ export interface WeightStore extends ModelStore {
   readonly rootDir: string
   getStatus(variantId: string): FileStatus
   getCompanionStatus(companionId: string): FileStatus
-  /** Absent while people can only put files there themselves. */
-  readonly transfers?: ModelTransfers
+}
+
+/** The same with all that changes them. */
+export interface ManagedStore extends WeightStore {
+  readonly transfers: ModelTransfers
 }
 
 /** How far a variant or companion is on this computer. */

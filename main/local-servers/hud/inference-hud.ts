@@ -58,6 +58,7 @@ export function inferenceHud(options: HudOptions, current: () => InferenceHudHos
   })
 
   return {
+    onInferenceRoute: (route) => hub.setRemoteInferenceRoute(route),
     invokes: answers(current),
     onEngineEvent: (event) => hub.recordEngineEvent(event),
     onStreamProgress: (progress) => hub.recordStreamProgress(progress),

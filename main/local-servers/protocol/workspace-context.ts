@@ -1,7 +1,7 @@
 import { engineNames } from '#platform/engine/index.ts'
 import { sha256Hex } from '#shared/crypto/sha256.ts'
+import { type EndpointPolicy, resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
 import type { SignRequest } from '../../exec/routing/route.ts'
-import { type EndpointPolicy, resolveQwen4EndpointUrls } from './endpoint-urls.ts'
 import {
   buildWorkspaceContextPayload,
   type CompletedToolCall,

@@ -69,8 +69,13 @@ export const accountInvokes = invokeFamily<AccountCalls, DesktopRuntime>({
   cloudApi: answered({
     failure: 'Cloud API request failed.',
     signedOut: { ok: false, status: 401, error: notLoggedIn },
-    handle: ({ authManager }, { httpMethod, path, payload }) =>
-      authManager.cloudApiRequest(textOf(httpMethod) ?? 'GET', textOf(path) ?? '', recordOf(payload)),
+    handle: ({ authManager }, { httpMethod, idempotencyKey, path, payload }) =>
+      authManager.cloudApiRequest(
+        textOf(httpMethod) ?? 'GET',
+        textOf(path) ?? '',
+        recordOf(payload),
+        textOf(idempotencyKey),
+      ),
   }),
 })
 

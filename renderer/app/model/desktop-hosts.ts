@@ -36,7 +36,7 @@ export function normalizeDesktopHostRecord(value: unknown): DesktopHost | null {
   if (!id) return null
 
   const hostname = textOf(host.hostname)?.trim() ?? ''
-  const grantEnds = listOf(live.activeGrants, (grant) => positiveOf(recordOf(grant)?.expiresAtMs))
+  const grantEnds = listOf(live.activeGrants, (grant) => positiveOf(recordOf(grant)?.expiresMs ?? recordOf(grant)?.expiresAtMs))
   const current = {
     nearestGrantExpiresAtMs: grantEnds.length > 0 ? Math.min(...grantEnds) : undefined,
     drainState: trimmedTextOf(live.drainState) ?? trimmedTextOf(host.drainState),

@@ -10,6 +10,7 @@ import { VXComposer } from '../../composer/composer.tsx'
 import type { PageCommand } from '../../composer/model.ts'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
 import { Dictation } from '../../voice/dictation/dictation.tsx'
+import { LiveVoice } from '../../voice/live/live-voice.tsx'
 import { readPrompt } from '../transcript/prompt-parts.ts'
 import { mentionSources } from './mention-sources.ts'
 
@@ -25,54 +26,58 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
   const { authState, selectedModel, streaming } = model
   const localOnly = authState === 'local_only'
   return (
-    <Dictation>
-      {(dictation) => (
-        <VXComposer
-          key={model.accountGen}
-          {...dictation}
-          {...mentionSources(model)}
-          sessionId={model.conversationId}
-          chatGen={model.chatGen}
-          draftKey={String(model.accountGen)}
-          // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
-          editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
-          autoFocus
-          promptHistory={promptHistory(model.messages)}
-          running={streaming}
-          dispatchMode={model.composerDispatchMode}
-          queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
-          submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
-          sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
-          attachDisabledReason={
-            modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
-          }
-          canReadPages={authState === 'signed_in'}
-          allowFolderAttach={desktop}
-          showModeSwitcher={desktop}
-          vantrelMode={localOnly ? 'local' : 'cloud'}
-          ariaLabel="Message"
-          testId="app-composer-bar"
-          textareaTestId="app-input"
-          sendAriaLabel="Submit"
-          sendTestId="app-submit"
-          stopAriaLabel="Stop"
-          stopTestId="app-stop"
-          onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
-          onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
-          onStopped={() => onMessage(AppMsg.Interrupt())}
-          onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
-          onRequestedRemoveQueued={({ id }) => onMessage(AppMsg.RequestedRemoveQueued({ id }))}
-          onSavedQueuedEdit={({ prompt, ...edit }) => onMessage(AppMsg.SavedQueuedEdit({ ...edit, text: prompt }))}
-          onExecutedSlashCommand={({ command, args }) => onCommand(command, args.trim())}
-          onChangedModel={(chosen) => onMessage(AppMsg.SettingsSelectedModel(chosen))}
-          onChangedVantrelMode={({ mode }) => {
-            if (mode === 'local') onMessage(AppMsg.LoginClickedUseLocally())
-            else if (localOnly) onMessage(AppMsg.RequestedSignInFromLocalOnly())
-          }}
-          onRequestedOpenEnvironments={() => onMessage(AppMsg.RequestedPickCwd())}
-        />
+    <LiveVoice model={model} onMessaged={({ message }) => onMessage(message)}>
+      {(live) => (
+        <Dictation>
+          {(dictation) => (
+            <VXComposer
+              key={model.accountGen}
+              {...(dictation ?? live)}
+              {...mentionSources(model)}
+              sessionId={model.conversationId}
+              chatGen={model.chatGen}
+              draftKey={String(model.accountGen)}
+              // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
+              editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
+              autoFocus
+              promptHistory={promptHistory(model.messages)}
+              running={streaming}
+              dispatchMode={model.composerDispatchMode}
+              queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
+              submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
+              sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
+              attachDisabledReason={
+                modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
+              }
+              canReadPages={authState === 'signed_in'}
+              allowFolderAttach={desktop}
+              showModeSwitcher={desktop}
+              vantrelMode={localOnly ? 'local' : 'cloud'}
+              ariaLabel="Message"
+              testId="app-composer-bar"
+              textareaTestId="app-input"
+              sendAriaLabel="Submit"
+              sendTestId="app-submit"
+              stopAriaLabel="Stop"
+              stopTestId="app-stop"
+              onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
+              onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
+              onStopped={() => onMessage(AppMsg.Interrupt())}
+              onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
+              onRequestedRemoveQueued={({ id }) => onMessage(AppMsg.RequestedRemoveQueued({ id }))}
+              onSavedQueuedEdit={({ prompt, ...edit }) => onMessage(AppMsg.SavedQueuedEdit({ ...edit, text: prompt }))}
+              onExecutedSlashCommand={({ command, args }) => onCommand(command, args.trim())}
+              onChangedModel={(chosen) => onMessage(AppMsg.SettingsSelectedModel(chosen))}
+              onChangedVantrelMode={({ mode }) => {
+                if (mode === 'local') onMessage(AppMsg.LoginClickedUseLocally())
+                else if (localOnly) onMessage(AppMsg.RequestedSignInFromLocalOnly())
+              }}
+              onRequestedOpenEnvironments={() => onMessage(AppMsg.RequestedPickCwd())}
+            />
+          )}
+        </Dictation>
       )}
-    </Dictation>
+    </LiveVoice>
   )
 }
 

@@ -3,7 +3,7 @@ import { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { base64Encode } from '#shared/text/base64.ts'
 import { formatByteSize } from '#shared/text/format.ts'
-import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import { MOST_FILES } from '../model.ts'
 import { classifyAttachmentFile } from './classify-file.ts'
 import { couldNotAttach, type Intake, readFiles } from './read-files.ts'
@@ -57,7 +57,7 @@ function encodingOf([first, second]: Uint8Array): string {
 
 /** A page of the web lets the cloud read the file. Null where nobody does; a text says why the cloud refuses it. */
 async function upload(file: File, sessionId: string): Promise<FileAttachment | string | null> {
-  if (!sessionId || getIdeBridge()) return null
+  if (!sessionId || hasDesktopBridge()) return null
   const body = new FormData()
   body.append('file', file)
   const path = `/api/sessions/${encodeURIComponent(sessionId)}/uploads`

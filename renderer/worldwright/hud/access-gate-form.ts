@@ -3,6 +3,7 @@ import type { AccessGate, WorldManifest } from '../world/model.ts'
 import type { TypedTexts } from './hud-model.ts'
 
 type Mode = AccessGate['mode']
+type GateTexts = Pick<TypedTexts, 'gateTarget' | 'gateTier' | 'gateHandles'>
 
 export const gateOf = ({ accessGate }: WorldManifest): AccessGate => accessGate ?? defaultAccessGate
 
@@ -18,7 +19,7 @@ export function gateWithMode(gate: AccessGate, mode: Mode): AccessGate {
 }
 
 /** An empty field leaves the gate's own value. */
-export function gateFromTexts(gate: AccessGate, texts: TypedTexts): AccessGate {
+export function gateFromTexts(gate: AccessGate, texts: GateTexts): AccessGate {
   const channelOrCourseId = texts.gateTarget.trim() || gate.channelOrCourseId
   const requiredTier = texts.gateTier.trim() || gate.requiredTier
   const handles = texts.gateHandles.split(/[\s,]+/).filter(Boolean)

@@ -1,12 +1,14 @@
 import type { WorldSchedule } from '../world/model.ts'
 import { parseClockMinutes } from '../world/open-hours.ts'
 import { isValidTimeZone } from '../world/time-zone.ts'
-import type { HudModel } from './hud-model.ts'
+import type { TypedTexts } from './hud-model.ts'
+
+type Hours = Pick<TypedTexts, 'opensAt' | 'closesAt' | 'timeZone' | 'warningMinutes'>
 
 const LONGEST_WARNING = 120
 
 /** The hours that the form describes; nothing when they can't be kept. */
-export function scheduleFromForm({ texts, openDays }: Pick<HudModel, 'texts' | 'openDays'>): WorldSchedule | undefined {
+export function scheduleFromForm(texts: Hours, openDays: readonly number[]): WorldSchedule | undefined {
   const [startMinute, endMinute] = [parseClockMinutes(texts.opensAt), parseClockMinutes(texts.closesAt)]
   const timezone = texts.timeZone.trim() || 'UTC'
   const lead = Number(texts.warningMinutes)

@@ -15,5 +15,10 @@ export interface AccountCalls {
   creditsStatus(said: { teamId?: string }): Told
   connectGitHub(): Told
   /** Only routes that pages may use. */
-  cloudApi(said: { httpMethod: string; path: string; payload?: JsonRecord }): Told & { status?: number }
+  cloudApi(said: {
+    httpMethod: string
+    path: string
+    payload?: JsonRecord
+    idempotencyKey?: string
+  }): Told & { status?: number }
 }

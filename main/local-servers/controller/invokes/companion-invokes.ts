@@ -39,7 +39,7 @@ const named = (params: JsonRecord): CompanionId => checked(validateQwen4Companio
 
 /** One that is wanted and isn't here is fetched, unless something else is just on its way. */
 async function toggle(desk: ModelDesk, id: CompanionId, params: JsonRecord) {
-  const { activeVariant, buildSnapshot, getPrefs, savePrefs, servers, store } = desk
+  const { activeVariant, buildSnapshot, getPrefs, savePrefs, servers, transfers } = desk
   const { server, setting } = companions[id]
   const enabled = params.enabled === true
   await desk.ensureProbed()
@@ -47,16 +47,15 @@ async function toggle(desk: ModelDesk, id: CompanionId, params: JsonRecord) {
   const prefs = savePrefs({ [setting]: enabled })
   const { duzeze, qwen4 } = buildSnapshot()
   const files = { 'duzeze-mtp': duzeze, 'qwen4-mtp-q4km': qwen4?.mtp, 'qwen4-mmproj-bf16': qwen4?.mmproj }
-  if (enabled && !files[id]?.installed && params.autoDownload !== false && store.transfers) {
+  if (enabled && !files[id]?.installed && params.autoDownload !== false) {
     desk.refuseMisfit(activeVariant(server))
-    if (!store.transfers.isBusy()) fetch(desk, id)
+    if (!transfers.isBusy()) fetch(desk, id)
   } else if (hasChanged) await servers.restartIfRunning(server, `${id} toggle`)
   return { ok: true, prefs }
 }
 
 export async function downloadCompanion(desk: ModelDesk, id: CompanionId) {
   const { server, setting } = companions[id]
-  desk.transfers()
   await desk.ensureProbed()
   desk.refuseMisfit(desk.activeVariant(server))
   desk.refuseWhileBusy()
@@ -67,11 +66,11 @@ export async function downloadCompanion(desk: ModelDesk, id: CompanionId) {
 
 function fetch(desk: ModelDesk, id: CompanionId) {
   const use = () => desk.servers.restartIfRunning(companions[id].server, `${id} download`)
-  fetchInBackground(desk, id, desk.transfers().downloadCompanion(id), use)
+  fetchInBackground(desk, id, desk.transfers.downloadCompanion(id), use)
 }
 
 async function verify({ transfers }: ModelDesk, id: CompanionId) {
-  return { ok: true, manifest: await transfers().verifyCompanion(id) }
+  return { ok: true, manifest: await transfers.verifyCompanion(id) }
 }
 
 /** The server has the file open, and goes on without it. */
@@ -79,7 +78,7 @@ async function remove(desk: ModelDesk, id: CompanionId) {
   const { inBackground, isTurnActive, servers, transfers } = desk
   const { server } = companions[id]
   const wasRunning = servers.isRunning(server)
-  await transfers().deleteCompanion(id, { isTurnActive, stopServer: () => desk[server].stop() })
+  await transfers.deleteCompanion(id, { isTurnActive, stopServer: () => desk[server].stop() })
   if (wasRunning) inBackground(servers.start(server))
   return { ok: true }
 }

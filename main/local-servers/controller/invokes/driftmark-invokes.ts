@@ -8,12 +8,11 @@ import { checked } from './checked.ts'
 export const driftmarkInvokes = invokeFamily<DriftmarkKeyCalls, ModelDesk>({
   localModelSetDriftmarkKey({ swarm }, params) {
     const { key } = checked(validateDriftmarkKeyPayload(params))
-    if (!swarm) throw new Error('No secret storage configured to persist Driftmark key.')
     swarm.driftmarkKey.save(key)
     return { ok: true }
   },
   localModelClearDriftmarkKey({ swarm }) {
-    swarm?.driftmarkKey.clear()
+    swarm.driftmarkKey.clear()
     return { ok: true }
   },
 })

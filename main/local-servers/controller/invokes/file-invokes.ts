@@ -18,11 +18,11 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     params.bootstrap === true ? startBootstrap(desk, params) : startDownload(desk, params),
   localModelStartBootstrap: startBootstrap,
   async localModelPauseDownload({ transfers }) {
-    await transfers().pause()
+    await transfers.pause()
     return { ok: true }
   },
   async localModelCancelDownload({ transfers }) {
-    await transfers().cancel()
+    await transfers.cancel()
     return { ok: true }
   },
 
@@ -30,13 +30,13 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     await ensureProbed()
     return {
       ok: true,
-      manifest: await transfers().verifyVariant(trimmedTextOf(variantId) ?? activeVariant('zuzurav').id),
+      manifest: await transfers.verifyVariant(trimmedTextOf(variantId) ?? activeVariant('zuzurav').id),
     }
   },
   async localModelDelete({ activeVariant, isTurnActive, qwen4, transfers, zuzurav }, { variantId }) {
     const id = trimmedTextOf(variantId) ?? activeVariant('zuzurav').id
     const stopServer = () => (isQwen4VariantId(id) ? qwen4 : zuzurav).stop()
-    await transfers().deleteVariant(id, { isTurnActive, stopServer })
+    await transfers.deleteVariant(id, { isTurnActive, stopServer })
     return { ok: true }
   },
   localModelImportGguf: importFile,
@@ -46,16 +46,16 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     if (!url) throw new Error('Missing Hugging Face GGUF URL.')
     await ensureProbed()
     const supportedArchitectures = ['qwen4exp', 'zuzurav2_loop']
-    const preflight = await transfers().preflightHuggingFaceUrl(url, { supportedArchitectures })
+    const preflight = await transfers.preflightHuggingFaceUrl(url, { supportedArchitectures })
     const contextEstimates = estimates(preflight, hardware.report)
     return { ok: preflight.ok, preflight, contextEstimates, ...(!preflight.ok && { error: preflight.message }) }
   },
   localModelSetHfToken({ transfers }, { token }) {
-    transfers().setHFToken(textOf(token) ?? '')
+    transfers.setHFToken(textOf(token) ?? '')
     return { ok: true }
   },
   localModelClearHfToken({ transfers }) {
-    transfers().clearHFToken()
+    transfers.clearHFToken()
     return { ok: true }
   },
 })
@@ -65,7 +65,7 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
   const companion = checkedCompanion(params.variantId)
   if (companion) return downloadCompanion(desk, companion)
   const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, servers } = desk
-  const transfers = desk.transfers()
+  const transfers = desk.transfers
   await desk.ensureProbed()
   if (typeof params.includeDuzeze === 'boolean') savePrefs({ localModelDuzezeEnabled: params.includeDuzeze })
   const variantId = trimmedTextOf(params.variantId)
@@ -87,7 +87,7 @@ const choose = ({ savePrefs }: ModelDesk, id: string) =>
 
 async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
   const { activeVariant, bootstrap, hasZuzuravProgram, knownVariant } = desk
-  const transfers = desk.transfers()
+  const transfers = desk.transfers
   await desk.ensureProbed()
   desk.refuseWhileBusy()
   const targetId = trimmedTextOf(params.targetVariantId) ?? trimmedTextOf(params.variantId)
@@ -102,7 +102,7 @@ async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
 
 async function importFile(desk: ModelDesk, params: JsonRecord) {
   const { desktop, getPrefs, inBackground, knownVariant, servers, store, verified } = desk
-  const transfers = desk.transfers()
+  const transfers = desk.transfers
   await desk.ensureProbed()
   // Files that came by a link lie there.
   const file = await desktop.pickGgufFile(store.rootDir)

@@ -28,21 +28,20 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
       localModelHfFirst: hfFirst ?? before.localModelHfFirst,
     }
     const prefs = savePrefs(patch)
-    swarm?.refresh()
+    swarm.refresh()
     return { ok: true, prefs }
   },
 
   async localModelSwarmAction(desk, params) {
     const { action, torrentId, filePath } = checked(validateSwarmActionPayload(params))
-    const { desktop, store } = desk
-    const swarm = swarmOf(desk)
+    const { desktop, swarm, transfers } = desk
     if (action === 'revealInFinder') {
       const shown = filePath ?? swarm.getSnapshot().torrents?.find(({ id }) => id === torrentId)?.filePath
       if (!shown || !existsSync(shown)) throw new Error('Target file does not exist on disk.')
       const revealed = desktop.revealDir(shown)
       return { ok: revealed, revealed, filePath: shown }
     }
-    if (action === 'pauseAll') await store.transfers?.pause()
+    if (action === 'pauseAll') await transfers.pause()
     const isDone = await actions[action](swarm, torrentId ?? filePath ?? '', filePath)
     if (isDone !== false) return { ok: true, action }
     throw new Error(
@@ -52,13 +51,13 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
     )
   },
 
-  localModelSwarmSearch: (desk, params) => swarmOf(desk).catalogue.search(checked(validateSwarmSearchPayload(params))),
+  localModelSwarmSearch: (desk, params) => desk.swarm.catalogue.search(checked(validateSwarmSearchPayload(params))),
   localModelSwarmRepoInfo: (desk, params) =>
-    swarmOf(desk).catalogue.getRepoInfo(checked(validateSwarmRepoInfoPayload(params)).repoId),
+    desk.swarm.catalogue.getRepoInfo(checked(validateSwarmRepoInfoPayload(params)).repoId),
 
   async localModelSwarmPickTorrent(desk, { torrentPath }) {
     const file = trimmedTextOf(torrentPath) ?? (await desk.desktop.pickTorrentFile())
-    return file ? swarmOf(desk).catalogue.inspectTorrent(file) : { ok: false, canceled: true }
+    return file ? desk.swarm.catalogue.inspectTorrent(file) : { ok: false, canceled: true }
   },
   async localModelSwarmPickPublishFiles({ desktop, store }) {
     const filePaths = await desktop.pickPublishFiles(store.rootDir)
@@ -66,11 +65,11 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
   },
 
   localModelSwarmAddTransfer: (desk, params) =>
-    swarmOf(desk).transfers.start(checked(validateSwarmAddTransferPayload(params))),
+    desk.swarm.transfers.start(checked(validateSwarmAddTransferPayload(params))),
 
   async localModelSwarmSubmit(desk, params) {
     const publication = checked(validateSwarmSubmitPayload(params))
-    const { catalogue, driftmarkKey, seeding } = swarmOf(desk)
+    const { catalogue, driftmarkKey, seeding } = desk.swarm
     const report = await catalogue.submit(publication, driftmarkKey.load())
     // Whoever finds them in the catalogue wants to get them.
     if (report.ok && report.submitted) for (const file of publication.filePaths) seeding.add(file)
@@ -79,11 +78,6 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
 
   localModelSwarmDriftmarkPyramid: async () => ({ ok: true, view: await fetchDriftmarkPyramid() }),
 })
-
-function swarmOf({ swarm }: ModelDesk): ModelSwarm {
-  if (!swarm) throw new Error('Native vantrel-swarm helper binary is unavailable.')
-  return swarm
-}
 
 type Action = Exclude<ReturnType<typeof checkedAction>, 'revealInFinder'>
 const checkedAction = (params: object) => checked(validateSwarmActionPayload(params)).action

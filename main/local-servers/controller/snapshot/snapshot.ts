@@ -7,7 +7,7 @@ import type { Qwen4LocalSupervisor } from '../../qwen4/supervisor.ts'
 import { activeQwen4Variant, isQwen4VariantId, servedQwen4VariantId } from '../active-variants.ts'
 import type { KnownHardware } from '../known-hardware.ts'
 import { serverOfModel } from '../model-servers.ts'
-import type { WeightStore } from '../weight-store.ts'
+import type { ManagedStore } from '../weight-store.ts'
 import type { ZuzuravServer } from '../zuzurav-server.ts'
 import { companionView } from './companion-view.ts'
 import { downloadView } from './download-view.ts'
@@ -18,7 +18,7 @@ import { variantView } from './variant-view.ts'
 export interface SnapshotSources
   extends Pick<LocalModelSnapshot, 'telemetry' | 'bootstrap' | 'rollbackNotice' | 'swarmSeeding'> {
   readonly prefs: Readonly<DesktopPrefs>
-  readonly store: WeightStore
+  readonly store: ManagedStore
   readonly hardware: KnownHardware
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer
@@ -55,7 +55,7 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
   )
   const idleVerifyPct = variants.find(({ id }) => id === zuzuravVariant.id)?.verifyPct ?? 0
   const files = [...variants, duzeze, mtp, mmproj]
-  const download = downloadView(files, store.transfers?.progress ?? null, idleVerifyPct)
+  const download = downloadView(files, store.transfers.progress, idleVerifyPct)
   return {
     hardware: hardwareView(report, { qwen4: qwen4Variant, zuzurav: zuzuravVariant }[serverName]),
     activeVariantId: zuzuravVariant.id,
@@ -69,8 +69,8 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
     telemetry,
     logPath: { qwen4, zuzurav }[serverName].logFile,
     modelsRootDir: store.rootDir,
-    hfTokenConfigured: store.transfers?.hasHFToken ?? false,
+    hfTokenConfigured: store.transfers.hasHFToken,
     ...{ bootstrap, rollbackNotice, qwen4: qwen4Model },
-    ...(swarmSeeding && { swarmSeeding }),
+    swarmSeeding,
   }
 }

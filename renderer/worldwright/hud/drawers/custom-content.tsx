@@ -1,4 +1,5 @@
 import { Button, Empty, Field, Fields, List, Row, ring, Section } from '../blocks.tsx'
+import { formatByteSize } from '../formats.ts'
 import type { Hud } from '../hud.tsx'
 import { isManager } from '../who-plays.ts'
 
@@ -83,6 +84,3 @@ const Uploads = ({ hud }: { hud: Hud }) => {
     </>
   )
 }
-
-/** "2 KB" */
-export const formatByteSize = (bytes: number) => (bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`)

@@ -1,12 +1,12 @@
 import type { WorldBackup } from '../../files/backups.ts'
 import { Button, Drawer, Empty, Fields, List, Row, ring, Section } from '../blocks.tsx'
+import { formatRelativeAge } from '../formats.ts'
 import type { Hud } from '../hud.tsx'
 import { isManager } from '../who-plays.ts'
 import { BanTile } from './share.tsx'
 
 const SHOWN_ENTRIES = 25
 const SHOWN_BACKUPS = 10
-const MINUTE_MS = 60_000
 
 /** What has happened here, and how to go back. */
 export const HistoryDrawer = ({ hud }: { hud: Hud }) => {
@@ -78,12 +78,4 @@ const BackupsSection = ({ hud, manages }: { hud: Hud; manages: boolean }) => {
       </List>
     </Section>
   )
-}
-
-export function formatRelativeAge(atMs: number, nowMs: number): string {
-  const minutes = Math.floor(Math.max(0, nowMs - atMs) / MINUTE_MS)
-  if (minutes < 1) return 'Just now'
-  if (minutes < 60) return `${minutes}m ago`
-  const hours = Math.floor(minutes / 60)
-  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
 }

@@ -12,7 +12,7 @@ export const OpenHoursSection = ({ hud, manages }: { hud: Hud; manages: boolean 
   if (!manages && manifest.accessState !== 'scheduled') return null
   const save = () =>
     hud.act(({ game }) => {
-      const schedule = scheduleFromForm(hud)
+      const schedule = scheduleFromForm(hud.texts, hud.openDays)
       if (schedule) game.setWorldSchedule(schedule, true)
       else game.notify('Check open hours', 'warn')
     })

@@ -1,0 +1,24 @@
+import { Effect } from 'effect'
+import { command } from '#platform/page/index.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { chatTools } from './chat-tools.ts'
+import { projectTools } from './project-tools.ts'
+import type { ToolCall } from './protocol.ts'
+import { failed, type ToolResult } from './tool.ts'
+
+const tools = [...projectTools, ...chatTools]
+
+/** What the service is told of them. */
+export const toolDeclarations = tools.map(({ run: _, ...declaration }) => declaration)
+
+/** A failure is an answer too. */
+export const RunVoiceTool = command<{ call: ToolCall; model: AppModel }, ToolResult>(
+  'voice/RunTool',
+  ({ call: { args, name }, model }) =>
+    Effect.suspend(() => {
+      const tool = tools.find((known) => known.name === name)
+      const result = tool ? tool.run(args, model) : failed(name, `Unknown tool “${name}”.`)
+      return Effect.isEffect(result) ? result : Effect.succeed(result)
+    }).pipe(Effect.catchDefect((defect) => Effect.succeed(failed(name, messageOf(defect))))),
+)
