@@ -1,7 +1,8 @@
 /** One line of the report: what was measured, beside something bare that the same machine did in the same run. */
 export interface Figure {
   what: string
-  /** Milliseconds. */
+  /** Milliseconds when left out, also of the reference. */
+  unit?: 'MB'
   value: number
   reference: { what: string; value: number }
 }

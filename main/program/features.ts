@@ -3,6 +3,7 @@ import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
 import { confinement } from '../exec/sandbox/confinement.ts'
 import { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
+import { CoworkVms } from '../exec/vm/cowork-vms.ts'
 import { detectExternalApps } from '../exec/workspace/external-apps.ts'
 import { fileInvokes } from '../exec/workspace/file-invokes.ts'
 import { gitInvokes } from '../exec/workspace/git-invokes.ts'
@@ -88,6 +89,11 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { start: async () => outsideAgents.lendServers((await servers.open()).children) },
     sources.harness,
     sources.splitRouting, // takes over tools that are there by now
+    new CoworkVms({
+      homeDir: localServers.places.homeDir,
+      source: path.join(desktopShell.app.appPath, 'dist', 'vx-cowork-vz.swift'),
+      warn: (message) => current().logger.warn('cowork-vm', message),
+    }),
     {
       isBusy: () => current().engine.isTurnActive(),
       async close() {

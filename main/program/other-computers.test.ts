@@ -76,7 +76,6 @@ test('commands and edits happen on the other computer until the tools are brough
   const [asked] = runtime.openRequests.list().permissions
   await runtime.engine.replyPermission(asked?.id ?? '', 'reject')
   expect(await refused).toBe('I may not.')
-  runtime.applyPrefs({ interactiveApprovals: false })
   expect(await type('Change it.')).toBe('Done.')
   expect(await readFile(path.join(there, 'a.py'), 'utf8')).toBe('if x:\n    two\n')
   expect(await readFile(path.join(there, 'new/b.py'), 'utf8')).toBe('b')

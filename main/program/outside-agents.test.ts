@@ -14,7 +14,6 @@ async function startWithClaude(...calls: readonly { readonly call: string; reado
   onTestFinished(peer.close)
   const answers = [...calls.map((call) => [call]), ['It does not work.']]
   const started = await startTestRuntime({ answers, routes: { 'POST /v1/prefix/prewarm': {} } })
-  started.runtime.applyPrefs({ interactiveApprovals: false })
   const invoke = (method: string, params = {}) => dispatchIdeInvoke(started.runtime, { method, params })
   return { ...started, invoke, program: peer.program }
 }

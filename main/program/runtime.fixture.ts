@@ -43,6 +43,7 @@ export async function startTestRuntime({ readPdf, tailnetStatus = '', ...script 
     runTailscaleStatusJson: async () => tailnetStatus,
   })
   runtime.localOnlyMode = true
+  runtime.applyPrefs({ interactiveApprovals: false }) // nobody is there to be asked
   const page = new TestPage()
   runtime.windowBus.attachWindowListeners(page.window)
 

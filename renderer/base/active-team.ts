@@ -1,6 +1,9 @@
 const KEY = 'vx_bare_active_team_id'
 
-/** The team that this browser worked in last; null for the person's own projects, or when nobody knows. */
+/** Stands in place of a team for the person's own projects: they were chosen, too. */
+export const PERSONAL = 'personal'
+
+/** The team that this browser worked in last, or `PERSONAL`; null when nobody knows. */
 export function readStoredActiveTeamId(): string | null {
   try {
     return localStorage.getItem(KEY)?.trim() || null
@@ -9,10 +12,10 @@ export function readStoredActiveTeamId(): string | null {
   }
 }
 
+/** Null for the person's own projects. */
 export function writeStoredActiveTeamId(teamId: string | null): void {
   try {
-    if (teamId) localStorage.setItem(KEY, teamId)
-    else localStorage.removeItem(KEY)
+    localStorage.setItem(KEY, teamId ?? PERSONAL)
   } catch {
     // The team stays the active one until the page is left.
   }

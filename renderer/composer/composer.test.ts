@@ -166,12 +166,12 @@ test('files are read beside each other, and a prompt waits for all of them', () 
   expect(blind).toMatchObject({ model: { attachmentError: 'Text only.', imagesInWork: 0 }, events: [] })
 })
 
-test('a page that is still being read gets into no other prompt', () => {
+test('a prompt waits for the page that is being read, and no other prompt gets it', () => {
   const url = 'https://a.b'
   const read = Msg.CompletedIngestUrl({ url, chip, error: null })
   const reading = tell(written('See https://a.b'), [Msg.ClickedIngestUrl({ url })])
   expect(tell(reading.model, [read]).model.chips).toEqual([chip])
-  expect(tell(reading.model, [submit, read]).model.chips).toEqual([])
+  expect(tell(reading.model, [submit]).model).toBe(reading.model)
   const cleared = [Msg.UpdatedPrompt({ value: '/clear' }), submit, read]
   expect(tell(reading.model, cleared).model.chips).toEqual([])
 })

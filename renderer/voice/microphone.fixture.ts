@@ -20,5 +20,5 @@ export function hummingMicrophone() {
   })
   /** Whether anyone still listens. */
   const isOn = () => opened.some((stream) => stream.getTracks().some(({ readyState }) => readyState === 'live'))
-  return { isOn }
+  return { isOn, wasOpened: () => opened.length > 0 }
 }

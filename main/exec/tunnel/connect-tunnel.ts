@@ -1,11 +1,11 @@
 import type { CloudTunnelInvite } from '#shared/net/cloud-invite.ts'
 import { base64UrlDecode } from '#shared/text/base64.ts'
-import { within } from './direct-path.ts'
 import { EncryptedTunnel, type TunnelLimits } from './encrypted-tunnel.ts'
 import { parseCloudTunnelInvite } from './invite.ts'
 import { RelaySocket } from './relay-socket.ts'
 import { type Claim, claimReplies, makeClaim, type SessionKeys } from './session-keys.ts'
 import type { RemoteTunnelTransport, TunnelConnectOptions } from './transport.ts'
+import { within } from './within.ts'
 
 const handshakeMs = 10_000
 const introductionMs = 3000

@@ -5,6 +5,7 @@ import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { type SessionKeys, tunnelLabels } from './session-keys.ts'
 import { UtpConnection } from './utp-connection.ts'
+import { within } from './within.ts'
 
 /** A way to the host without the relay, for frames that only the two ends can read. */
 export interface DirectPath {
@@ -33,7 +34,7 @@ const tickEveryMs = 25
 /** The other side is gone, or packets no longer get through. */
 const longestSilenceMs = 3000
 const probeMagic = Buffer.from('P2P1')
-/** Host and computer are often the same machine or behind the same router; else the host answers where the probes come from. */
+/** Only right when the host is on this computer. Any other answers where the probes come from. */
 const offeredAddress = '127.0.0.1'
 
 interface Address {
@@ -132,16 +133,5 @@ function send(socket: Socket, packet: Buffer, { ip, port }: Address): void {
     })
   } catch (error) {
     logNonFatalError('RemoteTunnelTransport', error, 'udpSend') // an impossible address, or closed meanwhile
-  }
-}
-
-/** Fails with `reason` when it takes longer. */
-export async function within<Result>(limitMs: number, work: Promise<Result>, reason: string): Promise<Result> {
-  const late = Promise.withResolvers<never>()
-  const timer = setTimeout(() => late.reject(new Error(reason)), limitMs)
-  try {
-    return await Promise.race([work, late.promise])
-  } finally {
-    clearTimeout(timer)
   }
 }

@@ -4,13 +4,14 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { openPinnedBridge } from '../routing/pinned-bridge.ts'
 import { judgeCloudGpu } from './attestation.ts'
-import { type DirectPath, findDirectPath, within } from './direct-path.ts'
+import { type DirectPath, findDirectPath } from './direct-path.ts'
 import { frameNumber, frameTypes, readFrame, type TunnelFrame, type TunnelPath } from './frames.ts'
 import { KeyRing } from './key-ring.ts'
 import type { RelaySocket } from './relay-socket.ts'
 import type { SessionKeys } from './session-keys.ts'
 import type { CloudGpuTelemetry, LoopbackBridge, RemoteTunnelTransport, TunnelP2pStatus } from './transport.ts'
 import { TunnelRequests } from './tunnel-requests.ts'
+import { within } from './within.ts'
 
 export interface TunnelLimits {
   readonly keepaliveMs: number
@@ -30,6 +31,8 @@ export interface TunnelParts extends Pick<RemoteTunnelTransport, 'kexMode'> {
 
 const usualSearchMs = 1500
 const longestRekeyCheckMs = 30_000
+/** Only what is sent shows that the direct path is gone, and whoever waits for an answer sends nothing. */
+const watchDirectEveryMs = 2000
 
 /** This computer's end of a tunnel: frames over the relay or directly, under keys that change. */
 export class EncryptedTunnel implements RemoteTunnelTransport {
@@ -63,6 +66,9 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     this.#told.promise.catch(() => {}) // nobody may be waiting
     this.#timers = [
       this.#every(limits.keepaliveMs, 'keepalive_send_failed', () => this.#send(ping())),
+      this.#every(watchDirectEveryMs, 'keepalive_send_failed', () => {
+        if (this.#direct && this.#requests.areOpen) this.#send(ping())
+      }),
       this.#every(Math.min(limits.rekeyMs / 2, longestRekeyCheckMs), 'rekey_timer_failed', () => this.#rekeyIfDue()),
     ]
     relay.onEnd((reason) => this.#end(reason))
@@ -321,7 +327,10 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     this.#ring.wipe()
     this.#told.reject(cause ?? error)
     this.#requests.failAll(error)
-    void this.#bridge?.then((bridge) => bridge.close())
+    this.#bridge?.then(
+      (bridge) => bridge.close(),
+      () => {}, // it never opened
+    )
     relay.close()
     onClose?.()
   }

@@ -4,6 +4,8 @@ import { frameTypes, type TunnelFrame } from './frames.ts'
 
 interface TunnelRequest {
   readonly requestId: string | null
+  /** Held, because a request that nobody holds stops passing on its signal. */
+  readonly asked: readonly (string | URL | Request)[]
   readonly head: PromiseWithResolvers<Response>
   readonly body: ReadableStream<Uint8Array>
   readonly bodyEnd: ReadableStreamDefaultController<Uint8Array>
@@ -28,6 +30,10 @@ export class TunnelRequests {
     this.#tellCancelled = tellCancelled
   }
 
+  get areOpen(): boolean {
+    return this.#open.size > 0
+  }
+
   /** Like `fetch`. The host gets the path alone, without a query. */
   async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
     const request = new Request(input, init)
@@ -36,7 +42,7 @@ export class TunnelRequests {
     if (signal.aborted) throw new Error('Request aborted before entering Cloud GPU E2EE tunnel.')
     const streamId = this.#nextId
     this.#nextId = streamId === lastStreamId ? 1 : streamId + 1
-    const { head } = this.#register(streamId, headers.get('x-vx-request-id'), signal)
+    const { head } = this.#register(streamId, request, input)
     const about = { method, path: new URL(request.url).pathname, headers: Object.fromEntries(headers) }
     const isLast = payload.length === 0
     try {
@@ -52,10 +58,10 @@ export class TunnelRequests {
     return head.promise
   }
 
-  /** False when it is none of an open request. */
-  receive({ isLast = false, payload, streamId, type }: TunnelFrame): boolean {
+  /** What belongs to no open request is ignored. */
+  receive({ isLast = false, payload, streamId, type }: TunnelFrame): void {
     const request = this.#open.get(streamId)
-    if (!request) return false
+    if (!request) return
     if (type === frameTypes.responseHead && !request.hasHead) {
       try {
         request.head.resolve(readResponse(payload, request.body))
@@ -63,10 +69,9 @@ export class TunnelRequests {
       } catch (error) {
         this.cancel(streamId, messageOf(error)) // a header that can be none
       }
-    } else if (type !== frameTypes.responseBody) return true
+    } else if (type !== frameTypes.responseBody) return
     else if (payload.length > 0) request.bodyEnd.enqueue(Uint8Array.from(payload))
     if (isLast) this.#end(streamId)
-    return true
   }
 
   /** Ends a request here and on the host. False when there is none. */
@@ -87,7 +92,8 @@ export class TunnelRequests {
     for (const streamId of [...this.#open.keys()]) this.#end(streamId, error)
   }
 
-  #register(streamId: number, requestId: string | null, signal: AbortSignal): TunnelRequest {
+  #register(streamId: number, request: Request, input: string | URL | Request): TunnelRequest {
+    const { headers, signal } = request
     const cancel = () => void this.cancel(streamId)
     let bodyEnd!: ReadableStreamDefaultController<Uint8Array>
     const body = new ReadableStream<Uint8Array>({
@@ -97,16 +103,17 @@ export class TunnelRequests {
       cancel,
     })
     signal.addEventListener('abort', cancel, { once: true })
-    const request = {
-      requestId,
+    const opened = {
+      requestId: headers.get('x-vx-request-id'),
+      asked: [request, input],
       head: Promise.withResolvers<Response>(),
       body,
       bodyEnd,
       stopListening: () => signal.removeEventListener('abort', cancel),
       hasHead: false,
     }
-    this.#open.set(streamId, request)
-    return request
+    this.#open.set(streamId, opened)
+    return opened
   }
 
   /** With an error the reader learns that the answer isn't whole. */

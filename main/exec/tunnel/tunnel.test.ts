@@ -72,7 +72,7 @@ test('an answer comes whole when the direct way is cut in the middle of it', asy
     })
     return new Response(body)
   }
-  const { gpu, tunnel } = await open({ answer }, { keepaliveMs: 100 })
+  const { gpu, tunnel } = await open({ answer })
   await tunnel.upgradeToDirectUdp()
   const response = await tunnel.fetchImpl(tunnel.virtualOrigin)
   gpu.cutUdp()
@@ -88,7 +88,11 @@ test('whoever asked learns that an answer broke off', async () => {
   const [first, second] = [await ask('r1'), await ask('r2')]
   expect([tunnel.cancelByRequestId('r1'), tunnel.cancelByRequestId('r1')]).toEqual([true, false])
   await expect(first.text()).rejects.toThrow('stream_cancelled')
-  await vi.waitFor(() => expect(gpu.host().cancelled).toEqual([1]))
+  const stop = new AbortController()
+  const third = await tunnel.fetchImpl(new Request(tunnel.virtualOrigin, { signal: stop.signal }))
+  stop.abort()
+  await expect(third.text()).rejects.toThrow('stream_cancelled')
+  await vi.waitFor(() => expect(gpu.host().cancelled).toEqual([1, 3]))
   gpu.close()
   await expect(second.text()).rejects.toThrow('Cloud GPU E2EE tunnel closed')
 })

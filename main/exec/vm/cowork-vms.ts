@@ -1,24 +1,11 @@
-import { createHash } from 'node:crypto'
-import { homedir } from 'node:os'
 import path from 'node:path'
 import type { EnginePlugin } from '#platform/engine/index.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { Feature } from '../../host/feature.ts'
-import { safePathSegment } from '../../support/path-segment.ts'
 import type { CoworkEgressPolicy } from './egress-policy.ts'
-import { type CoworkEgressProxy, startCoworkEgressProxy } from './egress-proxy.ts'
-import { GuestCalls } from './guest-calls.ts'
+import type { CoworkEgressProxy } from './egress-proxy.ts'
 import type { GuestMachine } from './guest-tools.ts'
-import { MaskedWorkspace } from './masked-workspace.ts'
-import { ensureVmHelper, startVmHelper } from './vm-helper.ts'
-import {
-  CoworkVmImageMissingError,
-  type CoworkVmReadiness,
-  ensureSessionDisks,
-  type HostMachine,
-  hasContent,
-  inspectReadiness,
-} from './vm-images.ts'
+import type { MaskedWorkspace } from './masked-workspace.ts'
+import { type CoworkVmReadiness, type HostMachine, inspectReadiness } from './vm-images.ts'
 
 export interface CoworkVmBootRequest {
   /** Of the engine. */
@@ -40,8 +27,8 @@ export interface CoworkVmSession extends GuestMachine {
 }
 
 export interface CoworkVmsOptions {
-  readonly homeDir?: string
-  /** Of the helper. */
+  readonly homeDir: string
+  /** Of the program that runs the machines. */
   readonly source: string
   readonly warn: (message: string) => void
   readonly machine?: HostMachine
@@ -52,21 +39,17 @@ interface ToolHost {
   readonly resolveConversationId: (sessionId: string) => string | null
 }
 
-const ports = { tools: 10_420, egress: 10_421 } as const
-const mountTag = 'vx_workspace'
-
 /** Gives agent sessions virtual machines of their own, in which their tools work on a copy of the project. */
 export class CoworkVms implements Feature<ToolHost> {
   readonly #options: CoworkVmsOptions
-  readonly #homeDir: string
   readonly #rootDir: string
   readonly #sessions = new Map<string, Promise<CoworkVmSession>>()
   readonly #running = new Map<string, CoworkVmSession>()
+  readonly #closing = new AbortController()
 
   constructor(options: CoworkVmsOptions) {
     this.#options = options
-    this.#homeDir = options.homeDir ?? homedir()
-    this.#rootDir = path.resolve(process.env.VX_COWORK_VM_DIR?.trim() || path.join(this.#homeDir, '.vantrel', 'vm'))
+    this.#rootDir = path.resolve(process.env.VX_COWORK_VM_DIR?.trim() || path.join(options.homeDir, '.vantrel', 'vm'))
   }
 
   async plugins({ resolveConversationId }: ToolHost): Promise<readonly EnginePlugin[]> {
@@ -104,60 +87,26 @@ export class CoworkVms implements Feature<ToolHost> {
   }
 
   async close(): Promise<void> {
+    this.#closing.abort() // also ends a machine that is still starting
     const sessions = await Promise.allSettled(this.#sessions.values())
     await Promise.all(sessions.map((session) => session.status === 'fulfilled' && session.value.stop()))
   }
 
   async #boot(request: CoworkVmBootRequest): Promise<CoworkVmSession> {
-    const { egressPolicy = {}, sessionId } = request
-    const workspaceRoot = path.resolve(request.workspaceRoot)
-    const images = this.inspectReadiness()
-    if (images.missing.length > 0) throw new CoworkVmImageMissingError(images)
-    const folder = path.join(this.#rootDir, 'sessions', safePathSegment(sessionId, 'default'))
-    const disks = await ensureSessionDisks(images, folder)
-    const stagingRoot = path.join(folder, 'virtiofs')
-    const { source, warn } = this.#options
-    const workspace = await MaskedWorkspace.prepare({ workspaceRoot, stagingRoot, mountTag, warn })
-    const program = await ensureVmHelper(source, path.join(this.#homeDir, '.vantrel', 'bin'))
-    const sockets = socketPaths(this.#rootDir, sessionId)
-    const egressProxy = await startCoworkEgressProxy(sockets.egress, egressPolicy)
-    const given = {
-      ...{ kernel: images.kernelPath, rootfs: disks.rootDisk, 'session-disk': disks.scratchDisk },
-      ...{ 'mount-dir': workspace.mountPath, 'mount-tag': mountTag },
-      ...{ 'vsock-port': ports.tools, 'unix-socket': sockets.tools },
-      ...{ 'egress-vsock-port': ports.egress, 'egress-unix-socket': sockets.egress },
-      cpus: Math.max(request.cpus ?? 2, 1),
-      'memory-mib': Math.max(request.memoryMiB ?? 2048, 512),
-      ...(hasContent(images.initrdPath) && { initrd: images.initrdPath }),
-    }
-    try {
-      const helper = await startVmHelper({
-        ...{ program, cwd: folder, toolSocketPath: sockets.tools },
-        arguments: Object.entries(given).flatMap(([name, value]) => [`--${name}`, String(value)]),
-        limitMs: Math.max(request.bootTimeoutMs ?? 20_000, 1000),
-      })
-      const calls = new GuestCalls(helper.toolSocket, workspaceRoot)
-      const stop = async () => {
-        this.#running.delete(sessionId)
-        this.#sessions.delete(sessionId)
-        calls.close()
-        await egressProxy.close()
-        await helper.stop()
-        await workspace
-          .bringBack()
-          .catch((error: unknown) => logNonFatalError('desktop/cowork-vm', error, 'bring-back'))
-        return workspace.returnedPaths
-      }
-      return { sessionId, workspaceRoot, workspace, egressProxy, calls, stop }
-    } catch (error) {
-      await egressProxy.close()
-      throw error
+    const { homeDir, source, warn } = this.#options
+    const { bootSessionVm } = await import('./boot-session-vm.ts')
+    const programFolder = path.join(homeDir, '.vantrel', 'bin')
+    const session = await bootSessionVm(request, {
+      ...{ images: this.inspectReadiness(), programFolder, source, warn },
+      signal: this.#closing.signal,
+    })
+    return {
+      ...session,
+      stop: () => {
+        this.#running.delete(session.sessionId)
+        this.#sessions.delete(session.sessionId)
+        return session.stop()
+      },
     }
   }
-}
-
-/** Short, since the system takes no long ones. */
-function socketPaths(rootDir: string, sessionId: string) {
-  const name = createHash('sha256').update(`${rootDir}:${sessionId}:${process.pid}`).digest('hex').slice(0, 12)
-  return { tools: `/tmp/vx-vz-${name}-t.sock`, egress: `/tmp/vx-vz-${name}-e.sock` }
 }

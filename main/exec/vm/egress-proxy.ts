@@ -45,6 +45,7 @@ export async function startCoworkEgressProxy(
     // A name of the internet may lead to this computer.
     const blocked = blockedPlace(address, policy)
     if (blocked) return block(`dns_rebind_blocked_${blocked}`)
+    if (client.destroyed) return
     allowedRequests.push({ host, port })
 
     const upstream = connect({ host: address, port, allowHalfOpen: true })
@@ -142,4 +143,5 @@ function refuse(client: Socket, status: string, host: string, verdict: string): 
     'Connection: close',
   ]
   client.end(lines.join('\r\n') + headEnd + body)
+  client.resume() // else the end of what it still sends is never seen
 }

@@ -6,7 +6,7 @@ import { writeFileAtomic } from '../../support/atomic-file.ts'
 import { isInside } from '../workspace/paths.ts'
 import { isHiddenFromGuest } from './hide-rules.ts'
 
-/** By what a change is seen without reading. A program in the machine can set the time of change, but not the other one. */
+/** By what a change is seen without reading. Programs that unpack or copy files set `mtime` back, but nobody sets `ctime`. */
 const stampTimes = { here: 'mtimeMs', there: 'ctimeMs' } as const
 
 /** How a file looked here and in the copy when both were last alike. */

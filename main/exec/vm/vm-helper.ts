@@ -21,6 +21,7 @@ export interface VmHelperStart {
   /** The helper makes it once the machine is up. */
   readonly toolSocketPath: string
   readonly limitMs: number
+  readonly signal: AbortSignal
 }
 
 const helperName = 'vx-cowork-vz'
@@ -66,10 +67,11 @@ export async function startVmHelper({
   cwd,
   limitMs,
   program,
+  signal,
   toolSocketPath,
   ...given
 }: VmHelperStart): Promise<VmHelper> {
-  const child = spawn(program, given.arguments, { cwd, stdio: ['ignore', 'ignore', 'pipe'] })
+  const child = spawn(program, given.arguments, { cwd, signal, stdio: ['ignore', 'ignore', 'pipe'] })
   let said = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
     said = (said + text).slice(-keptErrors)

@@ -69,6 +69,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
   const zuzurav = new ZuzuravServer({ manager, hardware, getPrefs })
   const pushed: LocalModelSnapshot[] = []
   const turn = { isActive: false }
+  const choose: { file: string | null } = { file: null }
   const models = new LocalModelController({
     ...{ store, swarm, hardware, qwen4, zuzurav, getPrefs, logger },
     stopOthers: createStopOtherServers({
@@ -81,7 +82,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
     isTurnActive: () => turn.isActive,
     hasZuzuravProgram: () => true,
     desktop: {
-      ...{ revealDir: () => true, openFile: async () => false, pickGgufFile: async () => null },
+      ...{ revealDir: () => true, openFile: async () => false, pickGgufFile: async () => choose.file },
       ...{ pickTorrentFile: async () => null, pickPublishFiles: async () => [] },
     },
   })
@@ -90,21 +91,22 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
     await Promise.all([qwen4.stop(), zuzurav.stop()])
     rmSync(homeDir, { recursive: true })
   })
+  /** Puts a file there as a person would. The server of Qwen4 takes it from `.vantrel`. */
+  const putFile = (file: string, size = 5) => {
+    const place = path.join(homeDir, file)
+    mkdirSync(path.dirname(place), { recursive: true })
+    writeFileSync(place, 'model')
+    truncateSync(place, size)
+  }
   return {
-    ...{ models, pushed, qwen4, turn, settings },
+    ...{ choose, models, pushed, qwen4, turn, settings },
     invoke: async (method: string, params = {}) => models.invokes[method]!(params),
     states: () => [qwen4.getServerSnapshot().state, zuzurav.getServerSnapshot().state],
-    /** Puts a file there as a person would. The server of Qwen4 takes it from `.vantrel`. */
-    putFile(file: string, size = 5) {
-      const place = path.join(homeDir, file)
-      mkdirSync(path.dirname(place), { recursive: true })
-      writeFileSync(place, 'model')
-      truncateSync(place, size)
-    },
-    /** The same for a Zuzurav, with what a check leaves beside it. */
+    putFile,
+    /** Puts a Zuzurav there, with what a check leaves beside it. */
     async putZuzurav() {
       const model = new ModelPlaces(store.rootDir).variant('zuzurav-2-mini')
-      this.putFile(path.relative(homeDir, model.files[0]!.path), model.expectedBytes)
+      putFile(path.relative(homeDir, model.files[0]!.path), model.expectedBytes)
       await writeVerifiedManifest(model, ['0'])
     },
   }

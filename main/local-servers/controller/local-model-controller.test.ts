@@ -1,5 +1,7 @@
+import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { writeModelFile } from '#test/peers/model-file.ts'
 import { startController } from './controller.fixture.ts'
 import { downloadView } from './snapshot/download-view.ts'
 import { ThrottledPush } from './throttled-push.ts'
@@ -111,6 +113,46 @@ test('a download is refused in words for people', async () => {
   expect(settings.getPrefs().localModelQwen4VariantId).toBe(q8)
   expect((await download(q4)).error).toBe('A local model download or verification is already in progress.')
   expect(fetched).toEqual([q8])
+})
+
+test('any file that chats can be imported, and an adapter that is none is refused', async () => {
+  const { invoke, models, choose, states, settings } = await startController({ vramGB: 4 })
+  choose.file = await writeModelFile(path.join(models.buildSnapshot().modelsRootDir, 'swarm'))
+  await invoke('localModelServerStart')
+  expect(await invoke('localModelImportGguf')).toMatchObject({
+    ...{ ok: true, prefs: { localModelQwen4VariantId: 'qwen4-35b-a3b-custom' } },
+    snapshot: { qwen4: { installed: true, supported: true } },
+  })
+  expect(await invoke('localModelSetLora', { loraPath: choose.file })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('does not appear to be a GGUF LoRA adapter'),
+  })
+  expect(settings.getPrefs().localModelConfigs['qwen4-35b-a3b']?.activeLoraId ?? null).toBeNull()
+  expect(states()).toHaveLength(2)
+  choose.file = null
+  expect(await invoke('localModelImportGguf')).toMatchObject({ ok: false, canceled: true })
+})
+
+test('who shares models is told from the settings, and a swarm that has no helper says so', async () => {
+  const { invoke } = await startController()
+  expect(await invoke('localModelSetSwarmConfig', { seedEnabled: false, maxUploadMbps: 5 })).toMatchObject({
+    prefs: { localModelSeedSwarm: false },
+    snapshot: { swarmSeeding: { enabled: false, maxUploadMbps: 5, hfFirst: false, binaryAvailable: false } },
+  })
+  const failures = await Promise.all([
+    invoke('localModelSwarmAction', { action: 'pause', torrentId: 'none' }),
+    invoke('localModelSwarmAction', { action: 'verify', torrentId: 'none' }),
+    invoke('localModelSwarmAction', { action: 'resume', filePath: '/etc/passwd' }),
+    invoke('localModelSwarmAddTransfer', { magnet: 'magnet:?xt=urn:btih:1' }),
+    invoke('localModelSwarmDriftmarkPyramid'),
+  ])
+  expect(failures.map(({ ok, error }) => [ok, error])).toEqual([
+    [false, 'Torrent not found: none'],
+    [false, 'Cannot verify BEP 52 Merkle roots on an unseeded transfer.'],
+    [false, 'Torrent not found: /etc/passwd'],
+    [false, 'Native vantrel-swarm helper binary is unavailable.'],
+    [false, 'No Driftmark catalogue is set. DRIFTMARK_URL gives its address.'],
+  ])
 })
 
 test('of all files people see the one that moves, else one that waits', () => {

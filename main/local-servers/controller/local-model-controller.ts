@@ -205,7 +205,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     const { bootstrap, pages, store, swarm } = this.#desk
     pages.dispose()
     bootstrap.dispose()
-    await Promise.all([store.transfers.pause(), swarm.close()])
+    await Promise.all([store.transfers.close(), swarm.close()])
   }
 }
 

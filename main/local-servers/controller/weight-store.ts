@@ -38,6 +38,8 @@ export interface ModelTransfers {
   /** What has come stays for the next download. Resolves when nothing is written any more. */
   pause(): Promise<unknown>
   cancel(): Promise<void>
+  /** For the end of the program. Pauses a download, and gives up what can't go on later. */
+  close(): Promise<unknown>
   verifyVariant(variantId: string): Promise<unknown>
   verifyCompanion(companionId: string): Promise<unknown>
   /** Copies a file. Without a variant the file decides which one it becomes. */

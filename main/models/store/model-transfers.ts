@@ -8,8 +8,9 @@ import { inspectGgufFile } from '../gguf/inspect-file.ts'
 import { type HfGgufPreflightResult, probeHuggingFaceGguf } from '../gguf/probe-url.ts'
 import { freeDiskBytes } from '../hardware/free-disk-bytes.ts'
 import { checkFile } from './check-file.ts'
+import { fullDisk, refuseFullDisk } from './disk-space.ts'
 import { lengthOf } from './download-from-web.ts'
-import { ModelDiskSpaceError, ModelDownloadError, ModelManifestError, ModelVerificationError } from './errors.ts'
+import { ModelDownloadError, ModelManifestError, ModelVerificationError } from './errors.ts'
 import { type FetchSettings, fetchModelFile } from './fetch-model-file.ts'
 import type { FetchProgress } from './file-fetch.ts'
 import { refusalOfModelFile } from './header-gate.ts'
@@ -17,6 +18,7 @@ import type { HuggingFaceTokens } from './hugging-face-tokens.ts'
 import { findRepackCacheFiles } from './repack-cache.ts'
 import type { ModelPlaces, StoredFile, StoredModel } from './stored-model.ts'
 import { readVerifiedManifest, type VerifiedModelManifest, writeVerifiedManifest } from './verified-manifest.ts'
+import { verifyModelFile } from './verify-model-file.ts'
 
 export interface TransferOptions extends FetchSettings {
   readonly tokens: HuggingFaceTokens
@@ -92,7 +94,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       throw new ModelManifestError({ variantId: id, message })
     }
     const base = this.#places.baseOf(model)
-    if (base && !isWholeAndKnown(base)) await this.#download(base)
+    if (base) await this.#download(base)
     return this.#download(model)
   }
 
@@ -114,7 +116,8 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
         offset += file.expectedBytes
       }
       this.#enter(work, 'verifying')
-      const digests = await this.#checkAll(work, (_, index) => there[index] ?? null, 'partPath')
+      const digests: string[] = []
+      for (const [index, digest] of there.entries()) digests.push(digest ?? (await this.#checkNew(work, index)))
       for (const [index, file] of model.files.entries()) {
         if (there[index] === null) await rename(file.partPath, file.path)
       }
@@ -145,7 +148,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       ),
     )
     const needed = missing.reduce((sum, bytes) => sum + bytes, diskHeadroomBytes)
-    await refuseFullDisk(this.#places.rootDir, { id, name, needed })
+    await refuseFullDisk(this.#places.rootDir, { id, name }, needed)
   }
 
   async #fetch(work: Work, index: number, offset: number): Promise<void> {
@@ -166,7 +169,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     return this.#run(model, 'import', async (work) => {
       const [file] = model.files as readonly [StoredFile]
       const needed = (await lengthOf(source)) + model.diskHeadroomBytes
-      await refuseFullDisk(model.folder, { id: model.id, name: path.basename(source), needed })
+      await refuseFullDisk(model.folder, { id: model.id, name: path.basename(source) }, needed)
       await mkdir(model.folder, { recursive: true })
       try {
         const { sha256 } = await checkFile(source, this.#checking(work, 0, await lengthOf(source), file.partPath))
@@ -197,8 +200,13 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
 
   // Stopping
 
-  /** What has come stays for the next download. Whatever can't go on later is given up. */
-  pause(): Promise<unknown> {
+  /** What has come stays for the next download. A check or an import can't rest, and goes on. */
+  async pause(): Promise<void> {
+    if (this.#work?.kind === 'download') await this.#stop('paused')
+  }
+
+  /** For the end of the program: gives up what can't go on later. */
+  close(): Promise<void> {
     return this.#stop(this.#work?.kind === 'download' ? 'paused' : 'canceled')
   }
 
@@ -240,51 +248,32 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
         message: `"${fileName}" is not here yet.`,
       })
     }
-    return this.#run(model, 'check', async (work) =>
-      writeVerifiedManifest(model, await this.#checkAll(work, () => null, 'path')),
+    return this.#run(model, 'check', async (work) => {
+      const digests: string[] = []
+      for (const [index, file] of model.files.entries()) digests.push(await this.#check(work, index, file.path))
+      return writeVerifiedManifest(model, digests)
+    })
+  }
+
+  /** One bar runs over all files. */
+  async #check(work: Work, index: number, file: string): Promise<string> {
+    const { expectedBytes, files } = work.model
+    const offset = files.slice(0, index).reduce((sum, before) => sum + before.expectedBytes, 0)
+    return verifyModelFile(
+      work.model,
+      index,
+      file,
+      this.#checking(work, offset, expectedBytes || (await lengthOf(file))),
     )
   }
 
-  /** One bar runs over all files. What isn't right is deleted, if it only just came. */
-  async #checkAll(work: Work, known: (file: StoredFile, index: number) => string | null, which: 'path' | 'partPath') {
-    const digests: string[] = []
-    for (const [index, file] of work.model.files.entries()) {
-      const digest = known(file, index)
-      if (digest !== null) digests.push(digest)
-      else {
-        digests.push(
-          await this.#check(work, index, file[which]).catch(async (error) => {
-            if (which === 'partPath' && error instanceof ModelVerificationError)
-              await rm(file.partPath, { force: true })
-            throw error
-          }),
-        )
-      }
-    }
-    return digests
-  }
-
-  /** Gives the file's digest. Fails when it isn't what the catalogue says. */
-  async #check(work: Work, index: number, filePath: string): Promise<string> {
-    const { files, id: variantId, variant, family } = work.model
-    const { expectedBytes, fileName, sha256: expected } = files[index]!
-    const refuse = (message: string, actualSha256?: string) =>
-      new ModelVerificationError({ variantId, filePath, message, expectedSha256: expected || undefined, actualSha256 })
-    // With a known digest the name of the architecture adds nothing.
-    if (variant && index === 0 && (!expected || family === 'qwen4-35b-a3b')) {
-      const refusal = await refusalOfModelFile(filePath, expectedOf(work.model))
-      if (refusal) throw refuse(refusal)
-    }
-    const offset = files.slice(0, index).reduce((sum, file) => sum + file.expectedBytes, 0)
-    const total = work.model.expectedBytes || (await lengthOf(filePath))
-    const { bytes, sha256 } = await checkFile(filePath, this.#checking(work, offset, total))
-    if (expected && sha256 !== expected.toLowerCase()) {
-      throw refuse(`SHA-256 mismatch for ${fileName} (expected ${expected}, got ${sha256}).`, sha256)
-    }
-    if (expectedBytes > 0 && bytes !== expectedBytes) {
-      throw refuse(`Size mismatch for ${fileName} (expected ${expectedBytes} bytes, got ${bytes} bytes).`)
-    }
-    return sha256
+  /** What came and isn't right is deleted, so that the next download doesn't build on it. */
+  #checkNew(work: Work, index: number): Promise<string> {
+    const { partPath } = work.model.files[index]!
+    return this.#check(work, index, partPath).catch(async (error) => {
+      if (error instanceof ModelVerificationError) await rm(partPath, { force: true })
+      throw error
+    })
   }
 
   #checking(work: Work, offset: number, totalBytes: number, copyTo?: string) {
@@ -324,8 +313,8 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     await this.#options.beforeDelete?.(files.map((file) => file.path))
     const all = [...files.flatMap((file) => [file.path, ...leftoversOf(file)]), ...caches, manifestPath]
     await Promise.all(all.map((file) => rm(file, { force: true })))
-    const others = await readdir(folder).catch(() => ["something that can't be read"])
-    if (others.length === 0) await rmdir(folder)
+    const others = await readdir(folder).catch(() => null)
+    if (others?.length === 0) await rmdir(folder)
     this.#paused.delete(id)
     this.#errors.delete(id)
     this.#hasChanged(model)
@@ -411,28 +400,5 @@ function busyText(kind: Work['kind'], { name }: StoredModel, { model }: Work): s
   return `Cannot ${wish} while another download or verification is active.`
 }
 
-/** It has filled up meanwhile. */
-const fullDisk = ({ id, name }: StoredModel) =>
-  new ModelDiskSpaceError({
-    ...{ variantId: id, requiredBytes: 0, availableBytes: 0 },
-    message: `Insufficient free disk space for ${name}.`,
-  })
-
-const isWholeAndKnown = (model: StoredModel) => readVerifiedManifest(model) !== null
-
-function expectedOf({ variant, family }: StoredModel) {
-  if (variant?.overlayKind) return 'adapter'
-  if (family !== 'qwen4-35b-a3b') return 'zuzurav2_loop'
-  return variant?.isCustom ? 'any chat model' : 'qwen4exp'
-}
-
 /** The helper keeps pieces that came early beside the part file. */
 const leftoversOf = ({ partPath }: StoredFile) => [partPath, `${partPath}.state.json`]
-
-async function refuseFullDisk(folder: string, { id, name, needed }: { id: string; name: string; needed: number }) {
-  const free = await freeDiskBytes(folder)
-  // A figure of 0 is that of a disk which couldn't be asked.
-  if (free === 0 || free >= needed) return
-  const message = `Insufficient free disk space for ${name}: need ${needed} bytes, only ${free} bytes available.`
-  throw new ModelDiskSpaceError({ variantId: id, requiredBytes: needed, availableBytes: free, message })
-}

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ShellMedia } from '#platform/shell/types.ts'
 import { startLiveVoicePeer } from '#test/peers/live-voice.ts'
 import type { SecretSlot } from '../../host/base/secret-slot.ts'
 import { liveVoice } from './live-voice.ts'
@@ -26,7 +27,7 @@ async function startService() {
     await service.close()
   })
   const secret = slot()
-  const media = { microphone: () => 'granted', askMicrophone: async () => true } as const
+  const media: ShellMedia = { microphone: () => 'granted', askMicrophone: async () => true }
   const { invokes } = liveVoice(() => ({ secret: () => secret, media }))
   return { service, call: (name: string, said = {}) => invokes![name]!(said) }
 }

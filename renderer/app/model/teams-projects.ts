@@ -1,3 +1,4 @@
+import { PERSONAL } from '../../base/active-team.ts'
 import { set } from '#platform/page/index.ts'
 import type {
   ProjectSummary,
@@ -114,6 +115,7 @@ export function chooseActiveTeam(teams: readonly TeamSummary[], choice: TeamChoi
   const visible = visibleTeams(teams)
   const withId = (wanted: string | null) => visible.find(({ id }) => id === wanted)
   if (activeTeamId || loaded) return withId(activeTeamId)?.id ?? null
+  if (rememberedTeamId === PERSONAL) return null
   return (withId(rememberedTeamId) ?? visible.find(({ projectCount }) => projectCount > 0))?.id ?? null
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { normalizeTeamRecord } from '../../cloud/records/teams.ts'
+import { PERSONAL } from '../../base/active-team.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { namesOf, signedIn, tell } from './tell.fixture.ts'
@@ -13,7 +14,7 @@ test('the page begins with the team of last time, or with one that has projects'
   const busy = team('b', { projectCount: 2 })
   const first = (rememberedTeamId: string | null) =>
     tell(withTp({ rememberedTeamId }), news(team('a'), busy)).model.tp.activeTeamId
-  expect([first('a'), first('gone'), first(null)]).toEqual(['a', 'b', 'b'])
+  expect([first('a'), first('gone'), first(null), first(PERSONAL)]).toEqual(['a', 'b', 'b', null])
   expect(tell(withTp({ loaded: true }), news(team('a'), busy)).model.tp.activeTeamId).toBe(null)
 })
 

@@ -1,3 +1,4 @@
+import { PERSONAL } from '../../base/active-team.ts'
 import { set } from '#platform/page/index.ts'
 import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
@@ -154,10 +155,11 @@ const closedForm = { teamFormMode: 'none', teamEditingId: null } as const
 /** From now on the person works in this team, also after the next start. Its projects are still to come. */
 function enterTeam(model: AppModel, teamId: string | null): AppStep {
   const { activeTeamId, rememberedTeamId } = model.tp
-  if (teamId === activeTeamId && teamId === rememberedTeamId) return [model]
+  const isRemembered = teamId === (rememberedTeamId === PERSONAL ? null : rememberedTeamId)
+  if (teamId === activeTeamId && isRemembered) return [model]
   return [
     setTp(model, {
-      ...{ activeTeamId: teamId, rememberedTeamId: teamId },
+      ...{ activeTeamId: teamId, rememberedTeamId: teamId ?? PERSONAL },
       projects: teamId === activeTeamId ? model.tp.projects : [],
     }),
     RememberActiveTeam({ teamId }),

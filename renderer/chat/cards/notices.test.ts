@@ -115,6 +115,23 @@ test('the setup card offers the model that is chosen, and goes when it can answe
   expect(localModelSetup(companion, local)).toMatchObject({ phase: 'ready_to_download', canDownload: false })
 })
 
+test('without a large card a file can be imported, and its way here is seen', () => {
+  const own = { id: 'own', name: 'Custom', modelFamily: 'qwen4-35b-a3b', isCustom: true }
+  const small = (more: object = {}, binaryAvailable = true) =>
+    snapshot(
+      { hardware: { probed: true }, variants: [...variants, own], ...more },
+      { supported: false, binaryAvailable },
+    )
+  expect(localModelSetup(small(), local).phase).toBe('ready_to_import')
+  expect(localModelSetup(small({}, false), local).phase).toBe('unsupported')
+  const importing = small({ download: { variantId: 'own', phase: 'verifying', verifyPct: 40 } })
+  expect(localModelSetup(importing, local)).toMatchObject({ phase: 'verifying', transfer: { percent: 40 } })
+  expect(localModelNotice({ ...local, localModel: small() }, false)).toMatchObject({
+    title: 'No local model',
+    action: { label: 'Import model' },
+  })
+})
+
 test('who holds the memory of the GPU is told only when it is much', () => {
   const hint = (vramUsedByOthersMB: number) =>
     gpuMemoryHint(snapshot({ hardware: { devices: [{ name: 'RTX', vramFreeMB: 2048, vramUsedByOthersMB }] } }).hardware)

@@ -1,3 +1,5 @@
+import { DictationSection } from '../../voice/dictation/dictation-section.tsx'
+import { VoiceSection } from '../../voice/live/voice-section.tsx'
 import type { AppPart } from '../app-part.ts'
 import { AccountSection } from './account-section.tsx'
 import { AgentsSection } from './agents-section.tsx'
@@ -16,4 +18,6 @@ export const settingsSections: readonly AppPart[] = [
   ServersSection,
   AgentsSection,
   ToolsSection,
+  VoiceSection,
+  DictationSection,
 ]

@@ -28,11 +28,11 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
   return (
     <LiveVoice model={model} onMessaged={({ message }) => onMessage(message)}>
       {(live) => (
-        <Dictation>
+        <Dictation inCall={live?.voiceDuplexActive ?? false}>
           {(dictation) => (
             <VXComposer
               key={model.accountGen}
-              {...(dictation ?? live)}
+              {...(dictation && live?.voiceState === 'off' ? dictation : live)}
               {...mentionSources(model)}
               sessionId={model.conversationId}
               chatGen={model.chatGen}

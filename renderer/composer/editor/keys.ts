@@ -34,7 +34,8 @@ export function readComposerKey(event: KeyboardEvent, keys: ComposerKeys, caret:
   if (keys.popover) {
     if (plain && key === 'ArrowDown') return EditorPortEvent.MovedMentionHighlight({ delta: 1 })
     if (plain && key === 'ArrowUp') return EditorPortEvent.MovedMentionHighlight({ delta: -1 })
-    if (plain && (key === 'Tab' || (key === 'Enter' && keys.enterPicks))) return EditorPortEvent.PickedMentionIndex()
+    const picks = (plain && key === 'Tab') || (keys.enterPicks && key === 'Enter' && !shiftKey)
+    if (picks) return EditorPortEvent.PickedMentionIndex()
   } else if (keys.ghosts > 0) {
     if (plain && key === 'Tab') return EditorPortEvent.AcceptedPromptSuggestion()
     // The second is what Option and ] write on a Mac.

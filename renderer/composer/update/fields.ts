@@ -37,7 +37,7 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
       chips: model.chips.filter((other) => other !== chip),
       attachments: model.attachments.filter((image) => image.id !== chip.meta?.attachmentId),
     })
-    return [next, RemoveInlineChip({ editor: editorTestId(props), id })]
+    return [next, RemoveInlineChip({ editor: editorTestId(props), id }), writeOn(props)]
   },
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
   DismissedPasteNotice: (model) => set(model, { pasteNotice: null }),

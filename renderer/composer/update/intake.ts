@@ -79,12 +79,13 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       { documentsInWork: model.documentsInWork - 1, attachmentError: error ?? model.attachmentError },
     ),
 
-  ClickedIngestUrl: (model, { url }) =>
+  ClickedIngestUrl: (model, { url }, props) =>
     model.ingestingUrl === url
       ? model
       : [
           set(model, { ingestingUrl: url, attachmentError: null }),
           IngestUrl({ url }).as((read) => Msg.CompletedIngestUrl({ url, chip: null, error: null, ...read })),
+          FocusEditor({ editor: editorTestId(props) }),
         ],
   CompletedIngestUrl: (model, { url, chip, error }) => {
     if (url !== model.ingestingUrl) return model

@@ -44,11 +44,12 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
 /** After a click on a button, which may be gone by then. */
 export const writeOn = (props: ComposerProps) => FocusEditor({ editor: editorTestId(props) })
 
-export const isReadingFiles = ({ imagesInWork, documentsInWork }: ComposerModel): boolean =>
-  imagesInWork + documentsInWork > 0
+/** Files, or a page of the web. */
+export const isReading = ({ imagesInWork, documentsInWork, ingestingUrl }: ComposerModel): boolean =>
+  imagesInWork + documentsInWork > 0 || ingestingUrl !== null
 
 export const canSubmit = (model: ComposerModel, { sendDisabled, submitting }: ComposerProps): boolean =>
-  !sendDisabled && !submitting && !isReadingFiles(model) && !isEmptyDraft(model)
+  !sendDisabled && !submitting && !isReading(model) && !isEmptyDraft(model)
 
 function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): ComposerNext {
   if (!canSubmit(model, props)) return model
@@ -93,7 +94,7 @@ export const endEditing = (model: ComposerModel): ComposerModel =>
   model.editing ? rewrite(model, model.editing.before, { editing: null, attachmentError: null }) : model
 
 function saveEdit(model: ComposerModel, sendNow: boolean, props: ComposerProps): ComposerNext {
-  if (isReadingFiles(model) || !model.editing) return model
+  if (isReading(model) || !model.editing) return model
   const { id, sessionId } = model.editing
   const { prompt, chips, attachments, fileAttachments } = model
   // A follow-up of another conversation isn't listed here, and can't be sent from here.

@@ -2,16 +2,20 @@ import { Effect } from 'effect'
 import { command, subscription } from '#platform/page/index.ts'
 import type { DictationModelId, DictationStatus } from '#shared/contracts/status.ts'
 import type { DictationSettings } from '#shared/ipc/calls/voice.ts'
-import { recordOf, textOf } from '#shared/json/fields.ts'
-import { list, number, oneOf, recordReader } from '#shared/json/readers.ts'
+import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { list, number, oneOf, recordReader, text } from '#shared/json/readers.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 import { prefillComposer } from '../../session/composer-bridge.ts'
 import { type DictatedText, type DictationStart, RunningDictation } from './dictate.ts'
 
+export interface KnownDictation extends DictationStatus {
+  readonly languages: readonly { readonly code: string; readonly label: string }[]
+}
+
 /** What the host tells of dictation: first how it stands, then what happens. */
 export type DictationNews =
-  | { readonly kind: 'status'; readonly status: DictationStatus }
+  | { readonly kind: 'status'; readonly status: KnownDictation }
   | { readonly kind: 'partial'; readonly text: string }
   | { readonly kind: 'download'; readonly percent: number }
 
@@ -33,7 +37,7 @@ export const dictationNews = subscription<DictationNews>('voice/DictationNews', 
 })
 
 /** Null for what is no such status. */
-export function decodeDictationStatus(told: unknown): DictationStatus | null {
+export function decodeDictationStatus(told: unknown): KnownDictation | null {
   const status = recordOf(told)
   if (!status) return null
   const installed = list((model) => (recordOf(model)?.installed === true ? textOf(recordOf(model)?.id) : null))
@@ -42,9 +46,12 @@ export function decodeDictationStatus(told: unknown): DictationStatus | null {
     binaryReady: status.binaryReady === true,
     nanoInstalled: models.includes('cohere-transcribe-2-nano'),
     bigInstalled: models.includes('cohere-transcribe-2-2b'),
+    languages: listOf(status.languages, readLanguage),
     ...readConfig(status.config),
   }
 }
+
+const readLanguage = recordReader<KnownDictation['languages'][number]>({ code: text(), label: text() })
 
 const readConfig = recordReader<Pick<DictationStatus, 'mode' | 'language' | 'modelId'>>({
   mode: oneOf(['clean', 'verbatim'], 'clean'),

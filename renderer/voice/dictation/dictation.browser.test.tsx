@@ -47,7 +47,7 @@ const Stage = component<{ props: {}; model: {}; messages: {}; events: {} }>('Sta
   init: () => ({}),
   update: {},
   view: () => (
-    <Dictation>
+    <Dictation inCall={false}>
       {(dictation) =>
         dictation && (
           <button type="button" onClick={dictation.onToggledDictation}>

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact'
-import { component, every, type Next, set, tagged } from '#platform/page/index.ts'
+import { component, every, type Next, once, set, tagged } from '#platform/page/index.ts'
 import type { DictationStatus } from '#shared/contracts/status.ts'
 import type { DictatedText } from './dictate.ts'
 import {
@@ -29,6 +29,8 @@ export interface DictationView {
 
 interface DictationShape {
   props: {
+    /** A conversation by voice has begun, so that the dictation ends. */
+    inCall: boolean
     /** Gets null where the program can't dictate. */
     children: (dictation: DictationView | null) => ComponentChildren
   }
@@ -58,7 +60,8 @@ const atRest = { state: 'idle', level: 0, partial: '', error: null } as const
 /** Writes what the person says into the composer, which stands within it. */
 export const Dictation = component<DictationShape>('Dictation', {
   init: () => ({ ...atRest, host: null, percent: 0 }),
-  subscriptions: ({ state }) => [
+  subscriptions: ({ state }, { inCall }) => [
+    inCall && once('voice/CallBegan', Msg.Stopped()),
     dictationNews().as((news) => Msg.Told({ news })),
     (state === 'starting' || state === 'dictating') && listening().as((heard) => Msg.Heard({ heard })),
     state === 'dictating' && every('voice/LongestDictation', LONGEST_MS, () => Msg.Stopped()),

@@ -19,6 +19,7 @@ import {
   toolMessage,
 } from './protocol.ts'
 import { Speaker } from './speaker.ts'
+import { toolDeclarations } from './voice-tools.ts'
 
 const CHUNK_MS = 100
 const HANDSHAKE_MS = 15_000
@@ -105,7 +106,7 @@ export class VoiceCall {
     const patience = setTimeout(() => {
       if (!this.#isReady) this.#end(`The voice service did not answer within ${HANDSHAKE_MS / 1000} seconds.`)
     }, HANDSHAKE_MS)
-    socket.onopen = () => this.#send(setupMessage(token.model, this.#settings))
+    socket.onopen = () => this.#send(setupMessage(token.model, this.#settings, toolDeclarations))
     socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
       const json = typeof data === 'string' ? data : new TextDecoder().decode(data)
       for (const event of readServerMessage(json)) this.#hear(event)

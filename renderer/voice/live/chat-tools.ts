@@ -5,6 +5,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { findConversation, findProject } from './find-named.ts'
+import { listRunningWork } from './running-work.ts'
 import { boolean, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
 
 const LONGEST_TEXT = 4000
@@ -179,26 +180,6 @@ const inspections: Readonly<Record<string, (path: string, query: string) => Effe
       ...answer,
       content: textOf(answer.content)?.slice(0, LONGEST_TEXT),
     })),
-}
-
-/** What agents and commands do just now, the shown conversation first. */
-export function listRunningWork(model: AppModel) {
-  const { backgroundThreads, conversations, conversationId, cwd, jobs, streaming, subagents, submitting } = model
-  const chats = [{ conversationId, cwd, streaming, submitting }, ...Object.values(backgroundThreads)]
-  const isRunning = ({ status }: { readonly status: string }) => status === 'running'
-  return [
-    ...chats
-      .filter((chat) => chat.conversationId && (chat.streaming || chat.submitting))
-      .map((chat) => ({
-        id: chat.conversationId,
-        title: conversations.find(({ id }) => id === chat.conversationId)?.title ?? chat.conversationId,
-        ...{ kind: 'chat', detail: chat.cwd },
-      })),
-    ...subagents
-      .filter(isRunning)
-      .map(({ id, description, agent }) => ({ id, title: description || agent || 'Subagent', kind: 'subagent' })),
-    ...jobs.filter(isRunning).map(({ id, title, command }) => ({ id, title: title || command, kind: 'job' })),
-  ]
 }
 
 const noConversation = ({ conversations }: AppModel, called: string) =>

@@ -9,7 +9,10 @@ export interface Conversation {
   readonly level: number
   /** The newest hundred. */
   readonly lines: readonly VoiceTranscriptEntry[]
+  /** So many were begun, */
   readonly lineCount: number
+  /** and so many of them before this turn. */
+  readonly turnStart: number
   /** The newest forty, newest first. */
   readonly actions: readonly VoiceAction[]
   /** Why the person can only write. */
@@ -21,6 +24,7 @@ export const newConversation: Conversation = {
   level: 0,
   lines: [],
   lineCount: 0,
+  turnStart: 0,
   actions: [],
   micNotice: null,
 }
@@ -86,6 +90,14 @@ export function endAction(conversation: Conversation, id: string, end: Partial<V
   )
   return set(conversation, { actions })
 }
+
+/** The chat that a tool call has begun is over. */
+export const nameEnd = (conversation: Conversation, chatId: string): Conversation =>
+  set(conversation, {
+    actions: conversation.actions.map((action) =>
+      action.targetConversationId === chatId ? { ...action, summary: 'Ended' } : action,
+    ),
+  })
 
 /** Adds a text to the line that its speaker has begun. The service sends some texts piece by piece, others anew. */
 export function say(

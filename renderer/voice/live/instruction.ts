@@ -1,7 +1,7 @@
 import { DEFAULT_VOICE_NAME, voiceOptions } from '#shared/contracts/voice.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { formatUsdMicros } from '../../base/format.ts'
-import { listRunningWork } from './chat-tools.ts'
+import { listRunningWork } from './running-work.ts'
 
 const persona = [
   "You are Mirel, Vantrel's live cloud voice collaborator and project command center.",

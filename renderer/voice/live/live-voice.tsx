@@ -3,6 +3,7 @@ import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
+import { voiceWanted } from './begin-voice.ts'
 import type { CallEvent } from './call.ts'
 import {
   type AwaitedChat,
@@ -13,14 +14,14 @@ import {
   isAtWork,
   WaitForChat,
 } from './coding-chats.ts'
-import { type Conversation, endAction, hear, newConversation, say } from './conversation.ts'
+import { type Conversation, endAction, hear, nameEnd, newConversation, say } from './conversation.ts'
 import { voiceInstruction } from './instruction.ts'
 import type { CallSettings, ToolCall } from './protocol.ts'
-import { InCall, voiceCall } from './running-call.ts'
+import { InCall, RunVoiceTool, voiceCall } from './running-call.ts'
+import { saveTurn } from './save-turn.ts'
 import type { ToolResult } from './tool.ts'
 import { readVoiceChoice } from './voice-choice.ts'
 import { VoicePanel } from './voice-panel.tsx'
-import { RunVoiceTool, toolDeclarations } from './voice-tools.ts'
 
 /** What the composer shows of it. */
 export interface LiveVoiceView {
@@ -42,6 +43,8 @@ interface LiveVoiceShape {
   model: {
     /** Of the call that goes on. */
     readonly settings: CallSettings | null
+    /** Under which the account keeps what is said in it. */
+    readonly chatId: string
     readonly conversation: Conversation
     readonly muted: boolean
     readonly draft: string
@@ -55,7 +58,6 @@ interface LiveVoiceShape {
     Toggled: {}
     /** Cuts an answer short, else it ends the call. */
     Stopped: {}
-    Ended: {}
     Heard: { event: CallEvent; now: number }
     ToolEnded: { call: ToolCall; result: ToolResult; now: number }
     ChatBegan: { awaited: AwaitedChat; id: string }
@@ -73,6 +75,7 @@ const Event = tagged<LiveVoiceShape['events']>()
 
 const noCall = {
   settings: null,
+  chatId: '',
   muted: false,
   draft: '',
   error: null,
@@ -85,6 +88,7 @@ const noCall = {
 export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
   init: () => ({ ...noCall, conversation: newConversation }),
   subscriptions: ({ awaited, settings, working }, { model }) => [
+    !settings && voiceWanted().as(() => Msg.Toggled()),
     settings && voiceCall(settings).as((event) => Msg.Heard({ event, now: Date.now() })),
     ...awaited.map((chat) => {
       const id = findBegunChat(chat, model)
@@ -93,22 +97,29 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     ...working.map((id) => !isAtWork(model, id) && once(`voice/ChatEnded:${id}`, Msg.ChatEnded({ id }))),
   ],
   update: {
-    Toggled: (model, _, props) => {
+    Toggled: (model, _, props, fresh) => {
       if (model.settings) return set(model, noCall)
       const choice = readVoiceChoice()
       const instruction = voiceInstruction(props.model, choice.voiceName)
-      const settings = { ...choice, instruction, tools: toolDeclarations }
-      return set(model, { ...noCall, settings, conversation: newConversation })
+      return set(model, {
+        ...noCall,
+        settings: { ...choice, instruction },
+        chatId: fresh.uuid(),
+        conversation: newConversation,
+      })
     },
     Stopped: (model) => {
       if (model.conversation.activity !== 'speaking') return set(model, noCall)
       const conversation = hear(model.conversation, { kind: 'interrupted' }, 0)
       return [set(model, { conversation }), InCall({ act: (call) => call.interrupt() })]
     },
-    Ended: (model) => set(model, noCall),
-    Heard: (model, { event, now }, props) => {
+    Heard: (model, { event, now }, props, fresh) => {
       const next = set(model, { conversation: hear(model.conversation, event, now) })
       if (event.kind === 'ended') return set(next, { ...noCall, error: event.error, needsKey: event.needsKey })
+      if (event.kind === 'turn_ended' || event.kind === 'interrupted') {
+        const [conversation, ...saves] = saveTurn(next.conversation, model.chatId, props.model, fresh)
+        return [set(next, { conversation }), ...saves]
+      }
       if (event.kind !== 'tools_called') return next
       const runs = event.calls.map((call) =>
         RunVoiceTool({ call, model: props.model }).as((result) => Msg.ToolEnded({ call, result, now: Date.now() })),
@@ -159,7 +170,8 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     ChatEnded: (model, { id }, props) => {
       const note = endNote(props.model, id)
       const working = model.working.filter((other) => other !== id)
-      return [set(model, { working }), InCall({ act: (call) => call.tell(note) })]
+      const conversation = nameEnd(model.conversation, id)
+      return [set(model, { working, conversation }), InCall({ act: (call) => call.tell(note) })]
     },
     ToggledMute: (model) => {
       const muted = !model.muted
@@ -188,7 +200,6 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
           <VoicePanel
             {...{ lines, actions, micNotice, draft, muted, needsKey }}
             onMute={() => send(Msg.ToggledMute())}
-            onEnd={() => send(Msg.Ended())}
             onInput={(value) => send(Msg.TypedText({ value }))}
             onSubmit={() => send(Msg.WroteText())}
             onSettings={() => send(Msg.OpenedSettings())}

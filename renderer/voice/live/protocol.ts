@@ -12,7 +12,6 @@ export interface CallSettings {
   readonly voiceName: string
   readonly thinkingLevel: VoiceThinkingLevel
   readonly instruction: string
-  readonly tools: readonly ToolDeclaration[]
 }
 
 export interface ToolDeclaration {
@@ -52,7 +51,8 @@ export function callAddress({ authToken, serviceOrigin }: Pick<VoiceSessionToken
 }
 
 /** The first message. The conversation begins once the service has accepted it. */
-export function setupMessage(model: string, { instruction, thinkingLevel, tools, voiceName }: CallSettings) {
+export function setupMessage(model: string, settings: CallSettings, tools: readonly ToolDeclaration[]) {
+  const { instruction, thinkingLevel, voiceName } = settings
   return {
     setup: {
       model: model.startsWith('models/') ? model : `models/${model}`,

@@ -12,7 +12,6 @@ export interface VoicePanelProps {
   readonly muted: boolean
   readonly needsKey: boolean
   readonly onMute: () => void
-  readonly onEnd: () => void
   readonly onInput: (value: string) => void
   readonly onSubmit: () => void
   readonly onSettings: () => void
@@ -79,9 +78,6 @@ export const VoicePanel = memo((props: VoicePanelProps) => {
           onClick={props.onMute}
         >
           {muted ? 'Unmute' : 'Mute'}
-        </Button>
-        <Button color="secondary" variant="outline" size="sm" testId="voice-end" onClick={props.onEnd}>
-          End
         </Button>
       </div>
     </section>

@@ -1,5 +1,4 @@
 import { Effect } from 'effect'
-import { command } from '#platform/page/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { chatTools } from './chat-tools.ts'
@@ -13,12 +12,9 @@ const tools = [...projectTools, ...chatTools]
 export const toolDeclarations = tools.map(({ run: _, ...declaration }) => declaration)
 
 /** A failure is an answer too. */
-export const RunVoiceTool = command<{ call: ToolCall; model: AppModel }, ToolResult>(
-  'voice/RunTool',
-  ({ call: { args, name }, model }) =>
-    Effect.suspend(() => {
-      const tool = tools.find((known) => known.name === name)
-      const result = tool ? tool.run(args, model) : failed(name, `Unknown tool “${name}”.`)
-      return Effect.isEffect(result) ? result : Effect.succeed(result)
-    }).pipe(Effect.catchDefect((defect) => Effect.succeed(failed(name, messageOf(defect))))),
-)
+export const runVoiceTool = ({ args, name }: ToolCall, model: AppModel): Effect.Effect<ToolResult> =>
+  Effect.suspend(() => {
+    const tool = tools.find((known) => known.name === name)
+    const result = tool ? tool.run(args, model) : failed(name, `Unknown tool “${name}”.`)
+    return Effect.isEffect(result) ? result : Effect.succeed(result)
+  }).pipe(Effect.catchDefect((defect) => Effect.succeed(failed(name, messageOf(defect)))))

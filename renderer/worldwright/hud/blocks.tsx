@@ -44,7 +44,8 @@ export const Tile = ({ label, hint, icon, active, toggle, onPress }: TileProps) 
     icon={icon}
     active={active}
     className={toggle ? 'ww-tile-toggle' : undefined}
-    attrs={{ title: hint ?? label }}
+    // What only acts has no state to tell.
+    attrs={{ title: hint ?? label, ...(active === undefined && { 'aria-pressed': undefined }) }}
     onPress={onPress}
   />
 )

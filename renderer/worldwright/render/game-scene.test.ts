@@ -30,15 +30,15 @@ test('each frame shows who and what is there now', async () => {
   const { backend, models } = await Effect.runPromise(Scope.provide(start, scope))
   const before = backend.liveResourceCount()
   const scene = new GameScene(backend, models, entitiesOf(withPieces(3)))
-  const triangles = (world: WorldState) => scene.draw({ world, me: 'ada', yaw: 0, pitch: 0.4 }, 0, 0.02, 1).triangles
+  const thingsIn = (world: WorldState) => scene.draw({ world, me: 'ada', yaw: 0, pitch: 0.4 }, 0, 0.02, 1).drawCalls
 
-  const alone = triangles(empty)
-  expect(triangles(withPieces(3))).toBe(alone + 3 * 36) // three boxes each
+  const alone = thingsIn(empty)
+  expect(thingsIn(withPieces(3))).toBe(alone + 3)
   const [ada] = empty.players.values()
   const gone = { ...empty, players: new Map(ada && [['ada', { ...ada, connected: false }]]) }
-  expect(triangles(gone)).toBe(alone - 60)
+  expect(thingsIn(gone)).toBe(alone - 1)
   const night = { ...empty, manifest: { ...empty.manifest, nightMode: true } }
-  expect(triangles(night)).toBe(alone)
+  expect(thingsIn(night)).toBe(alone)
   expect(backend.liveResourceCount()).toBe(before + 1) // the old ground is given back
   scene.dispose()
   expect(backend.liveResourceCount()).toBe(before)

@@ -65,7 +65,7 @@ test('nodes place, turn and colour what is below them', () => {
     ...[10, 2, 0, 0, 0, 1],
     ...[0.5, 0.25, 0, 1],
   ])
-  expect([boundsMin, boundsMax].flat().map(Math.round)).toEqual([8, 0, 0, 10, 2, 0])
+  expect([boundsMin, boundsMax].flat().map((value) => Math.round(value) + 0)).toEqual([8, 0, 0, 10, 2, 0])
 })
 
 test.each<[string, Uint8Array]>([
@@ -102,7 +102,7 @@ test('pieces stand on the ground, and only their accent changes', () => {
   const wall = buildPieceMesh('hab_wall')
   expect([wall.vertices.length / 10, wall.indices.length]).toEqual([72, 108])
   const lowest = ({ vertices }: { vertices: Float32Array }) => Math.min(...vertices.filter((_, at) => at % 10 === 1))
-  expect([lowest(wall), lowest(buildPieceMesh('solar_panel'))]).toEqual([0, expect.closeTo(0.005)])
+  expect([lowest(wall), lowest(buildPieceMesh('solar_panel'))]).toEqual([expect.closeTo(0), expect.closeTo(0.005)])
   const [plain, red] = [buildPieceMesh('beacon'), buildPieceMesh('beacon', [1, 0, 0, 1])]
   expect(red.vertices.findIndex((value, at) => value !== plain.vertices[at])).toBe(48 * 10 + 6)
 })

@@ -64,8 +64,7 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
   // A companion that rests goes on by the same button.
   const companion = checkedCompanion(params.variantId)
   if (companion) return downloadCompanion(desk, companion)
-  const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, servers } = desk
-  const transfers = desk.transfers
+  const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, servers, transfers } = desk
   await desk.ensureProbed()
   if (typeof params.includeDuzeze === 'boolean') savePrefs({ localModelDuzezeEnabled: params.includeDuzeze })
   const variantId = trimmedTextOf(params.variantId)
@@ -86,8 +85,7 @@ const choose = ({ savePrefs }: ModelDesk, id: string) =>
   savePrefs(isQwen4VariantId(id) ? { localModelQwen4VariantId: id } : { localModelVariantId: id })
 
 async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
-  const { activeVariant, bootstrap, hasZuzuravProgram, knownVariant } = desk
-  const transfers = desk.transfers
+  const { activeVariant, bootstrap, hasZuzuravProgram, knownVariant, transfers } = desk
   await desk.ensureProbed()
   desk.refuseWhileBusy()
   const targetId = trimmedTextOf(params.targetVariantId) ?? trimmedTextOf(params.variantId)
@@ -101,8 +99,7 @@ async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
 }
 
 async function importFile(desk: ModelDesk, params: JsonRecord) {
-  const { desktop, getPrefs, inBackground, knownVariant, servers, store, verified } = desk
-  const transfers = desk.transfers
+  const { desktop, getPrefs, inBackground, knownVariant, servers, store, transfers, verified } = desk
   await desk.ensureProbed()
   // Files that came by a link lie there.
   const file = await desktop.pickGgufFile(store.rootDir)

@@ -21,6 +21,7 @@ test.each([
     'See [the docs][1] or [2].\n\n[1]: https://a.b "Docs"\n[2]: <https://c.d>',
     'Paragraph(See Link:https://a.b(the docs) or Link:https://c.d(2).)',
   ],
+  ['<b> grid[x][y]\n\n[a]: /b', 'Paragraph(<b> grid[x][y])'],
   ['See [the docs][none] and [x].', 'Paragraph(See [the docs][none] and [x].)'],
   [
     '[run](javascript:alert(1)) ![pic](file:///a.png)',

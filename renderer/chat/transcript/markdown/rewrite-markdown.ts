@@ -7,22 +7,16 @@ import { fenceAfter } from './split-blocks.ts'
  */
 export function rewriteMarkdown(text: string): string {
   const source = text.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
-  const lines = outsideCode(frontMatterAsCode(source).split('\n'))
-  const addresses = new Map<string, string>()
-  for (const { line, isCode } of lines) {
-    const [, label = '', address = ''] = (!isCode && linkDefinition.exec(line)) || []
-    if (label) addresses.set(labelKey(label), address)
-  }
-  return lines
-    .filter(({ line, isCode }) => isCode || !linkDefinition.test(line))
-    .map(({ line, isCode }) => (isCode ? line : rewriteLine(line, addresses)))
-    .join('\n')
+  const { addresses, lines } = takeDefinitions(outsideCode(frontMatterAsCode(source).split('\n')))
+  return lines.map(({ line, isCode }) => (isCode ? line : rewriteLine(line, addresses))).join('\n')
 }
 
-const linkDefinition = /^ {0,3}\[((?!\^)[^\]]+)\]:\s*<?([^\s>]+)>?(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/
-const labelKey = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
+interface Line {
+  readonly line: string
+  readonly isCode: boolean
+}
 
-function outsideCode(lines: readonly string[]) {
+function outsideCode(lines: readonly string[]): readonly Line[] {
   let openFence = ''
   return lines.map((line) => {
     const before = openFence
@@ -37,7 +31,52 @@ const frontMatterAsCode = (text: string) =>
     /^[\w.-]+\s*:/m.test(facts) ? `\`\`\`yaml\n${facts}\`\`\`\n\n` : whole.replace('---', '***'),
   )
 
+/** What stands between the brackets of a link, by its label: an address, and perhaps a title. */
 type Addresses = ReadonlyMap<string, string>
+
+/** The lines without those that only say where links lead. Of two definitions with one label the first holds. */
+function takeDefinitions(lines: readonly Line[]) {
+  const addresses = new Map<string, string>()
+  const kept: Line[] = []
+  let isInParagraph = false
+  for (let place = 0; place < lines.length; ) {
+    const { line, isCode } = lines[place]!
+    const found = isCode || isInParagraph ? null : linkDefinition.exec(paragraphFrom(lines, place))
+    const [whole = '', label = '', address = '', title = ''] = found ?? []
+    if (label.trim()) {
+      const key = labelKey(label)
+      if (!addresses.has(key)) addresses.set(key, [withoutBrackets(address), title].join(' ').trimEnd())
+      place += whole.trimEnd().split('\n').length
+      continue
+    }
+    kept.push(lines[place]!)
+    isInParagraph = !isCode && /\S/.test(line) && !/^ {0,3}#{1,6}\s/.test(line)
+    place++
+  }
+  return { addresses, lines: kept }
+}
+
+/** In a line, `<my file>` could as well be a tag. */
+const withoutBrackets = (address: string) =>
+  /^<.+>$/.test(address)
+    ? address
+        .slice(1, -1)
+        .replaceAll(' ', '%20')
+        .replace(/(?<!\\)[()]/g, '\\$&')
+    : address
+
+/** A definition may take several lines, but no empty one. */
+function paragraphFrom(lines: readonly Line[], place: number): string {
+  if (!/^ {0,3}\[/.test(lines[place]!.line)) return ''
+  const end = lines.findIndex(({ line, isCode }, index) => index > place && (isCode || line.trim() === ''))
+  const texts = lines.slice(place, end < 0 ? undefined : Math.min(end, place + MOST_LINES)).map(({ line }) => line)
+  return texts.join('\n')
+}
+
+const MOST_LINES = 8
+const linkDefinition =
+  /^ {0,3}\[(?!\^)((?:\\.|[^[\]\\])+)\]:[ \t]*\n?[ \t]*(<(?:\\.|[^<>\n\\])*>|[^\s<]\S*)(?:(?:[ \t]+|[ \t]*\n[ \t]*)("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\((?:\\.|[^()\\])*\)))?[ \t]*(?:\n|$)/
+const labelKey = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase().toUpperCase()
 
 function rewriteLine(line: string, addresses: Addresses): string {
   // Nothing inside code is rewritten, but a link may have code in its text.
@@ -64,13 +103,7 @@ const HELD = '\ue010'
 const heldSpan = new RegExp(`${HELD}(\\d+)${HELD}`, 'g')
 
 const rewriteInline = (text: string, addresses: Addresses, asCode: (text: string) => string): string =>
-  text
-    .replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '\\[$1\\]')
-    .replace(reference, (whole, image: string, label: string, given?: string) => {
-      const address = addresses.get(labelKey(given || label))
-      if (address === undefined) return given === undefined ? whole : label
-      return `${image}[${label}](${address})`
-    })
+  withAddresses(text.replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '\\[$1\\]'), addresses)
     .replace(inlineLink, (whole, image: string, label: string, bracketed?: string, plain = '') => {
       const address = bracketed ?? plain
       if (isSafeAddress(address)) return whole
@@ -84,8 +117,28 @@ const rewriteInline = (text: string, addresses: Addresses, asCode: (text: string
     )
     .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^[\]]*\]|\{[^{}]*\}))/g, '\\:')
 
-/** `[text][label]`, `[label][]` and `[label]`, but no link that has its address with it. */
-const reference = /(!?)(?<!\\)\[([^[\]]*)\](?:\[([^[\]]*)\])?(?![(:])/g
+/** Gives links by reference their address. What only looks like one stays as it was written. */
+function withAddresses(text: string, addresses: Addresses): string {
+  if (addresses.size === 0) return text
+  let rewritten = ''
+  for (let place = 0; place < text.length; ) {
+    reference.lastIndex = place
+    const [whole = text[place]!, words, label] = reference.exec(text) ?? []
+    const address = words === undefined || holdsLink.test(words) ? undefined : addresses.get(labelKey(label || words))
+    // Of `[a][b]` that leads nowhere, `[b]` may be a link by itself.
+    const isLink = address !== undefined && !inlineTail.test(text.slice(place + whole.length))
+    const step = isLink || words === undefined ? whole : '['
+    rewritten += isLink ? `[${words}](${address})` : step
+    place += step.length
+  }
+  return rewritten
+}
+
+/** `[text][label]`, `[label][]` and `[label]`; an escaped character or a run of other ones is passed over. */
+const reference = /\\.|[^\\[]+|\[((?:\\.|[^[\]\\]|\[(?:\\.|[^[\]\\]|\[[^[\]]*\])*\])*)\](?:\[((?:\\.|[^[\]\\])*)\])?/y
+const holdsLink = /(?<!!)\[[^[\]]*\]\(/
+/** What follows the text of a link that has its address with it, or of a definition. */
+const inlineTail = /^(?::|\((?:<[^<>]*>|[^\s()<]*(?:\([^\s()]*\)[^\s()]*)*)(?:\s+["'(][^\n]*)?\s*\))/
 const inlineLink = /(!?)(?<!\\)\[([^[\]]*)\]\((?:<([^<>]*)>|([^\s()]*(?:\([^\s()]*\)[^\s()]*)*))[^()]*\)/g
 
 /** A bare address would go on through the quotation mark or the tag that follows. */

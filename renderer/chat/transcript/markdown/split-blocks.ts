@@ -29,5 +29,5 @@ export function fenceAfter(line: string, openFence: string): string {
 }
 
 const frontMatter = /^\ufeff?---[ \t]*\n/
-const linkDefinition = /^ {0,3}\[(?!\^)[^\]\n]+\]:/m
+const linkDefinition = /^ {0,3}\[(?!\^)(?:\\.|[^\]\\\n])+\]:/m
 const continuesList = /^(?:[ \t]|(?:[-*+]|\d{1,9}[.)])\s)/

@@ -2,6 +2,7 @@ import type { Node } from 'prosemirror-model'
 import { Plugin, PluginKey } from 'prosemirror-state'
 import { tokenizeCodeLine } from '../../../ui/code/tokenize.ts'
 import { isBashModePrompt } from '../paste/pasted-html.ts'
+import { colourLongBlocks } from './colour-long-blocks.ts'
 import { decorateBlocks, type SyntaxToken } from './decorate-blocks.ts'
 import { tokenizeBashLine } from './tokenize-bash-line.ts'
 
@@ -12,17 +13,18 @@ export const codeAndBashPlugin = new Plugin({
     attributes: ({ doc }) => ({ ...(isCommand(doc) && { 'data-bash-mode': 'true' }) }),
     decorations: ({ doc }) => (isCommand(doc) ? decorateCommand(doc) : decorateProse(doc)),
   },
+  view: colourLongBlocks((block, doc) => (isCommand(doc) ? readCommand(block) : readProse(block))),
 })
 
 const isCommand = (doc: Node) => isBashModePrompt(doc.textContent)
 
-const decorateCommand = decorateBlocks((block) =>
-  isCode(block) ? tokenizeCodeBlockText(block) : tokenizeBashLine(block.textBetween(0, block.content.size, '', '\0')),
-)
+const readCommand = (block: Node) =>
+  isCode(block) ? tokenizeCodeBlockText(block) : tokenizeBashLine(block.textBetween(0, block.content.size, '', '\0'))
 
-const decorateProse = decorateBlocks((block) =>
-  isCode(block) ? tokenizeCodeBlockText(block) : findThoughtWords(block),
-)
+const readProse = (block: Node) => (isCode(block) ? tokenizeCodeBlockText(block) : findThoughtWords(block))
+
+const decorateCommand = decorateBlocks(readCommand)
+const decorateProse = decorateBlocks(readProse)
 
 const isCode = ({ type }: Node) => type.spec.code === true
 

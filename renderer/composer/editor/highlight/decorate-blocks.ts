@@ -2,8 +2,10 @@ import type { Node } from 'prosemirror-model'
 import { Decoration, DecorationSet } from 'prosemirror-view'
 import { derive, perItem } from '#platform/page/index.ts'
 
-/** The editor cuts a text at each token, again at every key, which takes too long in a longer block. */
-const LONGEST_COLOURED_CHARS = 8000
+/** The editor cuts a text at each token, again at every key. Longer blocks are coloured without that (`colour-long-blocks.ts`). */
+const LONGEST_CUT_CHARS = 8000
+
+export const isLongBlock = (block: Node): boolean => block.content.size > LONGEST_CUT_CHARS
 
 /** A part of a text that is shown in a way of its own. */
 export interface SyntaxToken {
@@ -23,7 +25,7 @@ export function decorateBlocks(read: Tokenize): (doc: Node) => DecorationSet {
     const decorations: Decoration[] = []
     doc.descendants((node, position) => {
       if (!node.isTextblock) return true
-      const tokens = node.content.size > LONGEST_COLOURED_CHARS ? [] : tokensOf(node)
+      const tokens = isLongBlock(node) ? [] : tokensOf(node)
       for (const { from, to, ...attributes } of tokens) {
         decorations.push(Decoration.inline(position + 1 + from, position + 1 + to, attributes))
       }

@@ -124,8 +124,10 @@ export function openRichEditor(
 
   const surroundings = host.closest<HTMLElement>('.vx-composer-main')
   const pressBeside = (event: MouseEvent) => {
-    if (event.target !== surroundings) return
+    if (event.target !== surroundings || event.button !== 0) return
     event.preventDefault()
+    const { doc, tr } = view.state
+    view.dispatch(tr.setSelection(Selection.atEnd(doc)))
     view.focus()
   }
   surroundings?.addEventListener('mousedown', pressBeside, { signal: gone.signal })

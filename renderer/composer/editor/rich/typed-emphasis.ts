@@ -50,16 +50,28 @@ function decorations({ doc, selection }: EditorState): DecorationSet {
 }
 
 const findEmphasis = perItem((block: Node): readonly Emphasis[] => {
-  const found: Emphasis[] = []
+  let found: Emphasis[] = []
   if (block.type.spec.code) return found
   block.forEach(({ text, marks }, offset) => {
     if (!text || marks.some(({ type }) => type.name === 'code')) return
     for (const { kind, length, pattern } of kinds) {
-      for (const { 0: match, index } of text.matchAll(pattern)) {
-        const [from, to] = [offset + index, offset + index + match.length]
-        if (found.every((other) => to <= other.from || from >= other.to)) found.push({ from, to, length, kind })
-      }
+      const ofKind = Array.from(text.matchAll(pattern), ({ 0: match, index }): Emphasis => {
+        const from = offset + index
+        return { from, to: from + match.length, length, kind }
+      })
+      found = joinFree(found, ofKind)
     }
   })
   return found
 })
+
+/** Adds those that overlap none of the others. Both lists are in the order of the text, and so is what this gives. */
+function joinFree(taken: readonly Emphasis[], more: readonly Emphasis[]): Emphasis[] {
+  const joined: Emphasis[] = []
+  let next = 0
+  for (const emphasis of more) {
+    while (next < taken.length && taken[next]!.to <= emphasis.from) joined.push(taken[next++]!)
+    if (next === taken.length || taken[next]!.from >= emphasis.to) joined.push(emphasis)
+  }
+  return [...joined, ...taken.slice(next)]
+}

@@ -1,0 +1,72 @@
+import { createHash } from 'node:crypto'
+import path from 'node:path'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { safePathSegment } from '../../support/path-segment.ts'
+import type { CoworkVmBootRequest, CoworkVmSession } from './cowork-vms.ts'
+import { startCoworkEgressProxy } from './egress-proxy.ts'
+import { GuestCalls } from './guest-calls.ts'
+import { MaskedWorkspace } from './masked-workspace.ts'
+import { ensureVmHelper, startVmHelper } from './vm-helper.ts'
+import { CoworkVmImageMissingError, type CoworkVmReadiness, ensureSessionDisks, hasContent } from './vm-images.ts'
+
+export interface BootPlaces {
+  readonly images: CoworkVmReadiness
+  /** Of the helper program, which is built there when it is missing. */
+  readonly programFolder: string
+  readonly source: string
+  readonly warn: (message: string) => void
+  /** Ends the machine. */
+  readonly signal: AbortSignal
+}
+
+const ports = { tools: 10_420, egress: 10_421 } as const
+const mountTag = 'vx_workspace'
+
+/** Copies the project, opens the way to the network and starts the machine. */
+export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPlaces): Promise<CoworkVmSession> {
+  const { egressPolicy = {}, sessionId } = request
+  const { images, programFolder, signal, source, warn } = places
+  if (images.missing.length > 0) throw new CoworkVmImageMissingError(images)
+  const workspaceRoot = path.resolve(request.workspaceRoot)
+  const folder = path.join(images.vmRootDir, 'sessions', safePathSegment(sessionId, 'default'))
+  const disks = await ensureSessionDisks(images, folder)
+  const stagingRoot = path.join(folder, 'virtiofs')
+  const workspace = await MaskedWorkspace.prepare({ workspaceRoot, stagingRoot, mountTag, warn })
+  const program = await ensureVmHelper(source, programFolder)
+  const sockets = socketPaths(images.vmRootDir, sessionId)
+  const egressProxy = await startCoworkEgressProxy(sockets.egress, egressPolicy)
+  const given = {
+    ...{ kernel: images.kernelPath, rootfs: disks.rootDisk, 'session-disk': disks.scratchDisk },
+    ...{ 'mount-dir': workspace.mountPath, 'mount-tag': mountTag },
+    ...{ 'vsock-port': ports.tools, 'unix-socket': sockets.tools },
+    ...{ 'egress-vsock-port': ports.egress, 'egress-unix-socket': sockets.egress },
+    cpus: Math.max(request.cpus ?? 2, 1),
+    'memory-mib': Math.max(request.memoryMiB ?? 2048, 512),
+    ...(hasContent(images.initrdPath) && { initrd: images.initrdPath }),
+  }
+  try {
+    const helper = await startVmHelper({
+      ...{ program, cwd: folder, signal, toolSocketPath: sockets.tools },
+      arguments: Object.entries(given).flatMap(([name, value]) => [`--${name}`, String(value)]),
+      limitMs: Math.max(request.bootTimeoutMs ?? 20_000, 1000),
+    })
+    const calls = new GuestCalls(helper.toolSocket, workspaceRoot)
+    const stop = async () => {
+      calls.close()
+      await egressProxy.close()
+      await helper.stop()
+      await workspace.bringBack().catch((error: unknown) => logNonFatalError('desktop/cowork-vm', error, 'bring-back'))
+      return workspace.returnedPaths
+    }
+    return { sessionId, workspaceRoot, workspace, egressProxy, calls, stop }
+  } catch (error) {
+    await egressProxy.close()
+    throw error
+  }
+}
+
+/** Short, since the system takes no long ones. */
+function socketPaths(rootDir: string, sessionId: string) {
+  const name = createHash('sha256').update(`${rootDir}:${sessionId}:${process.pid}`).digest('hex').slice(0, 12)
+  return { tools: `/tmp/vx-vz-${name}-t.sock`, egress: `/tmp/vx-vz-${name}-e.sock` }
+}

@@ -1,0 +1,48 @@
+import { type Fresh, set } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { DEFAULT_VOICE_MODEL, type VoiceAction } from '#shared/contracts/voice.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
+import { SaveAppAssistantTurn, SaveAppUserMessage } from '../../app/model/commands/turns.ts'
+import { conversationTitleFromText } from '../../session/conversation-title.ts'
+import type { Conversation } from './conversation.ts'
+
+const MODEL = `google/${DEFAULT_VOICE_MODEL}`
+
+/**
+ * Keeps what was said since the last time in the account's conversations, as if it had been written. A turn that only
+ * called tools goes on with what the assistant says about them.
+ */
+export function saveTurn(conversation: Conversation, chatId: string, { authState, cwd }: AppModel, fresh: Fresh) {
+  const { actions, lineCount, lines, turnStart } = conversation
+  const said = lineCount > turnStart ? lines.slice(turnStart - lineCount) : []
+  const textOf = (speaker: string) =>
+    said.flatMap(({ role, text }) => (role === speaker ? [text.trim()] : [])).join('\n')
+  const [asked, answered] = [textOf('user'), textOf('assistant')]
+  if (authState !== 'signed_in' || !answered) return [conversation] as const
+
+  const turnId = fresh.uuid()
+  const begunAt = said[0]!.timestampMs
+  const common = { conversationId: chatId, turnId, cwd, model: MODEL }
+  return [
+    set(conversation, { turnStart: lineCount }),
+    asked !== '' &&
+      SaveAppUserMessage({
+        ...{ ...common, text: asked },
+        ...(turnStart === 0 && { title: conversationTitleFromText(asked) }),
+      }),
+    SaveAppAssistantTurn({
+      ...{ ...common, text: answered, errorText: '', ending: 'finished' },
+      activity: actions
+        .filter(({ startedAtMs }) => startedAtMs >= begunAt)
+        .map(activityOf)
+        .reverse(),
+    }),
+  ] as const
+}
+
+const activityOf = ({ endedAtMs, id, startedAtMs, status, summary, title }: VoiceAction): ActivityItem => ({
+  ...{ id, kind: 'command', command: title, output: summary, startedAtMs },
+  status: status === 'done' ? 'completed' : status === 'running' ? 'running' : 'error',
+  running: status === 'running',
+  durationMs: (endedAtMs ?? startedAtMs) - startedAtMs,
+})

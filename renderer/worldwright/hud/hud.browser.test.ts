@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { AudioEngine } from '../audio/audio-engine.ts'
+import { WorldwrightClientController } from '../client/controller.ts'
+import { WorldwrightInputController } from '../input/input-controller.ts'
+import { mountWorldwrightHud } from './hud.tsx'
+
+const noPicture = { backend: 'canvas2d', botGlbLoaded: false, botTriangles: 0, drawCalls: 0, triangles: 0 } as const
+
+test('the screen follows the game, keeps what is typed, and offers each player what they may do', async () => {
+  const game = new WorldwrightClientController(new AudioEngine())
+  await game.init(noPicture)
+  const input = new WorldwrightInputController()
+  const root = document.body.appendChild(document.createElement('div'))
+  const hud = mountWorldwrightHud(root, { game, input, importWorld() {}, pickModel() {} })
+
+  await page.getByRole('button', { name: '4 Beacon' }).click()
+  await page.getByTitle('Place (E)').click()
+  await expect.element(page.getByText('Explorer placed beacon')).toBeVisible()
+  expect(input.selectedSlot).toBe(3)
+
+  await page.getByRole('button', { name: 'Share' }).click()
+  const zone = page.getByLabelText('Zone name')
+  await userEvent.fill(zone, 'Home')
+  game.notify('Something else')
+  await expect.element(page.getByText('Something else')).toBeVisible()
+  await expect.element(zone).toHaveValue('Home')
+  await page.getByRole('button', { name: 'Protect zone' }).click()
+  await vi.waitFor(() => expect([...game.state.world.claims.values()]).toMatchObject([{ label: 'Home' }]))
+
+  const { snapshot } = game.state.localWorlds[0] ?? {}
+  if (!snapshot) throw new Error('The world was not saved.')
+  const manifest = { ...snapshot.manifest, ownerActorId: 'somebody-else' }
+  const players = snapshot.players.map((player) => ({ ...player, role: 'builder' as const }))
+  game.applyCustomContentSnapshot({ ...snapshot, manifest, players })
+  await expect.element(zone).not.toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'Share world' })).toBeVisible()
+  await hud.unmount()
+})

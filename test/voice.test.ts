@@ -1,0 +1,92 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { say, startLiveVoicePeer, tone, turnEnds } from '#test/peers/live-voice.ts'
+import { installTranscribePeer } from '#test/peers/transcribe.ts'
+
+const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
+const byId = (testId: string) => `[data-testid="${testId}"]`
+
+const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-voice-'))
+const transcriber = installTranscribePeer(folder, { text: 'Hello there.' })
+let service: Awaited<ReturnType<typeof startLiveVoicePeer>>
+let model: ChatModelPeer
+let app: LaunchedApp
+let page: Driver
+
+beforeAll(async () => {
+  const startsChat = { id: 'call-1', name: 'start_coding_chat', args: { prompt: 'Sweep the yard' } }
+  service = await startLiveVoicePeer({
+    apiKey: 'key',
+    answer: ({ setup, toolResponse }) => {
+      if (setup) return [{ toolCall: { functionCalls: [startsChat] } }]
+      return toolResponse ? [say('It is being swept.'), tone(), turnEnds] : []
+    },
+  })
+  model = await startChatModelPeer({ answers: [['All is swept.']] })
+  app = await launchApp({
+    script,
+    env: {
+      VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''),
+      VX_QUORLIX_TRANSCRIBE_DIR: folder,
+      VANTREL_VOICE_ORIGIN: service.url,
+      GEMINI_API_KEY: 'key',
+    },
+  })
+  const models = path.join(app.home, '.vantrel/models/cohere-transcribe-2/nano')
+  await mkdir(models, { recursive: true })
+  for (const file of ['config.json', 'tokenizer.json', 'model.safetensors'])
+    await writeFile(path.join(models, file), '{}')
+  const shown = (await app.firstWindow()).page
+  page = driver(shown)
+  await page.waitFor(byId('app-input'))
+  // Computers that run tests have no microphone: this one hums.
+  await shown.run(`navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext()
+    const microphone = context.createMediaStreamDestination()
+    const tone = new OscillatorNode(context)
+    tone.connect(microphone)
+    tone.start()
+    return microphone.stream
+  }`)
+})
+afterAll(async () => {
+  await app.close()
+  await model.close()
+  await service.close()
+  rmSync(folder, { recursive: true })
+})
+
+test('what is dictated stands in the composer', async () => {
+  await page.click(byId('vx-composer-voice'))
+  await page.waitFor(byId('composer-voice-partial'), 'Hello there.')
+  await page.click(byId('vx-composer-voice'))
+  await page.waitFor(byId('app-input'), 'Hello there.')
+  expect(transcriber.recordings().at(-1)).toMatchObject({ contentType: 'audio/pcm', model: 'nano' })
+  expect(transcriber.recordings().at(-1)?.peak).toBeGreaterThan(0.1)
+})
+
+test('the assistant starts a chat, and hears how it has ended', async () => {
+  await page.press('Control+,')
+  await page.waitFor(byId('app-settings-dictation'))
+  await new Promise((r) => setTimeout(r, 1500))
+  await (await app.firstWindow()).page.run(`document.querySelector('[data-testid="app-settings-dictation"]').scrollIntoView()`)
+  await new Promise((r) => setTimeout(r, 500))
+  writeFileSync('/tmp/voice-h/settings.png', await (await app.firstWindow()).page.capture())
+  await page.click(byId('voice-begin'))
+  await new Promise((r) => setTimeout(r, 3000))
+  writeFileSync('/tmp/voice-h/call.png', await (await app.firstWindow()).page.capture())
+  await page.waitFor(byId('voice-panel'), 'It is being swept.')
+  await vi.waitFor(() => {
+    const notes = service.received.flatMap(({ clientContent }) => clientContent?.turns[0]?.parts[0]?.text ?? [])
+    expect(notes).toEqual([expect.stringContaining('finished. Reply summary: All is swept.')])
+  })
+  expect(service.received.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true)
+  await page.waitFor(byId('app-input'), 'Hello there.') // what was begun here is still here
+  await page.click(byId('vx-composer-voice'))
+  await page.waitFor(`${byId('vx-composer-voice')}[aria-pressed="false"]`)
+})
