@@ -6,6 +6,7 @@ import { measureFirstPaint } from './first-paint.ts'
 import { measureMessages } from './messages.ts'
 import { measureProvider } from './provider.ts'
 import { measureReply } from './reply.ts'
+import { measureScene } from './scene.ts'
 
 // One measurement after the other, so that none disturbs the next.
 const { DISPLAY, WAYLAND_DISPLAY } = process.env
@@ -13,7 +14,8 @@ const display = DISPLAY || WAYLAND_DISPLAY ? undefined : await startDisplay()
 if (display) process.env.DISPLAY = display.name
 try {
   const measures = [measureFirstPaint, measureMessages, measureEngine, measureProvider, measureReply]
-  for (const measure of [...measures, measureConversationSearch]) for (const figure of await measure()) print(figure)
+  for (const measure of [...measures, measureConversationSearch, measureScene])
+    for (const figure of await measure()) print(figure)
 } finally {
   display?.close()
 }

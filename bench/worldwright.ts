@@ -86,7 +86,7 @@ async function measureTogether(browser: Browser, server: GameServerPeer): Promis
 async function measureBuilding(browser: Browser, server: GameServerPeer): Promise<Figure[]> {
   const keyToPicture = async (saved: number) => {
     const { page, openedMs } = await open(browser, `${server.url}/?world=w0`, saved)
-    const times = await page.evaluate<number[]>('keysToPictures(30)')
+    const times = await page.evaluate<number[]>('keysToPictures(15)')
     await page.close()
     return { time: median(times), openedMs }
   }
@@ -163,7 +163,7 @@ const instruments = `(snapshot, savedWorlds) => {
   const storage = {
     readWorld: async (id) => worlds.get(id) ?? null,
     listWorldIds: async () => [...worlds.keys()],
-    writeWorld: async () => {},
+    writeWorld: () => new Promise((resolve) => setTimeout(resolve, 20)), // as long as a disk takes
     deleteWorld: async () => false,
   }
   if (savedWorlds > 0) globalThis.__VANTREL_WORLDWRIGHT_HOST__ = { storage }

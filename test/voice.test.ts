@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -72,14 +72,9 @@ test('what is dictated stands in the composer', async () => {
 
 test('the assistant starts a chat, and hears how it has ended', async () => {
   await page.press('Control+,')
-  await page.waitFor(byId('app-settings-dictation'))
-  await new Promise((r) => setTimeout(r, 1500))
-  await (await app.firstWindow()).page.run(`document.querySelector('[data-testid="app-settings-dictation"]').scrollIntoView()`)
-  await new Promise((r) => setTimeout(r, 500))
-  writeFileSync('/tmp/voice-h/settings.png', await (await app.firstWindow()).page.capture())
-  await page.click(byId('voice-begin'))
-  await new Promise((r) => setTimeout(r, 3000))
-  writeFileSync('/tmp/voice-h/call.png', await (await app.firstWindow()).page.capture())
+  await page.waitFor(byId('voice-begin'))
+  // Sections above it may still grow, and would move it away from under the pointer.
+  await (await app.firstWindow()).page.run(`document.querySelector('${byId('voice-begin')}').click()`)
   await page.waitFor(byId('voice-panel'), 'It is being swept.')
   await vi.waitFor(() => {
     const notes = service.received.flatMap(({ clientContent }) => clientContent?.turns[0]?.parts[0]?.text ?? [])

@@ -33,6 +33,7 @@ import { OpenRequests } from './pushes/open-requests.ts'
 import { ReplyPreviews } from './pushes/reply-previews.ts'
 import { createWindowBus } from './pushes/window-bus.ts'
 import { tavikUi } from './tavik-control.ts'
+import { toolServers } from './tool-servers.ts'
 import { createUpdater } from './updates/create-updater.ts'
 import { WorkingFolder } from './working-folder.ts'
 
@@ -64,7 +65,8 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const windowBus = createWindowBus(current)
 
   const localServers = createLocalServers(places, store, logger, current)
-  const localModels = createLocalModels(localServers, current)
+  const servers = toolServers(current)
+  const localModels = createLocalModels(localServers, servers, current)
   const getCloudAuthHeader = async (options?: { readonly force: boolean }) => {
     const header = current().localOnlyMode ? null : await account.getFreshAuthHeader(options)
     return current().localOnlyMode ? null : header // chosen while the cloud took its time
@@ -97,7 +99,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     listFeatures(
       {
         ...{ localServers, localModels, tavik, harness, tavikControl, outsideAgents },
-        splitRouting,
+        ...{ servers, splitRouting },
         modelProviders: models.plugins,
       },
       current,

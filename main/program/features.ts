@@ -20,11 +20,11 @@ import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
-import { openModelLibrary } from '../models/model-library.ts'
 import { HostSwarmSync } from '../models/swarm/host-swarm-sync.ts'
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
+import type { ConnectedServers } from '../tools/mcp/connected-servers.ts'
 import { pdfReader } from '../tools/pdf/read-pdf.ts'
 import { buildWorkspaceIndex, captureLandmarkSection } from '../tools/workspace/index/workspace-index.ts'
 import { languageTools } from '../tools/workspace/lsp/lsp-namespace.ts'
@@ -46,7 +46,6 @@ import type { LocalServers } from './local-servers.ts'
 import type { ModelOptions } from './model-options.ts'
 import type { OutsideAgents, OutsideAgentsSources } from './outside-agents.ts'
 import { controlManifest } from './tavik-control.ts'
-import { toolServers } from './tool-servers.ts'
 
 type Current = () => DesktopRuntime
 
@@ -59,6 +58,8 @@ export interface FeatureSources {
   readonly splitRouting: SplitRouting
   readonly tavikControl: AgentTavikControlCoordinator
   readonly outsideAgents: OutsideAgents
+  /** The person's tool servers. */
+  readonly servers: ConnectedServers
 }
 
 /**
@@ -66,9 +67,8 @@ export interface FeatureSources {
  * earlier ones, and reaches later ones through `current` once everything stands.
  */
 export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
-  const { localModels, localServers, outsideAgents, tavik, tavikControl } = sources
+  const { localModels, localServers, outsideAgents, servers, tavik, tavikControl } = sources
   const { hardware, qwen4 } = localServers
-  const servers = toolServers(current)
   return [
     { close: () => localServers.dispose() },
     localModels,
@@ -169,20 +169,24 @@ export const createHarness = (
   })
 
 /** What pages do with the models on this computer. */
-export function createLocalModels(localServers: LocalServers, current: Current): LocalModelController {
-  const getPrefs = () => current().prefs
-  const library = openModelLibrary({
-    ...{ places: localServers.places, getPrefs, secret: (name) => current().secret(name) },
-    warn: (message) => localServers.logger.warn('quorlix', message),
-  })
+export function createLocalModels(
+  localServers: LocalServers,
+  servers: ConnectedServers,
+  current: Current,
+): LocalModelController {
   return new LocalModelController({
     ...localServers,
-    ...library,
-    getPrefs,
+    ...localServers.library,
+    getPrefs: () => current().prefs,
     savePrefs: (patch) => current().applyPrefs(patch),
     pushSnapshot: (snapshot) => current().windowBus.pushIdeEventToWeb({ kind: 'local_model', snapshot }),
     isTurnActive: () => current().engine.isTurnActive(),
     hasZuzuravProgram: () => resolveZuzuravServeBinaryPath(localServers.places) !== null,
+    async callHostTool(name, input, folder) {
+      const { backend } = await servers.open()
+      const { handleBuiltinMcpToolCall } = await import('../tools/host/vantrel-tools.ts')
+      return handleBuiltinMcpToolCall(backend, name, input, folder)
+    },
     desktop: modelDialogs(() => current().windowBus.primaryWindow()),
   })
 }

@@ -1,5 +1,4 @@
 import { homedir } from 'node:os'
-import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { PrefixRequest } from '../harness/turn/prompt-prefix.ts'
@@ -9,8 +8,6 @@ import { desktopShell } from '../host/base/shell.ts'
 import { thinkingBudgetForAttempt } from '../inference/tavik/thinking-budget.ts'
 import { activeQwen4Variant } from '../local-servers/controller/active-variants.ts'
 import { KnownHardware } from '../local-servers/controller/known-hardware.ts'
-import { ModelFolder } from '../local-servers/controller/model-folder.ts'
-import type { WeightStore } from '../local-servers/controller/weight-store.ts'
 import { ZuzuravServer } from '../local-servers/controller/zuzurav-server.ts'
 import { ErgoLocalSupervisor } from '../local-servers/ergo/supervisor.ts'
 import {
@@ -27,6 +24,7 @@ import { qwen4Variants } from '../models/catalogue/qwen4-variants.ts'
 import { resolveZuzuravKernelsPath, resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
 import { zuzuravVariants } from '../models/catalogue/zuzurav-variants.ts'
 import { probeGpuHardware } from '../models/hardware/probe-hardware.ts'
+import { type ModelLibrary, openModelLibrary } from '../models/model-library.ts'
 import type { SearchPlaces } from '../models/search-places.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 
@@ -34,7 +32,8 @@ import type { DesktopRuntime } from './desktop-runtime.ts'
 export interface LocalServers {
   readonly places: SearchPlaces
   readonly hardware: KnownHardware
-  readonly store: WeightStore
+  /** Their files, and how these come here and go to others. */
+  readonly library: ModelLibrary
   /** Of the model that Agent Tavik works with. */
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer
@@ -53,7 +52,11 @@ export function createLocalServers(
   current: () => DesktopRuntime,
 ): LocalServers {
   const getPrefs = () => prefs.getPrefs()
-  const store = new ModelFolder(path.join(places.homeDir, '.vantrel/models'))
+  const library = openModelLibrary({
+    ...{ places, getPrefs, secret: (name) => current().secret(name) },
+    warn: (message) => logger.warn('quorlix', message),
+  })
+  const { store } = library
   const hardware = new KnownHardware(() => probeGpuHardware({ places, modelsFolder: store.rootDir }))
   const ergo = new ErgoLocalSupervisor({ places, logger })
   const zuzurav = new ZuzuravServer({ manager: manageZuzurav(places, store, hardware, getPrefs), hardware, getPrefs })
@@ -79,7 +82,7 @@ export function createLocalServers(
     qwen4: () => qwen4.stop(),
   })
   return {
-    ...{ places, hardware, store, qwen4, zuzurav, stopOthers, logger },
+    ...{ places, hardware, library, qwen4, zuzurav, stopOthers, logger },
     facade: createLocalSidecarExclusivity({
       ...{ zuzurav, ergo, qwen4, stopOthers },
       isRemoteQwen4Active() {
@@ -109,7 +112,7 @@ export async function promptAhead(
 
 function manageZuzurav(
   places: SearchPlaces,
-  store: WeightStore,
+  store: ModelLibrary['store'],
   hardware: KnownHardware,
   getPrefs: () => Readonly<DesktopPrefs>,
 ): QuorlixLocalModelManager {

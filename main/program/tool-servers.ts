@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { redactTrackerUrlsInText } from '#shared/text/redact-swarm.ts'
 import { desktopShell } from '../host/base/shell.ts'
 import { showDesktopNotification } from '../host/windows/notification.ts'
 import { openExternalUrl } from '../host/windows/open-external.ts'
@@ -38,6 +39,7 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
           },
           confirmCommand: confirmInDialog(() => windowBus.primaryWindow()),
           ...{ turns: tavikControl, tavik: tavikControl, delegates: outsideAgents.runners },
+          swarm: { models: current().localModels, redactText: redactTrackerUrlsInText },
         },
         control: tavikControl.handleHttpRequest,
         openBrowser: openExternalUrl,

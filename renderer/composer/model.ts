@@ -49,6 +49,8 @@ export interface ComposerProps extends SuggestionSources {
 
   /** Left out where the program can't hear. */
   readonly voiceState?: VoiceState
+  /** The button writes what the person says; else it begins a conversation. */
+  readonly voiceDictates?: boolean
   /** A conversation by voice is on. */
   readonly voiceDuplexActive?: boolean
   /** Of the microphone or the speaker, from 0 to 1. */

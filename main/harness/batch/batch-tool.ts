@@ -37,7 +37,7 @@ const Input = Schema.Struct({
       'A plain batch program without markdown fences that calls `await tools.<namespace>.<tool>(args)` and returns a compact summary.',
   }),
   timeoutMs: Schema.optional(
-    Schema.Number.annotate({
+    Schema.Finite.annotate({
       description: `Optional wall-clock timeout in milliseconds (clamped to [${shortest}, ${longest}], default ${usual}).`,
     }),
   ),

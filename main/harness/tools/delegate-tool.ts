@@ -17,7 +17,7 @@ const Input = Schema.Struct({
   sessionId: text,
   model: text,
   effort: Schema.optional(Schema.Literals(['low', 'medium', 'high', 'max'])),
-  maxBudgetUsd: Schema.optional(Schema.Number),
+  maxBudgetUsd: Schema.optional(Schema.Finite),
 })
 
 type Outcome = Awaited<ReturnType<DelegateOrchestrator['delegate']>>

@@ -12,7 +12,7 @@ const Revise = Schema.Struct({
   reason: Schema.optional(Schema.Literals(['correction', 'update', 'resolve'])),
 })
 const Forget = Schema.Struct({ key: Schema.String, scope })
-const Search = Schema.Struct({ query: Schema.String, limit: Schema.optional(Schema.Number) })
+const Search = Schema.Struct({ query: Schema.String, limit: Schema.optional(Schema.Finite) })
 
 const settle = " [CONFLICT: value differed from previous entry — confirm and call memory_revise(reason='resolve')]"
 

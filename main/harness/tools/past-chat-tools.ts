@@ -17,7 +17,7 @@ const Search = Schema.Struct({
   query: Schema.String.annotate({ description: 'One to three keywords; a conversation must hold all of them.' }),
   scope: Schema.optional(Schema.Literals(['workspace', 'all'])),
   source: Schema.optional(Schema.Literals(['local', 'cloud', 'all'])),
-  limit: Schema.optional(Schema.Number),
+  limit: Schema.optional(Schema.Finite),
 })
 
 export function conversationSearchTool(harness: HarnessPluginContext): readonly ToolDefinition[] {

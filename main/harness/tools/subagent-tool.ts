@@ -11,7 +11,7 @@ const Input = Schema.Struct({
   sessionID: Schema.optional(text('A subagent of yours that is to go on with what it knows already.')),
   inheritParentModel: Schema.optional(Schema.Boolean),
   fork: Schema.optional(Schema.Boolean),
-  forkTurns: Schema.optional(Schema.Number),
+  forkTurns: Schema.optional(Schema.Finite),
   worktree: Schema.optional(Schema.Union([Schema.Boolean, Schema.String])),
 })
 

@@ -19,7 +19,7 @@ const Input = Schema.Struct({
   claim: text,
   distinguishingProbe: text,
   commandOrSignature: text,
-  expectedExit: Schema.optional(Schema.Number),
+  expectedExit: Schema.optional(Schema.Finite),
   expectedSignalSubstring: text,
   testsHypothesisId: text,
   title: text,

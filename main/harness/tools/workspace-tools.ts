@@ -7,7 +7,7 @@ const fewestLandmarks = 5
 const mostLandmarks = 100
 const usualLandmarks = 40
 
-const Landmarks = Schema.Struct({ maxLandmarks: Schema.optional(Schema.Number) })
+const Landmarks = Schema.Struct({ maxLandmarks: Schema.optional(Schema.Finite) })
 
 export function workspaceMapTool({ neighbours, options, sessionCwd }: HarnessPluginContext): readonly ToolDefinition[] {
   const { workspaceIndex } = neighbours
@@ -43,8 +43,8 @@ const Pdf = Schema.Struct({
   mode: Schema.optional(Schema.Literals(['text', 'info', 'search', 'visual'])),
   pages: Schema.optional(Schema.String.annotate({ description: 'For instance "1-5" or "2,4".' })),
   query: Schema.optional(Schema.String),
-  dpi: Schema.optional(Schema.Number),
-  maxChars: Schema.optional(Schema.Number),
+  dpi: Schema.optional(Schema.Finite),
+  maxChars: Schema.optional(Schema.Finite),
 })
 
 export function pdfTool({ engine, neighbours, providerAndContext }: HarnessPluginContext): readonly ToolDefinition[] {

@@ -1,6 +1,6 @@
 import type { McpStateSnapshot } from '#shared/contracts/mcp-connector.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
-import { createHostBackend, type HostNeighbours } from '../host/host-backend.ts'
+import { createHostBackend, type HostBackend, type HostNeighbours } from '../host/host-backend.ts'
 import { AgentServers } from './agent-servers.ts'
 import { ChildServers } from './host/child-servers.ts'
 import type { ServerSource } from './host/server-relay.ts'
@@ -23,6 +23,8 @@ export interface McpServicesOptions
 /** The person's tool servers, and all through which agents reach them. */
 export class McpServices {
   readonly store: DesktopMcpStore
+  /** What the program does for agents from outside. */
+  readonly backend: HostBackend
   readonly host: SessionMcpHost
   readonly signIn: ServerSignIn
   readonly agents: AgentServers
@@ -51,12 +53,12 @@ export class McpServices {
     this.#options = options
     this.store = store
     this.signIn = signIn
+    this.backend = createHostBackend({
+      ...neighbours,
+      review: { comments: store.comments, showComments: (repoRoot) => this.pushComments(repoRoot) },
+    })
     this.host = new SessionMcpHost({
-      ...{ source, control, workspace: activeFolder },
-      backend: createHostBackend({
-        ...neighbours,
-        review: { comments: store.comments, showComments: (repoRoot) => this.pushComments(repoRoot) },
-      }),
+      ...{ source, control, workspace: activeFolder, backend: this.backend },
       onSignInChange: () => this.pushState(),
     })
     this.agents = new AgentServers(store, this.host)

@@ -47,6 +47,7 @@ export const SavedPermissions = component<SavedPermissionsShape>('SavedPermissio
             <Row
               key={id}
               size="settings"
+              className={action === 'shell' ? 'vx-settings-command' : undefined}
               title={showHidden(resource)}
               subtitle={`${actions[action] ?? action.replaceAll('_', ' ')} · always allowed`}
               testId="app-saved-permission"

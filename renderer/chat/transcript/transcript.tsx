@@ -1,4 +1,4 @@
-import { derive, type Here, memo, perItem } from '#platform/page/index.ts'
+import { derive, type Here, memo, Port, perItem } from '#platform/page/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
@@ -10,7 +10,7 @@ import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { presentAttr } from '../../ui/headless/parts.ts'
-import { EarlierMessages } from './earlier-messages.tsx'
+import { EarlierMessages, KeepPlace } from './earlier-messages.tsx'
 import { Passage, type ProgramOfRows } from './passage.tsx'
 import type { TurnSurroundings } from './working-status.ts'
 import './transcript.css'
@@ -79,21 +79,23 @@ const Messages = memo(({ messages, earlier, inFront, surroundings, ...program }:
     },
   )
   return (
-    <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
-      {earlier && <EarlierMessages key={earlier} onReached={() => program.send(AppMsg.ReachedBeginning())} />}
-      {passages.map((passage, index) => (
-        <Passage
-          key={firstPassage + index}
-          {...program}
-          {...passage}
-          firstPrompt={firstPrompt}
-          before={messages[passage.start - 1]}
-          surroundings={index === passages.length - 1 ? surroundings : null}
-          drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
-        />
-      ))}
-      <AssistantSelectionToolbar />
-    </div>
+    <Port of={KeepPlace} args={{ inFront }}>
+      <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
+        {earlier && <EarlierMessages key={earlier} onReached={() => program.send(AppMsg.ReachedBeginning())} />}
+        {passages.map((passage, index) => (
+          <Passage
+            key={firstPassage + index}
+            {...program}
+            {...passage}
+            firstPrompt={firstPrompt}
+            before={messages[passage.start - 1]}
+            surroundings={index === passages.length - 1 ? surroundings : null}
+            drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
+          />
+        ))}
+        <AssistantSelectionToolbar />
+      </div>
+    </Port>
   )
 })
 

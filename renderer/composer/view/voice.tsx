@@ -5,9 +5,10 @@ import type { ComposerParts } from './parts.ts'
 
 /** Starts and ends dictation, or ends a conversation by voice. */
 export const ComposerVoiceButton = ({ props, send }: Omit<ComposerParts, 'model'>) => {
-  const { voiceState = 'off', voiceDuplexActive } = props
+  const { voiceDictates, voiceState = 'off', voiceDuplexActive } = props
   const active = voiceDuplexActive || !['off', 'error'].includes(voiceState)
-  const label = voiceState === 'dictating' ? 'Stop dictation' : active ? 'Stop voice' : 'Voice'
+  const label =
+    voiceState === 'dictating' ? 'Stop dictation' : active ? 'Stop voice' : voiceDictates ? 'Dictate' : 'Voice'
   return (
     <Button
       color="secondary"
@@ -23,7 +24,7 @@ export const ComposerVoiceButton = ({ props, send }: Omit<ComposerParts, 'model'
       }}
       onClick={() => send(Msg.ClickedVoice())}
     >
-      <Icon name="audio-lines" />
+      <Icon name={voiceDictates ? 'mic' : 'audio-lines'} />
     </Button>
   )
 }

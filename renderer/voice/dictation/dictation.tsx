@@ -16,6 +16,7 @@ const LONGEST_MS = 119_000
 
 /** What the composer shows of it. */
 export interface DictationView {
+  readonly voiceDictates: true
   readonly voiceState: 'off' | 'dictating' | 'error'
   /** From 0 to 1. */
   readonly voiceLevel: number
@@ -90,6 +91,7 @@ export const Dictation = component<DictationShape>('Dictation', {
     const { error, host, level, partial, state } = model
     if (!host?.binaryReady) return props.children(null)
     return props.children({
+      voiceDictates: true,
       voiceState: error ? 'error' : state === 'idle' ? 'off' : 'dictating',
       voiceLevel: level,
       voicePartial: partial,

@@ -28,9 +28,11 @@ export function beginChat({ conversationId, openOnScreen, prompt }: CodingChat, 
   return [show(conversationId), submit, show(model.conversationId)]
 }
 
-/** Its id, once it runs. */
+/** Its id, once it runs. The assistant may begin several at once, and the person one besides. */
 export function findBegunChat({ chat, known }: AwaitedChat, model: AppModel): string | undefined {
-  const isBegun = (id: string) => (chat.conversationId ? id === chat.conversationId : !known.includes(id))
+  const isBegun = (id: string) =>
+    (chat.conversationId ? id === chat.conversationId : !known.includes(id)) &&
+    messagesOf(model, id).findLast(({ role }) => role === 'user')?.text === chat.prompt
   return [model.conversationId, ...Object.keys(model.backgroundThreads)].find(
     (id) => id !== '' && isBegun(id) && isAtWork(model, id),
   )
@@ -41,12 +43,14 @@ export function isAtWork(model: AppModel, id: string): boolean {
   return chat !== undefined && (chat.streaming || chat.submitting)
 }
 
+const messagesOf = (model: AppModel, id: string) =>
+  id === model.conversationId ? model.messages : (model.backgroundThreads[id]?.messages ?? [])
+
 const LONGEST_SUMMARY = 320
 
 /** Tells the assistant how a chat has ended. */
 export function endNote(model: AppModel, id: string): string {
-  const messages = id === model.conversationId ? model.messages : (model.backgroundThreads[id]?.messages ?? [])
-  const reply = messages.at(-1)
+  const reply = messagesOf(model, id).at(-1)
   const title = model.conversations.find((conversation) => conversation.id === id)?.title ?? id
   const chat = `[Live Coding Chat Update] "${title}" [conversationId=${id}]`
   if (reply?.errorText) return `${chat} hit an error: ${reply.errorText.slice(0, LONGEST_SUMMARY)}.`

@@ -10,7 +10,7 @@ import { encodePcm16 } from '../samples.ts'
 import { LiveVoice } from './live-voice.tsx'
 
 /** The service's end of the one conversation that is open. */
-class Service extends EventTarget {
+class Service {
   static readonly OPEN = 1
   static current: Service
   readonly readyState = Service.OPEN
@@ -18,8 +18,9 @@ class Service extends EventTarget {
   onopen?: () => void
   onmessage?: (message: { data: string }) => void
   onclose?: (end: { code: number; reason: string }) => void
-  constructor(readonly url: string) {
-    super()
+  readonly url: string
+  constructor(url: string) {
+    this.url = url
     Service.current = this
     setTimeout(() => this.onopen?.())
   }
@@ -63,7 +64,9 @@ const Stage = component<{ props: {}; model: AppModel; messages: {}; events: {} }
             <button type="button" data-testid="talk" onClick={voice.onToggledDictation}>
               {voice.voiceError ?? voice.voiceNote ?? voice.voiceState}
             </button>
-            <button type="button" data-testid="stop" onClick={voice.onStoppedVoice} />
+            <button type="button" data-testid="stop" onClick={voice.onStoppedVoice}>
+              Stop
+            </button>
           </>
         )
       }

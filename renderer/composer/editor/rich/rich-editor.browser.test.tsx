@@ -109,23 +109,18 @@ test('keys that mean nothing in the text are left to the page', async () => {
   expect(text()).toBe('**a**')
 })
 
-test('a long block has its colours too, and typing in it is not held up', async () => {
+test('a long block has its colours too, without being cut at each word', async () => {
   await open()
   const words = (kind: string) => {
     const ranges = [...(CSS.highlights.get(`vx-${kind}`) ?? [])]
     return ranges.map((range) => String(range))
   }
-  fill(`\`\`\`ts\n${'let a = "b"\n'.repeat(1000)}\`\`\``)
+  fill(`!${'echo "b"; '.repeat(1000)}`)
   await expect.poll(() => words('syn-keyword').length).toBe(1000)
-  expect([words('syn-keyword')[999], words('syn-string')[999]]).toEqual(['let', '"b"'])
-  expect(surface().element().querySelector('pre span')).toBeNull()
+  expect([words('syn-keyword')[999], words('syn-string')[999]]).toEqual(['echo', '"b"'])
+  expect(surface().element().querySelector('p span')).toBeNull()
   fill('short')
   await expect.poll(() => words('syn-keyword')).toEqual([])
-
-  fill('**a** *b* `c` '.repeat(1500))
-  const before = performance.now()
-  for (const key of 'typed') document.execCommand('insertText', false, key)
-  console.log('KEY', (performance.now() - before) / 5)
 })
 
 test('a click beside the text goes on at its end', async () => {

@@ -19,6 +19,9 @@ const kinds = [
   { kind: 'italic', length: 1, pattern: /(?<!\*)\*(?!\s)[^*\n]+(?<!\s)\*(?!\*)/g },
 ] as const
 
+/** In one paragraph. The editor cuts it at each sign, again at every key; where there are more, they stand as typed. */
+const MOST_SHOWN = 500
+
 /** Commands, and prompts in which the signs may mean something else. */
 const unlikeMarkdown = /^\s*(?:!|\/[^\s/]+(?:[\s:,.]|$))|@\[|``|~~|ultra(?:code|plan|review|think)/i
 
@@ -62,7 +65,7 @@ const findEmphasis = perItem((block: Node): readonly Emphasis[] => {
       found = joinFree(found, ofKind)
     }
   })
-  return found
+  return found.length > MOST_SHOWN ? [] : found
 })
 
 /** Adds those that overlap none of the others. Both lists are in the order of the text, and so is what this gives. */
