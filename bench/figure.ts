@@ -2,7 +2,7 @@
 export interface Figure {
   what: string
   /** Milliseconds when left out, also of the reference. */
-  unit?: 'MB'
+  unit?: 'ms' | 'MB' | 'tokens'
   value: number
   reference: { what: string; value: number }
 }

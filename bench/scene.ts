@@ -10,7 +10,11 @@ const built: InlineConfig = {
   root: path.join(import.meta.dirname, 'scene/page'),
   logLevel: 'error',
   build: { outDir: path.join(import.meta.dirname, '../dist/bench/scene'), emptyOutDir: true, target: 'esnext' },
-  preview: { host: '127.0.0.1' },
+  preview: {
+    host: '127.0.0.1',
+    // With these, the page's clock is finer than a tenth of a millisecond.
+    headers: { 'cross-origin-opener-policy': 'same-origin', 'cross-origin-embedder-policy': 'require-corp' },
+  },
 }
 
 /** WebGPU without a graphics card. Only what it takes of the page's thread says anything then. */

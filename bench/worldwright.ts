@@ -17,16 +17,19 @@ const softwareGpu = [
   ...['--enable-unsafe-webgpu', '--enable-features=Vulkan'],
   ...['--use-vulkan=swiftshader', '--use-angle=swiftshader'],
 ]
-const ways = { WebGPU: softwareGpu, 'a 2D canvas': [] }
 
 /** The building game, in a world in which people have built a lot. */
 export async function measureWorld(): Promise<Figure[]> {
   const server = await startGameServer({ pageFolder: path.join(import.meta.dirname, '../dist/renderer') })
+  const ways = [
+    { way: 'WebGPU', args: softwareGpu, measures: [measureTogether, measureBuilding] },
+    { way: '2D canvas', args: [], measures: [measureTogether, measureBuilding, measureMemory] },
+  ]
   const figures: Figure[] = []
-  for (const [way, args] of Object.entries(ways)) {
+  for (const { way, args, measures } of ways) {
     const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined, args })
     try {
-      for (const measure of [measureTogether, measureBuilding, measureMemory]) {
+      for (const measure of measures) {
         for (const figure of await measure(browser, server)) figures.push({ ...figure, what: `${figure.what}, ${way}` })
       }
     } finally {
@@ -138,6 +141,7 @@ async function open(browser: Browser, url: string, savedWorlds: number): Promise
   await page.addInitScript(`(${instruments})(${JSON.stringify(worldWith(pieces))}, ${savedWorlds})`)
   await page.goto(url)
   const opened = await page.waitForFunction(`document.querySelector('.ww-hud, .ww-modal') && performance.now()`)
+  await page.mouse.click(640, 300) // from now on there is sound
   return { page, openedMs: Number(await opened.jsonValue()) }
 }
 

@@ -3,8 +3,9 @@ import path from 'node:path'
 import { findBrokenRules } from './layers.ts'
 import { root } from './project.ts'
 import { run } from './run.ts'
+import { findUnreached } from './unreached.ts'
 
-/** What types, lint, format and layers find, all checked side by side; "" when nothing is wrong. */
+/** What types, lint, format, layers and the search for unused files find, all checked side by side; "" when nothing is wrong. */
 export async function findProblems(): Promise<string> {
   const isForeign = (name: string) => ['node_modules', 'dist'].includes(path.basename(name))
   const projects = globSync('**/tsconfig.json', { cwd: root, exclude: isForeign })
@@ -12,7 +13,7 @@ export async function findProblems(): Promise<string> {
     ...projects.map((project) => run('node_modules/typescript/bin/tsc', ['-p', project], 'keep')),
     run('node_modules/@biomejs/biome/bin/biome', ['check', '--reporter=concise', '--error-on-warnings'], 'keep'),
   ]
-  const layers = findBrokenRules(root)
+  const rules = [...findBrokenRules(root), ...findUnreached(root)]
   const failed = (await Promise.all(tools)).filter(({ code }) => code !== 0)
-  return [...failed.map(({ output }) => output.trimEnd()), ...layers].join('\n')
+  return [...failed.map(({ output }) => output.trimEnd()), ...rules].join('\n')
 }

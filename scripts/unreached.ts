@@ -9,17 +9,46 @@ const entries = [
   'main/exec/runner/daemon.ts',
   'renderer/app/program/main.tsx',
   'renderer/app/program/service-worker.ts',
+  'renderer/worldwright/main.ts',
   'renderer/gallery/main.tsx',
 ]
 
-/** Files and folders that nothing reaches yet, each with the feature that will. They leave the list with it. */
-const waiting: Readonly<Record<string, string>> = {}
+/** The gallery finds its sections by itself. */
+const gallerySections = 'renderer/gallery/sections/'
+
+/** Features that aren't built yet, with the files and folders that wait for them. They leave the list with it. */
+const waiting: Readonly<Record<string, readonly string[]>> = {
+  'The chat in a browser, with the account in the cloud': [
+    'renderer/app/program/chat-shell',
+    'renderer/app/program/web-app',
+    'renderer/chat/cards',
+    'renderer/chat/chat-info',
+    'renderer/chat/diff',
+    'renderer/chat/transcript',
+    'renderer/cloud',
+    'renderer/session',
+    'renderer/ui/headless/lists/text-matchers.ts',
+    'renderer/ui/tokens/surface.tsx',
+    'shared/contracts/remote-hosts.ts',
+    'shared/text/prompt-envelope.ts',
+  ],
+  'Messages that only the devices of an account can read': ['renderer/e2ee'],
+  Mesh: ['renderer/mesh'],
+  'Pictures of the model at work, and adapters that are trained': [
+    'main/models/surgery',
+    'renderer/rsi/surgical-lora.tsx',
+    'renderer/ui/headless/pane-resize.ts',
+  ],
+  'What agents remember of projects and recordings': ['main/memory'],
+  'Modules of Agent Tavik that come from outside': ['main/tavik/core/event-bus.ts', 'main/tavik/core/modules.ts'],
+  'The program without Agent Tavik': ['main/tools/code-mode-section.ts', 'main/tools/host/engine-turns.ts'],
+  'Trial runs of the program': ['main/host/schemes/artifact-file.ts'],
+}
 
 const isForeign = (name: string) => /(^|[\\/])(node_modules|dist)$/.test(name)
 const isForTests = (file: string) => /[/.-](test|fixture|example)[/.-]/.test(file)
 /** Packages of their own, with entries of their own. */
-const isElsewhere = (file: string) =>
-  /^(test|bench|scripts|platform\/(quorlix|swarm|wallet-policy|claude-agent))\//.test(file)
+const isElsewhere = (file: string) => /^(test|bench|scripts|platform)\//.test(file)
 
 /** Source that the program never reaches, and lines of the list above that are no longer needed. */
 export function findUnreached(root: string): string[] {
@@ -39,11 +68,10 @@ export function findUnreached(root: string): string[] {
       else if (to.startsWith('.')) reach(path.posix.join(path.posix.dirname(file), to))
     }
   }
-  const known = new Set(files)
-  for (const entry of entries) if (known.has(entry)) reach(entry)
+  for (const file of files) if (entries.includes(file) || file.startsWith(gallerySections)) reach(file)
 
   const isIn = (file: string, place: string) => file === place || file.startsWith(`${place}/`)
-  const places = Object.keys(waiting)
+  const places = Object.values(waiting).flat()
   const unreached = files.filter(
     (file) => !reached.has(file) && !isForTests(file) && !isElsewhere(file) && !/\.d\.ts$/.test(file),
   )

@@ -34,6 +34,8 @@ test('what an agent has written is listed beside the conversation, and can be re
   await page.type('Plan the roof')
   await page.waitFor(`${byId('app-submit')}:enabled`)
   await page.press('Enter')
+  // Nobody has chosen a folder yet, so writing waits for a yes.
+  await page.click(byId('permission-once'))
   await page.waitFor(byId('app-reply'), 'Written.')
   await page.waitFor(byId('right-sidebar-changes-summary'), '+3')
   await page.click(byId('right-sidebar-output-plan.md'))

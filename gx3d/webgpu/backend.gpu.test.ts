@@ -1,12 +1,13 @@
-import { Effect, Exit, Scope } from 'effect'
-import { expect, onTestFinished, test } from 'vitest'
-import type { Backend, WebGpuBackendOptions } from '../core/backend.ts'
+import { Context, Effect, Exit, Layer, Scope } from 'effect'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Backend, GpuBackend, type WebGpuBackendOptions } from '../core/backend.ts'
 import { BoxGeometry } from '../core/mesh-shapes.ts'
 import type { Rgba } from '../core/numbers.ts'
 import { type Scene, World } from '../core/world.ts'
 import { makeSoftwareBackend } from '../software/backend.ts'
 import { drawText } from '../text/draw-text.ts'
 import { makeWebGpuBackend } from './backend.ts'
+import { webGpuOrCanvas2dLayer } from './layer.ts'
 
 const size = 100
 const white: Rgba = [1, 1, 1, 1]
@@ -156,4 +157,23 @@ test('memory is counted, refused beyond the budget, and given back', async () =>
   expect([backend.width, canvas.height]).toEqual([1, 20])
   await close()
   expect([backend.vramAllocatedBytes(), backend.liveResourceCount()]).toEqual([0, 0])
+})
+
+test('a card that is lost is told once, and where there is none the processor draws', async () => {
+  const requests = vi.spyOn(GPUAdapter.prototype, 'requestDevice')
+  const [lost, closed] = [vi.fn(), vi.fn()]
+  const { run } = await stage()
+  const other = await stage()
+  await onCard(run, { onLost: lost })
+  await onCard(other.run, { onLost: closed })
+  await other.close()
+  const [device] = await Promise.all(requests.mock.results.map(({ value }) => value))
+  device!.destroy()
+  await expect.poll(() => lost.mock.calls.length).toBe(1)
+  expect(closed).not.toHaveBeenCalled()
+
+  vi.spyOn(navigator.gpu, 'requestAdapter').mockResolvedValue(null)
+  const canvas = document.createElement('canvas')
+  const engine = await run(Layer.build(webGpuOrCanvas2dLayer(canvas)))
+  expect(Context.get(engine, GpuBackend).kind).toBe('canvas2d')
 })

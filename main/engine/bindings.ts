@@ -26,15 +26,17 @@ export interface RemoteExecutionBinding {
   readonly bundle: { readonly client: { readonly stepZeroProbe: (folder: string) => Promise<unknown> } }
 }
 
-/** Null ends the binding. "" is the conversation of prompts that have none. */
+/** Null ends the binding, and the conversation goes back to its folder. "" is the conversation of prompts that have none. */
 export function bindConversationContainer(
   ctx: EngineHostContext,
   conversationId: string,
   container: ContainerBinding | null,
 ): void {
   const conversation = conversationOf(ctx, conversationId.trim())
+  const session = conversation.sessionId ? sessionOf(ctx, conversation.sessionId) : undefined
+  if (container && !conversation.container) conversation.cwd ||= session?.cwd || ctx.cwd
+  if (session && (container || conversation.container)) session.cwd = container?.hostMirrorDir ?? conversation.cwd
   conversation.container = container
-  if (container && conversation.sessionId) sessionOf(ctx, conversation.sessionId).cwd = container.hostMirrorDir
 }
 
 export const conversationContainer = (ctx: EngineHostContext, conversationId: string): ContainerBinding | null =>

@@ -28,7 +28,8 @@ export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibrar
     beforeDelete: (paths) => swarm.seeding.detach(paths),
   })
   const driftmarkKey = lazySlot(() => secret('quorlix.driftmark_key'))
-  const swarm: ModelSwarm = new ModelSwarm({ helper, store, getPrefs, driftmarkKey, warn })
+  const seederKey = lazySlot(() => secret('quorlix.swarm_seeder_nsec'))
+  const swarm: ModelSwarm = new ModelSwarm({ helper, store, getPrefs, driftmarkKey, seederKey, warn })
   return { store, swarm }
 }
 

@@ -24,6 +24,7 @@ import { createHarness, createLocalModels, listFeatures } from './features.ts'
 import { createLocalServers } from './local-servers.ts'
 import { modelOptions } from './model-options.ts'
 import { OutsideAgents } from './outside-agents.ts'
+import { startPractice } from './practice.ts'
 import { applyPrefs, selectModel } from './prefs.ts'
 import { PromptIntake } from './prompts/prompt-intake.ts'
 import type { ReadPdf } from './prompts/read-documents.ts'
@@ -93,13 +94,15 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const tools = { dynamicTools: new DynamicToolRegistry(), fileLocks: new FileOperationLockManager() }
   const outsideAgents = new OutsideAgents({ ...tools, secret, tavik, homeDir: places.homeDir }, current)
   const { delegations } = outsideAgents
-  const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ui, fastPath, taintOf, delegations }))
+  const practice = startPractice(places, current)
+  const neighbours = { ui, fastPath, taintOf, delegations, practice }
+  const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ...neighbours }))
   const harness = createHarness({ ...tools, tavik, outsideAgents }, current)
   const features = new FeatureSet(
     listFeatures(
       {
         ...{ localServers, localModels, tavik, harness, tavikControl, outsideAgents },
-        ...{ servers, splitRouting },
+        ...{ servers, splitRouting, practice },
         modelProviders: models.plugins,
       },
       current,
@@ -129,7 +132,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
 
   const runtime: DesktopRuntime = {
     ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey },
-    ...{ fastPath, tavikControl, outsideAgents, splitRouting },
+    ...{ fastPath, tavikControl, outsideAgents, splitRouting, practice },
     harness,
     providers: sources.providers,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),

@@ -2,7 +2,7 @@ import { recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { getAppVersionLabel } from '../host/base/build-info.ts'
 import { desktopShell } from '../host/base/shell.ts'
-import { isSmokeExit } from '../host/base/smoke-env.ts'
+import { getSmokeEnv, isSmokeExit } from '../host/base/smoke-env.ts'
 import { bringForward } from '../host/windows/bring-forward.ts'
 import { createPrimaryWindow, setWindowCreatedHook } from '../host/windows/desktop-window.ts'
 import { setWorkspaceSource } from '../host/windows/initial-state.ts'
@@ -63,10 +63,25 @@ function tellOpenPages({ authCoordinator, updater, windowBus }: DesktopRuntime) 
   authCoordinator.verifyAuthStateAsync().catch(report('verify-auth'))
 }
 
-function startBackgroundWork({ features, updater }: DesktopRuntime) {
-  if (isSmokeExit()) return
-  updater.start()
-  features.start()
+function startBackgroundWork(runtime: DesktopRuntime) {
+  if (isSmokeExit()) return void checkItself(runtime)
+  runtime.updater.start()
+  runtime.features.start()
+}
+
+/** A smoke run: the program plays through what it can do, and ends. */
+async function checkItself(runtime: DesktopRuntime) {
+  let code = 1
+  try {
+    const smoke = getSmokeEnv()
+    if (smoke.agentTavik) runtime.features.start() // programs outside find this one by what these write
+    const { runSmoke } = await import('../bench/smoke/run-smoke.ts')
+    code = await runSmoke(runtime, runtime.windowBus.primaryWindow()?.page, smoke)
+    await disposeDesktopRuntime(runtime)
+    runtime.store.close()
+  } finally {
+    desktopShell.app.exit(code)
+  }
 }
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/main', error, context)

@@ -3,6 +3,7 @@ import type { GitStatusSnapshot } from '#shared/contracts/git.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import type { AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
+import type { TBenchPracticeCoordinator } from '../bench/tbench/coordinator.ts'
 import type { VantrelEngine } from '../engine/vantrel-engine.ts'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import type { Harness } from '../harness/harness.ts'
@@ -59,6 +60,7 @@ export interface DesktopRuntime {
   readonly tavikControl: AgentTavikControlCoordinator
   /** Other coding agents that ours can hand tasks to. */
   readonly outsideAgents: OutsideAgents
+  readonly practice: TBenchPracticeCoordinator
 
   /** As they are stored now. */
   readonly prefs: Readonly<DesktopPrefs>

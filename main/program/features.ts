@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { TBenchPracticeCoordinator } from '../bench/tbench/coordinator.ts'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
 import { confinement } from '../exec/sandbox/confinement.ts'
@@ -15,14 +16,17 @@ import { getArtifactRegistry } from '../host/schemes/artifact-preview.ts'
 import { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import { modelDialogs } from '../local-servers/controller/model-dialogs.ts'
 import { inferenceHud } from '../local-servers/hud/inference-hud.ts'
+import { surgeryStudio } from '../local-servers/qwen4/surgery-studio.ts'
 import { consultInvokes } from '../memory/chats/consult-invokes.ts'
 import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
 import { HostSwarmSync } from '../models/swarm/host-swarm-sync.ts'
+import { seedingRewardInvokes } from '../models/swarm/seeding-rewards.ts'
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
+import { vantrelOs } from '../tavik/core/os/vantrel-os.ts'
 import { cloudTools } from '../tools/cloud-tools.ts'
 import type { ConnectedServers } from '../tools/mcp/connected-servers.ts'
 import { pdfReader } from '../tools/pdf/read-pdf.ts'
@@ -58,6 +62,7 @@ export interface FeatureSources {
   readonly splitRouting: SplitRouting
   readonly tavikControl: AgentTavikControlCoordinator
   readonly outsideAgents: OutsideAgents
+  readonly practice: TBenchPracticeCoordinator
   /** The person's tool servers. */
   readonly servers: ConnectedServers
 }
@@ -76,11 +81,13 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
       models: localModels,
       account: () => current().authManager,
       isLocalOnly: () => current().localOnlyMode,
-      isEnabled: process.env.NODE_ENV !== 'test' && !isSmokeExit(),
+      isEnabled: !isSmokeExit(),
       appVersion: desktopShell.app.version,
       warn: (message) => localServers.logger.warn('quorlix', message),
     }),
+    { invokes: seedingRewardInvokes(() => localServers.library.swarm.rewards) },
     inferenceHud({ qwen4, getHardwareReport: () => hardware.report }, current),
+    surgeryStudio({ qwen4, homeDir: localServers.places.homeDir }, current),
     { plugins: sources.modelProviders },
     cloudTools({ getApiOrigin: () => current().authManager.apiOrigin }),
     tavik,
@@ -101,6 +108,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
         await conversationArchive.settled()
       },
     },
+    sources.practice,
     tavikControl,
     controlManifest(servers, current),
 
@@ -131,6 +139,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: agentWorkInvokes(current) },
     { invokes: accountInvokes(current) },
     { invokes: consultInvokes },
+    vantrelOs({ env: localServers.places.env }),
     worldwright(),
   ]
 }

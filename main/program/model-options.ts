@@ -24,6 +24,7 @@ import { QuorlixLocalProvider } from '../inference/quorlix/quorlix-provider.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import { TavikLocalProvider } from '../inference/tavik/tavik-provider.ts'
 import { filterText, isEventStream } from '../local-servers/protocol/response-body.ts'
+import { execCallWrapper } from '../local-servers/qwen4/exec-call-stream.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallback } from './fallback-model.ts'
 import { type LocalServers, promptAhead } from './local-servers.ts'
@@ -102,6 +103,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
         getContextLimit: () => router.latestRoute?.contextLimit ?? hooks.getQwen4ContextLimit(),
         isVisionReady: () => router.latestRoute?.visionReady ?? qwen4.isVisionReady(),
         isMtpActive: () => router.latestRoute?.mtpActive ?? qwen4.isMtpActive(),
+        wrapExecCalls: execCallWrapper({ homeDir: localServers.places.homeDir, onReceipt: host.onClassEExecReceipt }),
         registerWorkspaceContextClearer(clear) {
           forgetWorkspaceFiles = clear
         },

@@ -68,6 +68,7 @@ test('commands and edits happen on the other computer until the tools are brough
     await writeFile(path.join(folder, 'a.py'), 'if x:\n  one\n')
   }
   expect(await type(`/exec lab ${there}`)).toContain(`switched to **lab** (\`${there}\`)`)
+  runtime.applyPrefs({ interactiveApprovals: true })
   const refused = type('Empty it.')
   await page.hears({
     kind: 'permission_asked',
@@ -76,6 +77,7 @@ test('commands and edits happen on the other computer until the tools are brough
   const [asked] = runtime.openRequests.list().permissions
   await runtime.engine.replyPermission(asked?.id ?? '', 'reject')
   expect(await refused).toBe('I may not.')
+  runtime.applyPrefs({ interactiveApprovals: false })
   expect(await type('Change it.')).toBe('Done.')
   expect(await readFile(path.join(there, 'a.py'), 'utf8')).toBe('if x:\n    two\n')
   expect(await readFile(path.join(there, 'new/b.py'), 'utf8')).toBe('b')

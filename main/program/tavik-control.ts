@@ -30,6 +30,8 @@ export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
   },
   notifyProgrammaticPromptToUi: (prompt) =>
     current().windowBus.pushEventToWeb({ kind: 'programmatic_prompt', ...prompt }),
+  runCommand: (text, conversationId) => current().typedCommands.run(text, conversationId),
+  interruptCommand: (conversationId) => current().typedCommands.interrupt(conversationId),
   listModels: () => listModels(current()),
   getRoutingSnapshot: (conversationId) => current().splitRouting.describe(conversationId),
   hosts: {

@@ -3,6 +3,8 @@ import { redactTrackerUrlsInText } from '#shared/text/redact-swarm.ts'
 import { desktopShell } from '../host/base/shell.ts'
 import { showDesktopNotification } from '../host/windows/notification.ts'
 import { openExternalUrl } from '../host/windows/open-external.ts'
+import { collectVantrelOsStatus } from '../tavik/core/os/status.ts'
+import { VantrelOsVmmClient } from '../tavik/core/os/vm-monitor.ts'
 import { confirmInDialog } from '../tools/host/confirm-command.ts'
 import { ConnectedServers } from '../tools/mcp/connected-servers.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
@@ -38,6 +40,7 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
             showDesktopNotification(windowBus.primaryWindow(), isWanted, title, body)
           },
           confirmCommand: confirmInDialog(() => windowBus.primaryWindow()),
+          vantrelOs: { status: () => collectVantrelOsStatus(), vmm: new VantrelOsVmmClient() },
           ...{ turns: tavikControl, tavik: tavikControl, delegates: outsideAgents.runners },
           swarm: { models: current().localModels, redactText: redactTrackerUrlsInText },
         },

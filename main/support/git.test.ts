@@ -1,8 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { listGitDirtyPaths, runGit, withoutHooks } from './git.ts'
+import { listGitDirtyPaths, runGit } from './git.ts'
+import { withoutHooks } from './harmless-git.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-git-'))
 const source = path.join(root, 'source')
@@ -37,4 +39,30 @@ test('tells how git ended', async () => {
   writeFileSync(path.join(root, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   expect(await git('commit', '--allow-empty', '-m', 'second')).toMatchObject({ ok: false })
   expect(await git(...withoutHooks, 'commit', '--allow-empty', '-m', 'second')).toMatchObject({ ok: true })
+})
+
+test('a repository that only is looked at runs nothing', async () => {
+  const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
+  const mark = path.join(hostile, 'ran')
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile })
+  run('init', '--quiet')
+  writeFileSync(path.join(hostile, 'a.txt'), 'one\n')
+  run('add', '.')
+  run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--quiet', '-m', 'first')
+  const program = `sh -c 'touch "${mark}"; cat'`
+  const settings = {
+    'core.fsmonitor': `touch ${mark}`,
+    'diff.external': program,
+    'filter.x.clean': program,
+    'diff.x.textconv': program,
+  }
+  for (const [name, value] of Object.entries(settings)) run('config', name, value)
+  writeFileSync(path.join(hostile, '.git/hooks/post-index-change'), `#!/bin/sh\ntouch "${mark}"\n`, { mode: 0o755 })
+  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x diff=x\n')
+  writeFileSync(path.join(hostile, 'a.txt'), 'two\n')
+  expect(await runGit(hostile, ['status', '--porcelain'])).toMatchObject({ ok: true })
+  expect((await runGit(hostile, ['diff'])).stdout).toContain('+two')
+  expect(await runGit(hostile, ['log', '-p'])).toMatchObject({ ok: true })
+  expect(existsSync(mark)).toBe(false)
+  rmSync(hostile, { recursive: true })
 })

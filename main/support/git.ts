@@ -1,12 +1,10 @@
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { GitCommand, GitEnd } from './git-thread.ts'
+import { harmlessGit, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
-
-/** Arguments before a command's own: none of the repository's hooks runs. */
-export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
 
 /** The same for large files: they stay the short pointers that the repository holds, and nothing is downloaded. */
 export const withoutLargeFiles = [
@@ -43,12 +41,19 @@ export async function runGit(
   args: readonly string[],
   { timeoutMs = defaultTimeout, maxOutputBytes = defaultOutputLimit, env, input }: GitOptions = {},
 ): Promise<GitResult> {
-  const { output, errors, failure } = await askThread(args, input, {
+  const options = {
     cwd: folder,
-    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', ...env },
+    // Nothing that we do needs another computer, and a repository may name the program that is to reach it.
+    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', GIT_ALLOW_PROTOCOL: 'none', ...env },
     timeout: timeoutMs,
     maxBuffer: maxOutputBytes,
-  })
+  }
+  const filters = looksAtFiles(args) ? await askThread(ownFiltersQuestion, undefined, options) : undefined
+  const ownFilters = Buffer.from(filters?.output ?? [])
+    .toString()
+    .split('\n')
+    .filter(Boolean)
+  const { output, errors, failure } = await askThread(harmlessGit(args, ownFilters), input, options)
   const stdout = Buffer.from(output.buffer, output.byteOffset, output.length).toString()
   return {
     ok: !failure,

@@ -85,7 +85,7 @@ test('a start that fails tells why and leaves nothing behind', async () => {
 })
 
 test('a start that reports progress may take longer than one that says nothing', async () => {
-  const script = `setInterval(() => console.log('Still loading'), 50); setTimeout(() => ${answering('at last')}, 2500)`
+  const script = `let part = 0; setInterval(() => console.log('Loading part ' + ++part), 50); setTimeout(() => ${answering('at last')}, 2500)`
   expect(await launch(supervise({ bootTimeoutMs: 2000 }), script)).toBe('at last')
 })
 

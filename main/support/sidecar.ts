@@ -11,6 +11,9 @@ import { followLog, readLogTail } from './log-lines.ts'
 import { stopChild } from './process.ts'
 import { SidecarEarlyExitError, SidecarHealthTimeoutError, SidecarSpawnError } from './sidecar-errors.ts'
 
+/** However much a program has to say. */
+const longestBootMs = 600_000
+
 export interface SidecarOptions<Health> {
   /** The program's name. Its command line holds it, and its log is called after it. */
   readonly name: string
@@ -26,6 +29,8 @@ export interface SidecarOptions<Health> {
   readonly defaultPort?: number
   readonly portRange?: readonly [number, number]
   readonly healthPollMs?: number
+  /** What a program wants to see before it says how it is. */
+  readonly healthHeaders?: Readonly<Record<string, string>>
   /** How long a start may go on without a word from the program. */
   readonly bootTimeoutMs?: number
   readonly stopTimeoutMs?: number
@@ -148,15 +153,25 @@ export class HttpSidecarSupervisor<Health, Ready> {
     const logStart = (await log.stat()).size
     const child = await this.#spawn(launch, log, signal).finally(() => log.close())
 
-    const { bootTimeoutMs = 60_000, healthPollMs = 200, parseHealth } = this.#options
+    const { bootTimeoutMs = 60_000, healthHeaders, healthPollMs = 200, parseHealth } = this.#options
     const root = localRoot(launch.port)
     const readLog = followLog(this.logFile, logStart)
-    let lastWord = performance.now()
-    while (performance.now() - lastWord < bootTimeoutMs) {
+    const said = new Set<string>()
+    const begunAt = performance.now()
+    let lastWord = begunAt
+    while (performance.now() - lastWord < bootTimeoutMs && performance.now() - begunAt < longestBootMs) {
       signal.throwIfAborted()
-      const health = await probeSidecarHealth(root, parseHealth, Math.min(healthTimeoutMs, 5 * healthPollMs))
+      const health = await probeSidecarHealth(
+        root,
+        parseHealth,
+        Math.min(healthTimeoutMs, 5 * healthPollMs),
+        healthHeaders,
+      )
       const lines = await readLog()
-      if (lines.length > 0) lastWord = performance.now()
+      // One that says the same again and again isn't getting on.
+      const news = lines.filter((line) => !said.has(line))
+      for (const line of news) said.add(line)
+      if (news.length > 0) lastWord = performance.now()
       for (const line of lines) launch.onLogLine?.(line)
       // Asked last: another program may have answered at its port.
       if (!isAlive(child)) throw await this.#earlyExit(child, logStart)
@@ -291,9 +306,10 @@ export async function probeSidecarHealth<Health>(
   root: string,
   parseHealth: (answer: unknown) => Health | null,
   timeoutMs = healthTimeoutMs,
+  headers: Readonly<Record<string, string>> = {},
 ): Promise<Health | null> {
   try {
-    const response = await fetch(`${root}/health`, { signal: AbortSignal.timeout(timeoutMs) })
+    const response = await fetch(`${root}/health`, { headers, signal: AbortSignal.timeout(timeoutMs) })
     const answer: unknown = await response.json()
     return response.ok ? parseHealth(answer) : null
   } catch {

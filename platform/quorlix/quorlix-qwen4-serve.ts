@@ -6,6 +6,8 @@ import { readCommandLine, type ServerOptions } from './command-line.ts'
 import { answerRequest, sendJson } from './http-api.ts'
 import type { LocalModel } from './local-model.ts'
 
+const MISSING_PACKAGES = 'missing packages. Install them with: npm install --prefix platform/quorlix'
+
 // The model's packages are imported late, because they may not be installed.
 try {
   const options = readCommandLine(process.argv.slice(2))
@@ -15,9 +17,7 @@ try {
   }
   await serve(options)
 } catch (error) {
-  const reason = isIncomplete(error)
-    ? 'missing packages. Install them with: npm install --prefix platform/quorlix'
-    : (error as Error).message
+  const reason = isIncomplete(error) ? MISSING_PACKAGES : (error as Error).message
   // Whoever started this program looks for these words and shows the rest of the line to the user.
   console.error(`quorlix-qwen4-serve: failed to open session: ${reason}`)
   process.exit(1)
@@ -33,8 +33,8 @@ async function hardware(): Promise<object> {
     const { describeHardware } = await import('./hardware.ts')
     return await describeHardware()
   } catch (error) {
-    if (isIncomplete(error)) return { schema_version: 2, ok: false, backend: 'none' }
-    throw error
+    if (!isIncomplete(error)) throw error
+    return { schema_version: 2, ok: false, backend: 'none', error: `The model server has ${MISSING_PACKAGES}` }
   }
 }
 

@@ -2,7 +2,16 @@ import type { Switches } from './browser/flags.ts'
 import type { ShellApp } from './types.ts'
 
 /** Switches on the program's own command line that are meant for the browser. */
-const forBrowser = ['headless', 'ozone-platform', 'ozone-platform-hint', 'force-device-scale-factor']
+const forBrowser = [
+  'headless',
+  'ozone-platform',
+  'ozone-platform-hint',
+  'force-device-scale-factor',
+  'enable-unsafe-webgpu',
+  'enable-features',
+  'use-vulkan',
+  'use-angle',
+]
 
 /** The switches that the browser is started with, and the view of them that the application has. */
 export function createSwitches(argv: string[]): { switches: Switches; commandLine: ShellApp['commandLine'] } {

@@ -10,17 +10,17 @@ test.each([
   ['vantrel://other/', {}, false],
   ['not an address', {}, false],
 
-  [`${CLOUD_ORIGIN}/app/x`, packaged, true],
-  [`${CLOUD_ORIGIN}/`, packaged, false],
-  [`${CLOUD_ORIGIN}/API/x`, packaged, false],
-  [`${CLOUD_ORIGIN}/%70ricing`, packaged, false],
-  [`${CLOUD_ORIGIN}/pricingtable`, packaged, true],
+  [`${CLOUD_ORIGIN}/app/x`, {}, true],
+  [`${CLOUD_ORIGIN}/app/x`, packaged, false],
+  [`${CLOUD_ORIGIN}/`, {}, false],
+  [`${CLOUD_ORIGIN}/API/x`, {}, false],
+  [`${CLOUD_ORIGIN}/%70ricing`, {}, false],
+  [`${CLOUD_ORIGIN}/pricingtable`, {}, true],
   [`${CLOUD_ORIGIN.replace('https', 'http')}/app`, {}, false],
   [`blob:${CLOUD_ORIGIN}/app`, {}, false],
   [`${CLOUD_ORIGIN}.test/app`, {}, false],
 
   [`${STAGING_ORIGIN}/app`, packaged, false],
-  [`${STAGING_ORIGIN}/app`, { ...packaged, channel: ' Beta ' }, true],
   [`${STAGING_ORIGIN}/app`, {}, true],
 
   ['http://localhost:5173/any', development, true],

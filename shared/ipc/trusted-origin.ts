@@ -31,12 +31,9 @@ const marketingPaths = [
   '/.well-known',
 ]
 
-const preReleaseChannels = ['dev', 'local', 'beta']
-
 export interface OriginTrust {
   /** Only an explicit true counts as packaged. */
   isPackaged?: boolean
-  channel?: string
   /** Where pages come from during development. Used only when unpackaged. */
   devOrigin?: string
   /** Further origins; only those with https count. */
@@ -48,17 +45,13 @@ export function isTrustedOriginUrl(url: string | undefined, trust: OriginTrust =
   const origin = originOf(url)
   if (!url || !origin) return false
   if (origin === APP_ORIGIN) return true
+  // Releases load no page from anywhere else.
+  if (trust.isPackaged === true) return false
 
-  const unpackaged = trust.isPackaged !== true
-  if (unpackaged && trust.devOrigin && origin === configuredOrigin(trust.devOrigin)) return true
+  if (trust.devOrigin && origin === configuredOrigin(trust.devOrigin)) return true
   if (!origin.startsWith('https://')) return false
 
-  const preRelease = preReleaseChannels.includes(trust.channel?.trim().toLowerCase() ?? 'prod')
-  const allowed = [
-    CLOUD_ORIGIN,
-    ...(unpackaged || preRelease ? [STAGING_ORIGIN] : []),
-    ...(trust.allowedOrigins ?? []).map(configuredOrigin),
-  ]
+  const allowed = [CLOUD_ORIGIN, STAGING_ORIGIN, ...(trust.allowedOrigins ?? []).map(configuredOrigin)]
   return allowed.includes(origin) && !isMarketingPath(new URL(url).pathname)
 }
 

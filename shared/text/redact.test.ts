@@ -12,6 +12,8 @@ test.each([
   ['https://me:pass@host:1/v1', 'https://me:[REDACTED]@host:1/v1'],
   ['bearer abc, bearer abcd', 'bearer abc, bearer [REDACTED]'],
   ['use sk-proj-abcdef, AKIAABCDEFGHIJKLMNOP or vx_rt_abcdef', 'use [REDACTED], [REDACTED] or [REDACTED]'],
+  ['keys fw_abcdef123 hf_abcdef123 tvly-abcdef123', 'keys [REDACTED] [REDACTED] [REDACTED]'],
+  ['serve --api-key abc --port 1', 'serve --api-key [REDACTED] --port 1'],
   [`token ${jwt} sent`, 'token [REDACTED] sent'],
   ['MY_API_KEY=abc DB_PASSWORD = "two words" n=1', 'MY_API_KEY=[REDACTED] DB_PASSWORD = "[REDACTED]" n=1'],
   ['{"password":"a\\"b","count":3,"token":7}', '{"password":"[REDACTED]","count":3,"token":7}'],

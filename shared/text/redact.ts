@@ -42,6 +42,10 @@ const tokenForms = [
   'gh[pousr]_',
   'xox[baprs]-',
   'nsec1',
+  'fw_',
+  'hf_',
+  'tvly-',
+  'vxt1_',
   'vx_(?:at|rt|lbp|key|agent|sk|mcp)_',
 ].join('|')
 
@@ -56,6 +60,8 @@ const replacements: readonly (readonly [RegExp, string])[] = [
     ),
     `$1${REDACTED}`,
   ],
+  // After an option of a command line.
+  [new RegExp(`(--(?:api-?key|token|password|secret)[ =]+)${assignedValue}`, 'gi'), `$1$2${REDACTED}`],
   // In addresses: a key among the parameters, and the password before the host.
   [new RegExp(`([?&]key=)${assignedValue}`, 'gi'), `$1$2${REDACTED}`],
   [/(:\/\/[^\s/@:]*:)[^\s/@]+(?=@)/g, `$1${REDACTED}`],

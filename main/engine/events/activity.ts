@@ -69,5 +69,10 @@ function itemOfCall({ id, name, state, time }: Extract<AssistantPart, { type: 't
   const startedAtMs = time.ran ?? time.created
   if (state.status === 'streaming' || state.status === 'running') return toolCallItem(call, undefined, { startedAtMs })
   const durationMs = time.completed && activityDurationMs(startedAtMs, time.completed)
-  return toolCallItem(call, toolCallEnd(state), { startedAtMs, durationMs })
+  const item = toolCallItem(call, toolCallEnd(state), { startedAtMs, durationMs })
+  const wasStopped = state.status === 'error' && state.error.message === stoppedCall
+  return wasStopped ? { ...item, exit: null, interrupted: true } : item
 }
+
+/** So the engine ends a call whose turn was stopped. The call itself didn't fail. */
+const stoppedCall = 'Interrupted.'

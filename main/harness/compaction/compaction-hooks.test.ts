@@ -28,6 +28,17 @@ test('a rule holds after a compaction, and the prompt begins the same from step 
   expect(started.harness.diag).toMatchObject({ compactions: 1, prefixInvalidations: 0 })
 })
 
+test('what stays after a compaction is told once', async () => {
+  const long = `Early words. ${'And so on. '.repeat(1000)}`
+  const started = await startTestHarness({ answers: [[long], ['Late words.'], ['Yes.']] })
+  await started.ask('Begin')
+  await started.ask('Go on')
+  await compact(started)
+  await started.ask('Still there?')
+  const text = told(started).join()
+  expect(text.match(/Early words|Late words|Still there/g)).toEqual(['Early words', 'Late words', 'Still there'])
+})
+
 test('an agent that claims tests which never ran is sent back once', async () => {
   const edit = [{ call: 'write', input: { path: 'a.ts', content: 'a' } }]
   const answers = [edit, ['All tests pass.'], ['All tests pass, I said.']]

@@ -1,4 +1,4 @@
-import type { SessionHooks } from '#platform/engine/index.ts'
+import type { ModelMessage, SessionHooks } from '#platform/engine/index.ts'
 import { stripCheckpointWrapper } from '../../guards/checkpoint.ts'
 import { buildCompactionSummary, type CompactionSummary } from '../../guards/compaction/compaction-summary.ts'
 import { compactionSummaryCharCap, isRapidRecompaction } from '../../guards/compaction/summary-size.ts'
@@ -6,6 +6,8 @@ import { extractUserSecurityConstraints } from '../../guards/compaction/user-con
 import type { HarnessSessionState } from '../../guards/harness-session.ts'
 import { toPlainConversationMessages } from '../../guards/messages.ts'
 import { agentTavikProvider, localProvider } from '../../guards/prompt/model-label.ts'
+import { estimateTokensFromChars } from '../../guards/tokens.ts'
+import { jsonLength } from '../../guards/tool-results.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { TavikCore } from '../tavik-neighbours.ts'
 import { saveTavikLedger, tavikSession } from '../tools/tavik-session.ts'
@@ -50,7 +52,7 @@ export async function sumUpSession(harness: HarnessPluginContext, event: Compact
     )
   }
   // Metadata without a message to keep: no tail stays.
-  event.result = { summary: written.summary, ...(isTooSoon && { metadata: { cooldownGuarded: true } }) }
+  event.result = { summary: written.summary, metadata: isTooSoon ? { cooldownGuarded: true } : written.tail }
 
   const stepOrTurn = state.compactionEpoch
   void failingTo(undefined, 'findings-digest', () => observeFindings(harness, sessionID, { label: '', stepOrTurn }))
@@ -59,11 +61,16 @@ export async function sumUpSession(harness: HarnessPluginContext, event: Compact
 
 const [smallestHurried, largestHurried] = [1200, 3000]
 
+interface SessionSummary extends CompactionSummary {
+  /** What stays word for word beside the summary; undefined leaves that to the engine. */
+  readonly tail?: { readonly keepID?: string }
+}
+
 async function summarize(
   harness: HarnessPluginContext,
   { contextTokens, messages, model, sessionID }: Compaction,
   isTooSoon: boolean,
-): Promise<CompactionSummary> {
+): Promise<SessionSummary> {
   const state = harness.sessionState(sessionID)
   // A forked subagent would lose its parent's conversation for good.
   const fork = forkOfParent({ model, sessionID }, messages)
@@ -71,14 +78,22 @@ async function summarize(
   state.userSecurityConstraints = extractUserSecurityConstraints(conversation, state.userSecurityConstraints)
   const hurriedCap = Math.floor(compactionSummaryCharCap(contextTokens) * 0.5)
   const input = await summaryInput(harness, sessionID, contextTokens)
-  const written = await buildCompactionSummary({
-    ...input,
-    messages: conversation,
-    ...(isTooSoon && {
-      includeWorkingSet: false,
-      maxSummaryChars: Math.min(largestHurried, Math.max(smallestHurried, hurriedCap)),
-    }),
-  })
+  const start = fork || isTooSoon ? messages.length : startOfTail(messages)
+  const keepID = messages[start]?.id
+  const hasOlder = keepID !== undefined && start > 0
+  const written = {
+    ...(await buildCompactionSummary({
+      ...input,
+      // What stays needn't be read twice.
+      messages: hasOlder ? toPlainConversationMessages(messages.slice(0, start)) : conversation,
+      ...(isTooSoon && {
+        includeWorkingSet: false,
+        maxSummaryChars: Math.min(largestHurried, Math.max(smallestHurried, hurriedCap)),
+      }),
+    })),
+    // A conversation that would stay as a whole is summed up as a whole.
+    tail: hasOlder ? { keepID } : keepID === undefined ? undefined : {},
+  }
   const { tavik } = harness.neighbours
   if (!tavik || model.providerID !== agentTavikProvider) return written
   const { summary } = written
@@ -86,6 +101,25 @@ async function summarize(
     ...written,
     summary: await failingTo(summary, 'tavik-ledger', () => withLedger(harness, tavik, sessionID, summary)),
   }
+}
+
+/** In tokens. */
+const longestTail = 2048
+
+/** The first of the newest messages that fit, and at least of those that nobody has answered yet. */
+function startOfTail(messages: readonly ModelMessage[]): number {
+  let start = messages.length
+  let size = 0
+  let isAnswered = false
+  for (let index = start - 1; index >= 0; index--) {
+    const message = messages[index]!
+    isAnswered ||= message.role === 'assistant'
+    size += estimateTokensFromChars(jsonLength(message))
+    if (size > longestTail && isAnswered) break
+    // Results stay with their calls, and a checkpoint has no id.
+    if (message.id && message.role !== 'tool') start = index
+  }
+  return start
 }
 
 /** Agent Tavik goes on from its ledger. */

@@ -51,13 +51,17 @@ export function maskOldObservations(
   const [first] = found
   const masked = sum(found.map(({ text }) => text.length))
   if (!first || masked < limits.leastChars) return 0
-  const saved = masked - sum(found.map(({ stub }) => stub.length))
-  if (!limits.isWorthIt({ masked, saved, suffix: sum(sizes.slice(first.index)) })) return 0
+  const suffix = sum(sizes.slice(first.index))
+  // Stubs take long to write, so they come only where they could be worth it.
+  if (!limits.isWorthIt({ masked, saved: masked, suffix })) return 0
+  const written = found.map((one) => ({ id: one.id, stub: stubOf(one) }))
+  const saved = masked - sum(written.map(({ stub }) => stub.length))
+  if (!limits.isWorthIt({ masked, saved, suffix })) return 0
 
   if (!limits.isFree) state.lastObsMaskTurn = state.contextTurnCount
-  for (const { id, stub } of found) stubs.set(id, stub)
+  for (const { id, stub } of written) stubs.set(id, stub)
   applyStubs(messages, stubs)
-  return found.length
+  return written.length
 }
 
 interface Saving {
@@ -104,8 +108,9 @@ function limitsFor({ cacheCPct, contextTokens: window, providerID }: MaskingOpti
 
 interface Candidate {
   readonly id: string
+  readonly tool: string
   readonly text: string
-  readonly stub: string
+  readonly isError: boolean
 }
 
 function candidatesOf(message: ModelMessage, stubs: ReadonlyMap<string, string>): readonly Candidate[] {
@@ -113,11 +118,14 @@ function candidatesOf(message: ModelMessage, stubs: ReadonlyMap<string, string>)
     if (part.type !== 'tool-result' || stubs.has(part.id)) return []
     const { text, isError } = readToolResult(part.result)
     if (text.length <= shortestMasked || text.startsWith(stubBegin)) return []
-    const anchors = extractExactIdentifiers(text, anchorLimits).join(', ')
-    const about = `${part.name || 'tool'}${isError ? ',err' : ''}, ${Buffer.byteLength(text)} bytes omitted`
-    const stub = `${stubBegin} ${about}${anchors && ` | anchors: ${anchors}`}; re-run tool if full output needed]`
-    return [{ id: part.id, text, stub }]
+    return [{ id: part.id, tool: part.name || 'tool', text, isError }]
   })
+}
+
+function stubOf({ isError, text, tool }: Candidate): string {
+  const anchors = extractExactIdentifiers(text, anchorLimits).join(', ')
+  const about = `${tool}${isError ? ',err' : ''}, ${Buffer.byteLength(text)} bytes omitted`
+  return `${stubBegin} ${about}${anchors && ` | anchors: ${anchors}`}; re-run tool if full output needed]`
 }
 
 function applyStubs(messages: ModelMessage[], stubs: ReadonlyMap<string, string>): void {

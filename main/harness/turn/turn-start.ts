@@ -1,5 +1,5 @@
 import type { EngineEvent } from '#platform/engine/index.ts'
-import { resetTurnSteps } from '../../guards/harness-session.ts'
+import { type HarnessSessionState, resetTurnSteps } from '../../guards/harness-session.ts'
 import { isIncompleteStreamError } from '../../guards/stream-failure.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { turnMemory } from './turn-memory.ts'
@@ -14,6 +14,7 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
     turnMemory.of(sessionID).isSteered = error.message.includes(steered)
     if (isIncompleteStreamError(error)) harness.sessionState(sessionID).checkStoredTruncationNextContext = true
   }
+  if (type === 'session.reverted' && data.files) forgetFiles(harness.sessionState(data.sessionID))
   if (type !== 'session.execution.started') return
   const { sessionID } = data
   const memory = turnMemory.of(sessionID)
@@ -30,4 +31,14 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
     pmBacktracks: 0,
   } satisfies Partial<typeof state>)
   harness.setRepeatBumpLevel(sessionID, 0)
+}
+
+/** They are again as they were before a prompt, so what was read, changed and checked since says nothing of them. */
+function forgetFiles(state: HarnessSessionState): void {
+  state.editEpoch++
+  state.trackedFiles.clear()
+  state.trackedCmds = []
+  state.editedAbsPaths.clear()
+  state.viewedAbsPaths.clear()
+  state.lastEditedPath = ''
 }

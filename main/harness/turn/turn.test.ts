@@ -145,3 +145,18 @@ test('a prompt that no longer fits is summed up on its way, and stays so', async
   expect(third!.slice(0, 3)).toEqual(second!.slice(0, 3))
   expect(harness.sessionState(sessionID).compactionEpoch).toBe(1)
 })
+
+test('files that were put back count as neither read nor changed', async () => {
+  const write = { call: 'write', input: { path: 'plan.md', content: 'Tiles first' } }
+  const { ask, engine, event, harness, sessionID, transcript } = await startTestHarness({
+    answers: [[write], ['Written.']],
+  })
+  await ask('Plan the roof.')
+  const state = harness.sessionState(sessionID)
+  expect([...state.trackedFiles.keys()]).toEqual(['plan.md'])
+  const { id: messageID } = (await transcript())[0]!
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  await Effect.runPromise(engine.sessions.revert.commit({ sessionID }))
+  await event('session.reverted')
+  await expect.poll(() => state.trackedFiles.size).toBe(0)
+})

@@ -103,13 +103,15 @@ describe('signing in with the browser', () => {
     expect(await waiting).toEqual({ ack: { ok: false, message }, session: null })
   })
 
-  test('what a foreign website sends is neither used nor shown', async () => {
-    const { account, opened } = await startAccount()
+  test('what a foreign website sends is neither used nor shown, and the sign-in goes on', async () => {
+    const { account, cloud, opened } = await startAccount()
     const waiting = account.startOAuth('GoogleOAuth')
     await expect.poll(() => opened).toHaveLength(1)
     const port = new URL(opened[0]!).searchParams.get('state')?.split(':')[1]
-    await fetch(`http://127.0.0.1:${port}/callback?state=guess&error=x&error_description=Call+555-0100`)
-    expect((await waiting).ack.message).toBe('Login state mismatch — try again.')
+    const foreign = `http://127.0.0.1:${port}/callback?state=guess&error=x&error_description=Call+555-0100`
+    expect(await (await fetch(foreign)).text()).not.toContain('555-0100')
+    await cloud.browse(opened[0]!)
+    expect((await waiting).ack).toMatchObject({ ok: true, accountId: 'acc_ada' })
   })
 
   test('says what keeps it from beginning', async () => {

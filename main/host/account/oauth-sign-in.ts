@@ -32,6 +32,8 @@ export class OAuthSignIn {
   readonly #openExternal: (url: string) => Promise<void>
   /** Of the last sign-in: the address with which the browser came back, why it can't, or null when it didn't. */
   #comeback: PromiseWithResolvers<URL | string | null> | undefined
+  /** Only who was sent away with it can come back. */
+  #state = ''
 
   constructor(api: CloudApi, account: AccountSession, openExternal: (url: string) => Promise<void>) {
     this.#api = api
@@ -50,8 +52,9 @@ export class OAuthSignIn {
 
     const isSignedIn = Promise.withResolvers<boolean>()
     const server = await startLoopbackCallback({
-      async answer(url, method) {
-        if (!isCallback(url, method)) return { status: 400, text: 'Ignored non-callback request.' }
+      answer: async (url, method) => {
+        if (!isCallback(url, method) || !this.#isExpected(url))
+          return { status: 400, text: 'Ignored non-callback request.' }
         comeback.resolve(url)
         // The browser has the last page, and tells there how it ended.
         return { status: 200, html: (await isSignedIn.promise) ? signedInPage : incompletePage }
@@ -63,6 +66,7 @@ export class OAuthSignIn {
     const redirectUri = `${this.#api.origin}/api/auth/workos/callback`
     // There the cloud reads to which port it sends the browser on.
     const state = `vx_loopback:${server.port}:${randomToken(24)}`
+    this.#state = state
     const page = providerPage({ clientId, redirectUri, challenge, state, provider, emailHint })
     const timer = setTimeout(comeback.resolve, waitLimit, null)
     if (this.#comeback === comeback) this.#visit(page, comeback.resolve)
@@ -83,12 +87,17 @@ export class OAuthSignIn {
     }
   }
 
-  /** Takes an address with which the system calls the program. */
+  /** Takes an address with which the system calls the program. Any page can make it do so. */
   receive(url: URL): void {
-    this.#comeback?.resolve(url)
+    if (this.#isExpected(url)) this.#comeback?.resolve(url)
+  }
+
+  #isExpected({ searchParams }: URL): boolean {
+    return this.#state !== '' && isSameSecret(searchParams.get('state') ?? '', this.#state)
   }
 
   cancel(): void {
+    this.#state = ''
     this.#comeback?.resolve(null)
     this.#comeback = undefined
   }

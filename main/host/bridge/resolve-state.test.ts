@@ -28,13 +28,14 @@ test.each([
 })
 
 test('a state is only for pages from where it says', () => {
-  expect(resolve(`${CLOUD_ORIGIN}/app`, argument(state))?.cwd).toBe('')
+  expect(resolve(`${CLOUD_ORIGIN}/app`, argument(development))?.cwd).toBe('')
 })
 
 test.each([
   ['https://elsewhere.test/', argument(development)],
   ['http://127.0.0.1:3000/', argument(development)],
   ['http://127.0.0.1:5173/', argument({ ...development, isDevBuild: false })],
+  [`${CLOUD_ORIGIN}/app`, argument(state)],
   ['about:blank', argument(state)],
 ])('%s gets no bridge', (url, state) => {
   expect(resolve(url, state)).toBeNull()

@@ -15,7 +15,7 @@ export function resolveBridgeState(
 ): DesktopInitialState | null {
   if (!isMainFrame) return null
   const state = readDesktopStateArgument(args)
-  const trust = { isPackaged: !state?.isDevBuild, channel: state?.channel, devOrigin: state?.origin }
+  const trust = { isPackaged: !state?.isDevBuild, devOrigin: state?.origin }
   if (!isTrustedOriginUrl(page, trust)) return null
   const origin = originOf(page)
   const isMeant = origin === APP_ORIGIN || origin === state?.origin

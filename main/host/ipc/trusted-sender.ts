@@ -1,7 +1,7 @@
 import type { IpcEvent } from '#platform/shell/types.ts'
 import { isTrustedOriginUrl } from '#shared/ipc/trusted-origin.ts'
 import { readRendererEnvConfig } from '../base/env.ts'
-import { desktopChannel, resolveDevRendererOrigin } from '../base/renderer-address.ts'
+import { resolveDevRendererOrigin } from '../base/renderer-address.ts'
 import { desktopShell } from '../base/shell.ts'
 
 /** Whether the page at this address is one of the program's own. */
@@ -10,7 +10,6 @@ export function isTrustedPageUrl(url: string | undefined): boolean {
   const { cloudOrigin } = readRendererEnvConfig()
   return isTrustedOriginUrl(url, {
     isPackaged,
-    channel: desktopChannel,
     devOrigin: resolveDevRendererOrigin(),
     allowedOrigins: cloudOrigin && !isPackaged ? [cloudOrigin] : [],
   })

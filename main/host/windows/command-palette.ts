@@ -13,8 +13,11 @@ export function registerCommandPaletteShortcut(): void {
 /** Opens the palette in the window that a person works in, else in any that shows the program's pages. */
 export function openCommandPalette(): void {
   const { windows } = desktopShell
-  const window = [windows.focused(), ...windows.all()].find((window) => isTrustedPageUrl(window?.page.url))
+  const window = [windows.focused(), ...windows.all()].find((window) => window && hasPalette(window.page.url))
   if (!window) return
   bringForward(window)
   window.page.send(DesktopIpcChannels.SHORTCUT, 'command-palette')
 }
+
+/** The game is one of the program's pages, too. */
+const hasPalette = (url: string) => isTrustedPageUrl(url) && !new URL(url).pathname.startsWith('/worldwright/')

@@ -100,9 +100,9 @@ export class TavikRequests {
     const rewritten = this.#withCalls(event.response, meta)
     // Steering has to reach the answer, too, that takes the place of thoughts that were cut off.
     const answer = turn
-      ? preemptibleStream(this.#capThoughts(rewritten, meta.sessionId, turn), turn.running)
+      ? wrapExecCalls(preemptibleStream(this.#capThoughts(rewritten, meta.sessionId, turn), turn.running))
       : rewritten
-    event.response = this.#tracked.wrapResponse(event.request, wrapExecCalls(answer), {
+    event.response = this.#tracked.wrapResponse(event.request, answer, {
       onTelemetry,
       onStreamProgress: turn && onStreamProgress,
       isDuzezeActive: isMtpActive?.() ?? false,

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { recordOf } from '#shared/json/fields.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
+import { isOwnListener } from '../../support/listener-owner.ts'
 import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
 import { type ErgoLocalPaths, resolveErgoLocalPaths } from './paths.ts'
@@ -68,7 +69,7 @@ export class ErgoLocalSupervisor implements ServerOnDemand {
 
   async #findServer(): Promise<number | null> {
     for (const port of new Set([this.#port, this.#defaultPort])) {
-      if (port && (await this.#sidecar.probeHealth(port))) return port
+      if (port && (await isOwnListener(port)) && (await this.#sidecar.probeHealth(port))) return port
     }
     return null
   }

@@ -1,3 +1,4 @@
+import { isOwnListener } from '../../support/listener-owner.ts'
 import { probeSidecarHealth } from '../../support/sidecar.ts'
 import type { ActiveAdapter } from './adapters.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
@@ -18,6 +19,8 @@ export interface ActiveServer {
 
 /** Looks whether a Qwen4 server is at an address. One that the person has named may be of any kind. */
 export async function findServerAt(root: string, isNamed: boolean): Promise<ActiveServer | null> {
+  // Another user of this computer may listen at the usual port.
+  if (!isNamed && !(await isOwnListener(Number(new URL(root).port)))) return null
   const health = await probeSidecarHealth(root, parseQwen4Health)
   if (!health) return isNamed && (await answers(root)) ? { ...silent, root } : null
   // Servers that people run themselves often tell their context's size only here.

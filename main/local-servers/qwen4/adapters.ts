@@ -25,17 +25,6 @@ export interface LoraOptions {
   readonly timeoutMs?: number
 }
 
-/** An adapter that was made for one certain model, with what was measured of it. */
-export interface SurgicalLoraSpec {
-  readonly adapterPath: string
-  readonly manifest: unknown
-  readonly baseModelSha256: string
-}
-
-export type SurgicalLoraAdmission =
-  | { readonly ok: true; readonly loraPath: string; readonly scorecardSummary: AdapterScorecardSummary }
-  | { readonly ok: false; readonly error: string }
-
 /** What came of a change. The adapter and its scorecard are those that the model has now. */
 export interface LoraUpdateResult {
   readonly ok: boolean

@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { parseGgufHeader } from '../../models/gguf/inspection.ts'
 import { buildQwen4ServeArgs } from './launch.ts'
 import type { InstalledQwen4 } from './paths.ts'
 import { planServing } from './serving.ts'
@@ -10,13 +8,18 @@ const u32 = (value: number) => Buffer.from(Uint32Array.of(value).buffer)
 const u64 = (value: number) => Buffer.from(BigUint64Array.of(BigInt(value)).buffer)
 const text = (value: string) => Buffer.concat([u64(value.length), Buffer.from(value)])
 
-/** A list of texts, and how many layers of the model draft tokens. */
+/** What the model is, and how many of its layers draft tokens. */
 const headerOf = (draftingLayers: number) =>
   Buffer.concat([
     ...[Buffer.from('GGUF'), u32(3), u64(0), u64(2)],
-    ...[text('general.tags'), u32(9), u32(8), u64(2), text('small'), text('quick')],
+    ...[text('general.architecture'), u32(8), text('qwen4exp')],
     ...[text('qwen4exp.nextn_predict_layers'), u32(4), u32(draftingLayers)],
   ])
+
+const inspect = (header: Buffer) => {
+  const result = parseGgufHeader(header)
+  return result.ok ? result.inspection : null
+}
 
 test.for([
   ['a model that drafts by itself gets no drafter', headerOf(1), {}, ['--draft-k', '4']],
@@ -29,14 +32,16 @@ test.for([
   ],
   ['nobody drafts when the person wants it so', headerOf(0), { mtpEnabled: false }, ['--no-mtp']],
 ] as const)('%s', ([, header, choices, drafting]) => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'serving-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const modelPath = path.join(folder, 'model.gguf')
-  writeFileSync(modelPath, header)
-
   const warnings: string[] = []
-  const paths = { modelPath, mtpPath: '/m/mtp.gguf', mmprojPath: '/m/eyes.gguf' } as InstalledQwen4
-  const wanted = { contextTokens: 8192, mtpEnabled: true, visionEnabled: false, chatTemplateFile: null, ...choices }
+  const paths = { modelPath: '/m/model.gguf', mtpPath: '/m/mtp.gguf', mmprojPath: '/m/eyes.gguf' } as InstalledQwen4
+  const wanted = {
+    contextTokens: 8192,
+    mtpEnabled: true,
+    visionEnabled: false,
+    chatTemplateFile: null,
+    model: inspect(header),
+    ...choices,
+  }
   const adapter = { path: '/gone.gguf', scorecard: null }
   const serving = planServing(
     paths,
@@ -47,6 +52,6 @@ test.for([
 
   const env = { VX_QUORLIX_QWEN4_DRAFT_K: '7', VX_QUORLIX_QWEN4_MAX_SLOTS: 'many', QUORLIX_MAX_SLOTS: '12' }
   const { args } = buildQwen4ServeArgs({ ...serving, kernelsPath: '/k.cu', port: 4000 }, env)
-  const fixed = `--model ${modelPath} --kernels /k.cu --host 127.0.0.1 --port 4000 --ctx-size 8192`
+  const fixed = `--model /m/model.gguf --kernels /k.cu --host 127.0.0.1 --port 4000 --ctx-size 8192`
   expect(args).toEqual([...`${fixed} --max-slots 8 --prefix-slots 4 --auto-prefix-cache`.split(' '), ...drafting])
 })

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import type { DesktopLogger } from '../../host/base/logger.ts'
+import type { GgufInspection } from '../../models/gguf/inspection.ts'
 import { isFilledFile } from '../filled-file.ts'
 import type { ActiveAdapter } from './adapters.ts'
-import { ggufFileHasNextnLayers } from './gguf-header.ts'
 import type { InstalledQwen4 } from './paths.ts'
 
 /** What one start of the server is to serve. */
@@ -26,6 +26,8 @@ export interface Qwen4Choices {
   readonly visionEnabled: boolean
   readonly chatTemplateFile: string | null | undefined
   readonly adapter: ActiveAdapter | null
+  /** What the model's file says of itself, if it can be read. */
+  readonly model: GgufInspection | null
   /** The server has refused the drafter, because the model has one of its own. */
   readonly modelDrafts?: boolean
 }
@@ -45,7 +47,7 @@ export function planServing(
   }
 
   const drafter = mtpEnabled ? mtpPath : null
-  const modelDrafts = drafter !== null && (choices.modelDrafts || ggufFileHasNextnLayers(modelPath))
+  const modelDrafts = drafter !== null && (choices.modelDrafts || (choices.model?.nLayerNextn ?? 0) > 0)
   if (drafter && modelDrafts) {
     const [model, companion] = [modelPath, drafter].map((file) => path.basename(file))
     logger.info('quorlix', `${model} already embeds a NextN MTP block; skipping companion ${companion}`)

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
@@ -55,4 +56,33 @@ export async function startServer(
     }
     throw new Error(diagnoseQwen4StartupFailure(message), { cause: error })
   }
+}
+
+/** The same for an adapter of the settings: if the server can't load it, it starts without, and `onLeftOut` hears why. */
+export async function startWithoutBadAdapter(
+  paths: InstalledQwen4,
+  choices: Qwen4Choices,
+  options: StartOptions,
+  onLeftOut: (adapterPath: string, notice: string) => void,
+): Promise<ActiveServer> {
+  try {
+    return await startServer(paths, choices, options)
+  } catch (error) {
+    const { adapter } = choices
+    if (!adapter || options.signal.aborted || !blamesAdapter(error, adapter.path)) throw error
+    const notice = withoutAdapter(adapter.path, messageOf(error))
+    options.onStatus({ phase: startPhase, detail: notice })
+    const server = await startServer(paths, { ...choices, adapter: null }, options)
+    onLeftOut(adapter.path, notice)
+    return server
+  }
+}
+
+export const withoutAdapter = (adapterPath: string, reason: string): string =>
+  `Running without the adapter ${path.basename(adapterPath)}: ${reason}`
+
+/** The server's last words tell which file it couldn't load. */
+function blamesAdapter(error: unknown, adapterPath: string): boolean {
+  const text = error instanceof Error ? `${error.message}\n${messageOf(error.cause)}` : ''
+  return /\b(lora|adapter)/i.test(text) || text.includes(path.basename(adapterPath))
 }

@@ -125,6 +125,19 @@ test('a start that fails says what to do, and waiting sessions share the one tha
   expect((await ask(baseUrl)).said).toBe(answer)
 })
 
+test('an adapter of the settings that does not work is left out, and the person hears why', async () => {
+  await writeModelFile(modelDir())
+  const notes = path.join(homeDir, 'notes.gguf')
+  writeFileSync(notes, 'Remember the milk.')
+  const details = new Set<string | undefined>()
+  const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_LORA_PATH: notes })
+  supervisor.onStartupStatusChange(() => details.add(supervisor.getStartupStatus()?.detail))
+  expect((await ask(await supervisor.ensureServerBaseUrl())).said).toBe(answer)
+  const notice = expect.stringMatching(/^Running without the adapter notes.gguf: ./)
+  expect([...details]).toContainEqual(notice)
+  expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'ready', activeLoraPath: null, error: notice })
+})
+
 /** A server that a person runs, with what it answers by route. Others are 404. */
 async function runOwnServer(answers: Record<string, unknown>) {
   const received: string[] = []

@@ -6,7 +6,10 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../host/base/env.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import { type LocalModelPrefs, resolveLocalModelConfig } from '../../host/base/settings/local-model-prefs.ts'
+import { inspectGgufFile } from '../../models/gguf/inspect-file.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
+import { SurgicalAdapters, type SurgicalLoraSpec } from '../../models/surgery/surgical-adapters.ts'
+import { ChatTemplateOverrides } from '../../models/templates/chat-template-overrides.ts'
 import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
 import { type ActiveServer, findServerAt } from './active-server.ts'
@@ -17,8 +20,6 @@ import {
   type LoraUpdateResult,
   parseLoraAdapterList,
   postAdapters,
-  type SurgicalLoraAdmission,
-  type SurgicalLoraSpec,
 } from './adapters.ts'
 import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
@@ -28,7 +29,7 @@ import { type PromptPrefix, prewarmPrefix, readingLimitMs } from './prefix-prewa
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
-import { startPhase, startServer } from './start-server.ts'
+import { type StartOptions, startPhase, startServer, startWithoutBadAdapter, withoutAdapter } from './start-server.ts'
 import type { Qwen4StartupStatus } from './startup-status.ts'
 
 export interface Qwen4SupervisorOptions {
@@ -41,13 +42,9 @@ export interface Qwen4SupervisorOptions {
   /** Looks at the hardware if nobody has. How long conversations can be is settled when the server starts. */
   readonly ensureHardwareProbed?: () => Promise<unknown>
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
-  /** Replaces the template that the model brings. */
-  readonly getChatTemplateFile?: () => string | null
   readonly isTurnActive?: () => boolean
   /** How the next turn will begin. Without it no server reads ahead. */
   readonly getPromptPrefix?: (contextTokens: number) => PromptPrefix
-  /** Says whether an adapter that was made for a certain model may change this one. */
-  readonly admitSurgicalLora?: (spec: SurgicalLoraSpec) => Promise<SurgicalLoraAdmission>
   /** Where a server of the person's own is found, and where ours listens if it can. */
   readonly defaultPort?: number
 }
@@ -76,6 +73,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   #state = idle
   /** The adapter that was chosen while the program ran. Undefined leaves it to the settings. */
   #adapter: ActiveAdapter | null | undefined
+  readonly #surgical: SurgicalAdapters
+  readonly #templates: ChatTemplateOverrides
+  /** The adapter of the settings with which no start works, and why. It is left out until the program ends. */
+  #unusable: { readonly path: string; readonly notice: string } | null = null
   #prewarm: AbortController | null = null
   /** The address of the one that answered last, when this program hasn't started it. */
   #foreignServer: string | undefined
@@ -83,6 +84,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   constructor(options: Qwen4SupervisorOptions) {
     this.#options = options
     this.#defaultPort = options.defaultPort ?? 8093
+    this.#surgical = new SurgicalAdapters(options.places.homeDir)
+    this.#templates = new ChatTemplateOverrides(options.places.homeDir)
     this.#sidecar = new HttpSidecarSupervisor({
       name: program,
       parseHealth: parseQwen4Health,
@@ -156,7 +159,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       activeSurgicalScorecard: adapter?.scorecard ?? null,
       startupPhase: startup?.phase ?? null,
       startupDetail: startup?.detail ?? null,
-      error,
+      // A server that runs may do so without the adapter of the settings.
+      error: error ?? (server?.serving && !adapter ? this.#unusable?.notice : null) ?? null,
     }
   }
 
@@ -251,20 +255,31 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   /** Fails when the server can't be reached or started. The adapter is then the one from before. */
   async setLora(selection: LoraSelection, options: LoraOptions = {}): Promise<LoraUpdateResult> {
     const { loraPath } = parseLoraAdapterList(selection)
-    return this.#changeAdapter(selection, loraPath ? { path: loraPath, scorecard: null } : null, options)
+    const adapter = loraPath ? { path: loraPath, scorecard: null } : null
+    const result = await this.#changeAdapter(selection, adapter, options)
+    if (result.ok) this.#keep(null)
+    return result
   }
 
   /** The same for an adapter that has to be admitted first. */
   async setVerifiedSurgicalLora(spec: SurgicalLoraSpec | null, options: LoraOptions = {}): Promise<LoraUpdateResult> {
     if (!spec) return this.setLora(null, options)
-    const { admitSurgicalLora, logger } = this.#options
-    const admission = (await admitSurgicalLora?.(spec)) ?? { ok: false, error: 'Surgical adapters are not available.' }
+    const admission = await this.#surgical.admit(spec, this.resolvePaths().modelPath)
     if (admission.ok) {
       const { loraPath, scorecardSummary } = admission
-      return this.#changeAdapter(loraPath, { path: loraPath, scorecard: scorecardSummary }, options)
+      const result = await this.#changeAdapter(loraPath, { path: loraPath, scorecard: scorecardSummary }, options)
+      if (result.ok) this.#keep(spec)
+      return result
     }
-    logger.warn('quorlix', admission.error)
+    this.#options.logger.warn('quorlix', admission.error)
     return this.#refusedAdapter(admission.error, 0)
+  }
+
+  /** Every later start checks an admitted adapter again. */
+  #keep(spec: SurgicalLoraSpec | null) {
+    this.#unusable = null
+    if (spec) this.#surgical.save(spec)
+    else this.#surgical.forget()
   }
 
   async #changeAdapter(
@@ -369,7 +384,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       onStatus({ phase: startPhase })
       await ensureHardwareProbed?.()
       signal.throwIfAborted()
-      const server = await startServer(paths, this.#choices(), {
+      const choices = await this.#choices(paths.modelPath)
+      const options: StartOptions = {
         sidecar: this.#sidecar,
         places,
         logger,
@@ -377,7 +393,12 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
         onStatus,
         onExit: () => this.#update({ server: null }),
         signal,
-      })
+      }
+      // An adapter that was only just chosen is refused instead.
+      const server =
+        this.#adapter === undefined
+          ? await startWithoutBadAdapter(paths, choices, options, (path, notice) => this.#leaveOut(path, notice))
+          : await startServer(paths, choices, options)
       signal.throwIfAborted()
       return server
     } catch (error) {
@@ -386,21 +407,41 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     }
   }
 
-  #choices(): Qwen4Choices {
-    const { getPrefs, getChatTemplateFile } = this.#options
-    const { localModelQwen4MtpEnabled, localModelQwen4VisionEnabled } = getPrefs()
+  async #choices(modelPath: string): Promise<Qwen4Choices> {
+    const { localModelQwen4MtpEnabled, localModelQwen4VisionEnabled } = this.#options.getPrefs()
+    const inspected = await inspectGgufFile(modelPath)
+    const model = inspected.ok ? inspected.inspection : null
+    const template = await this.#templates.findFor(model?.templateSignals.sha256 ?? null)
     return {
       contextTokens: this.#contextTokens(null),
       mtpEnabled: localModelQwen4MtpEnabled,
       visionEnabled: localModelQwen4VisionEnabled,
-      chatTemplateFile: getChatTemplateFile?.() ?? this.#env.chatTemplateFile,
-      adapter: this.#adapter === undefined ? this.#configuredAdapter() : this.#adapter,
+      chatTemplateFile: template ?? this.#env.chatTemplateFile,
+      adapter: await this.#adapterFor(modelPath),
+      model,
     }
+  }
+
+  /** What was admitted once may have changed since, and so may the model. */
+  async #adapterFor(modelPath: string): Promise<ActiveAdapter | null> {
+    const adapter = this.#adapter === undefined ? this.#configuredAdapter() : this.#adapter
+    const spec = adapter && this.#surgical.findSaved(adapter.path)
+    if (!spec) return adapter
+    const admission = await this.#surgical.admit(spec, modelPath)
+    // Whoever has just chosen it looks for the very same one.
+    if (admission.ok) return adapter.scorecard ? adapter : { ...adapter, scorecard: admission.scorecardSummary }
+    this.#leaveOut(adapter.path, withoutAdapter(adapter.path, admission.error))
+    return null
   }
 
   #configuredAdapter(): ActiveAdapter | null {
     const path = resolveLocalModelConfig(this.#options.getPrefs(), modelId).activeLoraId ?? this.#env.loraPath
-    return path ? { path, scorecard: null } : null
+    return path && path !== this.#unusable?.path ? { path, scorecard: null } : null
+  }
+
+  #leaveOut(adapterPath: string, notice: string) {
+    this.#unusable = { path: adapterPath, notice }
+    this.#options.logger.warn('quorlix', notice)
   }
 
   #contextTokens(serverContext: number | null): number {

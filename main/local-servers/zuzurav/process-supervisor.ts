@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ZuzuravServerView } from '#shared/contracts/local-model.ts'
 import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { isOwnListener } from '../../support/listener-owner.ts'
 import { HttpSidecarSupervisor, localRoot, parsePortValue } from '../../support/sidecar.ts'
 import { TypedEventEmitter } from '../../support/typed-emitter.ts'
 import { buildSpawnArgs, drafterEnv, isDrafting, requestKey, type ZuzuravLaunchRequest } from './launch.ts'
@@ -106,7 +107,7 @@ export class QuorlixProcessSupervisor extends TypedEventEmitter<{ state: [Zuzura
       })
     }
     for (const port of await this.#candidatePorts()) {
-      const health = await this.#sidecar.probeHealth(port)
+      const health = (await isOwnListener(port)) ? await this.#sidecar.probeHealth(port) : null
       const isSame = health?.model === model.modelFile && health.loraFile === model.loraFile
       if (isSame && (this.#drafts ?? isDrafting(request)) === isDrafting(request)) return ready(port, health)
     }

@@ -10,14 +10,24 @@ export interface ExactReceipt {
   /** It ran, and its verdict is 1. */
   readonly ok: boolean
   readonly moduleId: string
-  readonly code: 'ok' | 'constraint_refused' | 'unknown_module' | 'arg_out_of_range' | 'arity_mismatch'
+  readonly code: ExactCode
   readonly outputs: readonly number[]
   /** Of the function's number, its arguments and its outputs. */
   readonly sha256Receipt: string
 }
 
+export type ExactCode = 'ok' | 'constraint_refused' | ExactRefusal
+
+/** Why there is no result. The last two only concern functions that come as files. */
+export type ExactRefusal =
+  'unknown_module' | 'arg_out_of_range' | 'arity_mismatch' | 'numeric_overflow' | 'weight_digest_mismatch'
+
 /** Beyond it, sums and products may be rounded. */
 const largestExact = 2 ** 50
+
+export const isExact = (value: number): boolean => Number.isFinite(value) && Math.abs(value) <= largestExact
+export const areExactArguments = (numbers: readonly number[]): boolean =>
+  numbers.every((number) => Number.isInteger(number) && isExact(number))
 
 const bit = (holds: boolean) => (holds ? 1 : 0)
 const noneNegative = (...numbers: readonly number[]) => numbers.every((number) => number >= 0)
@@ -112,26 +122,39 @@ const functions: Readonly<Record<string, readonly [count: number, compute: Exact
 
 const names = Object.keys(functions)
 
+/** From 1 on; 0 for a name that isn't here. */
+export const numberOfFunction = (name: string): number => names.indexOf(name) + 1
+
 /** Calls a function by its name. A call that makes no sense has a receipt as well. */
 export function invokeExactFunction(name: string, numbers: readonly number[]): ExactReceipt {
   const moduleId = name.trim()
-  const number = names.indexOf(moduleId) + 1
-  const receipt = (code: ExactReceipt['code'], outputs: readonly number[]): ExactReceipt => ({
-    ...{ ok: code === 'ok', moduleId, code, outputs },
-    sha256Receipt: receiptOf([number, numbers.length, ...numbers, outputs.length, ...outputs]),
-  })
-  const known = number > 0 ? functions[moduleId] : undefined
-  if (!known) return receipt('unknown_module', [])
-  const isExact = (value: number) => Number.isInteger(value) && Math.abs(value) <= largestExact
-  if (!numbers.every(isExact)) return receipt('arg_out_of_range', [0, 0, 0])
-  const [count, compute] = known
-  if (numbers.length !== count) return receipt('arity_mismatch', [0, 0, 0])
-  const outputs = compute(...numbers)
+  const receipt = (code: ExactCode, outputs: readonly number[]) => exactReceipt(moduleId, numbers, code, outputs)
+  if (numberOfFunction(moduleId) === 0) return receipt('unknown_module', [])
+  if (!areExactArguments(numbers)) return receipt('arg_out_of_range', [0, 0, 0])
+  const outputs = computeExactly(moduleId, numbers)
+  if (!outputs) return receipt('arity_mismatch', [0, 0, 0])
   return receipt(outputs[0] === 1 ? 'ok' : 'constraint_refused', outputs)
 }
 
+/** Null when there is no such function, or when it takes another count of numbers. */
+export function computeExactly(name: string, numbers: readonly number[]): readonly number[] | null {
+  const known = numberOfFunction(name) > 0 ? functions[name] : undefined
+  return known && known[0] === numbers.length ? known[1](...numbers) : null
+}
+
+export function exactReceipt(
+  moduleId: string,
+  numbers: readonly number[],
+  code: ExactCode,
+  outputs: readonly number[],
+  number = numberOfFunction(moduleId),
+): ExactReceipt {
+  const sha256Receipt = digestOf([number, numbers.length, ...numbers, outputs.length, ...outputs])
+  return { ok: code === 'ok', moduleId, code, outputs, sha256Receipt }
+}
+
 /** Each number counts with its last 32 bits. */
-function receiptOf(numbers: readonly number[]): string {
+function digestOf(numbers: readonly number[]): string {
   const words = Buffer.alloc(numbers.length * 4)
   for (const [index, number] of numbers.entries()) words.writeUInt32LE(number >>> 0, index * 4)
   return createHash('sha256').update(words).digest('hex')

@@ -74,8 +74,9 @@ export async function downloadFromWeb(request: FileFetch, patience: Patience): P
     }
     if (expectedBytes === 0) return
     const received = await lengthOf(partPath)
-    if (received < expectedBytes) {
-      await retry(`Download truncated for ${fileName}: received ${received} of ${expectedBytes} bytes.`)
+    if (received !== expectedBytes) {
+      const fault = received < expectedBytes ? 'truncated' : 'too long'
+      await retry(`Download ${fault} for ${fileName}: received ${received} of ${expectedBytes} bytes.`)
     }
   }
 }

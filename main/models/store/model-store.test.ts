@@ -57,7 +57,11 @@ test('a download survives a broken connection and a pause, and goes on where it 
   await expect(transfers.download(variant.id)).rejects.toThrow(`Download paused for "${variant.id}".`)
   expect(store.getStatus(variant.id)).toMatchObject({ state: 'paused', downloadedBytes: variant.expectedBytes })
   const requests = host.requests.filter(({ path }) => path === '/2.gguf').map(({ start }) => start)
-  expect(requests).toEqual([0, 200_000, 400_000])
+  // What had come when the connection broke isn't always all that was sent.
+  expect(requests).toHaveLength(3)
+  expect(requests[0]).toBe(0)
+  expect(requests[1]).toBeGreaterThan(0)
+  expect(requests[2]).toBeGreaterThan(requests[1]!)
 
   expect(await transfers.download(variant.id)).toMatchObject({ model_id: variant.id, shards: [{}, {}] })
   expect(host.requests).toHaveLength(4)

@@ -22,7 +22,7 @@ export interface HostSwarmSyncOptions {
   readonly isLocalOnly: () => boolean
   readonly appVersion: string
   readonly warn: (message: string) => void
-  /** False in tests and trial runs: they belong to no list of computers. */
+  /** False in trial runs: they belong to no list of computers. */
   readonly isEnabled?: boolean
   readonly debounceMs?: number
   readonly heartbeatMs?: number

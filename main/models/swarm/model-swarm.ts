@@ -8,6 +8,7 @@ import { DriftmarkCatalogue } from './driftmark-catalogue.ts'
 import { DriftmarkKey } from './driftmark-key.ts'
 import type { SwarmHelper } from './helper-process.ts'
 import { isModelFileBelow, listSeedableModelFiles } from './seedable-files.ts'
+import { SeedingRewards } from './seeding-rewards.ts'
 import { limitOf, SwarmSeeding } from './swarm-seeding.ts'
 import { SwarmTransfers } from './swarm-transfers.ts'
 
@@ -16,6 +17,8 @@ export interface ModelSwarmOptions {
   readonly store: ModelStore
   readonly getPrefs: () => Readonly<DesktopPrefs>
   readonly driftmarkKey: SecretSlot
+  /** Of the key that proves to the cloud what this computer shares. */
+  readonly seederKey: SecretSlot
   readonly warn: (message: string) => void
 }
 
@@ -25,6 +28,7 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
   readonly catalogue: DriftmarkCatalogue
   readonly seeding: SwarmSeeding
   readonly transfers: SwarmTransfers
+  readonly rewards: SeedingRewards
   readonly #options: ModelSwarmOptions
   #isSyncing = false
   #mustSyncAgain = false
@@ -44,6 +48,12 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
       getHfFirst: () => getPrefs().localModelHfFirst,
       getHfToken: () => store.transfers.hfToken,
       onCompletedFile: (file) => this.seeding.add(file),
+    })
+    this.rewards = new SeedingRewards({
+      rootDir: store.rootDir,
+      secret: options.seederKey,
+      listFiles: () => this.#listFiles(),
+      findRoot: (file) => this.seeding.find(file)?.piecesRoot || undefined,
     })
   }
 

@@ -1,4 +1,5 @@
-// Comes first: it takes the switches of smoke runs out of the environment before anything else can read them.
+import './own-programs-only.ts'
+// It takes the switches of smoke runs out of the environment before the rest of the program can read them.
 import '../../host/base/smoke-env.ts'
 import { desktopShell } from '../../host/base/shell.ts'
 import { isSmokeExit } from '../../host/base/smoke-env.ts'

@@ -54,12 +54,17 @@ test('a conversation of this computer can be found, named, opened and put away',
   await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1' }]))
 })
 
-test('an archived conversation works no more', async () => {
-  const { page, runtime, say } = await startTestRuntime({ answers: [['One', { until: new Promise(() => {}) }]] })
-  say({ method: 'submit', conversationId: 'c1', text: 'Count.' })
-  await page.hears({ kind: 'reply', text: 'One' })
-  await invoker(runtime)('ideUpdateLocalConversation', { id: 'c1', archived: true })
+test('an archived conversation works no more, and its command was stopped, not wrong', async () => {
+  const wait = { call: 'shell', input: { command: 'sleep 60' } }
+  const { page, runtime, say } = await startTestRuntime({ answers: [[wait]] })
+  const invoke = invoker(runtime)
+  say({ method: 'submit', conversationId: 'c1', text: 'Wait.' })
+  await page.hears({ kind: 'ask', command: 'sleep 60' })
+  await invoke('ideUpdateLocalConversation', { id: 'c1', archived: true })
   expect(page.told).toContainEqual(expect.objectContaining({ kind: 'ended', ending: 'interrupted' }))
+  const { messages } = await invoke('ideLoadLocalConversation', { id: 'c1' })
+  const activity = [{ command: 'sleep 60', exit: null, interrupted: true }]
+  expect(messages).toMatchObject([{ text: 'Wait.' }, { ending: 'interrupted', activity }])
 })
 
 test('a long conversation is given from its end on', async () => {

@@ -17,8 +17,9 @@ export const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
   async ergoSetEndpoint(runtime, { url, apiKey }) {
     const { ergoEndpointUrl: before } = runtime.prefs
     const ergoEndpointUrl = textOf(url)?.trim() ?? before
-    // The key of one server is never shown to another one.
-    const isElsewhere = ergoHost(ergoEndpointUrl) !== ergoHost(before)
+    // The key of one server is never shown to another one. An address that was no address yet is only completed.
+    const [from, to] = [ergoHost(before), ergoHost(ergoEndpointUrl)]
+    const isElsewhere = Boolean(from && to && from !== to)
     if (textOf(apiKey) !== undefined || isElsewhere) saveKey(runtime, ERGO_API_KEY_SECRET_NAME, apiKey)
     const prefs = runtime.applyPrefs({ ergoEndpointUrl })
     return { ...(await refreshErgo(runtime)), prefs }

@@ -56,5 +56,7 @@ async function setPrefs(runtime: DesktopRuntime, params: JsonRecord) {
   if (typeof params.selectedModel === 'string') patch.selectedModel = AGENT_TAVIK_MODEL_OPTION_ID
   // Whoever stores them checks each value.
   const prefs = runtime.applyPrefs(patch as Partial<DesktopPrefs>)
+  if (!runtime.store.arePrefsKept)
+    throw new Error('This setting could not be stored. It holds until Vantrel is closed.')
   return { ok: true, prefs, localModel: await runtime.localModels.getSnapshotAsync() }
 }

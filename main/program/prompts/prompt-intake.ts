@@ -1,8 +1,10 @@
 import { messageOf } from '#shared/text/message-of.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { PromptAttachment } from '../../engine/turns/attachments.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type ReadPdf, readDocuments } from './read-documents.ts'
 import type { Prompt } from './read-prompt.ts'
+import { readReferencedChats } from './read-referenced-chats.ts'
 
 interface Queue {
   /** The first one that isn't done is at work. */
@@ -19,6 +21,7 @@ export class PromptIntake {
   readonly #getRuntime: () => DesktopRuntime
   readonly #readPdf: ReadPdf
   readonly #queues = new Map<string, Queue>()
+  readonly #held = new Map<string, Promise<void>>()
 
   constructor(getRuntime: () => DesktopRuntime, readPdf: ReadPdf) {
     this.#getRuntime = getRuntime
@@ -30,6 +33,16 @@ export class PromptIntake {
     const queue = this.#queues.get(conversationId)
     if (queue) queue.prompts.push(prompt)
     else void this.#work(conversationId, { prompts: [prompt], isSending: false })
+  }
+
+  /** What is said in a conversation waits until the returned function is called. */
+  hold(conversationId: string): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.#held.set(conversationId, promise)
+    return () => {
+      this.#held.delete(conversationId)
+      resolve()
+    }
   }
 
   /** Drops what the engine doesn't have yet, by default of the shown conversation. */
@@ -51,7 +64,8 @@ export class PromptIntake {
     this.#queues.delete(conversationId)
     const { engine } = this.#getRuntime()
     // Pages wait for one end, and a turn that runs has its own.
-    if (queue.isSending || engine.isTurnActive(conversationId || undefined)) return
+    const hasOwnEnd = queue.isSending || this.#held.has(conversationId)
+    if (hasOwnEnd || engine.isTurnActive(conversationId || undefined)) return
     engine.emitEngineEvent({
       kind: 'ended',
       ending: 'interrupted',
@@ -64,7 +78,12 @@ export class PromptIntake {
     const isDropped = () => this.#queues.get(conversationId) !== queue
     this.#queues.set(conversationId, queue)
     for (const prompt of queue.prompts) {
-      const { text, attachments } = await readDocuments(prompt, this.#readPdf)
+      const { text: written, attachments } = await readDocuments(prompt, this.#readPdf)
+      const text = await readReferencedChats(this.#getRuntime(), written, conversationId).catch((error) => {
+        logNonFatalError('desktop/prompts', error, 'read-referenced-chats')
+        return written
+      })
+      await this.#held.get(conversationId)
       if (isDropped()) return
       queue.isSending = true
       await this.#hand({ ...prompt, conversationId, text }, attachments)

@@ -16,9 +16,12 @@ export const promptMessages: Readonly<Record<string, Handler>> = {
     const text = 'Only Agent Tavik is enabled.'
     windowBus.pushEventToWeb({ kind: 'ended', ending: 'error', text, ...conversationOf(message) })
   },
-  tbenchCommand({ windowBus }, message, acknowledge) {
-    windowBus.pushEventToWeb({ kind: 'error', message: 'Terminal-Bench is not available.', ...conversationOf(message) })
-    acknowledge(false)
+  tbenchCommand({ authCoordinator, authVerified, localOnlyMode, typedCommands }, message, acknowledge) {
+    const typed = trimmedTextOf(message.commandText)
+    if (!typed) return acknowledge(false)
+    if (!authVerified && !localOnlyMode) authCoordinator.enterLocalOnlyMode()
+    const command = typed.startsWith('/') ? typed : `/tbench ${typed}`
+    acknowledge(typedCommands.run(command, trimmedTextOf(message.conversationId)))
   },
 }
 

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
 
@@ -22,7 +23,7 @@ test('a prompt whose document takes its time comes before what was said after it
   await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
   const [first, second] = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
   expect(first.content).toMatch(/^Analyze the attached files\.[\s\S]*plan\.pdf[\s\S]*Plant trees\./)
-  expect(second.content).toMatch(/^And a fence\.\n/)
+  expect(second.content).toBe('And a fence.')
 })
 
 test('Stop also stops a prompt that the engine does not have yet', async () => {
@@ -43,7 +44,20 @@ test('the agent hears why it has no text of a document', async () => {
   say({ method: 'submit', conversationId: 'c1', text: 'Read.', fileAttachments: [{ ...pdf, dataBase64: 'AAAA' }] })
   await page.hears({ kind: 'ended', ending: 'finished' })
   expect(model.requests[0]!.body.messages.at(-1).content).toMatch(
-    /\n\[The text could not be read: Invalid PDF file: missing %PDF- header\.]\n<\/attached_context>\n/,
+    /\n\[The text could not be read: Invalid PDF file: missing %PDF- header\.]\n<\/attached_context>$/,
+  )
+})
+
+test('an agent reads how a chat ended that the person refers to', async () => {
+  const { model, page, say } = await startTestRuntime({ answers: [['It is **green**.'], ['Green.']] })
+  say({ method: 'submit', conversationId: 'c1', text: 'Paint the fence' })
+  await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
+  await conversationArchive.settled()
+  const reference = '[Context: Paint the fence]\nConversation thread'
+  say({ method: 'submit', conversationId: 'c2', text: `Which colour?\n\n${reference}\n\n[Context: src]` })
+  await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c2' })
+  expect(model.requests[1]!.body.messages.at(-1).content).toBe(
+    `Which colour?\n\n${reference}. It ended so:\nUser: Paint the fence\nAssistant: It is **green**.\n\n[Context: src]`,
   )
 })
 

@@ -63,6 +63,11 @@ async function openFolderOf(runtime: DesktopRuntime, conversationId: string): Pr
   const before = runtime.activeCwd
   const folder = await runtime.engine.findConversationFolder(conversationId)
   const isCurrent = runtime.engine.getActiveConversationId() === conversationId && runtime.activeCwd === before
+  if (folder && runtime.practice.hasPractised(conversationId, folder)) {
+    // Without its container it goes on in the project that is shown.
+    if (isCurrent && !runtime.engine.getConversationContainer(conversationId)) runtime.engine.setCwd(before)
+    return
+  }
   if (folder && folder !== before && isCurrent) runtime.applyWorkingDirectory(folder)
 }
 

@@ -24,7 +24,8 @@ export class TypedCommands {
     const command = this.#find(text)
     if (!command) return false
     const conversationId = conversation || engine.getActiveConversationId()
-    if (engine.isTurnActive(conversationId || undefined)) {
+    const isTaken = [...this.#running.values()].includes(conversationId)
+    if (isTaken || engine.isTurnActive(conversationId || undefined)) {
       const message = 'Commands have to wait until the agent has finished.'
       windowBus.pushEventToWeb({ kind: 'error', message, ...(conversationId && { conversationId }) })
       return false

@@ -21,6 +21,7 @@ import type {
   InteractionAnswer,
   InteractionRequest,
   PermissionAnswer,
+  Practice,
   SessionOptions,
   Steering,
   UiAction,
@@ -37,6 +38,7 @@ export interface ControlNeighbours {
   /** Of a session's whole conversation. */
   readonly taintOf: (sessionId: string) => Promise<ConversationTaint>
   readonly delegations: Delegations
+  readonly practice: Practice
 }
 
 /**
@@ -71,7 +73,8 @@ export class AgentTavikControlCoordinator implements Feature, ControlOperations 
 
   getStatus(): JsonRecord {
     const { engine, ui } = this.#current()
-    return describeStatus(engine, ui, this.#turns.book.size)
+    const activeTBenchContainers = this.listPracticeSessions().length
+    return { ...describeStatus(engine, ui, this.#turns.book.size), activeTBenchContainers }
   }
 
   listModels() {
@@ -220,5 +223,15 @@ export class AgentTavikControlCoordinator implements Feature, ControlOperations 
 
   delegate(request: DelegationRequest): Promise<JsonRecord> {
     return this.#current().delegations.delegate(request)
+  }
+
+  // Practice
+
+  listPracticeTasks(asked: Parameters<Practice['listTasks']>[0]) {
+    return this.#current().practice.listTasks(asked)
+  }
+
+  listPracticeSessions() {
+    return this.#current().practice.listSessions()
   }
 }

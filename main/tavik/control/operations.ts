@@ -1,3 +1,4 @@
+import type { TBenchSuiteChoice } from '#shared/commands/tbench-command.ts'
 import type { InteractionChannel } from '#shared/contracts/interactions.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import type { QuestionAnswers } from '../../engine/operations/answer-requests.ts'
@@ -56,6 +57,15 @@ export interface ControlOperations {
 
   getDelegatesStatus(): Promise<JsonRecord>
   delegate(request: DelegationRequest): Promise<JsonRecord>
+
+  listPracticeTasks(asked: Parameters<Practice['listTasks']>[0]): Promise<readonly object[]>
+  listPracticeSessions(): readonly object[]
+}
+
+/** Tasks by which the agent practises, and the containers in which it does so now. */
+export interface Practice {
+  listTasks(asked: { readonly suite: TBenchSuiteChoice; readonly filter: string }): Promise<readonly object[]>
+  listSessions(): readonly object[]
 }
 
 /** Other coding agents that work for this program. */

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -127,8 +128,9 @@ export class TavikTurns {
   }
 
   async interrupt(conversationId = '') {
-    const { engine } = this.#current()
+    const { engine, ui } = this.#current()
     const id = conversationId.trim() || engine.getActiveConversationId()
+    ui.interruptCommand(id)
     await engine.interrupt(id || undefined)
     return { ok: true as const, conversationId: id }
   }
@@ -183,6 +185,11 @@ export class TavikTurns {
     record.draft = null
     draftOf(record)
 
+    if (parseTBenchCommand(prompt)) {
+      const isTaken = ui.runCommand(prompt, id)
+      if (!isTaken) await this.#complete(record, { ending: 'error', text: 'The agent is still at work.' })
+      return new Promise(() => {})
+    }
     const folder = request.cwd?.trim() ? cwd : engine.getConversationContainer(id)?.hostMirrorDir || cwd
     try {
       await engine.sendPrompt(prompt, { conversationId: id, model, cwd: folder, bypassFastPath })
@@ -219,9 +226,7 @@ export class TavikTurns {
       this.#waiting.delete(record.id)
       record.draft = null
       record.status = 'stopped'
-      await this.#current()
-        .engine.interrupt(record.id)
-        .catch((error) => logNonFatalError('tavik-control', error, 'stop-late-turn'))
+      await this.interrupt(record.id).catch((error) => logNonFatalError('tavik-control', error, 'stop-late-turn'))
     }
     const errorText = `Turn timed out after ${timeoutMs}ms`
     const end = { ok: false, ending: 'timed_out', reply, thought, activities, errorText, durationMs: timeoutMs }

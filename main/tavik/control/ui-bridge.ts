@@ -20,6 +20,9 @@ export interface AgentTavikUiBridge {
     /** The window goes there. */
     readonly focusConversation: boolean
   }): void
+  /** Runs what is typed there as a command. False while the agent is at work in the conversation. */
+  runCommand(text: string, conversationId: string): boolean
+  interruptCommand(conversationId: string): void
   listModels(): Promise<readonly object[]>
   getRoutingSnapshot(conversationId?: string): RoutingSnapshot
   getExtraStatus(): ExtraStatus

@@ -1,6 +1,9 @@
 /** How thorough the person wants the work to be. */
 export type BudgetMode = 'thorough' | 'fast' | 'minimal-actions'
 
+/** What counts until a person asks for another. */
+export const usualBudgetMode: BudgetMode = 'thorough'
+
 const requests: readonly (readonly [BudgetMode, RegExp])[] = [
   ['thorough', /^\/goal\b|^\[Objective Verification|\bthorough\s+mode\b/i],
   ['fast', /^\/fast\b|\bfast\s+mode\b/i],
@@ -15,7 +18,7 @@ const aims: Readonly<Record<BudgetMode, string>> = {
 }
 
 /** The mode that a prompt asks for; one that names none changes nothing. */
-export function parseBudgetMode(text: string, current: BudgetMode = 'thorough'): BudgetMode {
+export function parseBudgetMode(text: string, current = usualBudgetMode): BudgetMode {
   const prompt = text.trim()
   return requests.find(([, pattern]) => pattern.test(prompt))?.[0] ?? current
 }

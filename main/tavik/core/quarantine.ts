@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { messageOf } from '#shared/text/message-of.ts'
-import { type GitOptions, type GitResult, runGit, withoutHooks, withoutLargeFiles } from '../../support/git.ts'
+import { type GitOptions, type GitResult, runGit, withoutLargeFiles } from '../../support/git.ts'
+import { withoutHooks } from '../../support/harmless-git.ts'
 import { killProcessTree } from '../../support/process.ts'
 
 /** Programs take this for a remote terminal, and open no windows to ask for anything. */

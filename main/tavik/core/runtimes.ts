@@ -1,5 +1,5 @@
 import { sessionState } from '../../support/session-state.ts'
-import { type BudgetMode, parseBudgetMode } from './budget-mode.ts'
+import { type BudgetMode, parseBudgetMode, usualBudgetMode } from './budget-mode.ts'
 import { renewConstraints, seedCompactionImmuneConstraints } from './constraints.ts'
 import { HypothesisTracker, type TavikPrediction } from './hypotheses.ts'
 import { LandmarkGuard } from './landmarks.ts'
@@ -34,8 +34,8 @@ export interface StagedPrediction extends Omit<TavikPrediction, 'approachSignatu
 export interface SymbolicLedgerRuntime extends ConversationTaint {
   ledger: TavikSymbolicStateLedger
   budgetMode: BudgetMode
-  /** The one that the model was told last. */
-  lastEmittedBudgetMode: BudgetMode | null
+  /** The one that the model was told last. The usual one needs no words. */
+  lastEmittedBudgetMode: BudgetMode
   /** Why the conversation's older part is to be replaced by a checkpoint. */
   pendingEpochBoundaryReason: EpochBoundary | null
   epochRecompiles: number
@@ -116,7 +116,7 @@ export async function createSymbolicLedgerRuntime(
   return {
     ledger,
     budgetMode: parseBudgetMode(initialPromptText),
-    lastEmittedBudgetMode: null,
+    lastEmittedBudgetMode: usualBudgetMode,
     pendingEpochBoundaryReason: null,
     epochRecompiles: 0,
     zeroLlmToolPrunes: 0,

@@ -42,6 +42,7 @@ export class TranscribeServer {
       name: transcribeProgram,
       runName: transcribeProgram,
       parseHealth: (answer) => recordOf(answer)?.ok === true || null,
+      healthHeaders: { authorization: `Bearer ${this.#token}` },
       dataFolder: path.join(places.homeDir, '.vantrel'),
       healthPollMs: 100,
       bootTimeoutMs: 30_000,

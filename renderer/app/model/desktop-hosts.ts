@@ -1,3 +1,4 @@
+import { normalizeSwarmSeedingSnapshot, type SwarmSummary } from '#shared/contracts/swarm-summary.ts'
 import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** A machine of the account on which chats can run. */
@@ -23,6 +24,8 @@ export interface DesktopHost {
   transportPath?: string
   directUdpRttMs?: number
   kexMode?: string
+  /** What it last told of the model files that it fetches and shares. */
+  swarmSummary?: SwarmSummary
 }
 
 /**
@@ -36,7 +39,9 @@ export function normalizeDesktopHostRecord(value: unknown): DesktopHost | null {
   if (!id) return null
 
   const hostname = textOf(host.hostname)?.trim() ?? ''
-  const grantEnds = listOf(live.activeGrants, (grant) => positiveOf(recordOf(grant)?.expiresMs ?? recordOf(grant)?.expiresAtMs))
+  const grantEnds = listOf(live.activeGrants, (grant) =>
+    positiveOf(recordOf(grant)?.expiresMs ?? recordOf(grant)?.expiresAtMs),
+  )
   const current = {
     nearestGrantExpiresAtMs: grantEnds.length > 0 ? Math.min(...grantEnds) : undefined,
     drainState: trimmedTextOf(live.drainState) ?? trimmedTextOf(host.drainState),
@@ -44,6 +49,7 @@ export function normalizeDesktopHostRecord(value: unknown): DesktopHost | null {
     transportPath: trimmedTextOf(live.transportPath) ?? trimmedTextOf(host.transportPath),
     directUdpRttMs: amountOf(live.directUdpRttMs),
     kexMode: trimmedTextOf(live.kexMode) ?? trimmedTextOf(host.kexMode),
+    swarmSummary: normalizeSwarmSeedingSnapshot(live.swarmSummary ?? host.swarmSummary) ?? undefined,
   }
   return {
     id,

@@ -9,6 +9,7 @@ import type { PromptMessages } from './messages/prompt.ts'
 import type { ProviderMessages } from './messages/providers.ts'
 import type { SessionMessages } from './messages/session.ts'
 import type { SettingsMessages } from './messages/settings.ts'
+import type { SwarmMessages } from './messages/swarm.ts'
 import type { TeamMessages } from './messages/teams.ts'
 import type { WorkMessages } from './messages/work.ts'
 import type { WorldwrightMessages } from './messages/worldwright.ts'
@@ -27,6 +28,7 @@ export interface AppMessages
     TeamMessages,
     ProjectMessages,
     EnvironmentMessages,
+    SwarmMessages,
     WorldwrightMessages {}
 
 /** One of the messages, or one of those named. */

@@ -2,6 +2,7 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { ClaudeDelegateStatus, ErgoStatus, FireworksStatus, SubqStatus } from '#shared/contracts/status.ts'
 import { booleanOf, numberOf, recordOf } from '#shared/json/fields.ts'
 import { flag, oneOf, trimmed } from '#shared/json/readers.ts'
+import type { SwarmSpeed } from './swarm-speeds.ts'
 
 /** A delegate's settings, as far as the page edits them. */
 export interface ClaudeDelegateSettings {
@@ -38,6 +39,8 @@ export interface ProviderFields {
   localModel: LocalModelSnapshot | null
   localModelActionBusy: boolean
   localModelError: string | null
+  /** How fast model files come and go between people. */
+  swarmSpeeds: readonly SwarmSpeed[]
   /** Points at the settings that download a model. */
   localModelHighlight: boolean
   localModelHfTokenDraft: string
@@ -77,6 +80,7 @@ export const initialProviders: Readonly<ProviderFields> = {
   localModel: null,
   localModelActionBusy: false,
   localModelError: null,
+  swarmSpeeds: [],
   localModelHighlight: false,
   localModelHfTokenDraft: '',
   localModelDriftmarkKeyDraft: '',

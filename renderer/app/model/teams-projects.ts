@@ -1,5 +1,5 @@
-import { PERSONAL } from '../../base/active-team.ts'
 import { set } from '#platform/page/index.ts'
+import { PERSONAL } from '../../base/active-team.ts'
 import type {
   ProjectSummary,
   ProjectWorkspace,

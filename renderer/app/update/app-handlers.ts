@@ -9,6 +9,7 @@ import { promptHandlers } from './prompt.ts'
 import { providerHandlers } from './providers.ts'
 import { sessionHandlers } from './session.ts'
 import { settingsHandlers } from './settings.ts'
+import { swarmHandlers } from './swarm.ts'
 import { teamHandlers } from './teams.ts'
 import { workHandlers } from './work.ts'
 import { worldwrightHandlers } from './worldwright.ts'
@@ -25,6 +26,7 @@ export const appHandlers = mergeHandlers(
   providerHandlers,
   sessionHandlers,
   settingsHandlers,
+  swarmHandlers,
   teamHandlers,
   workHandlers,
   worldwrightHandlers,

@@ -6,21 +6,22 @@ import { RunLocalModelAction } from '../model/commands/providers.ts'
 import { localVariantInQuestion } from '../model/local-model.ts'
 import type { LocalModelMessages } from '../model/messages/local-model.ts'
 import { buildModelList } from '../model/model-list.ts'
+import { noteSwarmSpeed } from '../model/swarm-speeds.ts'
 import { switchToReadyModel } from './model-choice.ts'
 
 const DEFAULT_UPLOAD_MBPS = 10
 
 /** The models on this machine. Every action ends in `LocalModelActionSettled`. */
 export const localModelHandlers: AppHandlers<LocalModelMessages> = {
-  LocalModelSnapshotReceived: (model, { snapshot }) => receiveSnapshot(model, snapshot),
-  LocalModelActionSettled: (model, { snapshot, error, clearHfDraft, clearDriftmarkDraft }) => {
+  LocalModelSnapshotReceived: (model, { snapshot }, _, { now }) => receiveSnapshot(model, snapshot, now),
+  LocalModelActionSettled: (model, { snapshot, error, clearHfDraft, clearDriftmarkDraft }, _, { now }) => {
     const settled = set(model, {
       localModelActionBusy: false,
       localModelError: error,
       ...(clearHfDraft && { localModelHfTokenDraft: '' }),
       ...(clearDriftmarkDraft && { localModelDriftmarkKeyDraft: '' }),
     })
-    return snapshot ? receiveSnapshot(settled, snapshot) : settled
+    return snapshot ? receiveSnapshot(settled, snapshot, now) : settled
   },
   LocalModelDismissedError: (model) => set(model, { localModelError: null }),
 
@@ -114,8 +115,9 @@ const named = (ids: Readonly<Record<string, string | undefined>>): Params =>
 /** 0 lets the host choose. */
 const tokensOf = (text: string) => Math.max(0, Number.parseInt(text, 10) || 0)
 
-function receiveSnapshot(model: AppModel, snapshot: LocalModelSnapshot): AppStep {
-  const known = set(model, { localModel: snapshot })
+function receiveSnapshot(model: AppModel, snapshot: LocalModelSnapshot, now: number): AppStep {
+  const swarmSpeeds = noteSwarmSpeed(model.swarmSpeeds, snapshot.swarmSeeding, now)
+  const known = set(model, { localModel: snapshot, swarmSpeeds })
   const { installed } = localVariantInQuestion(snapshot, model.selectedModel)
   return switchToReadyModel(
     set(known, {

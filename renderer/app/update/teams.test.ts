@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { normalizeTeamRecord } from '../../cloud/records/teams.ts'
 import { PERSONAL } from '../../base/active-team.ts'
+import { normalizeTeamRecord } from '../../cloud/records/teams.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { namesOf, signedIn, tell } from './tell.fixture.ts'

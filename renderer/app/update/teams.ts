@@ -1,5 +1,5 @@
-import { PERSONAL } from '../../base/active-team.ts'
 import { set } from '#platform/page/index.ts'
+import { PERSONAL } from '../../base/active-team.ts'
 import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppRequest, AppStep } from '../model/app-shape.ts'

@@ -24,8 +24,10 @@ const MODEL_LIST = 'https://huggingface.co/models?library=gguf'
 
 /** All ways to a first answer, where the program has no model to offer that would run here. */
 export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelCardProps) => {
-  const { modelsRootDir, qwen4 } = snapshot
+  const { hardware, modelsRootDir, qwen4 } = snapshot
   const canImport = canFetchModels(snapshot) && qwen4?.binaryAvailable !== false
+  // The program's folder may hold the server without the packages that it needs.
+  const lacksServer = qwen4?.binaryAvailable === false || hardware.probeError?.includes('npm install')
   return (
     <div class="vx-setup-stage" data-testid="app-first-model">
       <section class="vx-setup" aria-label="First model">
@@ -41,7 +43,7 @@ export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelC
             {canImport ? ' Import it, or put it into this folder:' : ' Put it into this folder, then ask:'}
           </p>
           <Line text={`${modelsRootDir}/qwen4-35b-a3b`} label="Copy folder" />
-          {qwen4?.binaryAvailable === false && (
+          {lacksServer && (
             <>
               <p>The server for it is installed once, from the folder of the program:</p>
               <Line text={INSTALL_SERVER} label="Copy command" />

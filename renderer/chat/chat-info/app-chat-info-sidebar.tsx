@@ -3,6 +3,9 @@ import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { chosenContextLimit } from '../../app/model/model-rows.ts'
+import { LoopSection } from '../../rsi/loop-section.tsx'
+import type { RsiLoop } from '../../rsi/records.ts'
+import { loopOf } from '../../rsi/reply-reports.ts'
 import type { AppPartProps } from '../app-part.ts'
 import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
@@ -22,6 +25,8 @@ export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppPartProps) 
     stats={model.messages.findLast(({ stats }) => stats)?.stats}
     contextLimit={chosenContextLimit(model)}
     outputs={outputsOf(model.messages)}
+    loop={loopOf(model.messages)}
+    accountConversation={model.authState === 'signed_in' ? model.conversationId : ''}
     onMessage={onMessage}
   />
 )
@@ -43,6 +48,9 @@ interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
   readonly stats: TurnStats | undefined
   readonly contextLimit: number | undefined
   readonly outputs: readonly ChatInfoOutputItem[]
+  readonly loop: RsiLoop | null
+  /** Empty without an account. */
+  readonly accountConversation: string
   readonly onMessage: (message: AppMsg) => void
 }
 
@@ -66,6 +74,11 @@ const Panel = memo((props: PanelProps) => {
       changes={changed.length > 0 ? sumOfChanges(changed) : undefined}
       preview={previewOf(props)}
       {...connectorsOf(props)}
+      extraSections={
+        props.loop && (
+          <LoopSection key={props.loop.loopId} loop={props.loop} conversationId={props.accountConversation} />
+        )
+      }
       onToggleFilesExpanded={() => send(AppMsg.ChatInfoToggledFilesExpanded())}
       onClose={() => send(AppMsg.ClosedChatInfoSidebar())}
     />

@@ -38,6 +38,9 @@ interface AntigravityShape {
 const Msg = tagged<AntigravityShape['messages']>()
 const Event = tagged<AntigravityShape['events']>()
 
+/** The label of the empty value, which a select shows as nothing chosen. */
+const OWN_CHOICE = 'Its own choice'
+
 /** The coding agent of this name. Everything but the path acts at once. */
 export const AntigravitySection = component<AntigravityShape>('AntigravitySection', {
   init: () => ({ state: null, busy: false, error: '', typed: {} }),
@@ -94,12 +97,13 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
             value={config.model}
             items={withChosen(
               [
-                { value: '', label: 'Its own choice' },
+                { value: '', label: OWN_CHOICE },
                 ...status.availableModels.map(({ id, label }) => ({ value: id, label })),
               ],
               config.model,
             )}
             disabled={busy}
+            placeholder={OWN_CHOICE}
             ariaLabel="Model of Antigravity"
             onPicked={({ value }) => save({ model: value })}
           />
@@ -109,6 +113,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
             value={config.effort}
             items={efforts}
             disabled={busy}
+            placeholder={OWN_CHOICE}
             ariaLabel="Effort of Antigravity"
             onPicked={({ value }) => save({ effort: efforts.find((effort) => effort.value === value)?.value })}
           />
@@ -178,7 +183,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
 })
 
 const efforts = [
-  { value: '', label: 'Its own choice' },
+  { value: '', label: OWN_CHOICE },
   { value: 'low', label: 'Low' },
   { value: 'medium', label: 'Medium' },
   { value: 'high', label: 'High' },

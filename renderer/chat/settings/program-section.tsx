@@ -16,7 +16,7 @@ export const ProgramSection = ({ model, onMessage }: AppPartProps) => {
         <Row
           size="settings"
           title={appVersion ?? 'Vantrel'}
-          subtitle={update ? (updateTexts[update.status] ?? update.detail) : undefined}
+          subtitle={update ? update.detail || updateTexts[update.status] : undefined}
           control={
             <Button
               color="secondary"
@@ -34,7 +34,7 @@ export const ProgramSection = ({ model, onMessage }: AppPartProps) => {
   )
 }
 
-/** The others tell more themselves. */
+/** Said when the program has told nothing more exact. */
 const updateTexts: Partial<Record<UpdateState['status'], string>> = {
   idle: '',
   checking: 'Looking for a newer one…',

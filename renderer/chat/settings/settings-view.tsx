@@ -1,5 +1,6 @@
 import { Port, port } from '#platform/page/index.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { AppPartProps } from '../app-part.ts'
@@ -17,7 +18,7 @@ export const SettingsView = (props: AppPartProps) => {
         tabIndex={-1}
         data-testid="app-settings"
         onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.defaultPrevented) close()
+          if (event.key === 'Escape' && !event.defaultPrevented && !hasOverlay()) close()
         }}
       >
         <div class="vx-settings-column">

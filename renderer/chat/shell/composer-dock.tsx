@@ -23,8 +23,11 @@ interface ComposerDockShape {
     send: (message: AppMsg) => void
   }
   model: {
-    /** A question that was asked beside the conversation. Without answer and error it is still being answered. */
-    aside: ({ readonly question: string } & AsideAnswer) | null
+    /**
+     * A question that was asked beside the conversation, and is shown only there. Without answer and error it is still
+     * being answered.
+     */
+    aside: ({ readonly question: string; readonly chatGen: number } & AsideAnswer) | null
     notice: string | null
   }
   messages: {
@@ -46,8 +49,8 @@ const WaitNoticeShown = command('chat/WaitNoticeShown', () => Effect.sleep(NOTIC
 export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
   init: () => ({ aside: null, notice: null }),
   update: {
-    AskedAside: (model, { question }) => [
-      set(model, { aside: { question, answer: null, error: null } }),
+    AskedAside: (model, { question }, { model: { chatGen } }) => [
+      set(model, { aside: { question, chatGen, answer: null, error: null } }),
       AskAside({ question }).as(Msg.AnsweredAside),
     ],
     AnsweredAside: (model, answered) => (model.aside ? set(model, { aside: { ...model.aside, ...answered } }) : model),
@@ -74,7 +77,7 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
     const status = ofProvider === undefined ? localModelNotice(model, props.setupShown) : ofProvider
     return (
       <div class="vx-composer-dock">
-        {aside && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}
+        {aside?.chatGen === model.chatGen && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}
         {model.attachmentError && <AttachmentError error={model.attachmentError} onMessage={tell} />}
         <PromptField model={model} desktop={desktop} onMessage={tell} onCommand={run} />
         <ContextStrip model={model} desktop={desktop} onMessage={tell} />

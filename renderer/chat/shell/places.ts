@@ -1,7 +1,8 @@
 import type { AppModel } from '../../app/model/app-model.ts'
-import type { AppMsg } from '../../app/model/messages.ts'
+import { AppMsg } from '../../app/model/messages.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import type { AppPart } from '../app-part.ts'
+import { loadedPart } from '../loaded-part.tsx'
 import { SettingsView } from '../settings/settings-view.tsx'
 
 /** A screen that stands where the conversation does otherwise. That one stays below it, with what is being written. */
@@ -18,6 +19,13 @@ export interface Place {
 /** The rows in the sidebar have this order. */
 export const places: readonly Place[] = [
   { id: 'settings', title: 'Settings', isOpen: ({ settingsOpen }) => settingsOpen, view: SettingsView },
+  {
+    id: 'swarm',
+    title: 'Swarm',
+    isOpen: ({ activeView }) => activeView === 'swarm',
+    view: loadedPart(async () => (await import('../../swarm/swarm-place.tsx')).SwarmPlace),
+    row: { icon: 'grid-dots', message: AppMsg.SwarmOpenedView() },
+  },
 ]
 
 export const openPlace = (model: AppModel) => places.find(({ isOpen }) => isOpen(model))

@@ -2,6 +2,8 @@ import { component, type Here, Port, set, tagged } from '#platform/page/index.ts
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import type { RsiLoop } from '../../rsi/records.ts'
+import { tellsOfLoop } from '../../rsi/reply-reports.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { AwaitIdleTurn } from './idle-turns.ts'
 import { failureOf } from './message-error.tsx'
@@ -16,6 +18,7 @@ export interface ProgramOfRows {
   readonly forkFrom: string
   readonly streaming: boolean
   readonly busy: boolean
+  readonly loop: RsiLoop | null
   readonly send: Here<AppShape>['send']
 }
 
@@ -53,7 +56,7 @@ export const Passage = component<PassageShape>('Passage', {
 })
 
 function drawRow({ messages, start, before, surroundings, ...program }: PassageShape['props'], place: number) {
-  const { busy, firstPrompt, forkFrom, send, streaming } = program
+  const { busy, firstPrompt, forkFrom, loop, send, streaming } = program
   const message = messages[place]!
   const { id, stats } = message
   const earlier = messages[place - 1] ?? before
@@ -67,6 +70,8 @@ function drawRow({ messages, start, before, surroundings, ...program }: PassageS
       canFork={forkFrom !== ''}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
+      loop={tellsOfLoop(message) ? loop : null}
+      conversationId={forkFrom}
       onRetry={() => send(AppMsg.RetriedReply({ messageId: id }))}
       onFork={() =>
         send(AppMsg.RequestedForkFromTurn({ sessionId: forkFrom, replySeq: start + place + 1, turnId: id }))

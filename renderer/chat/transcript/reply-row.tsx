@@ -1,5 +1,8 @@
 import { completeMarkdown } from '#platform/page/index.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { LoopCards } from '../../rsi/loop-cards.tsx'
+import type { RsiLoop } from '../../rsi/records.ts'
+import { replyReports, tellsOfLoop } from '../../rsi/reply-reports.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { ActivityGroup } from '../activity/activity-group.tsx'
@@ -20,6 +23,10 @@ export interface ReplyRowProps {
   readonly canEscalate: boolean
   /** What the turn does; null for a reply that has ended, or shows it by itself. */
   readonly working: WorkingRowProps | null
+  /** The self-improvement loop that the conversation tells of, for replies with cards of it. */
+  readonly loop: RsiLoop | null
+  /** Where that loop reports; empty without an account. */
+  readonly conversationId: string
   readonly onRetry: () => void
   readonly onFork: () => void
   readonly onEscalate: () => void
@@ -30,7 +37,8 @@ export interface ReplyRowProps {
 /** What an agent did and said in one turn. */
 export const ReplyRow = (props: ReplyRowProps) => {
   const { message, working } = props
-  const { activity, durationMs, fadeActive, id, streaming, text } = message
+  const { activity, durationMs, fadeActive, id, streaming } = message
+  const { calibrations, receipts, text } = replyReports(message)
   const failure = failureOf(message)
   const cutOffText = !streaming && !failure ? cutOffTextOf(message) : ''
   const isBrokenOff = !streaming && (cutOffText !== '' || failure !== '')
@@ -63,6 +71,16 @@ export const ReplyRow = (props: ReplyRowProps) => {
             copyableCode
           />
         </div>
+      )}
+      {/* Not before the reply has ended: what costs money must not move under the pointer. */}
+      {!streaming && tellsOfLoop(message) && (
+        <LoopCards
+          key={`loops-${id}`}
+          calibrations={calibrations}
+          receipts={receipts}
+          loop={props.loop}
+          conversationId={props.conversationId}
+        />
       )}
       {failure && (
         <MessageError

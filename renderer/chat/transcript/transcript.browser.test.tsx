@@ -28,7 +28,11 @@ function showTranscript(scenes: Readonly<Record<string, Partial<AppModel>>>) {
   const send = (told: AppMsg) => void sent.push(told)
   const [first = ''] = Object.keys(scenes)
   const { send: tell } = show(Stage, {
-    draw: (scene) => <Transcript model={{ ...start, ...scenes[scene || first] }} send={send} />,
+    draw: (scene) => (
+      <div class="vx-app-thread">
+        <Transcript model={{ ...start, ...scenes[scene || first] }} send={send} />
+      </div>
+    ),
   })
   const to = (scene: string) => {
     tell(play(scene))
@@ -73,6 +77,23 @@ test('a long conversation begins with its end, and is whole soon', async () => {
     [...document.querySelectorAll<HTMLElement>('[data-message-id]')].map((row) => row.dataset.messageId)
   expect([shown().length < 50, shown().at(-1)]).toEqual([true, 'Line 199'])
   await vi.waitFor(() => expect(shown()).toEqual(texts))
+})
+
+test('messages that come in front leave the others as they are', async () => {
+  const texts = Array.from({ length: 47 }, (_, index) => `Line ${index}`)
+  const messages = texts.map((text) => message('assistant', text, { id: text }))
+  const { sent, to } = showTranscript({
+    end: { messages: messages.slice(27), earlier: 'Line 27' },
+    whole: { messages, messagesInFront: 27 },
+  })
+  await vi.waitFor(() => expect(sent).toContainEqual({ _tag: 'ReachedBeginning' }))
+  const shown = () => [...document.querySelectorAll<HTMLElement>('[data-message-id]')]
+  await vi.waitFor(() => expect(shown()).toHaveLength(20))
+  const before = shown()
+  await to('whole')
+  expect(byId('app-earlier-messages')).toBeNull()
+  await vi.waitFor(() => expect(shown().map(({ dataset }) => dataset.messageId)).toEqual(texts))
+  expect(shown().slice(27)).toEqual(before)
 })
 
 test('the steps of a past turn are one line', async () => {

@@ -9,6 +9,7 @@ import type { AppMessage } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
+import { loopOf } from '../../rsi/reply-reports.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { EarlierMessages, KeepPlace } from './earlier-messages.tsx'
 import { Passage, type ProgramOfRows } from './passage.tsx'
@@ -27,6 +28,7 @@ export const Transcript = ({ model, send }: Program) => (
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
+    loop={loopOf(model.messages)}
     surroundings={surroundingsOf(model.selectedModel, askedNow(model), model.localModel)}
     send={send}
   />

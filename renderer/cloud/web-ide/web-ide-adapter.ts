@@ -295,7 +295,7 @@ export class WebIdeAdapter implements IdeBridge {
       ...{ ok: true, platform, cwd, prefs: this.#prefs, models: modelOptions, externalApps: [] },
       ...{ git: this.#git, branches, worktrees, diagnostics: this.#diagnostics, version, buildNumber, channel },
       // The desktop tells here what it runs on.
-      versions: { electron: '', chrome: '', node: '' },
+      versions: { shell: '', runtime: '', engine: '' },
     }
   }
 
@@ -403,10 +403,11 @@ export class WebIdeAdapter implements IdeBridge {
     const name = textOf(id) ?? ''
     const ticket = Number(name.replace(/^ticket-/, ''))
     const sessionId = textOf(said.sessionId) ?? this.#workspace.sessionId
-    const option = { always: 'always', once: 'allow_once' }[textOf(decision) ?? 'once'] ?? 'deny'
+    const isOnce = decision === undefined || decision === 'once'
+    const option = decision === 'always' ? 'always' : isOnce ? 'allow_once' : 'deny'
     if (sessionId && ticket > 0) {
       const path = this.#workspace.sessionPath('approve', sessionId)
-      const answer = await this.#options.request('POST', path, { ticket, answer: decision !== 'reject', option })
+      const answer = await this.#options.request('POST', path, { ticket, answer: option !== 'deny', option })
       if (!isGood(answer)) return failed(cloudErrorMessage(answer, 'Approval reply failed'))
     }
     if (decision === 'always') {

@@ -45,7 +45,7 @@ const messages: TranscriptMessage[] = [
 
 test('a page without a host asks the cloud for its workspace, and still for its teams', async () => {
   const installed = installWebIdeBridge()
-  onTestFinished(() => delete hostGlobals.__vxIdeBridge)
+  onTestFinished(() => void delete hostGlobals.__vxIdeBridge)
   expect(installWebIdeBridge()).toBeNull()
   answers = {
     'GET /api/teams': { teams: [] },

@@ -41,9 +41,12 @@ const byLabel = (a: SuggestionItem, b: SuggestionItem) =>
 /** Commands that need the whole prompt. */
 const onlyAtStart: readonly string[] = ['side', 'btw', 'clear', 'tbench']
 
+/** Commands whose screens or services belong to the web application. */
+const notOffered: readonly string[] = ['ask', 'email', 'slack', 'consult', 'surface', 'docs']
+
 function searchCommands({ query, atPromptStart }: ComposerTrigger) {
   return slashCommandTable
-    .filter(({ command }) => atPromptStart || !onlyAtStart.includes(command))
+    .filter(({ command }) => !notOffered.includes(command) && (atPromptStart || !onlyAtStart.includes(command)))
     .map(({ command, description }): Found => {
       const best = bestScore(query, command, [description, DESCRIPTION_WEIGHT])
       // Letters scattered over a description say nothing.

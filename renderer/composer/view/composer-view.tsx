@@ -19,6 +19,7 @@ import './composer.css'
 export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
   const { queuedTurns = [], running = false } = props
   const ghost = ghostSuggestion(model, props)
+  const dictated = props.voiceState === 'dictating' ? (props.voicePartial ?? '') : null
   const popover = openPopover(model, props)
   const Editor = props.editorEngine === 'textarea' ? ComposerTextarea : RichEditor
   return (
@@ -73,10 +74,12 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
                 testId={editorTestId(props)}
                 prompt={model.prompt}
                 promptSyncVersion={model.promptSyncVersion}
-                placeholder={ghost ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))}
+                placeholder={
+                  ghost || dictated ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))
+                }
                 ariaLabel={props.ariaLabel ?? 'Prompt input'}
                 autoFocus={props.autoFocus ?? false}
-                dictated={props.voiceState === 'dictating' ? (props.voicePartial ?? '') : null}
+                dictated={dictated}
                 keys={keysOf(model, props, popover, ghost?.count ?? 0)}
                 onEvent={send}
               />

@@ -153,6 +153,9 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
           </div>
           {error && <Alert color="danger" description={error} testId="account-recovery-error" />}
           {notice && <Alert color="success" description={notice} testId="account-recovery-notice" />}
+          <p class="vx-recovery-caption">
+            It unlocks the encryption keys of your account on another device. Chats aren't encrypted with it.
+          </p>
           <p class="vx-recovery-caption">Recovery key — masked by default and excluded from chat</p>
           <code class="vx-recovery-key" data-testid="account-recovery-key-value">
             {model.revealed && generatedKey ? generatedKey : maskRecoveryKey(generatedKey)}

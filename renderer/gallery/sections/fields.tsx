@@ -11,8 +11,13 @@ import { type GallerySection, Specimen } from '../section.tsx'
 
 interface FieldsShape {
   props: {}
-  model: { text: string; choice: string | null; checked: boolean }
-  messages: { Typed: { text: string }; Chose: { choice: string }; Checked: { checked: boolean } }
+  model: { text: string; choice: string | null; some: readonly string[]; checked: boolean }
+  messages: {
+    Typed: { text: string }
+    Chose: { choice: string }
+    ChoseSome: { some: readonly string[] }
+    Checked: { checked: boolean }
+  }
   events: {}
 }
 const Msg = tagged<FieldsShape['messages']>()
@@ -26,13 +31,14 @@ const models = [
 const sizes = ['2xs', 'xs', 'sm', 'md', 'lg'] as const
 
 const Fields = component<FieldsShape>('Fields', {
-  init: () => ({ text: 'Fix the login', choice: null, checked: true }),
+  init: () => ({ text: 'Fix the login', choice: null, some: ['neon', 'carbon'], checked: true }),
   update: {
     Typed: (model, { text }) => set(model, { text }),
     Chose: (model, { choice }) => set(model, { choice }),
+    ChoseSome: (model, { some }) => set(model, { some }),
     Checked: (model, { checked }) => set(model, { checked }),
   },
-  view: ({ model: { text, choice, checked }, send }) => {
+  view: ({ model: { text, choice, some, checked }, send }) => {
     const input = { value: text, ariaLabel: 'Text', onInput: (text: string) => send(Msg.Typed({ text })) }
     const select = { value: choice, items: models, placeholder: 'Choose', ariaLabel: 'Model' }
     const onPicked = ({ value }: { value: string }) => send(Msg.Chose({ choice: value }))
@@ -72,6 +78,12 @@ const Fields = component<FieldsShape>('Fields', {
           <SelectControl {...select} pill onPicked={onPicked} />
           <SelectControl {...select} invalid onPicked={onPicked} />
           <SelectControl {...select} disabled />
+          <SelectControl
+            {...select}
+            value={undefined}
+            values={some}
+            onPickedValues={({ values }) => send(Msg.ChoseSome({ some: values }))}
+          />
         </Specimen>
         <Specimen name="Text areas">
           <div style="width:320px">

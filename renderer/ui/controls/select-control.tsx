@@ -7,6 +7,8 @@ import { Icon } from '../icons/icon.tsx'
 interface SelectControlShape {
   props: {
     value?: string | null
+    /** In place of `value`, where any number can be chosen. */
+    values?: readonly string[]
     items: ReadonlyArray<SelectItem>
     placeholder?: string
     variant?: 'outline' | 'soft' | 'ghost'
@@ -22,19 +24,25 @@ interface SelectControlShape {
     testId?: string
   }
   model: { open: boolean }
-  messages: { RequestedOpen: {}; RequestedClose: {}; PickedItem: { value: string } }
-  events: { Picked: { value: string } }
+  messages: {
+    RequestedOpen: {}
+    RequestedClose: {}
+    PickedItem: { value: string }
+    PickedItems: { values: readonly string[] }
+  }
+  events: { Picked: { value: string }; PickedValues: { values: readonly string[] } }
 }
 const Msg = tagged<SelectControlShape['messages']>()
 const Event = tagged<SelectControlShape['events']>()
 
-/** Chooses one of several values. */
+/** Chooses one of several values, or some of them. */
 export const SelectControl = component<SelectControlShape>('SelectControl', {
   init: () => ({ open: false }),
   update: {
     RequestedOpen: (model) => set(model, { open: true }),
     RequestedClose: (model) => set(model, { open: false }),
     PickedItem: (model, { value }) => [set(model, { open: false }), Event.Picked({ value })],
+    PickedItems: (model, { values }) => [model, Event.PickedValues({ values })],
   },
   view: ({ model, props, send }) => {
     const { items, variant = 'outline', size = 'sm', caret = 'chevrons-up-down', block, className } = props
@@ -42,6 +50,7 @@ export const SelectControl = component<SelectControlShape>('SelectControl', {
       <Select
         open={model.open}
         value={props.value}
+        values={props.values}
         items={items}
         align="start"
         sideOffset={4}
@@ -50,6 +59,7 @@ export const SelectControl = component<SelectControlShape>('SelectControl', {
         onRequestedOpen={() => send(Msg.RequestedOpen())}
         onRequestedClose={() => send(Msg.RequestedClose())}
         onPicked={({ value }) => send(Msg.PickedItem({ value }))}
+        onPickedValues={({ values }) => send(Msg.PickedItems({ values }))}
       >
         {(select) => (
           <div class={block ? 'w-full' : 'inline-block'}>

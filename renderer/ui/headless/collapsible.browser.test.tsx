@@ -4,7 +4,7 @@ import '../kit.css'
 import { Collapsible } from './collapsible.tsx'
 
 /** A panel whose owner does as it is asked. */
-function showCollapsible(props: { keepMounted?: boolean | 'css' } = {}) {
+function showCollapsible(props: { keepMounted?: boolean | 'css'; hiddenUntilFound?: boolean } = {}) {
   const log: Array<string> = []
   const stage = show(Stage, {
     draw: (scene, play) => (
@@ -64,4 +64,12 @@ test('opened again on its way out, it comes back', async () => {
 test('a closed panel that stays is hidden by its attribute, or by the style sheet alone', () => {
   const hidden = ([true, 'css'] as const).map((keepMounted) => showCollapsible({ keepMounted }).panel()!.hidden)
   expect(hidden).toEqual([true, false])
+})
+
+test('what is searched for on the page is found in a closed panel, and opens it', async () => {
+  const { panel, log } = showCollapsible({ hiddenUntilFound: true })
+  expect([panel()!.getAttribute('hidden'), panel()!.inert]).toEqual(['until-found', false])
+  panel()!.dispatchEvent(new Event('beforematch', { bubbles: true }))
+  await vi.waitFor(() => expect(log).toEqual(['open']))
+  expect([panel()!.hidden, panel()!.clientHeight]).toEqual([false, 80])
 })

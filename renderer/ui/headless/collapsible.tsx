@@ -30,6 +30,8 @@ interface CollapsibleShape {
     disabled?: boolean
     /** Keeps the closed panel in the document, hidden by its attribute or, with `css`, by the style sheet alone. */
     keepMounted?: boolean | 'css'
+    /** Does so too, and lets the browser's search find what is in it: then it asks to be opened. */
+    hiddenUntilFound?: boolean
     /** Keeps the panel at the end of its way out. */
     holdExit?: boolean
     children: (parts: CollapsibleParts) => ComponentChildren
@@ -41,7 +43,7 @@ interface CollapsibleShape {
     /** While the panel grows or shrinks. */
     size: PanelSize | null
   }
-  messages: { ClickedTrigger: {} } & PanelMessages
+  messages: { ClickedTrigger: {}; FoundInPanel: {} } & PanelMessages
   events: {
     /** Asks the owner for another `open`. */
     Toggled: { open: boolean }
@@ -74,6 +76,7 @@ export const Collapsible = component<CollapsibleShape>('Collapsible', {
   init: ({ open }) => ({ mounted: open, started: open, ending: false, size: null }),
   update: {
     ClickedTrigger: (model, _, { open, disabled }) => (disabled ? model : [model, Event.Toggled({ open: !open })]),
+    FoundInPanel: (model, _, { open }) => (open ? model : [model, Event.Toggled({ open: true })]),
     MeasuredPanel: (model, { size }) => set(model, { size, mounted: true, ending: false }),
     RenderedFirstFrame: (model, _, { open }) => (open ? set(model, { started: true }) : model),
     RenderedSize: (model, _, { open }) => (!open && model.mounted ? set(model, { ending: true }) : model),
@@ -85,7 +88,7 @@ export const Collapsible = component<CollapsibleShape>('Collapsible', {
     },
   },
   view: ({ model, props, send, id }) => {
-    const { open, disabled = false, keepMounted, holdExit } = props
+    const { open, disabled = false, hiddenUntilFound, keepMounted, holdExit } = props
     const { started, ending, size } = model
     const state = { open, started, ending, holdExit }
     const stateAttrs = { ...openStateAttrs(state), 'data-disabled': presentAttr(disabled) }
@@ -115,12 +118,14 @@ export const Collapsible = component<CollapsibleShape>('Collapsible', {
         return trigger
       },
       panel: (element) => {
-        if (!mounted && !keepMounted) return null
+        if (!mounted && !keepMounted && !hiddenUntilFound) return null
         const panel = amend(element, (own) => ({
           ...stateAttrs,
           id: own.id ?? id('panel'),
-          hidden: !mounted && keepMounted !== 'css',
-          inert: !open,
+          hidden: mounted ? false : hiddenUntilFound ? 'until-found' : keepMounted !== 'css',
+          // What is inert isn't searched.
+          inert: !open && (mounted || !hiddenUntilFound),
+          onbeforematch: () => send(Msg.FoundInPanel()),
           style: `--collapsible-panel-height:${length(size?.height)};--collapsible-panel-width:${length(size?.width)}`,
         }))
         panelId = ownElement(panel).props.id

@@ -15,12 +15,14 @@ import type {
   ModelCompanionCalls,
   ModelFileCalls,
   ModelServerCalls,
+  SurgeryStudioCalls,
   SurgicalLoraCalls,
 } from './local-models.ts'
 import type { PermissionCalls } from './permissions.ts'
 import type { ProviderCalls } from './providers.ts'
 import type { SessionCalls } from './sessions.ts'
 import type { SplitRoutingCalls } from './split-routing.ts'
+import type { VantrelOsCalls } from './vantrel-os.ts'
 import type { DictationCalls, VoiceCalls } from './voice.ts'
 import type { WorkspaceCalls } from './workspace.ts'
 
@@ -47,6 +49,8 @@ export interface AllCalls
     ProviderCalls,
     SessionCalls,
     SplitRoutingCalls,
+    SurgeryStudioCalls,
     SurgicalLoraCalls,
+    VantrelOsCalls,
     VoiceCalls,
     WorkspaceCalls {}

@@ -6,7 +6,11 @@ import type {
 } from '../../contracts/driftmark.ts'
 import type { LocalModelSnapshot, Qwen4CompanionId } from '../../contracts/local-model.ts'
 import type { DesktopPrefs, LocalModelEntryConfig } from '../../contracts/prefs.ts'
+import type { SignedEvent, SwarmXpChallenge, SwarmXpChallengeAnswer } from '../../contracts/swarm-xp.ts'
 import type { JsonRecord } from '../../json/fields.ts'
+import type { SurgeryCommissionedJob, SurgeryCommissionInput, SurgeryCommissionSpec } from '../../surgery/commission.ts'
+import type { SurgeryLayer } from '../../surgery/layer-map.ts'
+import type { SurgeryStudioSnapshot } from '../../surgery/snapshot.ts'
 import type { SwarmPyramid } from '../../swarm/pyramid.ts'
 
 type Prefs = { prefs: Readonly<DesktopPrefs> }
@@ -81,7 +85,7 @@ export interface SurgicalLoraCalls {
 }
 
 /** All that has to do with models that people share. */
-export interface DriftmarkCalls extends DriftmarkKeyCalls, ModelSwarmCalls {}
+export interface DriftmarkCalls extends DriftmarkKeyCalls, ModelSwarmCalls, SeedingRewardCalls {}
 
 /** The key for their catalogue. */
 export interface DriftmarkKeyCalls {
@@ -133,4 +137,41 @@ export interface ModelSwarmCalls {
     dryRun?: boolean
   }): SwarmPublishReport
   localModelSwarmDriftmarkPyramid(): { view: SwarmPyramid }
+}
+
+type SeederKey = { pubkeyHex: string; npub: string }
+
+/** How this computer proves to the cloud that it shares model files. */
+export interface SeedingRewardCalls {
+  localModelGetSwarmXpIdentity(): SeederKey & { seedableFileCount: number }
+  localModelSignSwarmXpLink(said: { accountId: string }): SeederKey & { linkEvent: SignedEvent }
+  localModelAnswerSwarmXpChallenge(said: SwarmXpChallenge): { answer: SwarmXpChallengeAnswer }
+}
+
+/** The studio that shows how an adapter changes a model. */
+export interface SurgeryStudioCalls {
+  surgeryStudioGetSnapshot(said: { modelFamily?: string; selectedArmId?: string; protectEditedPreview?: boolean }): {
+    poppedOut: boolean
+    snapshot: SurgeryStudioSnapshot
+  }
+  surgeryStudioInspectAdapter(said: { adapterPath: string; modelFamily?: string }): {
+    adapterPath: string
+    sizeBytes: number
+    sha256: string
+    pairCount: number
+    rank: number
+    hasMoeOrGateEdits: boolean
+    offendingKeys: readonly string[]
+    meanRelDelta: number
+    maxRelDelta: number
+    normsComputedFromWeights: boolean
+    layers: readonly SurgeryLayer[]
+  }
+  /** Only writes it down: nobody trains it or takes money for it yet. */
+  surgeryStudioCommissionJob(said: Partial<SurgeryCommissionInput>): {
+    job: SurgeryCommissionedJob
+    spec: SurgeryCommissionSpec
+    recentCommissionedJobs: readonly SurgeryCommissionedJob[]
+  }
+  surgeryStudioSetPopout(said: { poppedOut: boolean }): { poppedOut: boolean }
 }

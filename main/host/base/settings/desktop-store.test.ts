@@ -160,6 +160,15 @@ describe('secrets', () => {
   })
 })
 
+test('a setting that the disk does not take holds, and is known to be lost', () => {
+  const store = openDesktopStore(newFile())
+  store.savePrefs({ fontSize: 15 })
+  expect(store.arePrefsKept).toBe(true)
+  store.close()
+  expect(store.savePrefs({ fontSize: 16 }).fontSize).toBe(16)
+  expect(store.arePrefsKept).toBe(false)
+})
+
 test('in memory nothing touches the disk', () => {
   const store = openDesktopStore(':memory:')
   expect(store.savePrefs({ fontSize: 15 })).toEqual(store.getPrefs())

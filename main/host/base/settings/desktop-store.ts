@@ -63,11 +63,17 @@ export class DesktopStore {
   #prefs: Readonly<DesktopPrefs> | undefined
   /** The same with what follows from other things. */
   #effectivePrefs: Readonly<DesktopPrefs> | undefined
+  #arePrefsKept = true
 
   constructor(dbPath: string) {
     this.dbPath = dbPath
     this.#file = openStoreFile(dbPath)
     if (dbPath !== IN_MEMORY && this.#read('workspace.cwd') === undefined) this.#importOlderState()
+  }
+
+  /** False when the disk didn't take the last change of a setting: it holds until the program ends. */
+  get arePrefsKept(): boolean {
+    return this.#arePrefsKept
   }
 
   getPrefs(): Readonly<DesktopPrefs> {
@@ -97,7 +103,7 @@ export class DesktopStore {
   savePrefs(patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs> {
     this.#prefs = Object.freeze(changePrefs(this.#storedPrefs(), patch))
     this.#effectivePrefs = undefined
-    this.#write('desktop.prefs', this.#prefs)
+    this.#arePrefsKept = this.#write('desktop.prefs', this.#prefs)
     return this.getPrefs()
   }
 
@@ -202,8 +208,12 @@ export class DesktopStore {
     return attempt(`read ${key}`, () => this.#file.read(key))
   }
 
-  #write(key: string, value: unknown) {
-    attempt(`write ${key}`, () => this.#file.write(key, value))
+  #write(key: string, value: unknown): boolean {
+    const isWritten = attempt(`write ${key}`, () => {
+      this.#file.write(key, value)
+      return true
+    })
+    return isWritten ?? false
   }
 }
 

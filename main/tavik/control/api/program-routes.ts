@@ -37,7 +37,7 @@ export const programRoutes: readonly Route[] = [
       return report
     },
   },
-  // No graphics card can be rented, and there are no practice containers. What asks for their state is told so.
+  // No graphics card can be rented. What asks for its state is told so.
   {
     ...{ method: 'GET', path: '/v1/agent-tavik/infer/status' },
     answer: () => ({ ok: true, mode: 'local', cloud: null }),
@@ -53,8 +53,21 @@ export const programRoutes: readonly Route[] = [
     ...{ method: 'POST', path: '/v1/agent-tavik/infer/disconnect' },
     answer: () => ({ ok: true, disconnected: false }),
   },
-  { method: 'GET', path: '/v1/agent-tavik/tbench/tasks', answer: () => ({ ok: true, count: 0, tasks: [] }) },
-  { method: 'GET', path: '/v1/agent-tavik/tbench/sessions', answer: () => ({ ok: true, sessions: [] }) },
+  {
+    ...{ method: 'GET', path: '/v1/agent-tavik/tbench/tasks' },
+    async answer(operations, { query }) {
+      const suite = query.get('suite')
+      const tasks = await operations.listPracticeTasks({
+        suite: suite === 'tb4' || suite === 'tb2' ? suite : 'auto',
+        filter: query.get('filter') ?? '',
+      })
+      return { ok: true, count: tasks.length, tasks }
+    },
+  },
+  {
+    ...{ method: 'GET', path: '/v1/agent-tavik/tbench/sessions' },
+    answer: (operations) => ({ ok: true, sessions: operations.listPracticeSessions() }),
+  },
 ]
 
 function readAction(body: JsonRecord): UiAction {

@@ -60,7 +60,8 @@ function renderBriefing(chunks: readonly JudgedChunk[]): string {
     return text ? [`[${chunk.kind.toUpperCase()} · ${chunk.label} · ${fidelity}]\n${text}`] : []
   })
   if (parts.length === 0) return ''
-  return ['<step_zero_briefing>', note, ...parts, '</step_zero_briefing>'].join('\n\n')
+  const hasWholeFile = chunks.some(({ chunk, fidelity }) => chunk.kind === 'target_file' && fidelity === 'full')
+  return ['<step_zero_briefing>', ...(hasWholeFile ? [note] : []), ...parts, '</step_zero_briefing>'].join('\n\n')
 }
 
 /** Says less and less, beginning with the files that were named last, until there is room for all of it. */

@@ -17,11 +17,12 @@ export const HydrateAppConvex = hostCommand<{ accountId: string; before?: Place 
 export const ListMoreConversations = hostCommand<
   { accountId: string; after: LocalConversationPlace },
   AppMsg<'MoreConversationsListed'>
->('vantrel/ListMoreConversations')
+>('vantrel/ListMoreConversations', { mode: 'switch' })
 
 /** In all that was said, once nothing more is typed. */
 export const SearchConversations = hostCommand<{ query: string }, AppMsg<'ConversationsFound'>>(
   'vantrel/SearchConversations',
+  { mode: 'switch' },
 )
 
 /**
@@ -37,7 +38,7 @@ export const LoadAppConversation = hostCommand<
 export const LoadEarlierMessages = hostCommand<
   { conversationId: string; before: string },
   AppMsg<'EarlierMessagesLoaded'>
->('vantrel/LoadEarlierMessages')
+>('vantrel/LoadEarlierMessages', { mode: 'switch' })
 
 /** Tells the host which conversation is shown, and the sessions of subagents that its transcript names. */
 export const SetAppConversation = hostCommand<{ conversationId: string; knownChildIds?: readonly string[] }>(

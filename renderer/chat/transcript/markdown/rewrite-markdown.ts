@@ -65,15 +65,19 @@ const withoutBrackets = (address: string) =>
         .replace(/(?<!\\)[()]/g, '\\$&')
     : address
 
+const MOST_LINES = 8
+
 /** A definition may take several lines, but no empty one. */
 function paragraphFrom(lines: readonly Line[], place: number): string {
   if (!/^ {0,3}\[/.test(lines[place]!.line)) return ''
-  const end = lines.findIndex(({ line, isCode }, index) => index > place && (isCode || line.trim() === ''))
-  const texts = lines.slice(place, end < 0 ? undefined : Math.min(end, place + MOST_LINES)).map(({ line }) => line)
-  return texts.join('\n')
+  const next = lines.slice(place, place + MOST_LINES)
+  const end = next.findIndex(({ line, isCode }) => isCode || line.trim() === '')
+  return next
+    .slice(0, end < 0 ? undefined : end)
+    .map(({ line }) => line)
+    .join('\n')
 }
 
-const MOST_LINES = 8
 const linkDefinition =
   /^ {0,3}\[(?!\^)((?:\\.|[^[\]\\])+)\]:[ \t]*\n?[ \t]*(<(?:\\.|[^<>\n\\])*>|[^\s<]\S*)(?:(?:[ \t]+|[ \t]*\n[ \t]*)("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\((?:\\.|[^()\\])*\)))?[ \t]*(?:\n|$)/
 const labelKey = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase().toUpperCase()

@@ -14,6 +14,7 @@ import { connectionQueries } from './connection-queries.ts'
 import { conversationQueries } from './conversation-queries.ts'
 import { DesktopHostsQuery } from './desktop-hosts-query.ts'
 import { CloudCopies } from './live-read.ts'
+import { SessionFolding, SessionStreamQuery } from './session-stream.ts'
 
 /** What the cloud answers, by path; a number is a status. */
 let pages: Readonly<Record<string, unknown>> = {}
@@ -36,11 +37,16 @@ beforeEach(() => {
 
 /** The newest state of a query, as a component would see it. */
 function follow<Value, Failure>(use: QueryUse<Value, Failure>) {
-  const services = Layer.merge(
+  const services = Layer.mergeAll(
     ConvexBrowserClient.layer,
     Layer.sync(CloudCopies)(() => new LocalCache()),
+    Layer.succeed(SessionFolding)((sessionId, { events }) => ({
+      ...{ sessionId, seq: events.length, status: 'ready', activeTurn: 0, title: '', cwd: '', model: '' },
+      ...{ messages: [], pendingPermit: null, todos: [], stats: null, lastError: null, workerPid: null },
+    })),
   )
-  const { close, page } = openPage(Layer.provide(cloudQueriesLive, services))
+  const queries = Layer.merge(cloudQueriesLive, SessionStreamQuery.layerConvex)
+  const { close, page } = openPage(Layer.provide(queries, services))
   onTestFinished(close)
   const seen: QueryState<Value, Failure>[] = []
   const started = watch(use).start((state) => seen.push(state as QueryState<Value, Failure>))
@@ -113,6 +119,18 @@ test('titles that only the cloud can read come from the cloud', async () => {
   const state = follow(conversationQueries.ConversationsStreamQuery({ teamId: ' ' }))
   await vi.waitFor(() => expect(state()?.value?.conversations[0]?.title).toBe('Cellar'), 5000)
   expect(state()?.value?.confirmed).toBe(true)
+})
+
+test('a session is made of what the backend tells, or else the cloud tells it whole', async () => {
+  const backend = await startBackendPeer()
+  grant = backend.grant
+  onTestFinished(() => backend.close())
+  const state = follow(SessionStreamQuery({ sessionId: 'c' }))
+  await vi.waitFor(() => expect(state()?.value?.seq).toBe(0), 5000)
+  pages = { '/api/sessions/c/snapshot': { ...state()?.value, title: 'Whole' } }
+  const write = { operation: 'o', conversation: 'c', turn: 't', userText: 'Hi', events: [{ kind: 'user_message' }] }
+  backend.mutate('sync:applySync', write)
+  await vi.waitFor(() => expect(state()?.value?.title).toBe('Whole'), 5000)
 })
 
 test('computers have their last commands numbered', async () => {

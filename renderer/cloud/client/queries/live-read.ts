@@ -30,6 +30,9 @@ export interface LiveRead<Told, Value, Failure> {
   }
 }
 
+/** Each value is whole, so those that nobody has taken yet can go. */
+export const newest = { bufferSize: 1, strategy: 'sliding' } as const
+
 /** After that, the cloud is asked without the connection: some networks let none through. */
 const FIRST_VALUE_WITHIN_MS = 15_000
 
@@ -52,7 +55,8 @@ export const liveRead = <Told, Value, Failure>(
             const accountId = connection?.accountId ?? known
             const otherwise = read.otherwise ?? Stream.fromEffect(read.ask)
             const values = connection ? Stream.concat(follow(read, connection), otherwise) : otherwise
-            return Stream.tap(values, (value) => Effect.sync(() => void writeCopy(read, copies, accountId, value)))
+            const lasting = read.otherwise ? Stream.catch(values, () => otherwise) : values
+            return Stream.tap(lasting, (value) => Effect.sync(() => void writeCopy(read, copies, accountId, value)))
           },
         ),
       )
@@ -80,27 +84,29 @@ function follow<Told, Value, Failure>(
     })
     return value === undefined ? yield* read.ask : value
   })
-  /** How to get each value that there is to show. */
-  const values = Stream.callback<Effect.Effect<Value, Failure>>((queue) =>
-    Effect.acquireRelease(
-      Effect.sync(() => {
-        const waiting = setTimeout(() => Queue.offerUnsafe(queue, read.ask), FIRST_VALUE_WITHIN_MS)
-        const hear = (told: unknown) => {
-          clearTimeout(waiting)
-          Queue.offerUnsafe(queue, show(told))
-        }
-        const giveUp = () => {
-          clearTimeout(waiting)
-          Queue.endUnsafe(queue)
-        }
-        const end = client.follow(read.query.address, read.args, hear, giveUp)
-        return () => {
-          clearTimeout(waiting)
-          end()
-        }
-      }),
-      (end) => Effect.sync(end),
-    ),
+  /** How to get each value that there is to show. While one is got, only the newest waits. */
+  const values = Stream.callback<Effect.Effect<Value, Failure>>(
+    (queue) =>
+      Effect.acquireRelease(
+        Effect.sync(() => {
+          const waiting = setTimeout(() => Queue.offerUnsafe(queue, read.ask), FIRST_VALUE_WITHIN_MS)
+          const hear = (told: unknown) => {
+            clearTimeout(waiting)
+            Queue.offerUnsafe(queue, show(told))
+          }
+          const giveUp = () => {
+            clearTimeout(waiting)
+            Queue.endUnsafe(queue)
+          }
+          const end = client.follow(read.query.address, read.args, hear, giveUp)
+          return () => {
+            clearTimeout(waiting)
+            end()
+          }
+        }),
+        (end) => Effect.sync(end),
+      ),
+    newest,
   )
   return Stream.mapEffect(values, (value) => value)
 }

@@ -5,7 +5,7 @@ import { snapshots } from '../../contract/snapshots.ts'
 import { isSealed } from '../../sync/sealed-texts.ts'
 import { askFor } from '../ask-for.ts'
 import { FollowedSession, SessionStreamError, sessionPath } from './followed-session.ts'
-import { liveRead } from './live-read.ts'
+import { liveRead, newest } from './live-read.ts'
 
 export type ToldSession = typeof snapshots.functions.getSessionSnapshot.result.Type
 
@@ -45,18 +45,20 @@ export const SessionStreamQuery = query<Args, ChatSessionSnapshot, SessionStream
 })
 
 const followEvents = (sessionId: string): Stream.Stream<ChatSessionSnapshot, SessionStreamError> =>
-  Stream.callback((queue) =>
-    Effect.acquireRelease(
-      Effect.sync(() => {
-        const session = new FollowedSession(sessionId, (snapshot) => Queue.offerUnsafe(queue, snapshot))
-        session.run().then(
-          () => Queue.endUnsafe(queue),
-          (error: SessionStreamError) => Queue.failCauseUnsafe(queue, Cause.fail(error)),
-        )
-        return session
-      }),
-      (session) => Effect.sync(() => session.close()),
-    ),
+  Stream.callback(
+    (queue) =>
+      Effect.acquireRelease(
+        Effect.sync(() => {
+          const session = new FollowedSession(sessionId, (snapshot) => Queue.offerUnsafe(queue, snapshot))
+          session.run().then(
+            () => Queue.endUnsafe(queue),
+            (error: SessionStreamError) => Queue.failCauseUnsafe(queue, Cause.fail(error)),
+          )
+          return session
+        }),
+        (session) => Effect.sync(() => session.close()),
+      ),
+    newest,
   )
 
 /** Only the cloud's own answer has such texts in the clear. */

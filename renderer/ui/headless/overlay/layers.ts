@@ -29,6 +29,9 @@ export function pushOverlayLayer(layer: OverlayLayer): () => void {
   }
 }
 
+/** While there is one, the Escape key belongs to it. */
+export const hasOverlay = (): boolean => layers.length > 0
+
 export const isTopmostOverlay = (node: Element): boolean => topmost(layers)?.node === node
 
 /** Menus above a dialog leave the focus to it. */

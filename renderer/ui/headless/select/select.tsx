@@ -4,16 +4,17 @@ import { isTypeaheadKey } from '../lists/typeahead.ts'
 import { listPopupAttrs, listTriggerAttrs } from '../overlay/list-pointer.ts'
 import { closedListPopup, listPopup } from '../overlay/list-popup.tsx'
 import { amend, amendDrawn, labelledByFallback, ownElement, presentAttr, visuallyHiddenStyle } from '../parts.ts'
-import { Msg, type SelectProps, type SelectShape } from './shape.ts'
+import { Msg, type SelectProps, type SelectShape, selectedValues } from './shape.ts'
 import { TrackSelect } from './track-select.ts'
 import { selectHandlers } from './update.ts'
 
-/** A button with a popup of options, one of which is selected. */
+/** A button with a popup of options, of which one is selected, or several. */
 export const Select = component<SelectShape>('Select', {
   init: () => closedListPopup,
   update: selectHandlers,
   view: ({ model, props, send, id, ref }) => {
-    const { open, items, value: selected = null, disabled = false, readOnly = false, required = false } = props
+    const { open, items, disabled = false, readOnly = false, required = false } = props
+    const selected = selectedValues(props)
     const popupId = id('popup')
     const triggerId = props.id ?? id('trigger')
     const list = listPopup({ model, props, id, popupId })
@@ -23,8 +24,8 @@ export const Select = component<SelectShape>('Select', {
       if (!item) throw new Error(`Select: no item in the items prop has the value "${value}"`)
       return item
     }
-    const isEmpty = !selected
-    const selectedLabel = items.find(({ value }) => value === selected)?.label ?? selected
+    const isEmpty = selected.length === 0
+    const selectedLabel = selected.map((value) => byValue.get(value)?.label ?? value).join(', ')
     let trigger: VNode | undefined
     let popup: VNode | undefined
     let labelId: string | undefined
@@ -105,6 +106,7 @@ export const Select = component<SelectShape>('Select', {
         popup = amend(element, () => ({
           ...list.popupAttrs,
           role: 'listbox',
+          'aria-multiselectable': props.values ? 'true' : undefined,
           'aria-readonly': readOnly ? 'true' : undefined,
           ...listPopupAttrs(
             model.active,
@@ -128,11 +130,11 @@ export const Select = component<SelectShape>('Select', {
         amend(element, () => ({
           ...list.itemAttrs(value, itemOf(value).disabled),
           role: 'option',
-          'aria-selected': value === selected ? 'true' : 'false',
-          'data-selected': presentAttr(value === selected),
+          'aria-selected': selected.includes(value) ? 'true' : 'false',
+          'data-selected': presentAttr(selected.includes(value)),
         })),
       itemIndicator: (element, value) =>
-        itemOf(value).value === selected ? amend(element, () => ({ 'aria-hidden': 'true' })) : null,
+        selected.includes(itemOf(value).value) ? amend(element, () => ({ 'aria-hidden': 'true' })) : null,
     })
     if (trigger) amendDrawn(trigger, labelledByFallback(ownElement(trigger).props, labelId))
     if (popup) amendDrawn(popup, labelledByFallback(ownElement(popup).props, labelId ?? triggerId))
@@ -141,25 +143,31 @@ export const Select = component<SelectShape>('Select', {
 })
 
 /** What a form around the select sees of it, and a browser that fills forms in. */
-const FormField = ({
-  value,
-  send,
-  ...props
-}: SelectProps & { send: (message: Tagged<SelectShape['messages']>) => void }) => (
-  <input
-    name={props.name}
-    form={props.form}
-    autocomplete={props.autoComplete}
-    required={props.required}
-    disabled={props.disabled}
-    readOnly={props.readOnly}
-    value={value ?? ''}
-    tabIndex={-1}
-    aria-hidden="true"
-    style={visuallyHiddenStyle}
-    onFocus={() => send(Msg.FocusedInput())}
-    onChange={(event) => send(Msg.Autofilled({ text: event.currentTarget.value }))}
-  />
-)
+const FormField = ({ send, ...props }: SelectProps & { send: (message: Tagged<SelectShape['messages']>) => void }) => {
+  const { disabled, form, name, values } = props
+  const [first = ''] = selectedValues(props)
+  return (
+    <>
+      <input
+        name={values ? undefined : name}
+        form={form}
+        autocomplete={props.autoComplete}
+        required={props.required}
+        disabled={disabled}
+        readOnly={props.readOnly}
+        value={first}
+        tabIndex={-1}
+        aria-hidden="true"
+        style={visuallyHiddenStyle}
+        onFocus={() => send(Msg.FocusedInput())}
+        onChange={(event) => send(Msg.Autofilled({ text: event.currentTarget.value }))}
+      />
+      {name &&
+        values?.map((value) => (
+          <input key={value} type="hidden" name={name} form={form} disabled={disabled} value={value} />
+        ))}
+    </>
+  )
+}
 
 const isListKey = (event: KeyboardEvent) => /^(Arrow(Up|Down)|Home|End|Enter)$/.test(event.key) || isTypeaheadKey(event)

@@ -50,6 +50,8 @@ export interface SelectShape {
     RequestedClose: { reason: OpenChangeReason }
     /** Asks the owner for another `value`; also when it is the same. */
     Picked: { value: string }
+    /** The same with `values`: one more, at the end, or one less. */
+    PickedValues: { values: readonly string[] }
     /** The popup has come to rest. */
     Settled: { open: boolean }
   }
@@ -59,6 +61,8 @@ export interface SelectProps extends ListPopupProps {
   /** In the order of the list. */
   items: ReadonlyArray<SelectItem>
   value?: string | null
+  /** In place of `value`: any number of options is selected, and the list stays open while some are picked. */
+  values?: readonly string[]
   /** Shown while nothing is selected. */
   placeholder?: string
   disabled?: boolean
@@ -84,16 +88,20 @@ export interface SelectParts extends ListPopupParts {
   readonly label: (element: VNode) => VNode
   /** Shows what is selected. */
   readonly trigger: (button: VNode) => VNode
-  /** The selected option's label, unless the caller has drawn something else. */
+  /** The labels of what is selected, unless the caller has drawn something else. */
   readonly value: (element: VNode) => VNode
   readonly icon: (element: VNode) => VNode
   /** Is placed beside the button and holds the popup; null while there is nothing to draw. */
   readonly positioner: (element: VNode) => VNode | null
   readonly popup: (element: VNode) => VNode
   readonly item: (element: VNode, value: string) => VNode
-  /** Marks the selected option; null for all others. */
+  /** Marks a selected option; null for all others. */
   readonly itemIndicator: (element: VNode, value: string) => VNode | null
 }
+
+/** In the order in which they were picked. */
+export const selectedValues = ({ value, values }: Pick<SelectProps, 'value' | 'values'>): readonly string[] =>
+  values ?? (value ? [value] : [])
 
 export const Msg = tagged<SelectShape['messages']>()
 export const Event = tagged<SelectShape['events']>()

@@ -62,3 +62,15 @@ test('a browser that fills in a form knows the value or the label', () => {
     [],
   ])
 })
+
+test('of several values, each pick adds or takes one, and the list stays open', () => {
+  const send = select({ values: ['ch', 'bn'] })
+  expect(send(trigger('b'))).toEqual([])
+  expect([send(mouse), send(press('Enter')), send(press('End')), send(press('Home'))]).toEqual([
+    ['RequestedOpen trigger-press'],
+    ['PickedValues bn'],
+    [],
+    [],
+  ])
+  expect(send(Msg.ClickedItem({ value: 'be', by: 'mouse' }))).toEqual(['PickedValues ch,bn,be'])
+})

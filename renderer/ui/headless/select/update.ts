@@ -2,7 +2,7 @@ import { focus, type Handlers, type Inputs, set, type Tagged } from '#platform/p
 import { navigateList } from '../lists/navigation.ts'
 import { advanceTypeahead, initialTypeahead, waitTypeaheadReset } from '../lists/typeahead.ts'
 import type { InteractionType } from '../pointer.ts'
-import { Event, Msg, type OpenChangeReason, type SelectItem, type SelectShape } from './shape.ts'
+import { Event, Msg, type OpenChangeReason, type SelectItem, type SelectShape, selectedValues } from './shape.ts'
 
 /** One press may open the list, choose and close it, but a mere click must not pick what has come up below it. */
 const RELEASE_PICKS_AFTER_MS = 400
@@ -18,13 +18,14 @@ export const selectHandlers: Handlers<SelectShape> = {
   },
   ReleasedPress: (model, { release: { value, outside, heldMs, moved } }, props) => {
     if (outside) return close(model, props, 'cancel-open', 'mouse')
-    const isMeant = heldMs >= RELEASE_PICKS_AFTER_MS || (moved >= RELEASE_PICKS_AFTER_PX && value !== props.value)
+    const isOther = value !== null && !selectedValues(props).includes(value)
+    const isMeant = heldMs >= RELEASE_PICKS_AFTER_MS || (moved >= RELEASE_PICKS_AFTER_PX && isOther)
     return isMeant ? pick(model, props, value, 'mouse') : model
   },
   PressedTriggerKey: (model, { key }, props) => {
     if (props.disabled || props.open) return model
     if (key.length > 1) return open(model, props, 'list-navigation', 'keyboard', key === 'ArrowUp')
-    return props.readOnly ? model : type(model, props, key)
+    return props.readOnly || props.values ? model : type(model, props, key)
   },
   ClickedLabel: (model) => [model, focus('trigger')],
 
@@ -61,11 +62,12 @@ export const selectHandlers: Handlers<SelectShape> = {
   // The hidden field
 
   FocusedInput: (model) => [model, focus('trigger')],
-  Autofilled: (model, { text }, { items, value, disabled, readOnly }) => {
+  Autofilled: (model, { text }, props) => {
+    const { items, disabled, readOnly } = props
     const isIt = (word: string) => word.toLowerCase() === text.toLowerCase()
     const item = items.find((item) => isIt(item.value)) ?? items.find((item) => isIt(item.label))
-    const canPick = item && !item.disabled && !disabled && !readOnly && item.value !== value
-    return canPick ? [model, Event.Picked({ value: item.value })] : model
+    const canPick = item && !item.disabled && !disabled && !readOnly && !selectedValues(props).includes(item.value)
+    return canPick ? [model, picked(props, item.value)] : model
   },
 
   // How far it has opened
@@ -85,15 +87,11 @@ type Model = SelectShape['model']
 type Props = Inputs<SelectShape>
 type Changed = readonly [Model, ...ReadonlyArray<Tagged<SelectShape['events']>>]
 
-function open(
-  model: Model,
-  { items, value }: Props,
-  reason: OpenChangeReason,
-  by: InteractionType,
-  fromEnd = false,
-): Changed {
+function open(model: Model, props: Props, reason: OpenChangeReason, by: InteractionType, fromEnd = false): Changed {
   const byKey = by === 'keyboard'
-  const selected = items.find((item) => item.value === value)
+  const { items } = props
+  const [first] = selectedValues(props)
+  const selected = items.find((item) => item.value === first)
   const opened = set(model, {
     openMethod: by,
     closeMethod: null,
@@ -121,8 +119,16 @@ function pick(model: Model, props: Props, value: string | null, by: InteractionT
   const { open, disabled, readOnly } = props
   const item = pickable(props.items, value)
   if (!open || disabled || readOnly || !item) return [model]
-  const [next, ...requests] = close(set(model, { active: value }), props, 'item-press', by)
-  return [next, Event.Picked({ value: item.value }), ...requests]
+  const picking = set(model, { active: value })
+  if (props.values) return [picking, picked(props, item.value)]
+  const [next, ...requests] = close(picking, props, 'item-press', by)
+  return [next, picked(props, item.value), ...requests]
+}
+
+function picked({ values }: Props, value: string) {
+  if (!values) return Event.Picked({ value })
+  const others = values.filter((other) => other !== value)
+  return Event.PickedValues({ values: others.length < values.length ? others : [...values, value] })
 }
 
 const pickable = (items: ReadonlyArray<SelectItem>, value: string | null) =>

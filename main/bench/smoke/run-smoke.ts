@@ -1,0 +1,143 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ShellPage } from '#platform/shell/types.ts'
+import { redactSecrets } from '#shared/text/redact.ts'
+import type { SmokeEnv } from '../../host/base/smoke-env.ts'
+import { qwen4ServePlatformSpec } from '../../local-servers/qwen4/platform.ts'
+import { resolveZuzuravServeBinaryPath } from '../../models/catalogue/server-programs.ts'
+import { locateSwarmHelper } from '../../models/swarm/locate-helper.ts'
+import { checkIsolation, isIsolated } from './isolation.ts'
+import { evaluatePackagedQuorlixSmoke } from './packaged-engine.ts'
+import { checkComposer, probePage } from './probe-page.ts'
+import { askErgo, askFireworks, askSubq, hasErgoRead } from './provider-turns.ts'
+import { playAgentTavik } from './scenarios/agent-tavik.ts'
+import { playTBench } from './scenarios/tbench.ts'
+import type { SmokeHost } from './smoke-host.ts'
+import { SmokePage } from './smoke-page.ts'
+
+/** A page that takes longer to load is looked at as it is. */
+const longestLoadMs = 30_000
+
+/** Switches that this program has no scenario for. A run that asks for one must not pass without it. */
+const unknownScenarios = [
+  ...(['voice', 'qwen4Local', 'swarmUi', 'fastPath'] as const),
+  ...(['splitRouting', 'tbenchVideoPath', 'surgicalLora', 'dictation'] as const),
+]
+
+/**
+ * Plays through what the program can do, as the switches say, and writes in one line whether it works: the record behind
+ * `VX_SMOKE_RESULT`, or why there is none behind `VX_SMOKE_ERROR`. Gives the exit code.
+ */
+export async function runSmoke(host: SmokeHost, page: ShellPage | undefined, switches: SmokeEnv): Promise<0 | 1> {
+  try {
+    if (!page) throw new Error('There is no window.')
+    const record = await playThrough(host, page, switches)
+    const line = `VX_SMOKE_RESULT ${JSON.stringify(record)}`
+    host.logger.info('smoke', line)
+    await write(process.stdout, line)
+    return record.ok ? 0 : 1
+  } catch (error) {
+    const line = redactSecrets(`VX_SMOKE_ERROR ${error instanceof Error ? (error.stack ?? error.message) : error}`)
+    host.logger.error('smoke', line)
+    await write(process.stderr, line)
+    return 1
+  }
+}
+
+/** The process ends soon, and what still waits in a pipe would be lost. */
+const write = (stream: NodeJS.WriteStream, line: string) =>
+  new Promise<void>((resolve) => stream.write(`${line}\n`, () => resolve()))
+
+/** `ok` tells whether everything works, and `failed` names what doesn't. */
+async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv) {
+  const unknown = unknownScenarios.filter((name) => switches[name])
+  if (unknown.length > 0) throw new Error(`There is no smoke scenario for ${unknown.join(', ')}.`)
+
+  await loaded(shown)
+  await host.engine.start()
+  await host.localModels.ensureProbed()
+  await host.localModels.lookAgain() // tells the page
+
+  const { hardware, places, qwen4 } = host.localServers
+  const hasQwen4 = qwen4ServePlatformSpec(places.platform, places.arch) !== null
+  const page = new SmokePage(shown)
+  const { initialState, localModel, ...probe } = await probePage(page)
+  const subqE2E = switches.subq ? await askSubq(page) : null
+  const fireworksE2E = switches.fireworks ? await askFireworks(page) : null
+  const ergoLocalE2E = switches.ergoLocal ? await askErgo(page, host.activeCwd) : null
+  const isolationE2E = switches.isolation ? await checkIsolation(page) : null
+  const composerUxCheck = await checkComposer(page, hasQwen4)
+  const agentTavikProgrammaticE2E = switches.agentTavik ? await playAgentTavik(host, page) : null
+  const agentTavikTBenchE2E = switches.tbench ? await playTBench(page, switches.tbenchTask) : null
+
+  const localModelPresent = localModel !== null
+  const engine = evaluatePackagedQuorlixSmoke({
+    ...probe,
+    ...{ platform: places.platform, arch: places.arch, resourcesPath: places.resourcesPath, localModelPresent },
+    isPackaged: places.repoRoot === undefined,
+    skipQuorlix: places.env.VX_SKIP_QUORLIX === '1',
+    localModelHardware: localModel?.hardware ?? null,
+    hardwareReport: hardware.report,
+    resolvedBinaryPath: resolveZuzuravServeBinaryPath(places),
+  })
+  const qwen4Paths = qwen4.resolvePaths()
+  const { shellSandboxWraps } = host.engine.getHarnessDiagnostics()
+
+  const checks = {
+    page: probe.hostAttr === 'desktop-shell' && probe.hasBridge && probe.appChildren > 0 && initialState !== null,
+    answers: probe.ideOk && probe.dirOk && probe.permsOk && probe.mcpOk && probe.wtOk && probe.voiceOk,
+    providers: probe.subqOk && probe.subqInModels && probe.fireworksOk && probe.fireworksModelInModels,
+    localEngine: engine.ok,
+    ergoLocal: ergoLocalE2E === null || (probe.ergoLocalInModels && hasErgoRead(ergoLocalE2E)),
+    isolation: isolationE2E === null || isIsolated(isolationE2E),
+    agentTavik: agentTavikProgrammaticE2E === null || agentTavikProgrammaticE2E.ok,
+    tbench: agentTavikTBenchE2E === null || agentTavikTBenchE2E.ok,
+    composer:
+      composerUxCheck.hasVxModelTrigger &&
+      !composerUxCheck.hasDuplicateAppModelTrigger &&
+      composerUxCheck.hasCwdTrigger &&
+      !composerUxCheck.hasIdleJobsStrip &&
+      !composerUxCheck.hasIdleJobsHeaderPill &&
+      (composerUxCheck.hasQwen4PickerRow || !hasQwen4),
+    unconfinedShell: shellSandboxWraps === 0,
+  }
+  const failed = Object.entries(checks).flatMap(([name, isRight]) => (isRight ? [] : name))
+  return {
+    ok: failed.length === 0,
+    failed,
+    isPackaged: places.repoRoot === undefined,
+    os: initialState?.os ?? null,
+    channel: initialState?.channel ?? null,
+    version: initialState?.version ?? null,
+    appVersionLabel: initialState?.appVersionLabel ?? null,
+    ...probe,
+    ...{
+      subqE2E,
+      fireworksE2E,
+      ergoLocalE2E,
+      isolationE2E,
+      composerUxCheck,
+      agentTavikProgrammaticE2E,
+      agentTavikTBenchE2E,
+    },
+    qwen4SidecarBinaryPath: qwen4Paths.binaryPath,
+    qwen4Installed: qwen4Paths.installed,
+    shellSandboxWraps,
+    localModelPresent,
+    quorlixSidecarPresent: engine.quorlixSidecarPresent,
+    quorlixProbeOk: engine.quorlixProbeOk,
+    quorlixBinaryPath: engine.resolvedBinaryPath,
+    quorlixKernelsPath: engine.bundledKernelsPath,
+    swarmBinaryPath: locateSwarmHelper(places)?.binaryPath ?? null,
+    swarmSeeding: host.localModels.buildSnapshot().swarmSeeding ?? null,
+    localModel: localModel && { activeVariantId: localModel.activeVariantId, hardware: localModel.hardware },
+    clientReady: true,
+  }
+}
+
+async function loaded(page: ShellPage): Promise<void> {
+  if (!page.isLoading()) return
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const stopListening = page.on('load-finished', resolve)
+  await Promise.race([promise, wait(longestLoadMs, undefined, { ref: false })])
+  stopListening()
+}

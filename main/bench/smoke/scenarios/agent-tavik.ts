@@ -1,0 +1,149 @@
+import { statSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { desktopShell } from '../../../host/base/shell.ts'
+import { AgentTavikClient } from '../../../tavik/control/client.ts'
+import { chooseModel, say } from '../provider-turns.ts'
+import type { SmokeHost } from '../smoke-host.ts'
+import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
+import { withSmokeWorkspace } from '../workspace.ts'
+
+const file = {
+  name: 'tavik-target.txt',
+  text: 'AGENT_TAVIK_UI_SECRET=walnut-2760\nAGENT_TAVIK_PROG_SECRET=saffron-1736\n',
+}
+const shownMarker = 'PROG_UI_SYNC_MARKER'
+const hiddenMarker = 'HEADLESS_ONLY_MARKER'
+const longestTurnMs = 60_000
+
+/** Agent Tavik works for the person in the window and for programs outside, and each sees what it should of the other. */
+export async function playAgentTavik(host: SmokeHost, page: SmokePage) {
+  const client = await connect()
+  return withSmokeWorkspace(host, file, async (cwd) => {
+    const uiToProgrammatic = await askInWindow(page, client)
+    const programmaticToUi = await askFromOutside(page, client, cwd)
+    const headlessIsolation = await askUnseen(page, client, cwd)
+    const openAiCompat = await askAsChatModel(client, cwd)
+    const mcpControl = await askByTools(client, cwd)
+    const discovery = {
+      manifestPath: client.manifestSourcePath ?? null,
+      mode0600: isPrivate(client.manifestSourcePath),
+    }
+    const parts = { discovery, uiToProgrammatic, programmaticToUi, headlessIsolation, openAiCompat, mcpControl }
+    const ok =
+      discovery.mode0600 &&
+      uiToProgrammatic.secretMatchedInUi &&
+      uiToProgrammatic.observedMessageCount >= 2 &&
+      programmaticToUi.turnOk &&
+      programmaticToUi.streamedEventsCount >= 3 &&
+      programmaticToUi.domRenderedUserPrompt &&
+      programmaticToUi.domRenderedAssistantReply &&
+      headlessIsolation.headlessTurnOk &&
+      headlessIsolation.foregroundConversationUnchanged &&
+      openAiCompat.content !== '' &&
+      mcpControl.listedAgentTavikModel &&
+      mcpControl.settledStatus === 'completed' &&
+      mcpControl.assistantReplyCaptured &&
+      mcpControl.ledgerFetched
+    return { ok, ...parts }
+  })
+}
+
+/** As every program on this computer finds this one. */
+async function connect(): Promise<AgentTavikClient> {
+  const places = { userDataDir: desktopShell.app.userDataPath }
+  for (const end = Date.now() + patienceMs; Date.now() < end; await wait(40)) {
+    const client = AgentTavikClient.tryConnectDesktop(places)
+    if (client) return client
+  }
+  return AgentTavikClient.connectDesktop(places)
+}
+
+/** The file holds the key to the program. */
+const isPrivate = (manifest = '') => process.platform === 'win32' || (statSync(manifest).mode & 0o777) === 0o600
+
+async function askInWindow(page: SmokePage, client: AgentTavikClient) {
+  const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
+  const question = `Read ${file.name} and reply with the exact value of AGENT_TAVIK_UI_SECRET only.`
+  const { err, reply } = await say(page, question, longestTurnMs)
+  const sessions = await client.listSessions()
+  const id = textOf((sessions.find(({ origin }) => origin === 'ui') ?? sessions[0])?.id)
+  const session = id ? await client.getSession(id) : undefined
+  return {
+    pickerRowFound: choice.rowFound,
+    selectedModelLabel: choice.triggerTextAfter,
+    uiReplyText: reply,
+    err,
+    secretMatchedInUi: reply?.includes('walnut-2760') === true,
+    observedSessionOrigin: session?.origin ?? null,
+    observedMessageCount: listOf(session?.messages, recordOf).length,
+  }
+}
+
+async function askFromOutside(page: SmokePage, client: AgentTavikClient, cwd: string) {
+  const turn = client.streamTurn({
+    conversationId: 'tavikconv_prog_live_ui_01',
+    prompt: `Read ${file.name} and reply with the exact value of AGENT_TAVIK_PROG_SECRET [${shownMarker}].`,
+    ...{ model: AGENT_TAVIK_MODEL_OPTION_ID, cwd, title: 'Programmatic Sync Session', syncUi: true },
+    timeoutMs: longestTurnMs,
+  })
+  let streamedEventsCount = 0
+  let next = await turn.next()
+  for (; !next.done; next = await turn.next()) streamedEventsCount++
+  return {
+    streamedEventsCount,
+    turnOk: next.value?.ok === true,
+    turnReply: textOf(next.value?.reply) ?? '',
+    domRenderedUserPrompt: await shows(page, shownMarker),
+    domRenderedAssistantReply: await shows(page, 'saffron-1736'),
+  }
+}
+
+async function askUnseen(page: SmokePage, client: AgentTavikClient, cwd: string) {
+  const result = await client.runTurn({
+    conversationId: 'tavikconv_headless_bg_01',
+    prompt: `Reply with 19 + 23 as an integer [${hiddenMarker}].`,
+    ...{ cwd, syncUi: false, timeoutMs: longestTurnMs },
+  })
+  await wait(150) // it would be shown by then
+  return {
+    headlessTurnOk: result.ok === true,
+    headlessReply: textOf(result.reply) ?? '',
+    foregroundConversationUnchanged: (await shows(page, shownMarker)) && !(await shows(page, hiddenMarker, 0)),
+  }
+}
+
+async function askAsChatModel(client: AgentTavikClient, cwd: string) {
+  const messages = [{ role: 'user', content: 'Reply with the single word READY.' }]
+  const { choices } = await client.chatCompletion({ messages, cwd, syncUi: false })
+  const [choice] = listOf(choices, recordOf)
+  return { content: textOf(recordOf(choice?.message)?.content)?.trim() ?? '' }
+}
+
+async function askByTools(client: AgentTavikClient, workspacePath: string) {
+  const call = async (name: string, args: JsonRecord = {}): Promise<JsonRecord> => {
+    const request = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }
+    const { result } = await client.requestJson('POST', '/mcp/vantrel', request, longestTurnMs)
+    return recordOf(recordOf(result)?.structuredContent) ?? {}
+  }
+  const { models } = await call('ListModels')
+  const prompt = 'Reply with the single word MCP_OK.'
+  const created = await call('CreateSession', { harness: 'agent-tavik', workspacePath, prompt, syncUi: false })
+  const sessionId = textOf(created.id) ?? ''
+  const waited = await call('WaitForSessions', { sessionIds: [sessionId], until: 'allSettled', timeoutMs: 45_000 })
+  const { messages } = await call('ListSessionMessages', { sessionId, afterIndex: -1, limit: 10 })
+  return {
+    listedAgentTavikModel: listOf(models, recordOf).some(({ id }) => id === AGENT_TAVIK_MODEL_OPTION_ID),
+    createdSessionId: sessionId,
+    settledStatus: textOf(listOf(waited.sessions, recordOf)[0]?.status) ?? '',
+    assistantReplyCaptured: listOf(messages, recordOf).some(
+      ({ role, text }) => role === 'assistant' && Boolean(textOf(text)?.trim()),
+    ),
+    ledgerFetched: (await call('GetAgentTavikLedger', { sessionId })).ok === true,
+  }
+}
+
+/** Whether the conversation that the window shows has a text. The list beside it may name others. */
+const shows = async (page: SmokePage, text: string, withinMs = patienceMs) =>
+  (await page.until(`${element('app-thread')}?.innerText.includes(${JSON.stringify(text)})`, withinMs)) !== null

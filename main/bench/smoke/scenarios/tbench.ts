@@ -1,0 +1,73 @@
+import { say, type Turn } from '../provider-turns.ts'
+import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
+
+const longestPracticeMs = 360_000
+const longestReplyMs = 25_000
+
+const stages = {
+  resolveStage: '[tbench 1/5]',
+  runtimeStage: '[tbench 2/5]',
+  imageStage: '[tbench 3/5]',
+  bootStage: '[tbench 4/5]',
+  verifyStage: 'Terminal-Bench Verifier:',
+}
+
+/** The agent practises with a task in a container, is graded, and the container is gone when the person wants it so. */
+export async function playTBench(page: SmokePage, taskSlug = 'fix-git') {
+  await page.enterChat()
+  const completed = await completeCommand(page, taskSlug)
+  const run = await say(page, `/tbench ${taskSlug}`, longestPracticeMs)
+  await page.run(openActivities)
+  const thread = `(${element('app-thread')}?.innerText ?? '')`
+  await page.until(`${thread}.includes('${stages.bootStage}')`, patienceMs)
+  const transcript = await page.run<string>(thread)
+  const status = await say(page, '/tbench status', longestReplyMs)
+  const stop = await say(page, '/tbench stop', longestReplyMs)
+
+  const seen = Object.entries(stages).map(([stage, label]) => [stage, transcript.includes(label)] as const)
+  const reward = /reward\s*=\s*([\d.]+)/i.exec(transcript)?.[1]
+  const checks = {
+    ...completed,
+    verifierPassed: transcript.includes('Terminal-Bench Verifier: PASS'),
+    statusCommandOk: says(status, 'Active Terminal-Bench Session'),
+    stopCommandCleanedUpContainer: says(stop, 'Stopped Terminal-Bench container'),
+  }
+  return {
+    ok: run.err === null && [...Object.values(checks), ...seen.map(([, isSeen]) => isSeen)].every(Boolean),
+    taskSlug,
+    ...checks,
+    containerStagesRenderedInTranscript: Object.fromEntries(seen),
+    verifierReward: reward === undefined ? null : Number(reward),
+    transcriptPreview: transcript.slice(-1400),
+    error: run.err,
+  }
+}
+
+const says = ({ reply }: Turn, text: string) => reply?.includes(text) === true
+
+/** Types the beginning of the command and of the task's name, and lets the composer write the rest. */
+async function completeCommand(page: SmokePage, slug: string) {
+  await page.write('/tbench')
+  const slashPopoverFoundTBench = await offers(page, '/tbench')
+  await page.press('Tab')
+  const tasks = `document.querySelectorAll('[data-testid="composer-mention-option"][data-mention-kind="tbench-task"]')`
+  const runNameAutocompleteFoundTasks = (await page.until(`${tasks}.length`, patienceMs)) !== null
+  await page.write(`/tbench ${slug.slice(0, Math.max(3, slug.length - 2))}`)
+  await offers(page, slug)
+  await page.press('Tab')
+  const written = `((field) => (field.value ?? field.textContent).trim())(${element('app-input')})`
+  const isWritten = `${written} === ${JSON.stringify(`/tbench ${slug}`)}`
+  const runNameTabCompletedTarget = (await page.until(isWritten, patienceMs)) !== null
+  return { slashPopoverFoundTBench, runNameAutocompleteFoundTasks, runNameTabCompletedTarget }
+}
+
+/** Whether it is what Tab would take. */
+const offers = async (page: SmokePage, text: string) => {
+  const option = `document.querySelector('[data-testid="composer-mention-option"][data-highlighted="true"]')`
+  return (await page.until(`${option}?.textContent.includes(${JSON.stringify(text)})`, patienceMs)) !== null
+}
+
+/** What an agent did is folded away once it has ended. */
+const openActivities = `[...document.querySelectorAll('summary, button')]
+  .filter(({ textContent }) => /^\\s*(worked for|ran \\d+) /i.test(textContent))
+  .forEach((fold) => fold.click())`

@@ -1,0 +1,35 @@
+/** Arguments before a command's own: none of the repository's hooks runs. */
+export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
+
+const patchMakers = ['diff', 'log', 'show']
+/** They compare files with what the repository holds, through its filters. */
+const lookers = ['status', 'diff']
+const readers = [...patchMakers, 'status', 'rev-parse', 'rev-list', 'ls-files', 'branch', 'for-each-ref']
+
+/** How git is asked for the filters that a repository brings along. */
+export const ownFiltersQuestion = [
+  ...['config', '--local', '--includes', '--name-only'],
+  ...['--get-regexp', String.raw`^filter\..*\.(clean|process|required)$`],
+]
+
+const commandPlace = (args: readonly string[]): number =>
+  args.findIndex((arg, place) => !arg.startsWith('-') && !['-c', '-C'].includes(args[place - 1] ?? ''))
+
+export const looksAtFiles = (args: readonly string[]): boolean => lookers.includes(args[commandPlace(args)] ?? '')
+
+/**
+ * The arguments of a git command, so that a repository which came from somewhere can't make it run programs by its
+ * settings. Commands that change something keep the hooks and filters that the person has for them.
+ */
+export function harmlessGit(args: readonly string[], ownFilters: readonly string[] = []): string[] {
+  const place = commandPlace(args)
+  const command = args[place] ?? ''
+  const settings = ['-c', 'core.fsmonitor=false']
+  if (!readers.includes(command)) return [...settings, ...args]
+  const filters = ownFilters.flatMap((name) => ['-c', name.endsWith('.required') ? `${name}=false` : `${name}=`])
+  const flags = [
+    ...(patchMakers.includes(command) ? ['--no-ext-diff', '--no-textconv'] : []),
+    ...(lookers.includes(command) ? ['--ignore-submodules=dirty'] : []),
+  ]
+  return [...settings, ...withoutHooks, ...filters, ...args.slice(0, place + 1), ...flags, ...args.slice(place + 1)]
+}

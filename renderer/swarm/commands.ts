@@ -1,0 +1,106 @@
+import { Effect } from 'effect'
+import { command } from '#platform/page/index.ts'
+import type {
+  DriftmarkRepoInfo,
+  DriftmarkSearchResult,
+  InspectedTorrent,
+  SwarmPublishReport,
+} from '#shared/contracts/driftmark.ts'
+import { decodeLocalModelSnapshot, type LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { type JsonRecord, trimmedTextOf } from '#shared/json/fields.ts'
+import { askHost, type CallFields } from '../host-bridge/ask-host.ts'
+
+/** How something went that changes the swarm. */
+export interface Done {
+  /** Null when it went well. */
+  readonly error: string | null
+  /** The state after it, when the host tells it. */
+  readonly snapshot: LocalModelSnapshot | null
+}
+
+const doneOf = (reply: JsonRecord, failure: string): Done => ({
+  error: reply.ok === true ? null : (trimmedTextOf(reply.error) ?? failure),
+  snapshot: decodeLocalModelSnapshot(reply),
+})
+
+export const SteerTransfers = command<CallFields<'localModelSwarmAction'>, Done>('swarm/SteerTransfers', (said) =>
+  Effect.map(askHost('localModelSwarmAction', said), (reply) => doneOf(reply, 'That could not be done.')),
+)
+
+export const ChangeSwarmSettings = command<CallFields<'localModelSetSwarmConfig'>, Done>(
+  'swarm/ChangeSettings',
+  (said) => Effect.map(askHost('localModelSetSwarmConfig', said), (reply) => doneOf(reply, 'That could not be saved.')),
+  { mode: 'queue' },
+)
+
+export type NewTransfer = CallFields<'localModelSwarmAddTransfer'>
+
+/** `id` is that of the transfer which has begun. */
+export const AddTransfer = command<NewTransfer, Done & { readonly id: string | null }>('swarm/AddTransfer', (said) =>
+  Effect.map(askHost('localModelSwarmAddTransfer', said), (reply) => ({
+    ...doneOf(reply, 'The download could not be started.'),
+    id: reply.id ?? null,
+  })),
+)
+
+export const SearchCatalogue = command<CallFields<'localModelSwarmSearch'>, DriftmarkSearchResult>(
+  'swarm/SearchCatalogue',
+  (said) =>
+    Effect.map(askHost('localModelSwarmSearch', said), (reply) => ({
+      ok: reply.ok === true,
+      query: said.query,
+      onlineOutcome: reply.onlineOutcome ?? 'unreachable',
+      offlineEntries: reply.offlineEntries ?? 0,
+      results: reply.results ?? [],
+      error: reply.ok ? undefined : (trimmedTextOf(reply.error) ?? 'The catalogue did not answer.'),
+    })),
+  { mode: 'switch' },
+)
+
+export const ReadRepo = command<{ repoId: string }, Pick<DriftmarkRepoInfo, 'files' | 'magnet' | 'error'>>(
+  'swarm/ReadRepo',
+  (said) =>
+    Effect.map(askHost('localModelSwarmRepoInfo', said), (reply) => ({
+      files: reply.files ?? [],
+      magnet: reply.magnet ?? '',
+      error: reply.ok ? undefined : (trimmedTextOf(reply.error) ?? 'The catalogue did not answer.'),
+    })),
+  { mode: 'switch' },
+)
+
+export interface PickedTorrent {
+  /** Null also when the person has chosen none. */
+  readonly torrent: InspectedTorrent | null
+  readonly error: string | null
+}
+
+export const PickTorrent = command<void, PickedTorrent>('swarm/PickTorrent', () =>
+  Effect.map(askHost('localModelSwarmPickTorrent'), ({ canceled, error, ok, ...told }) => {
+    if (canceled) return { torrent: null, error: null }
+    if (!ok) return { torrent: null, error: trimmedTextOf(error) ?? 'This torrent file could not be read.' }
+    const { btih = '', btmh = '', edition = 'v2', files = [], hasPieceLayers = false, name = 'torrent' } = told
+    const { pieceLength = 0, torrentPath = '', totalBytes = 0 } = told
+    const torrent = { ok, torrentPath, name, edition, pieceLength, totalBytes, hasPieceLayers, btih, btmh, files }
+    return { torrent, error: null }
+  }),
+)
+
+export const PickFilesToPublish = command<void, readonly string[]>('swarm/PickFilesToPublish', () =>
+  Effect.map(askHost('localModelSwarmPickPublishFiles'), ({ filePaths = [] }) => filePaths),
+)
+
+export const Publish = command<
+  CallFields<'localModelSwarmSubmit'>,
+  Done & { readonly report: SwarmPublishReport | null }
+>('swarm/Publish', (said) =>
+  Effect.map(askHost('localModelSwarmSubmit', said), (reply) => ({
+    ...doneOf(reply, 'The model could not be published.'),
+    report: reply.ok && reply.files ? reportOf(reply, said.repoId) : null,
+  })),
+)
+
+const reportOf = (told: Partial<SwarmPublishReport>, repo: string): SwarmPublishReport => ({
+  ...{ ok: true, dryRun: false, submitted: false, listingStatus: 'ok', repo },
+  ...{ torrentPath: '', torrentBytes: 0, totalBytes: 0, pieceLength: 0, btih: '', btmh: '', files: [] },
+  ...told,
+})

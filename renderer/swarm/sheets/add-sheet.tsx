@@ -1,0 +1,168 @@
+import { component, set, tagged } from '#platform/page/index.ts'
+import type { InspectedTorrent } from '#shared/contracts/driftmark.ts'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { formatBytes } from '../../base/format.ts'
+import { ModalDialog } from '../../ui/controls/modal-dialog.tsx'
+import { Advanced } from '../../ui/controls/rows/advanced.tsx'
+import { Row, RowList } from '../../ui/controls/rows/row.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
+import { AddTransfer, type NewTransfer, type PickedTorrent, PickTorrent } from '../commands.ts'
+import { Field, lastPart, SheetActions, SheetError } from './sheet.tsx'
+
+interface AddSheetShape {
+  props: { open: boolean }
+  model: AddDraft & { readonly busy: boolean; readonly error: string | null; readonly advancedOpen: boolean }
+  messages: {
+    Typed: Partial<Pick<AddDraft, 'magnet' | 'mirror' | 'name' | 'file'>>
+    ToggledAdvanced: { open: boolean }
+    ClickedPick: {}
+    Picked: PickedTorrent
+    Submitted: {}
+    Settled: { error: string | null; snapshot: LocalModelSnapshot | null }
+    Left: {}
+  }
+  events: { Closed: { notice?: string }; Changed: { snapshot: LocalModelSnapshot } }
+}
+const Msg = tagged<AddSheetShape['messages']>()
+const Event = tagged<AddSheetShape['events']>()
+
+export interface AddDraft {
+  readonly magnet: string
+  /** A plain download address, for what no peer has. */
+  readonly mirror: string
+  readonly name: string
+  readonly torrent: InspectedTorrent | null
+  /** Which file of the torrent is wanted. */
+  readonly file: string
+}
+
+const emptyDraft: AddDraft = { magnet: '', mirror: '', name: '', torrent: null, file: '' }
+
+/** Starts a download from a link or a torrent file. */
+export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
+  init: () => ({ ...emptyDraft, busy: false, error: null, advancedOpen: false }),
+  update: {
+    Typed: (model, typed) => set(model, { ...typed, error: null }),
+    ToggledAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
+    ClickedPick: (model) => [set(model, { busy: true, error: null }), PickTorrent().as(Msg.Picked)],
+    Picked: (model, { torrent, error }) => {
+      if (!torrent) return set(model, { busy: false, error })
+      const file = torrent.files[0]?.path ?? ''
+      return set(model, { busy: false, torrent, file, name: model.name || lastPart(file) || torrent.name })
+    },
+    Submitted: (model) =>
+      model.busy || !hasSource(model)
+        ? model
+        : [
+            set(model, { busy: true, error: null }),
+            AddTransfer(transferOf(model)).as(({ error, snapshot }) => Msg.Settled({ error, snapshot })),
+          ],
+    Settled: (model, { error, snapshot }) => [
+      set(model, { busy: false, error, ...(!error && emptyDraft) }),
+      snapshot && Event.Changed({ snapshot }),
+      !error && Event.Closed({ notice: 'Download started.' }),
+    ],
+    Left: (model) => [set(model, { error: null }), Event.Closed()],
+  },
+  view: ({ model, props, send }) => {
+    const { busy, torrent } = model
+    return (
+      <ModalDialog open={props.open} title="Add" testId="swarm-modal-add" onClose={() => send(Msg.Left())}>
+        <form
+          class="vx-swarm-sheet"
+          onSubmit={(event) => {
+            event.preventDefault()
+            send(Msg.Submitted())
+          }}
+        >
+          <Field
+            label="Magnet link"
+            value={model.magnet}
+            placeholder="magnet:?xt=…"
+            testId="swarm-add-magnet-input"
+            attrs={{ autofocus: true }}
+            onInput={(magnet) => send(Msg.Typed({ magnet }))}
+          />
+          <Row
+            size="settings"
+            className="vx-swarm-flush"
+            title={torrent?.name ?? 'Torrent file'}
+            subtitle={torrent ? formatBytes(torrent.totalBytes) : undefined}
+            testId="swarm-add-inspected-card"
+            control={
+              <Button
+                color="secondary"
+                variant="outline"
+                size="sm"
+                disabled={busy}
+                testId="swarm-add-pick-torrent-btn"
+                onClick={() => send(Msg.ClickedPick())}
+              >
+                Choose file
+              </Button>
+            }
+          />
+          {torrent && torrent.files.length > 1 && (
+            <RowList label="Files in torrent" dividers={false} className="vx-swarm-choices">
+              {torrent.files.map(({ path, bytes }) => (
+                <Row
+                  key={path}
+                  title={lastPart(path)}
+                  control={formatBytes(bytes)}
+                  selected={path === model.file}
+                  onSelect={() => send(Msg.Typed({ file: path, name: lastPart(path) }))}
+                />
+              ))}
+            </RowList>
+          )}
+          <Advanced
+            open={model.advancedOpen}
+            testId="swarm-sheet-advanced"
+            onOpenChange={(open) => send(Msg.ToggledAdvanced({ open }))}
+          >
+            <div class="vx-swarm-sheet">
+              <Field
+                label="Mirror URL"
+                value={model.mirror}
+                placeholder="https://…"
+                testId="swarm-add-webseed-input"
+                onInput={(mirror) => send(Msg.Typed({ mirror }))}
+              />
+              <Field
+                label="File name"
+                value={model.name}
+                placeholder="model.gguf"
+                testId="swarm-add-name-input"
+                onInput={(name) => send(Msg.Typed({ name }))}
+              />
+            </div>
+          </Advanced>
+          <SheetError error={model.error} />
+          <SheetActions>
+            <Button color="secondary" variant="ghost" size="sm" onClick={() => send(Msg.Left())}>
+              Cancel
+            </Button>
+            <Button type="submit" size="sm" loading={busy} disabled={!hasSource(model)} testId="swarm-add-submit-btn">
+              Download
+            </Button>
+          </SheetActions>
+        </form>
+      </ModalDialog>
+    )
+  },
+})
+
+const hasSource = ({ magnet, mirror, torrent }: AddDraft) => Boolean(magnet.trim() || mirror.trim() || torrent)
+
+/** What the host is asked for. */
+export function transferOf({ file: wanted, magnet, mirror, name, torrent }: AddDraft): NewTransfer {
+  const file = torrent?.files.find(({ path }) => path === wanted) ?? torrent?.files[0]
+  return {
+    ...(magnet.trim() && { magnet: magnet.trim() }),
+    ...(torrent?.torrentPath && { torrentPath: torrent.torrentPath }),
+    ...(mirror.trim() && { webseedUrl: mirror.trim() }),
+    ...(file?.path && { pathInRepo: file.path }),
+    ...(file?.bytes && { expectedBytes: file.bytes }),
+    ...(name.trim() && { displayName: name.trim() }),
+  }
+}

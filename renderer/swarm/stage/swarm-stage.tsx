@@ -1,0 +1,194 @@
+import { Effect } from 'effect'
+import { command, component, once, set, tagged } from '#platform/page/index.ts'
+import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
+import { trimmedTextOf } from '#shared/json/fields.ts'
+import type { SwarmPyramid as Pyramid } from '#shared/swarm/pyramid.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
+import { type GraphState, initialGraphState } from '../../ui/graph/graph.ts'
+import { Tabs } from '../../ui/headless/tabs/tabs.tsx'
+import { Button, buttonAttrs } from '../../ui/primitives/button.tsx'
+import { holdsTransfer } from './own-groups.ts'
+import { SwarmPeerGraph } from './peer-graph.tsx'
+import { SwarmPyramid } from './pyramid.tsx'
+import './swarm-stage.css'
+
+type Mode = 'global' | 'local'
+
+interface SwarmStageShape {
+  props: {
+    seeding: SwarmSeedingStatus
+    /** An action of the person is under way. */
+    busy?: boolean
+  }
+  model: {
+    mode: Mode
+    peerGraph: GraphState
+    pyramid: Pyramid | null
+    loading: boolean
+    error: string | null
+    hoveredId: string | null
+    selectedId: string | null
+  }
+  messages: {
+    ChoseMode: { mode: Mode }
+    WantedPyramid: {}
+    GotPyramid: { pyramid: Pyramid | null; error: string | null }
+    LookedAt: { groupId: string | null }
+    PressedGroup: { groupId: string }
+    ChangedPeerGraph: { state: GraphState }
+    PausedAll: {}
+    ResumedAll: {}
+    PressedTransfer: { id: string }
+  }
+  events: {
+    /** The person would rather read a list. */
+    ClosedGraph: {}
+    OpenedTransfer: { id: string }
+    SteeredAll: { action: 'pauseAll' | 'resumeAll' }
+  }
+}
+const Msg = tagged<SwarmStageShape['messages']>()
+const Event = tagged<SwarmStageShape['events']>()
+
+const LoadPyramid = command<void, { pyramid: Pyramid | null; error: string | null }>(
+  'swarm/LoadPyramid',
+  () =>
+    Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error }) =>
+      ok && view
+        ? { pyramid: view, error: null }
+        : { pyramid: null, error: trimmedTextOf(error) ?? 'The catalogue did not answer.' },
+    ),
+  { mode: 'switch' },
+)
+
+/** The swarm as a picture: that of the whole world, or this machine among its peers. */
+export const SwarmStage = component<SwarmStageShape>('SwarmStage', {
+  init: () => ({
+    mode: 'global',
+    peerGraph: initialGraphState,
+    pyramid: null,
+    loading: false,
+    error: null,
+    hoveredId: null,
+    selectedId: null,
+  }),
+  keep: {
+    as: () => 'swarm',
+    restore: (model) => set(model, { loading: false, error: null, hoveredId: null }),
+  },
+  subscriptions: ({ mode, pyramid, loading, error }) => [
+    mode === 'global' && !pyramid && !loading && !error && once('swarm/WantPyramid', Msg.WantedPyramid()),
+  ],
+  update: {
+    ChoseMode: (model, { mode }) => set(model, { mode }),
+    WantedPyramid: (model) => [set(model, { loading: true, error: null }), LoadPyramid().as(Msg.GotPyramid)],
+    GotPyramid: (model, { pyramid, error }) => set(model, { loading: false, error, pyramid: pyramid ?? model.pyramid }),
+    LookedAt: (model, { groupId }) => set(model, { hoveredId: groupId }),
+    PressedGroup: (model, { groupId }) => set(model, { selectedId: groupId === model.selectedId ? null : groupId }),
+    ChangedPeerGraph: (model, { state }) =>
+      state.view === 'list' ? [model, Event.ClosedGraph()] : set(model, { peerGraph: state }),
+    PausedAll: (model) => [model, Event.SteeredAll({ action: 'pauseAll' })],
+    ResumedAll: (model) => [model, Event.SteeredAll({ action: 'resumeAll' })],
+    PressedTransfer: (model, { id }) => [
+      set(model, { peerGraph: { ...model.peerGraph, selectedId: null } }),
+      Event.OpenedTransfer({ id }),
+    ],
+  },
+  view: ({ model, props: { seeding, busy }, send }) => (
+    <div class="vx-swarm-stage" data-testid="swarm-graph-shell" data-graph-mode={model.mode}>
+      <div class="vx-swarm-stage-bar">
+        <Modes mode={model.mode} onMode={(mode) => send(Msg.ChoseMode({ mode }))} />
+        {model.mode === 'global' && <PyramidBar {...model} onRefresh={() => send(Msg.WantedPyramid())} />}
+      </div>
+      {model.mode === 'global' ? (
+        <SwarmPyramid
+          {...model}
+          isMine={(group) => holdsTransfer(group, seeding.torrents ?? [])}
+          testId="swarm-driftmark-pyramid"
+          onHover={(groupId) => send(Msg.LookedAt({ groupId }))}
+          onSelect={(groupId) => send(Msg.PressedGroup({ groupId }))}
+          onRetry={() => send(Msg.WantedPyramid())}
+        />
+      ) : (
+        <SwarmPeerGraph
+          seeding={seeding}
+          busy={busy}
+          state={model.peerGraph}
+          onState={(state) => send(Msg.ChangedPeerGraph({ state }))}
+          onPauseAll={() => send(Msg.PausedAll())}
+          onResumeAll={() => send(Msg.ResumedAll())}
+          onOpenTransfer={(id) => send(Msg.PressedTransfer({ id }))}
+        />
+      )}
+    </div>
+  ),
+})
+
+const modes = [
+  { value: 'global', label: 'Global Swarm' },
+  { value: 'local', label: 'Local Peers' },
+] as const
+
+const Modes = ({ mode, onMode }: { mode: Mode; onMode: (mode: Mode) => void }) => (
+  <Tabs
+    value={mode}
+    tabs={modes}
+    activateOnFocus
+    onSelected={({ value }) => onMode(value === 'local' ? value : 'global')}
+  >
+    {({ list, tab }) =>
+      list(
+        <div class="vx-swarm-stage-modes" role="tablist" aria-label="Graph mode" data-testid="swarm-graph-mode">
+          {modes.map(({ value, label }) =>
+            tab(
+              <button
+                {...buttonAttrs({
+                  color: 'secondary',
+                  variant: value === mode ? 'soft' : 'ghost',
+                  size: 'xs',
+                })}
+                type="button"
+                data-testid={`swarm-graph-mode-${value}`}
+              >
+                <span class="vx-btn-inner">{label}</span>
+              </button>,
+              value,
+            ),
+          )}
+        </div>,
+      )
+    }
+  </Tabs>
+)
+
+interface PyramidBarProps extends Pick<SwarmStageShape['model'], 'pyramid' | 'loading' | 'error'> {
+  readonly onRefresh: () => void
+}
+
+const PyramidBar = ({ pyramid, loading, error, onRefresh }: PyramidBarProps) => {
+  if (!pyramid) return null
+  const { categories, peers } = pyramid.totals
+  return (
+    <>
+      {error ? (
+        <span class="vx-swarm-stage-error" role="alert" title={error}>
+          Refresh failed
+        </span>
+      ) : (
+        <span data-testid="swarm-pyramid-stats">
+          {`${categories} categories · ${peers.toLocaleString('en-US')} peers`}
+        </span>
+      )}
+      <Button
+        color="secondary"
+        variant="ghost"
+        size="xs"
+        loading={loading}
+        testId="swarm-pyramid-refresh"
+        onClick={onRefresh}
+      >
+        {loading ? 'Refreshing…' : 'Refresh'}
+      </Button>
+    </>
+  )
+}

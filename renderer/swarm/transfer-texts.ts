@@ -1,0 +1,69 @@
+import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
+import { formatBytes, formatBytesPerSec } from '../base/format.ts'
+
+/** How much of the file is here, 0 to 1. */
+export function progressOf({ state, totalBytes, verifiedBytes }: SwarmTransfer): number {
+  if (totalBytes <= 0) return state === 'seeding' ? 1 : 0
+  return Math.min(1, verifiedBytes / totalBytes)
+}
+
+/** Names that many models give their files: only the folder tells them apart. */
+const commonNames = new Set([
+  'model.safetensors',
+  'adapter_model.safetensors',
+  'tokenizer.json',
+  'mtp.safetensors',
+  'fp8_scales.safetensors',
+])
+
+export function transferName({ displayName, filePath }: SwarmTransfer): string {
+  const name = displayName.trim()
+  const folder = filePath
+    .split(/[/\\]/)
+    .filter((part) => part)
+    .at(-2)
+  const isCommon = commonNames.has(name.toLowerCase())
+  return isCommon && folder && folder !== '.' && folder !== '..' ? `${folder}/${name}` : name
+}
+
+/** The file's size once it is whole, until then how far it is. */
+export function transferValue(transfer: SwarmTransfer): string {
+  if (transfer.state === 'error') return 'Failed'
+  return progressText(progressOf(transfer), transfer.totalBytes)
+}
+
+export function progressText(progress: number, totalBytes: number): string {
+  const percent = Math.round(progress * 100)
+  return percent >= 100 ? formatBytes(totalBytes) : `${percent}%`
+}
+
+/** What happens with the file, in one line. */
+export function transferStatus(transfer: SwarmTransfer): string {
+  const { connectedPeers, downloadBytesPerSec, error, leechers, seeders, state, totalBytes, uploadedBytes } = transfer
+  if (error.trim() || state === 'error') return `Error: ${error.trim() || 'Transfer failed'}`
+  const percent = `${Math.round(progressOf(transfer) * 100)}%`
+  const size = formatBytes(totalBytes)
+  if (state === 'paused') return `Paused · ${size}`
+  if (state === 'verifying') return `Verifying ${percent} · ${size}`
+  const parts =
+    state === 'downloading'
+      ? [
+          `Downloading ${percent}`,
+          countText(connectedPeers, 'peer'),
+          downloadBytesPerSec > 0
+            ? `↓ ${formatBytesPerSec(downloadBytesPerSec)}`
+            : seeders > 0 && countText(seeders, 'seeder'),
+        ]
+      : [
+          'Seeding',
+          countText(seeders, 'seeder'),
+          countText(leechers, 'leecher'),
+          transfer.uploadBytesPerSec > 0
+            ? `↑ ${formatBytesPerSec(transfer.uploadBytesPerSec)}`
+            : uploadedBytes > 0 && `${formatBytes(uploadedBytes)} uploaded`,
+        ]
+  return parts.filter((part) => part).join(' · ')
+}
+
+/** `1 peer`, `2 peers`. */
+export const countText = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
