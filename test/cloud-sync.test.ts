@@ -85,7 +85,7 @@ test('what is said is in the cloud, and comes from there to every device', async
   other = driver((await opened).page)
   await say('Begin')
   await expect.poll(kept).toEqual(['Begin', 'Hello.'])
-  await other.click(`${byId('app-sidebar')} [role=listitem] button`)
+  await other.click(`${byId('app-sidebar')} [data-testid$="-hit"]`)
   await other.waitFor(thread, 'Hello.')
 
   const { conversation } = backend.calls.find(({ args }) => args.userText === 'Begin')!.args

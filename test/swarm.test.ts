@@ -39,6 +39,7 @@ test('a person sees what their computer shares, and stops it', async () => {
   await page.press('End')
   await page.press('Enter')
   await page.click(byId('swarm-hud-seed-switch'))
+  await page.waitFor(`${byId('swarm-hud-seed-switch')}[aria-checked=false]`)
   await page.click(byId('swarm-hud-seed-switch'))
   await page.waitFor(byId('swarm-transfer-table'), 'small.gguf')
   await page.waitFor(byId('swarm-status-strip'), 'Seeding 1')

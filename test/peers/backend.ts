@@ -168,6 +168,7 @@ const none = () => []
 
 /** The account has none of these, unless a test says so. */
 const nothingElse: Functions = {
+  'desktop:heartbeatHost': () => null,
   'accounts:getCreditStatus': () => ({
     ...{ accountId: ACCOUNT, balanceUsdMicros: 0, starterClaimed: false, starterGrant: null, starterClaimsUsed: 0 },
     ...{ starterClaimsCap: 50, starterCapReached: false, nearestExpiryMs: null, updatedMs: Date.now() },
