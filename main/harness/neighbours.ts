@@ -16,6 +16,8 @@ export interface HarnessNeighbours {
   readonly prepareHostShellSandbox?: PrepareShellSandbox
   readonly tavik?: TavikCore
   readonly sidecars?: SidecarCoordinator
+  /** The tools of the session work in a virtual machine, on files that this computer doesn't know. */
+  readonly isInVm?: (sessionId: string) => boolean
   /** Other coding agents; nothing while none of them can be used. */
   readonly delegates?: () => DelegateOrchestrator | undefined
   /** Names of those that are switched on, in a fixed order. */

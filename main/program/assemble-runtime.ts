@@ -20,7 +20,7 @@ import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { ProgramFastPath } from './fast-path.ts'
 import { FeatureSet } from './feature-set.ts'
-import { createHarness, createLocalModels, listFeatures } from './features.ts'
+import { createHarness, createLocalModels, createVms, listFeatures } from './features.ts'
 import { createLocalServers } from './local-servers.ts'
 import { modelOptions } from './model-options.ts'
 import { OutsideAgents } from './outside-agents.ts'
@@ -97,12 +97,13 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const practice = startPractice(places, current)
   const neighbours = { ui, fastPath, taintOf, delegations, practice }
   const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ...neighbours }))
-  const harness = createHarness({ ...tools, tavik, outsideAgents }, current)
+  const vms = createVms(places.homeDir, current)
+  const harness = createHarness({ ...tools, tavik, outsideAgents, vms }, current)
   const features = new FeatureSet(
     listFeatures(
       {
         ...{ localServers, localModels, tavik, harness, tavikControl, outsideAgents },
-        ...{ servers, splitRouting, practice },
+        ...{ servers, splitRouting, practice, vms },
         modelProviders: models.plugins,
       },
       current,

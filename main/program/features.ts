@@ -60,6 +60,7 @@ export interface FeatureSources {
   readonly tavik: AgentTavik
   readonly harness: Harness
   readonly splitRouting: SplitRouting
+  readonly vms: CoworkVms
   readonly tavikControl: AgentTavikControlCoordinator
   readonly outsideAgents: OutsideAgents
   readonly practice: TBenchPracticeCoordinator
@@ -96,11 +97,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { start: async () => outsideAgents.lendServers((await servers.open()).children) },
     sources.harness,
     sources.splitRouting, // takes over tools that are there by now
-    new CoworkVms({
-      homeDir: localServers.places.homeDir,
-      source: path.join(desktopShell.app.appPath, 'dist', 'vx-cowork-vz.swift'),
-      warn: (message) => current().logger.warn('cowork-vm', message),
-    }),
+    sources.vms,
     {
       isBusy: () => current().engine.isTurnActive(),
       async close() {
@@ -144,13 +141,21 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
   ]
 }
 
+export const createVms = (homeDir: string, current: Current): CoworkVms =>
+  new CoworkVms({
+    homeDir,
+    source: path.join(desktopShell.app.appPath, 'dist', 'vx-cowork-vz.swift'),
+    warn: (message) => current().logger.warn('cowork-vm', message),
+  })
+
 interface HarnessSources extends Omit<OutsideAgentsSources, 'secret' | 'homeDir'> {
   readonly outsideAgents: OutsideAgents
+  readonly vms: CoworkVms
 }
 
 /** What makes agents behave. */
 export const createHarness = (
-  { dynamicTools, fileLocks, outsideAgents, tavik }: HarnessSources,
+  { dynamicTools, fileLocks, outsideAgents, tavik, vms }: HarnessSources,
   current: Current,
 ): Harness =>
   harness({
@@ -158,6 +163,7 @@ export const createHarness = (
     neighbours: {
       tavik,
       sidecars: tavik.sidecars,
+      isInVm: (sessionId) => vms.machineOf(sessionId) !== undefined,
       dynamicTools,
       ...outsideAgents.neighbours,
       lsp: languageTools(),

@@ -46,6 +46,7 @@ export class CoworkVms implements Feature<ToolHost> {
   readonly #sessions = new Map<string, Promise<CoworkVmSession>>()
   readonly #running = new Map<string, CoworkVmSession>()
   readonly #closing = new AbortController()
+  #conversationOf: ToolHost['resolveConversationId'] = () => null
 
   constructor(options: CoworkVmsOptions) {
     this.#options = options
@@ -53,15 +54,18 @@ export class CoworkVms implements Feature<ToolHost> {
   }
 
   async plugins({ resolveConversationId }: ToolHost): Promise<readonly EnginePlugin[]> {
+    this.#conversationOf = resolveConversationId
     const { CoworkVmTools } = await import('./guest-tools.ts')
-    const machineOf = (sessionId: string) => {
-      const own = this.getSessionVm(sessionId)
-      if (own || this.#running.size === 0) return own
-      const conversation = resolveConversationId(sessionId)
-      if (!conversation) return undefined
-      return this.#running.values().find((other) => conversation === resolveConversationId(other.sessionId))
-    }
-    return [CoworkVmTools(machineOf)]
+    return [CoworkVmTools((sessionId) => this.machineOf(sessionId))]
+  }
+
+  /** Where the tools of a session work, also those of a subagent. */
+  machineOf(sessionId: string): CoworkVmSession | undefined {
+    const own = this.getSessionVm(sessionId)
+    if (own || this.#running.size === 0) return own
+    const conversation = this.#conversationOf(sessionId)
+    if (!conversation) return undefined
+    return this.#running.values().find((other) => conversation === this.#conversationOf(other.sessionId))
   }
 
   inspectReadiness(): CoworkVmReadiness {

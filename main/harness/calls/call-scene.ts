@@ -40,10 +40,13 @@ export function callScene(
     ...{ harness, sessionId: sessionID, facts, state, role },
     roleTools: toolsOfRole(role),
     container: harness.host.getSessionContainer(sessionID),
-    isRemote: Boolean(harness.host.getSessionRemoteExecution?.(sessionID)),
+    isRemote: isElsewhere(harness, sessionID),
     stepKey: messageID ? `msg:${messageID}` : `ctx:${state.contextTurnCount}`,
   }
 }
+
+const isElsewhere = ({ host, neighbours }: HarnessPluginContext, sessionId: string): boolean =>
+  Boolean(host.getSessionRemoteExecution?.(sessionId)) || (neighbours.isInVm?.(sessionId) ?? false)
 
 /** Where a file that the model names lies on this computer. */
 export const placeOf = ({ container, state }: CallScene, named: string): string =>

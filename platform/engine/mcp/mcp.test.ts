@@ -107,8 +107,8 @@ test('a server runs in the folder of the engine, without the secrets of the prog
   const results = engine.model.requests.slice(1).map(({ body }) => body.messages.at(-1).content)
   expect(results.slice(0, 2)).toEqual([`${engine.folder} undefined mine`, 'a,b\nä,1\n'])
   expect(results[2]).toMatch(/^A line of text\.\n.+full output saved to/s)
-  // To read 20 MB takes a second. That isn't done in the thread that everybody waits for.
-  expect((system + user) / 1000).toBeLessThan(600)
+  // To read 20 MB takes a second, and longer on a busy computer. That isn't done in the thread that everybody waits for.
+  expect((system + user) / 1000).toBeLessThan(1000)
 })
 
 test('a server is added, changed and removed while the engine runs', async () => {

@@ -105,7 +105,11 @@ test('an agent reads why it gets no answer, and nobody waits longer than it want
   const answer = manager.diagnostics(root, {}, leaving.signal)
   leaving.abort(new Error('Enough.'))
   await expect(answer).rejects.toThrow('Enough.')
-  const ended = expect(manager.diagnostics(root)).rejects.toThrow('The language service has ended.')
+  // It may be done just before its end.
+  const last = manager.diagnostics(root).then(
+    () => 'answered',
+    (error: Error) => error.message,
+  )
   await manager.dispose()
-  await ended
+  expect(['answered', 'The language service has ended.']).toContain(await last)
 })
