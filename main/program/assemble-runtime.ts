@@ -109,7 +109,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
       current,
     ),
   )
-  const engine = new VantrelEngine({
+  const engine: VantrelEngine = new VantrelEngine({
     cwd: folder.active,
     apiOrigin: account.apiOrigin,
     refreshAuthHeader: getCloudAuthHeader,
