@@ -66,7 +66,7 @@ const mayImport: Record<string, string[]> = {
   'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
   scripts: [
     ...['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts', 'platform/shell/updater.ts'],
-    ...['platform/shell/urls.ts', 'shared/net/page-policy.ts'],
+    ...['platform/shell/urls.ts', 'platform/wallet-policy/build.ts', 'shared/net/page-policy.ts'],
   ],
 }
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
+import { buildWalletPolicy, policySource } from '#platform/wallet-policy/build.ts'
 import { buildThreads } from './build-threads.ts'
 import { limitFirstLoad } from './first-load.ts'
 import { orderFirstRequests } from './first-requests.ts'
@@ -21,7 +22,7 @@ export const runnerFile = path.join(dist, 'runner-daemon.cjs')
 /** Packages of the main process that stay packages, since they hold native programs or read files of their own. */
 export const packagesOfMain = ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist', 'quickjs-emscripten', 'typescript6']
 
-export type PartName = 'pages' | 'worldwright' | 'bridge' | 'main' | 'runner'
+export type PartName = 'pages' | 'worldwright' | 'bridge' | 'main' | 'runner' | 'walletPolicy'
 
 interface Part {
   /** What it is made of: files and folders, from the project's root. */
@@ -119,6 +120,18 @@ export const parts: Record<PartName, Part> = {
           input: runner,
           output: { format: 'cjs', codeSplitting: false, entryFileNames: path.basename(runnerFile) },
         },
+      },
+    },
+  },
+  // The wallet's rules, a module in WebAssembly.
+  walletPolicy: {
+    sources: ['platform/wallet-policy'],
+    entry: policySource,
+    vite: {
+      plugins: [buildWalletPolicy],
+      build: {
+        outDir: path.join(dist, 'generated'),
+        rolldownOptions: { input: policySource, checks: { pluginTimings: false } }, // a compiler takes its time
       },
     },
   },

@@ -16,10 +16,16 @@ await buildStaleParts(...allParts)
 // A test that fails may leave files behind. They go with this folder.
 const folder = mkdtempSync(path.join(tmpdir(), 'vx-'))
 Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder })
-const [problems, tests] = await Promise.all([
-  findProblems(),
-  run('node_modules/vitest/vitest.mjs', ['run', ...process.argv.slice(2)], 'show'),
-])
+const [problems, tests] = await Promise.all([findProblems(), runTests()])
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 if (problems) console.error(problems)
 process.exitCode = problems ? 1 : tests.code
+
+/** On a busy machine a page may not reach the server that hands out the tests. Then no test has failed, and all run again. */
+async function runTests(): Promise<{ code: number }> {
+  const once = () =>
+    run('node_modules/vitest/vitest.mjs', ['run', ...process.argv.slice(2)], process.stdout.isTTY ? 'show' : 'both')
+  const first = await once()
+  const isUnreached = /Cannot connect to the server in \d+ seconds/.test(first.output)
+  return first.code !== 0 && isUnreached && !/ FAIL /.test(first.output) ? once() : first
+}

@@ -33,7 +33,6 @@ const waiting: Readonly<Record<string, readonly string[]>> = {
     'shared/text/prompt-envelope.ts',
   ],
   'Messages that only the devices of an account can read': ['renderer/e2ee'],
-  Mesh: ['renderer/mesh'],
   'Pictures of the model at work, and adapters that are trained': [
     'main/models/surgery',
     'renderer/rsi/surgical-lora.tsx',

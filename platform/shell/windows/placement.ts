@@ -7,7 +7,8 @@ import type { Rect } from '../types.ts'
 export type PlacementEvents = { moved: []; resized: []; 'full-screen': [on: boolean] }
 
 const settling = 300
-const patience = 2000 // ms; a desktop may also refuse
+/** A desktop may also refuse. Its time begins when it has heard of the wish, and is up after some looks more. */
+const patience = { ms: 2000, looks: 5 }
 
 /** Where a window is and in which state. Wishes count at once; what the desktop made of them is learnt soon after. */
 export class Placement {
@@ -21,7 +22,7 @@ export class Placement {
   #window = Promise.withResolvers<{ session: Session; windowId: number }>()
   #steps: Promise<void> = Promise.resolve()
   /** What the window is on its way to. What it passes through meanwhile is of no interest. */
-  #goal: { wish: WindowBounds; until: number } | null = null
+  #goal: { wish: WindowBounds; until: number; looks: number } | null = null
   #soon: NodeJS.Timeout | undefined
 
   constructor(bounds: Rect, minimum: { width: number; height: number }, emit: Events<PlacementEvents>['emit']) {
@@ -91,12 +92,17 @@ export class Placement {
   #change(wish: WindowBounds): void {
     const wasSpecial = this.state !== 'normal'
     if (!this.#goal) this.#rest()
-    this.#goal = { wish: { windowState: 'normal', ...wish }, until: Date.now() + patience }
+    const goal = { wish: { windowState: 'normal', ...wish } as const, until: Number.POSITIVE_INFINITY, looks: 0 }
+    this.#goal = goal
     this.#learn({ windowState: 'normal', ...wish })
     this.#rest()
     this.#step(async (session, windowId) => {
-      if (wasSpecial) await becomeNormal(session, windowId)
-      await session.send('Browser.setWindowBounds', { windowId, bounds: wish })
+      try {
+        if (wasSpecial) await becomeNormal(session, windowId)
+        await session.send('Browser.setWindowBounds', { windowId, bounds: wish })
+      } finally {
+        goal.until = Date.now() + patience.ms
+      }
     })
     this.lookSoon()
   }
@@ -127,9 +133,11 @@ export class Placement {
     const { session, windowId } = await this.#window.promise
     const answer = await session.send('Browser.getWindowBounds', { windowId }).catch(() => null)
     if (!answer) return
-    if (this.#goal && Date.now() < this.#goal.until && !includes(answer.bounds, this.#goal.wish)) {
+    const goal = this.#goal
+    const isWaiting = goal && (Date.now() < goal.until || ++goal.looks < patience.looks)
+    if (isWaiting && !includes(answer.bounds, goal.wish)) {
       // The desktop restores a window in its own time, and may overrule a size that came before that.
-      const { windowState, ...size } = this.#goal.wish
+      const { windowState, ...size } = goal.wish
       if (answer.bounds.windowState === 'normal' && size.width) {
         session.tell('Browser.setWindowBounds', { windowId, bounds: size })
       }
