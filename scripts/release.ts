@@ -56,7 +56,7 @@ function writeProgram(folder: string, options: ReleaseOptions) {
   for (const file of [path.dirname(builtMain), path.join(dist, 'renderer'), bridgeFile, runnerFile]) {
     copy(path.relative(root, file))
   }
-  for (const place of ['resources', 'platform/quorlix', 'platform/swarm']) copy(place)
+  for (const place of ['resources', 'platform/quorlix', 'platform/swarm', 'platform/claude-agent']) copy(place)
   for (const place of ['.bin/node', 'node/bin', 'inter-ui/package.json', 'inter-ui/variable-latin']) {
     copy(`node_modules/${place}`)
   }

@@ -33,15 +33,14 @@ const waiting: Readonly<Record<string, readonly string[]>> = {
     'shared/text/prompt-envelope.ts',
   ],
   'Messages that only the devices of an account can read': ['renderer/e2ee'],
-  'Pictures of the model at work, and adapters that are trained': [
-    'main/models/surgery',
-    'renderer/rsi/surgical-lora.tsx',
-    'renderer/ui/headless/pane-resize.ts',
-  ],
   'What agents remember of projects and recordings': ['main/memory'],
   'Modules of Agent Tavik that come from outside': ['main/tavik/core/event-bus.ts', 'main/tavik/core/modules.ts'],
   'The program without Agent Tavik': ['main/tools/code-mode-section.ts', 'main/tools/host/engine-turns.ts'],
-  'Trial runs of the program': ['main/host/schemes/artifact-file.ts'],
+  'Trial runs of the program': [
+    'main/host/schemes/artifact-file.ts',
+    'main/models/surgery/adapter-locators.ts',
+    'main/models/surgery/target-audit.ts',
+  ],
 }
 
 const isForeign = (name: string) => /(^|[\\/])(node_modules|dist)$/.test(name)

@@ -1,64 +1,183 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
-import { makeAcpPeer } from '#test/peers/acp-agent.ts'
-import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
+import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const section = byId('app-settings-antigravity-delegate')
-const program = `${section} [aria-label="Path of Antigravity's program"]`
+const inSection = (label: string) => `${section} [aria-label="${label}"]`
+const requests = byId('app-pending-questions')
+const thread = byId('app-thread')
+const pane = byId('app-subagent-pane')
+const row = '[data-subagent-row]'
 
 let folder: string
-let agent: ReturnType<typeof makeAcpPeer>
+/** Programs that speak one generation of the protocol each. */
+let agents: Record<1 | 2, ReturnType<typeof makeAcpPeer>>
+const answers: Answer[] = []
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
+let invoke: (method: string, said: object) => Promise<unknown>
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'vantrel-agents-'))
   const buckets = [{ name: 'Week', window: 'weekly', remaining_fraction: 0.4 }]
-  agent = makeAcpPeer(folder, { usage: { status: 'SUCCESS', groups: [{ name: 'All', buckets }] } })
-  const prompt = 'think Which files?\nrun make clean\nedit notes.txt\nAll is tidy.'
-  const call = { call: 'external_agents_delegate_antigravity', input: { description: 'Tidy up', prompt } }
-  model = await startChatModelPeer({ answers: [[call], ['It is tidy.']], routes: { 'POST /v1/prefix/prewarm': {} } })
+  const agent = (options: AcpPeerOptions) => {
+    const place = path.join(folder, `${options.generation}`)
+    mkdirSync(place)
+    return makeAcpPeer(place, { ...options, usage: { status: 'SUCCESS', groups: [{ name: 'All', buckets }] } })
+  }
+  agents = { 1: agent({ generation: 1 }), 2: agent({ generation: 2 }) }
+  model = await startChatModelPeer({ answers, routes: { 'POST /v1/prefix/prewarm': {} } })
   app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   const window = await app.firstWindow()
   await window.page.run('document.title') // however long the first page takes
   page = driver(window.page)
+  invoke = (...said) => window.page.run(`VantrelDesktop.ide.invoke(...${JSON.stringify(said)})`)
 })
 afterAll(async () => {
   await app.close()
   await model.close()
-  rmSync(folder, { recursive: true })
+  for (const made of [folder, copyOf(1), copyOf(2)]) rmSync(made, { recursive: true, force: true })
 })
 
-test('a person switches another agent on, and sees and decides what it does for theirs', async () => {
+/** The model hands the steps to the other agent. */
+const delegate = (description: string, steps: readonly string[], more: object = {}): Answer => {
+  const input = { description, prompt: steps.join('\n'), ...more }
+  return [{ call: 'external_agents_delegate_antigravity', input }]
+}
+
+/** Where an agent works when it is to leave the project alone. */
+const copyOf = (generation: 1 | 2) => `${app.home}-wt-aside-${generation}`
+
+const toldModel = (): string => model.requests.at(-1)!.body.messages.at(-1).content
+
+async function enter(field: string, text: string) {
+  await page.click(field)
+  await page.waitFor(`${field}:focus`)
+  await page.type(text)
+  await page.press('Enter')
+}
+
+async function openSettings() {
   await page.click(byId('app-account-menu-trigger'))
   await page.click(byId('account-menu-item-settings'))
   await page.waitFor(byId('app-settings'), 'Runs at') // until all is known, things still move
+}
+
+test('a person switches another agent on, signs in to it and gives it a task', async () => {
+  await openSettings()
   await page.click(`${section} button`)
   await page.waitFor(`${section} [aria-expanded="true"]`)
-  await page.click(`${section} [aria-label="Hand tasks to it (Antigravity)"]`)
+  await page.click(inSection('Hand tasks to it (Antigravity)'))
   await page.waitFor(section, 'Not installed')
-  await page.click(program)
-  await page.waitFor(`${program}:focus`)
-  await page.type(agent.program)
-  await page.press('Enter')
-  await page.waitFor(section, 'Ready')
-  await page.waitFor(section, '40 % left')
-
-  writeFileSync(path.join(app.home, 'notes.txt'), 'first\n')
+  await enter(inSection("Path of Antigravity's program"), agents[1].program)
+  await page.waitFor(section, 'Ready · 1.5.30 · 40 % left')
+  await page.waitFor(`${byId('antigravity-sign-in')}:enabled`)
+  await page.click(byId('antigravity-sign-in'))
+  await enter(inSection('Code from the browser'), '4/right')
+  await page.waitFor(section, 'Signed in')
   await page.click(byId('app-settings-close'))
-  await page.click(byId('app-input'))
-  await page.type('Tidy up')
-  await page.press('Enter')
-  await page.waitFor(byId('app-pending-questions'), 'delegate_antigravity')
-  await page.click(byId('permission-once'))
-  await page.waitFor(byId('app-pending-questions'), 'make clean')
-  await page.click(byId('permission-once'))
-  await page.waitFor(byId('app-thread'), 'It is tidy.')
-  expect(readFileSync(path.join(app.home, 'notes.txt'), 'utf8')).toBe('first\nedited\n')
-  expect(model.requests[1]!.body.messages.at(-1).content).toContain('All is tidy.')
+
+  answers.push(delegate('Say hello', ['Hello.']), ['It has said so.'])
+  await enter(byId('app-input'), 'Say hello')
+  await page.waitFor(requests, 'Hand a task to Antigravity?')
+  await page.click(byId('permission-always'))
+  await page.waitFor(thread, 'It has said so.')
+  await openSettings()
+  await page.click(inSection('Model of Antigravity'))
+  await page.waitFor('.vx-select-popup', 'deep')
+  await page.press('Escape')
+  await page.click(byId('app-settings-close'))
 })
+
+for (const generation of [1, 2] as const) {
+  const agent = () => agents[generation]
+  const sessions = () =>
+    agent()
+      .received('session/prompt')
+      .map(({ sessionId }) => sessionId)
+  const notes = () => path.join(app.home, 'notes.txt')
+
+  test(`generation ${generation}: a person sees what the agent does, decides, answers and talks to it`, async () => {
+    await invoke('delegateAntigravitySetConfig', { binaryPath: agent().program })
+    writeFileSync(notes(), 'first\n')
+    const before = sessions().length
+    const steps = ['think Which files?', 'run rm -rf build', 'edit notes.txt', 'ask', 'watch make dev', 'All is tidy.']
+    answers.push(delegate('Tidy up', steps), ['It is tidy.'])
+    await enter(byId('app-input'), 'Tidy up')
+    await page.waitFor(requests, 'rm -rf build')
+    await page.click(byId('permission-deny'))
+    await page.waitFor(requests, 'Which colour?')
+    await page.click(`${thread} [data-live] ${row}`)
+    for (const shown of ['Which files?', 'denied', '+edited']) await page.waitFor(pane, shown)
+    await page.click(byId('question-field-option-colour-other'))
+    await enter(byId('question-field-custom-colour'), 'teal')
+    await page.waitFor(requests, 'make dev')
+    await page.waitFor(pane, '"colour_other":"teal"')
+    await page.click(byId('permission-once'))
+    await page.waitFor(pane, 'ran make dev') // and still runs
+    await enter(byId('app-subagent-input'), 'Enough.')
+    await page.waitFor(thread, 'It is tidy.')
+    expect(toldModel()).toContain('Enough.All is tidy.')
+    expect(toldModel()).not.toContain('Failure')
+
+    await enter(byId('app-subagent-input'), 'And then?')
+    await page.waitFor(pane, 'And then?')
+    const [session, ...others] = sessions().slice(before)
+    expect(others).toEqual([session, session])
+  })
+
+  test(`generation ${generation}: an agent that is stopped or dies can be talked to again`, async () => {
+    const before = sessions()
+    answers.push(delegate('Remove it', ['run rm -rf dist']), delegate('Try it', ['Hm.', 'die']), ['Neither.'])
+    await enter(byId('app-input'), 'Go on')
+    await page.waitFor(requests, 'rm -rf dist')
+    await page.click('[data-testid^="act-subagent-stop-"]')
+    await page.waitFor(thread, 'Neither.')
+    expect(await page.text()).not.toContain('wants to run')
+    const [id] = /ext_agy_\w+/.exec(toldModel()) ?? []
+    await page.click(byId(`act-subagent-trigger-${id}`))
+    await page.waitFor(pane, 'Antigravity has ended unexpectedly (exit 3)\nOut of ideas.')
+    await enter(byId('app-subagent-input'), 'Once more.')
+    await page.waitFor(pane, 'Once more.')
+    const [stopped, died, again] = sessions().slice(before.length)
+    expect(again).toBe(died)
+    expect(new Set([...before, stopped, died]).size).toBe(new Set(before).size + 2)
+  })
+
+  test(`generation ${generation}: work in a copy of the project belongs to its chat`, async () => {
+    writeFileSync(notes(), 'first\n')
+    const git = (...words: string[]) => execFileSync('git', ['-C', app.home, ...identity, ...words])
+    git('init', '-q')
+    git('add', notes())
+    git('commit', '-qm', 'first', '--allow-empty')
+    answers.push(delegate('Note it', ['edit notes.txt', 'wait', 'Noted.'], { worktree: `aside-${generation}` }), [
+      'It is noted.',
+    ])
+    await page.click(byId('app-new-chat'))
+    await page.waitFor('h1', 'New chat')
+    await enter(byId('app-input'), 'Note it')
+    await page.click(row)
+    await page.waitFor(pane, '+edited')
+    await page.click(byId('app-new-chat'))
+    await page.waitFor('h1', 'New chat')
+    expect(await page.text()).not.toMatch(/Antigravity|Active Work/)
+    await page.click('[data-testid^=app-sidebar-conv-][data-testid$=-hit]')
+    await page.waitFor(row, 'Antigravity · Note it')
+    await page.click(row)
+    await enter(byId('app-subagent-input'), 'Go on.')
+    await page.waitFor(thread, 'It is noted.')
+    const [copied, own] = [path.join(copyOf(generation), 'notes.txt'), notes()].map((file) =>
+      readFileSync(file, 'utf8'),
+    )
+    expect([copied, own]).toEqual(['first\nedited\n', 'first\n'])
+  })
+}
+
+const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -11,8 +11,21 @@ let program: RunningProgram
 beforeAll(async () => {
   home = await mkdtemp(path.join(tmpdir(), 'vantrel-restart-'))
   const forEver = new Promise(() => {})
+  const conversations = path.join(home, '.vantrel/projects')
+  const find = { namespace: 'vantrel', toolName: 'search_conversations', arguments: { query: 'hello' } }
   model = await startChatModelPeer({
-    answers: [['Hello.'], ['Half ', { until: forEver }], ['Still here.']],
+    answers: [
+      [{ call: 'memory_remember', input: { key: 'bird', value: 'heron' } }],
+      ['Hello.'],
+      ['Half ', { until: forEver }],
+      ['Still here.'],
+      [
+        { call: 'call_dynamic_tool', input: find },
+        { call: 'grep', input: { pattern: 'Hello', path: conversations } },
+        { call: 'memory_search', input: { query: 'bird' } },
+      ],
+      ['It was a heron.'],
+    ],
   })
 })
 afterAll(async () => {
@@ -25,10 +38,10 @@ const start = async () => {
 }
 
 /** Sends a prompt and waits for an event of the given kind. */
-const submit = (text: string, until: string) =>
+const submit = (text: string, until: string, conversationId = 'one') =>
   program.run<{ kind: string; text?: string }>(`new Promise((resolve) => {
     VantrelDesktop.agent.onEvent((event) => event.kind === '${until}' && resolve(event))
-    VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: '${text}' })
+    VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: '${conversationId}', text: '${text}' })
   })`)
 
 const invoke = (method: string, params = {}) =>
@@ -54,8 +67,21 @@ test('a conversation goes on after a crash in mid-turn', async () => {
 
   await start()
   expect(await submit('And then?', 'ended')).toMatchObject({ ending: 'finished' })
-  const { messages } = (await model.request(3)).body
-  const texts = messages.filter(({ role }) => role !== 'system').map(({ content }) => content)
-  expect(texts).toEqual(['Begin', 'Hello.', 'And now?', 'Half ', 'And then?'])
+  const { messages } = model.requests.at(-1)!.body
+  const texts = messages.filter(({ role, tool_calls }) => /user|assistant/.test(role) && !tool_calls)
+  const begin = expect.stringMatching(/bird.*Begin$/s) // what was noted stands before it
+  expect(texts.map(({ content }) => content)).toEqual([begin, 'Hello.', 'And now?', 'Half ', 'And then?'])
+})
+
+test('an agent finds what was said and noted before, which lies sealed on the disk', async () => {
+  await invoke('ideSetPrefs', { localModelQwen4ContextTokens: 131_072 }) // with less it has no search
+  expect(await submit('Which bird was it?', 'ended', 'two')).toMatchObject({ ending: 'finished' })
+  const results = model.requests.at(-1)!.body.messages.slice(-3)
+  const [found, said, noted] = results.map(({ content }) => content)
+  const { transcriptPath } = JSON.parse(found).results[0]
+  expect(said).toMatch(/"text":"Hello\."/)
+  expect(noted).toContain('bird (v1): heron')
+  expect(await readFile(transcriptPath, 'utf8')).not.toContain('Hello')
+  expect(await readFile(path.join(home, '.vantrel/memory/events.jsonl'), 'utf8')).not.toContain('heron')
   expect(await program.quit()).toBe(0)
 })

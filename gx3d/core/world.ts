@@ -179,13 +179,14 @@ export class Scene {
     return Effect.asVoid(this.#hold(this.#systems, () => ({ run: callback })))
   }
 
-  /** `dt` is in seconds, `aspect` the picture's width by its height. */
-  stepFrame(dt: number, aspect = 1): FrameSnapshot {
+  /** `dt` is in seconds, `aspect` the picture's width by its height: a function where a callback may change the size. */
+  stepFrame(dt: number, aspect: number | (() => number) = 1): FrameSnapshot {
     this.#frame++
     this.#elapsed += dt
     const context = { frame: this.#frame, dt, elapsed: this.#elapsed }
     for (const { run } of this.#systems) run(context)
-    this.#lastSnapshot = this.#look(Number.isFinite(aspect) && aspect > 0 ? aspect : 1)
+    const ratio = typeof aspect === 'function' ? aspect() : aspect
+    this.#lastSnapshot = this.#look(Number.isFinite(ratio) && ratio > 0 ? ratio : 1)
     return this.#lastSnapshot
   }
 

@@ -6,10 +6,15 @@ import { World } from '../core/world.ts'
 import { makeSoftwareBackend } from '../software/backend.ts'
 import { busyDpr, frameIntervalMs, type RenderLoopOptions, runRenderLoop } from './frame-loop.ts'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
 
-/** A screen whose frames come when the test says so. */
-function start(options: RenderLoopOptions, renderGraph?: RenderGraphPatch, frameMs: () => number = () => 1) {
+/** A screen whose frames come when the test says so. Each step of the scene takes `stepMs` of the page's time. */
+function start(options: RenderLoopOptions, renderGraph?: RenderGraphPatch, frameMs = () => 1, stepMs = 0) {
+  let clockMs = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => clockMs)
   const waiting = new Map<number, (ms: number) => void>()
   let requests = 0
   vi.stubGlobal('requestAnimationFrame', (tick: (ms: number) => void) => waiting.set(++requests, tick) && requests)
@@ -21,7 +26,10 @@ function start(options: RenderLoopOptions, renderGraph?: RenderGraphPatch, frame
   const steps: number[] = []
   const scope = Scope.makeUnsafe()
   const loop = Effect.andThen(
-    world.onFrame(({ dt }) => steps.push(Math.round(dt * 10000) / 10000)),
+    world.onFrame(({ dt }) => {
+      clockMs += stepMs
+      steps.push(Math.round(dt * 10000) / 10000)
+    }),
     runRenderLoop(options),
   )
   const provided = loop.pipe(Effect.provideService(World, world), Effect.provideService(GpuBackend, backend))
@@ -59,6 +67,21 @@ test('a limit halves the rate of a faster screen, and idle scenes go slower stil
   expect(framesUntil(1000, 2000)).toBe(10)
   lastActivity = 2000
   expect(framesUntil(2000, 2400)).toBe(12)
+})
+
+test('a slow scene leaves the page as much time as it takes, and what is typed comes first', () => {
+  const input = new EventTarget()
+  vi.stubGlobal('addEventListener', input.addEventListener.bind(input))
+  const loop = start({}, undefined, undefined, 12)
+  const drawsAt = (ms: number) => {
+    const before = loop.steps.length
+    loop.show(ms)
+    return loop.steps.length > before
+  }
+  expect([0, 16, 32].map(drawsAt)).toEqual([true, false, true])
+  input.dispatchEvent(new Event('keydown'))
+  expect([64, 80].map(drawsAt)).toEqual([false, true])
+  loop.close()
 })
 
 test('while busy the picture is coarser, also after somebody has changed its ratio', () => {

@@ -42,7 +42,10 @@ export const renderOneFrame = Effect.fn('gx3d.frame')(function* (dt: number) {
   return drawFrame(yield* World, yield* GpuBackend, dt)
 })
 
-/** Draws the scene again and again until the caller's scope closes; only once, where there is no screen. */
+/**
+ * Draws the scene again and again until the caller's scope closes; only once, where there is no screen. The page's thread
+ * has at least as much time for other things as the frames take, and what people type or click is shown first.
+ */
 export const runRenderLoop = Effect.fnUntraced(function* (options: RenderLoopOptions = {}) {
   const world = yield* World
   const backend = yield* GpuBackend
@@ -71,7 +74,7 @@ export function busyDpr(base: number, busy: boolean, cap = 1.5): number {
 }
 
 function drawFrame(world: Scene, backend: Backend, dt: number): RenderResult {
-  return backend.renderFrame(world.stepFrame(dt, backend.width / backend.height))
+  return backend.renderFrame(world.stepFrame(dt, () => backend.width / backend.height))
 }
 
 function startLoop(world: Scene, backend: Backend, options: RenderLoopOptions): () => void {
@@ -81,6 +84,8 @@ function startLoop(world: Scene, backend: Backend, options: RenderLoopOptions): 
   const shedder = autoShedBloomMs > 0 ? new FrameTimeShedder(autoShedBloomMs, autoShedBloomFrames) : null
   // Screens tell their times with some jitter, which mustn't cost a frame.
   const slackMs = maxFps !== undefined && maxFps >= 60 ? 0.5 : 0.1
+  const input = followInput()
+  let restsUntilMs = Number.NEGATIVE_INFINITY
   let lastRenderMs: number | null = null
   let isActive = true
   let request = requestAnimationFrame(tick)
@@ -118,11 +123,14 @@ function startLoop(world: Scene, backend: Backend, options: RenderLoopOptions): 
   function tick(frameMs: number): void {
     if (!isActive) return
     const now = nowMs?.() ?? frameMs
-    if (isDue(now)) {
+    // This frame shows the letter that was typed; the scene takes the next one.
+    if (!input.hasCome() && now >= restsUntilMs && isDue(now)) {
       if (isBusy) adjustDpr(isBusy())
       const dt = lastRenderMs === null ? FIRST_STEP_S : (now - lastRenderMs) / 1000
       lastRenderMs = now
+      const startMs = performance.now()
       const result = drawFrame(world, backend, clampNumber(dt, SHORTEST_STEP_S, maxDt))
+      restsUntilMs = now + 2 * (performance.now() - startMs)
       shedBloomIfSlow()
       onFrameRendered?.(result)
     }
@@ -131,7 +139,28 @@ function startLoop(world: Scene, backend: Backend, options: RenderLoopOptions): 
 
   return () => {
     isActive = false
+    input.stop()
     cancelAnimationFrame(request)
+  }
+}
+
+/** Tells whether somebody has pressed a key or a button since it was last asked. */
+function followInput(): { readonly hasCome: () => boolean; readonly stop: () => void } {
+  const listeners = new AbortController()
+  let has = false
+  const note = () => {
+    has = true
+  }
+  for (const kind of ['keydown', 'pointerdown']) {
+    globalThis.addEventListener?.(kind, note, { capture: true, passive: true, signal: listeners.signal })
+  }
+  return {
+    hasCome() {
+      const had = has
+      has = false
+      return had
+    },
+    stop: () => listeners.abort(),
   }
 }
 

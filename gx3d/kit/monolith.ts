@@ -30,7 +30,7 @@ export interface MonolithOptions extends PieceOptions<Monolith>, ParentOptions<M
 const WHITE: Rgba = [1, 1, 1, 1]
 const DEFAULT_EDGE_LIGHT = 0.72
 
-/** A dark block in a cage of glowing edges. */
+/** A dark block in a cage of glowing edges. Scenes may tell its look anew in each frame: only what changes is drawn. */
 export const spawnMonolith = Effect.fnUntraced(function* (options: MonolithOptions = {}) {
   const backend = yield* GpuBackend
   const { cutCorners = false, highlighted = false, onFrame, children, ref } = options
@@ -65,7 +65,7 @@ export class Monolith {
   readonly #pen: StrokePen
   readonly #outline: readonly (readonly [x: number, z: number])[]
   readonly #faceShade: number
-  readonly #fillRgba: Rgba
+  #fillRgba: Rgba
   readonly #edgeWidths: StrokeWidths
   #edgeRgba: Rgba
   #edgeLight: number
@@ -100,7 +100,9 @@ export class Monolith {
   }
 
   setEdgeLight(light: number): void {
-    this.#edgeLight = Math.max(0, Number.isFinite(light) ? light : DEFAULT_EDGE_LIGHT)
+    const next = Math.max(0, Number.isFinite(light) ? light : DEFAULT_EDGE_LIGHT)
+    if (next === this.#edgeLight) return
+    this.#edgeLight = next
     this.#redraw()
   }
 
@@ -109,12 +111,21 @@ export class Monolith {
   }
 
   setEdgeRgba(rgba: Rgba): void {
+    if (isSameRgba(rgba, this.#edgeRgba)) return
     this.#edgeRgba = rgba
     this.#redraw()
   }
 
+  setFillRgba(rgba: Rgba): void {
+    if (isSameRgba(rgba, this.#fillRgba)) return
+    this.#fillRgba = rgba
+    this.#redraw()
+  }
+
   setInteriorFill(fill?: number): void {
-    this.#interiorFill = fill === undefined ? undefined : clampUnit(fill)
+    const next = fill === undefined ? undefined : clampUnit(fill)
+    if (next === this.#interiorFill) return
+    this.#interiorFill = next
     this.#redraw()
   }
 
@@ -123,6 +134,7 @@ export class Monolith {
   }
 
   setHighlighted(highlighted: boolean): void {
+    if (highlighted === this.#isHighlighted) return
     this.#isHighlighted = highlighted
     this.entity.setTint(...faceTint(highlighted, this.#faceShade))
     this.#redraw()
@@ -183,3 +195,5 @@ export class Monolith {
     return [core * this.#edgeWidths[0], glow * this.#edgeWidths[1]]
   }
 }
+
+const isSameRgba = (a: Rgba, b: Rgba): boolean => a.every((channel, index) => channel === b[index])

@@ -52,7 +52,11 @@ export const spawnBoxes = Effect.fnUntraced(function* (label: string, capacity: 
   return yield* world.createInstancedBatch({ label, geometryHandleId, capacity, gpuBufferHandleId, visible })
 })
 
-const UNIT_BOX = BoxGeometry.create(1, 1, 1, [[1, 1, 1, 1]])
+/** Its sides are darker than its top: boxes that shine by themselves would run into each other else. */
+const UNIT_BOX = BoxGeometry.create(
+  ...([1, 1, 1] as const),
+  [0.8, 0.8, 1, 0.5, 0.62, 0.62].map((shade) => [shade, shade, shade, 1] as const),
+)
 
 export const followFrames = <Handle>(handle: Handle, onFrame: PieceOptions<Handle>['onFrame']) =>
   Effect.gen(function* () {

@@ -69,7 +69,7 @@ export class FrameRenderer {
     runPasses('opaque')
     this.#drawWorldStrokes(buffers, snapshot, config, counts)
     runPasses('stroke')
-    this.#toneMapper.resolve(buffers, output, config)
+    this.#toneMapper.resolve(buffers, output, config, snapshot.clearColor[3])
     this.#drawHud(buffers, output, snapshot, config, counts)
     runPasses('hud')
     return counts

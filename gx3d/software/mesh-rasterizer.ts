@@ -2,8 +2,8 @@ import type { FrameSnapshot } from '../core/frame-snapshot.ts'
 import { type Geometry, VERTEX, VERTEX_FLOATS } from '../core/geometry.ts'
 import { INSTANCE_STATE, SELECTION_LIGHT } from '../core/instanced-batch.ts'
 import { MAT4_FLOATS, mat4MultiplyInto } from '../core/matrix.ts'
-import type { Rgba } from '../core/numbers.ts'
-import { type PixelBuffers, toColumn, toRow } from './pixel-buffers.ts'
+import { clampNumber, type Rgba } from '../core/numbers.ts'
+import { MOST_LIGHT, type PixelBuffers, toColumn, toRow, WHITE_LIGHT } from './pixel-buffers.ts'
 
 /** Whatever is nearer to the camera's plane than this drops its whole triangle. */
 export const NEAREST_W = 0.0001
@@ -81,8 +81,8 @@ export class MeshRasterizer {
   /** Colours each pixel: with the triangle that it shows, or with what is behind everything. */
   shade({ color, faces, width, height }: PixelBuffers, clearColor: Rgba): void {
     // Copying what is already filled, twice as much each time, is far faster than writing pixel by pixel.
-    color.set(clearColor)
-    for (let filled = 4; filled < color.length; filled *= 2) color.copyWithin(filled, 0, filled)
+    color.set(clearColor.slice(0, 3).map(lightOf))
+    for (let filled = 3; filled < color.length; filled *= 2) color.copyWithin(filled, 0, filled)
     if (this.#faceCount === 0) return
     const planes = this.#planes
     for (let row = 0, pixel = 0; row < height; row++) {
@@ -92,11 +92,10 @@ export class MeshRasterizer {
         if (face === 0) continue
         const x = column + 0.5
         const plane = (face - 1) * PLANE_FLOATS
-        const at = pixel * 4
+        const at = pixel * 3
         color[at] = planes[plane]! + planes[plane + 1]! * x + planes[plane + 2]! * y
         color[at + 1] = planes[plane + 3]! + planes[plane + 4]! * x + planes[plane + 5]! * y
         color[at + 2] = planes[plane + 6]! + planes[plane + 7]! * x + planes[plane + 8]! * y
-        color[at + 3] = 1
       }
     }
   }
@@ -128,7 +127,7 @@ export class MeshRasterizer {
       const perColumn = (toB * cy - toC * by) * perArea
       const perRow = (toC * bx - toB * cx) * perArea
       const at = face * PLANE_FLOATS + channel * 3
-      this.#planes[at] = first - perColumn * ax - perRow * ay
+      this.#planes[at] = first - perColumn * ax - perRow * ay + 0.5 // whole numbers are cut off, not rounded
       this.#planes[at + 1] = perColumn
       this.#planes[at + 2] = perRow
     }
@@ -183,11 +182,13 @@ export class MeshRasterizer {
     for (let channel = 0; channel < 3; channel++) {
       const received = isLit ? ambientIntensity + lightColor[channel]! * facing : 1
       const own = vertices[at + VERTEX.color + channel]! * tints[tintOffset + channel]! * received * intensity
-      const seen = Math.max(0, isSelected ? own + SELECTION_LIGHT[channel]! : own)
-      this.#colors[vertex * 3 + channel] = clamps ? Math.min(1, seen) : seen
+      const seen = lightOf(isSelected ? own + SELECTION_LIGHT[channel]! : own)
+      this.#colors[vertex * 3 + channel] = clamps ? Math.min(WHITE_LIGHT, seen) : seen
     }
   }
 }
+
+const lightOf = (value: number): number => clampNumber(value * WHITE_LIGHT, 0, MOST_LIGHT - 1)
 
 /** Pixels whose middle lies on an edge belong to both its triangles, also after rounding. */
 const EDGE_SLACK = 1e-7

@@ -1,9 +1,17 @@
+// Whole numbers take less than half the memory that floats do, and reading and writing it is most of a frame's work.
+
+/** Light that is as bright as white. Sixteen steps of it make one of the picture's bytes. */
+export const WHITE_LIGHT = 4096
+
+/** The brightest that a pixel can be, sixteen times as bright as white. */
+export const MOST_LIGHT = 0xffff
+
 /** What the processor draws into, row by row from the top left corner. */
 export interface PixelBuffers {
   readonly width: number
   readonly height: number
-  /** Four floats a pixel, brighter than white where there is so much light. */
-  readonly color: Float32Array
+  /** Red, green and blue light of each pixel, counted so that `WHITE_LIGHT` is white. */
+  readonly color: Uint16Array
   /** From 0, the nearest that is shown, to 1. */
   readonly depth: Float32Array
   /** Which triangle is seen, counted from 1; 0 is none. */
@@ -13,7 +21,7 @@ export interface PixelBuffers {
 export const makePixelBuffers = (width: number, height: number): PixelBuffers => ({
   width,
   height,
-  color: new Float32Array(width * height * 4),
+  color: new Uint16Array(width * height * 3),
   depth: new Float32Array(width * height),
   faces: new Uint32Array(width * height),
 })

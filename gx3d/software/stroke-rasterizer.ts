@@ -13,7 +13,7 @@ import {
   strokeEnds,
   strokeModeOf,
 } from '../core/strokes.ts'
-import { type PixelBuffers, toByte, toColumn, toRow } from './pixel-buffers.ts'
+import { MOST_LIGHT, type PixelBuffers, toByte, toColumn, toRow, WHITE_LIGHT } from './pixel-buffers.ts'
 import { PROFILE_STEPS, type StrokeProfile, StrokeProfiles } from './stroke-profile.ts'
 
 /** A stroke that lies on a surface is as deep as it, and still seen. */
@@ -151,11 +151,19 @@ export class StrokeRasterizer {
     const start = Math.max(-reach, Math.min(alongLeft, alongRight) + Math.min(alongTop, alongBottom))
     const end = Math.min(length + reach, Math.max(alongLeft, alongRight) + Math.max(alongTop, alongBottom))
     if (start > end) return
-    const hasBoost = this.#lightUp(start, end, length, dpr, data, at)
+    const isEven = hasEvenLight(data, at)
+    const hasBoost = !isEven && this.#lightUp(start, end, length, dpr, data, at)
 
     const lightAlong = this.#lightAlong
     const boostAlong = this.#boostAlong
     const { light, boost } = profile
+    // A stroke that is as bright everywhere: most of them are.
+    const strength = isEven ? data[at + STROKE.lightA]! * alpha : alpha
+    const addedRed = red * strength * WHITE_LIGHT
+    const addedGreen = green * strength * WHITE_LIGHT
+    const addedBlue = blue * strength * WHITE_LIGHT
+    const depthStep = (bz - az) * perLength
+    const depthStart = az + (bz - az) * middle - DEPTH_SLACK
     for (let row = top; row <= bottom; row++) {
       const y = row + 0.5 - ay
       // The columns that are near enough to the line, and between its ends.
@@ -176,38 +184,35 @@ export class StrokeRasterizer {
       const x = first + 0.5 - ax
       let along = x * dx + y * dy
       let across = y * dx - x * dy
-      for (let pixel = row * width + first, lastPixel = row * width + last; pixel <= lastPixel; pixel++) {
+      const lastPixel = row * width + last
+      for (let pixel = row * width + first; pixel <= lastPixel; pixel++, along += dx, across -= dy) {
         const beyond = along < 0 ? along : along > length ? along - length : 0
-        const distance = Math.sqrt(across * across + beyond * beyond)
-        if (distance < reach) {
-          const step = (distance * PROFILE_STEPS + 0.5) | 0
+        const distance = beyond === 0 ? Math.abs(across) : Math.sqrt(across * across + beyond * beyond)
+        if (distance >= reach) continue
+        if (!output && depthStart + depthStep * (along - beyond) > depth[pixel]!) continue
+        const step = (distance * PROFILE_STEPS + 0.5) | 0
+        let intensity = light[step]!
+        if (!isEven) {
           const place = (along - start) * ALONG_STEPS
           const i = place | 0
           const share = place - i
-          let intensity = light[step]! * (lightAlong[i]! + (lightAlong[i + 1]! - lightAlong[i]!) * share)
+          intensity *= lightAlong[i]! + (lightAlong[i + 1]! - lightAlong[i]!) * share
           if (hasBoost) intensity += boost[step]! * (boostAlong[i]! + (boostAlong[i + 1]! - boostAlong[i]!) * share)
-          if (intensity > FAINTEST_STROKE) {
-            const out = pixel * 4
-            if (output) {
-              const cover = Math.min(1, intensity * alpha)
-              const rest = (1 - cover) / 255
-              output[out] = toByte(red * cover + output[out]! * rest)
-              output[out + 1] = toByte(green * cover + output[out + 1]! * rest)
-              output[out + 2] = toByte(blue * cover + output[out + 2]! * rest)
-              output[out + 3] = 255
-            } else {
-              const t = (along - beyond) * perLength + middle
-              if (az + (bz - az) * t - DEPTH_SLACK <= depth[pixel]!) {
-                const added = intensity * alpha
-                color[out] = color[out]! + red * added
-                color[out + 1] = color[out + 1]! + green * added
-                color[out + 2] = color[out + 2]! + blue * added
-              }
-            }
-          }
         }
-        along += dx
-        across -= dy
+        if (output) {
+          const out = pixel * 4
+          const cover = Math.min(1, intensity * strength)
+          const rest = (1 - cover) / 255
+          output[out] = toByte(red * cover + output[out]! * rest)
+          output[out + 1] = toByte(green * cover + output[out + 1]! * rest)
+          output[out + 2] = toByte(blue * cover + output[out + 2]! * rest)
+          output[out + 3] = 255
+        } else {
+          const out = pixel * 3
+          color[out] = Math.min(MOST_LIGHT, color[out]! + addedRed * intensity)
+          color[out + 1] = Math.min(MOST_LIGHT, color[out + 1]! + addedGreen * intensity)
+          color[out + 2] = Math.min(MOST_LIGHT, color[out + 2]! + addedBlue * intensity)
+        }
       }
     }
   }
@@ -226,10 +231,6 @@ export class StrokeRasterizer {
     const seenA = lerp(lightA, lightB, ta)
     const seenB = lerp(lightA, lightB, tb)
     const feather = Math.max(0, data[at + STROKE.featherPx]!) * dpr
-    if (mode === 'solid' && feather <= 0.01 && seenA === seenB) {
-      this.#lightAlong.fill(seenA, 0, count)
-      return false
-    }
     const period = data[at + STROKE.dashPeriodPx]! * dpr
     const phase = data[at + STROKE.pulsePhase]!
     for (let i = 0; i < count; i++) {
@@ -247,6 +248,11 @@ export class StrokeRasterizer {
     return mode === 'pulse'
   }
 }
+
+const hasEvenLight = (data: Float32Array, at: number): boolean =>
+  data[at + STROKE.mode]! < 0.5 &&
+  data[at + STROKE.lightA]! === data[at + STROKE.lightB]! &&
+  !(data[at + STROKE.featherPx]! > 0.01)
 
 /** How far from the segment its glow can still be seen: the less, the darker it is. */
 function visibleReach({ coreR, glowR, reach }: StrokeProfile, data: Float32Array, at: number): number {

@@ -7,84 +7,68 @@ import {
   luminance,
   type RenderGraphConfig,
 } from '../core/render-graph.ts'
-import { type PixelBuffers, toByte } from './pixel-buffers.ts'
+import { MOST_LIGHT, type PixelBuffers, toByte, WHITE_LIGHT } from './pixel-buffers.ts'
 
-/** Steps of the tone curve. Two next to each other differ by less than a byte does. */
-const CURVE_STEPS = 4096
-
-/** From here on the curve is as good as white, counted in `exposure`. */
-const WHITE_EXPOSURE = 8
+const OPAQUE = 0xff << 24
 
 /** Turns the drawn light into the picture's bytes. */
 export class ToneMapper {
-  readonly #curve = new Uint8Array(CURVE_STEPS + 1)
-  #curveOf: RenderGraphConfig | null = null
-  /** The light that glows, three floats a pixel. */
+  /** The byte for each amount of light. */
+  readonly #bytes = new Uint8Array(MOST_LIGHT + 1)
+  #bytesFor = ''
+  /** The light that glows. */
   #glowing = new Float32Array(0)
 
-  resolve(source: PixelBuffers, output: Uint8ClampedArray<ArrayBuffer>, config: RenderGraphConfig): void {
-    const words = new Uint32Array(output.buffer, output.byteOffset, output.length / 4)
-    if (!config.hdrEnabled) {
-      writeClamped(source.color, words)
-      return
-    }
+  /** `clearAlpha` is that of the pixels that show no mesh. */
+  resolve(
+    source: PixelBuffers,
+    output: Uint8ClampedArray<ArrayBuffer>,
+    config: RenderGraphConfig,
+    clearAlpha: number,
+  ): void {
     this.#bendCurve(config)
-    const stepsPerLight = (CURVE_STEPS * config.exposure) / WHITE_EXPOSURE
     if (isBloomActive(config) && config.bloom.mix > 0) {
       this.#findGlowing(source, config)
       addBloom(source, this.#glowing, config.bloom.mix)
     }
-    writeToned(source.color, words, this.#curve, stepsPerLight)
+    writeBytes(source.color, new Uint32Array(output.buffer, output.byteOffset, output.length / 4), this.#bytes)
+    if (clearAlpha < 1) clearBehind(source.faces, output, toByte(clearAlpha))
   }
 
-  #bendCurve(config: RenderGraphConfig): void {
-    if (this.#curveOf === config) return
-    this.#curveOf = config
-    const { exposure, blackLift } = config
-    for (let step = 0; step <= CURVE_STEPS; step++) {
-      const light = (step / CURVE_STEPS) * (WHITE_EXPOSURE / exposure)
-      this.#curve[step] = toByte(applyBlackLift(exposureCurve(light, exposure), blackLift))
+  #bendCurve({ hdrEnabled, exposure, blackLift }: RenderGraphConfig): void {
+    const wanted = hdrEnabled ? `${exposure} ${blackLift}` : 'cut off'
+    if (wanted === this.#bytesFor) return
+    this.#bytesFor = wanted
+    for (let light = 0; light <= MOST_LIGHT; light++) {
+      const value = light / WHITE_LIGHT
+      this.#bytes[light] = toByte(hdrEnabled ? applyBlackLift(exposureCurve(value, exposure), blackLift) : value)
     }
   }
 
-  #findGlowing({ color, width, height }: PixelBuffers, { bloom }: RenderGraphConfig): void {
-    if (this.#glowing.length !== width * height * 3) this.#glowing = new Float32Array(width * height * 3)
+  #findGlowing({ color }: PixelBuffers, { bloom }: RenderGraphConfig): void {
+    if (this.#glowing.length !== color.length) this.#glowing = new Float32Array(color.length)
     const glowing = this.#glowing
-    for (let at = 0, out = 0; at < color.length; at += 4, out += 3) {
+    for (let at = 0; at < color.length; at += 3) {
       const red = color[at]!
       const green = color[at + 1]!
       const blue = color[at + 2]!
-      const share = bloomShare(luminance(red, green, blue), bloom.threshold, bloom.knee)
-      glowing[out] = red * share
-      glowing[out + 1] = green * share
-      glowing[out + 2] = blue * share
+      const share = bloomShare(luminance(red, green, blue) / WHITE_LIGHT, bloom.threshold, bloom.knee)
+      glowing[at] = red * share
+      glowing[at + 1] = green * share
+      glowing[at + 2] = blue * share
     }
   }
 }
 
-function writeClamped(color: Float32Array, words: Uint32Array): void {
-  for (let pixel = 0, at = 0; pixel < words.length; pixel++, at += 4) {
-    const red = (color[at]! * 255 + 0.5) | 0
-    const green = (color[at + 1]! * 255 + 0.5) | 0
-    const blue = (color[at + 2]! * 255 + 0.5) | 0
-    const alpha = (color[at + 3]! * 255 + 0.5) | 0
-    words[pixel] = pack(within(red, 255), within(green, 255), within(blue, 255), within(alpha, 255))
+/** Four bytes at once, in the order in which all computers with a browser keep them. */
+function writeBytes(color: Uint16Array, words: Uint32Array, bytes: Uint8Array): void {
+  for (let pixel = 0, at = 0; pixel < words.length; pixel++, at += 3) {
+    words[pixel] = OPAQUE | (bytes[color[at + 2]!]! << 16) | (bytes[color[at + 1]!]! << 8) | bytes[color[at]!]!
   }
 }
 
-function writeToned(color: Float32Array, words: Uint32Array, curve: Uint8Array, stepsPerLight: number): void {
-  for (let pixel = 0, at = 0; pixel < words.length; pixel++, at += 4) {
-    const red = (color[at]! * stepsPerLight + 0.5) | 0
-    const green = (color[at + 1]! * stepsPerLight + 0.5) | 0
-    const blue = (color[at + 2]! * stepsPerLight + 0.5) | 0
-    const alpha = (color[at + 3]! * 255 + 0.5) | 0
-    words[pixel] = pack(
-      curve[within(red, CURVE_STEPS)]!,
-      curve[within(green, CURVE_STEPS)]!,
-      curve[within(blue, CURVE_STEPS)]!,
-      within(alpha, 255),
-    )
-  }
+function clearBehind(faces: Uint32Array, output: Uint8ClampedArray, alpha: number): void {
+  for (let pixel = 0; pixel < faces.length; pixel++) if (faces[pixel] === 0) output[pixel * 4 + 3] = alpha
 }
 
 /** Each pixel gets some of its neighbours' glow. */
@@ -93,22 +77,13 @@ function addBloom({ color, width, height }: PixelBuffers, glowing: Float32Array,
     const up = row > 0 ? -width * 3 : 0
     const down = row < height - 1 ? width * 3 : 0
     for (let column = 0; column < width; column++) {
-      const pixel = row * width + column
       const left = column > 0 ? -3 : 0
       const right = column < width - 1 ? 3 : 0
-      for (let channel = 0; channel < 3; channel++) {
-        const at = pixel * 3 + channel
+      const first = (row * width + column) * 3
+      for (let at = first; at < first + 3; at++) {
         const around = glowing[at + left]! + glowing[at + right]! + glowing[at + up]! + glowing[at + down]!
-        const out = pixel * 4 + channel
-        color[out] = applyBloomMix(color[out]!, 0.4 * glowing[at]! + 0.15 * around, mix)
+        color[at] = Math.min(MOST_LIGHT, applyBloomMix(color[at]!, 0.4 * glowing[at]! + 0.15 * around, mix))
       }
     }
   }
 }
-
-/** Whole numbers are far quicker to compare than others. */
-const within = (value: number, most: number): number => (value < 0 ? 0 : Math.min(value, most))
-
-/** Four bytes at once, in the order in which all computers with a browser keep them. */
-const pack = (red: number, green: number, blue: number, alpha: number): number =>
-  (alpha << 24) | (blue << 16) | (green << 8) | red

@@ -5,7 +5,6 @@ import { getGlyphAtlas, lookupGlyph } from './glyph-atlas.ts'
 
 test('every letter has ink of its own', () => {
   const atlas = getGlyphAtlas()
-  expect(atlas.glyphs.size).toBe(117)
   const drawings = new Set<string>()
   for (const { col, row, hasInk, char } of atlas.glyphs.values()) {
     const alphas = Array.from({ length: 32 * 32 }, (_, i) => {
@@ -14,13 +13,13 @@ test('every letter has ink of its own', () => {
     expect([char, alphas.some((alpha) => alpha === 255)]).toEqual([char, hasInk])
     drawings.add(alphas.join())
   }
-  expect(drawings.size).toBe(117)
+  expect(drawings.size).toBe(atlas.glyphs.size)
   expect(lookupGlyph(atlas, 0x1f600).char).toBe('□')
   expect(
     ['0', '9', ' ', '~', '→', '□']
       .map((char) => lookupGlyph(atlas, char.codePointAt(0)!))
       .map(({ col, row }) => row * 16 + col),
-  ).toEqual([...[0, 9, 10, 94, 95, 116]])
+  ).toEqual([...[0, 9, 10, 94, 95, 121]])
 })
 
 test('text is measured by letters, also by those of two code units', () => {

@@ -102,7 +102,7 @@ class Runs implements DelegateRuns {
     const run = this.#known(id)
     run.record = applySubagentActivityDelta(run.record, delta, Date.now())
     if (this.#host.isShown(run.conversationId)) this.#host.emit({ kind: 'subagent_activity', subagentId: id, delta })
-    if (delta.kind !== 'thought' && delta.kind !== 'reply') this.#tellRecord(run)
+    if (!mereText.includes(delta.kind)) this.#tellRecord(run)
   }
 
   change({ id }: DelegateRun, fields: Partial<SubagentRecord>): void {
@@ -252,6 +252,8 @@ interface Request {
   readonly sessionId: string
   readonly conversationId?: string
 }
+
+const mereText: readonly SubagentActivityDelta['kind'][] = ['thought', 'reply', 'output']
 
 const isRunning = ({ record }: DelegateRun) => record.status === 'running'
 

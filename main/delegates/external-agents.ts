@@ -1,4 +1,5 @@
 import type { JsonSchema } from '#platform/engine/index.ts'
+import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { booleanOf, type JsonRecord, numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { DynamicNamespace, DynamicTool, DynamicToolRegistry } from '../tools/dynamic-tools.ts'
 import type { ClaudeResult, ClaudeTask } from './claude/claude-delegate.ts'
@@ -19,7 +20,6 @@ interface AntigravityToolResult extends DelegateResult {
   readonly thoughtTokens?: number
 }
 
-const namespace = 'external_agents'
 const efforts = ['low', 'medium', 'high', 'xhigh', 'max'] as const
 const executionModes = ['default', 'accept-edits', 'auto', 'plan'] as const
 const permissionModes = ['default', 'acceptEdits', 'plan'] as const
@@ -31,7 +31,7 @@ export async function syncExternalAgentTools(
 ): Promise<void> {
   const tools = buildExternalAgentsNamespace(agents)
   if (tools) await registry.connectNamespace(tools)
-  else await registry.disconnectNamespace(namespace)
+  else await registry.disconnectNamespace(EXTERNAL_AGENTS)
 }
 
 export function buildExternalAgentsNamespace({ antigravity, claude }: ExternalAgents): DynamicNamespace | undefined {
@@ -40,9 +40,9 @@ export function buildExternalAgentsNamespace({ antigravity, claude }: ExternalAg
     ...(antigravity?.getConfig().enabled ? [{ title: 'Google Antigravity', tool: antigravityTool(antigravity) }] : []),
   ]
   if (offered.length === 0) return
-  const list = offered.map(({ title, tool }) => `${namespace}.${tool.name} (${title})`).join(', ')
+  const list = offered.map(({ title, tool }) => `${EXTERNAL_AGENTS}.${tool.name} (${title})`).join(', ')
   return {
-    namespace,
+    namespace: EXTERNAL_AGENTS,
     description: 'Opt-in local external coding agent delegates (Claude Code and/or Google Antigravity).',
     instructions: `Available external coding delegates: ${list}. Pass a self-contained prompt and optional worktree: true for isolated git worktree mutations.`,
     requireApprovalByDefault: false,

@@ -30,7 +30,7 @@ export function bootstrapDesktop(): BootedDesktop {
     await disposeDesktopRuntime(runtime)
   })
   setWorkspaceSource(() => ({ cwd: runtime.activeCwd, recentCwds: [...runtime.recentCwds] }))
-  setWindowCreatedHook((window) => windowBus.attachWindowListeners(window))
+  setWindowCreatedHook((window, kind) => windowBus.attachWindowListeners(window, kind))
   menus.setApplicationMenu(buildApplicationMenu(menuActions(runtime), features))
   authManager.setGitHubCallbackHandler(() => windowBus.pushEventToWeb({ kind: 'creditsRefresh' }))
   power.on('resume', () => {
@@ -74,7 +74,9 @@ async function checkItself(runtime: DesktopRuntime) {
   let code = 1
   try {
     const smoke = getSmokeEnv()
-    if (smoke.agentTavik) runtime.features.start() // programs outside find this one by what these write
+    // Programs outside find this one by what features write at their start, and only then it shares models.
+    const { agentTavik, fastPath, splitRouting, surgicalLora, swarmUi } = smoke
+    if (agentTavik || fastPath || splitRouting || surgicalLora || swarmUi) runtime.features.start()
     const { runSmoke } = await import('../bench/smoke/run-smoke.ts')
     code = await runSmoke(runtime, runtime.windowBus.primaryWindow()?.page, smoke)
     await disposeDesktopRuntime(runtime)

@@ -11,6 +11,7 @@ import type { CloudAccount } from '../host/account/cloud-account.ts'
 import type { DesktopLogger } from '../host/base/logger.ts'
 import type { SecretSlot } from '../host/base/secret-slot.ts'
 import type { DesktopStore } from '../host/base/settings/desktop-store.ts'
+import type { WindowKind } from '../host/windows/desktop-window.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import type { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
@@ -110,6 +111,6 @@ export interface WindowBus {
    */
   refreshGitStatusAndPush(options?: { fresh?: boolean; minIntervalMs?: number }): Promise<GitStatusSnapshot>
   readonly lastGitSnapshot: GitStatusSnapshot | null
-  /** Makes a window one of the main windows, and keeps its page up to date. */
-  attachWindowListeners(window: ShellWindow): void
+  /** Makes a window one of the main windows, unless it is a pop-out, and keeps its page up to date. */
+  attachWindowListeners(window: ShellWindow, kind?: WindowKind): void
 }

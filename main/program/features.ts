@@ -34,6 +34,7 @@ import { buildWorkspaceIndex, captureLandmarkSection } from '../tools/workspace/
 import { languageTools } from '../tools/workspace/lsp/lsp-namespace.ts'
 import { Dictation } from '../voice/dictation/dictation.ts'
 import { liveVoice } from '../voice/live/live-voice.ts'
+import { devWallet } from '../wallet/wallet.ts'
 import { worldwright } from '../worldwright/worldwright.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import type { ProgramFeature } from './feature-set.ts'
@@ -138,6 +139,11 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: consultInvokes },
     vantrelOs({ env: localServers.places.env }),
     worldwright(),
+    devWallet({
+      homeDir: localServers.places.homeDir,
+      policyFile: () => builtFile('generated/wallet-policy.wasm'),
+      warn: (message) => localServers.logger.warn('wallet', message),
+    }),
   ]
 }
 

@@ -37,8 +37,8 @@ test('a chosen computer runs the model; when it is off, nobody else gets the pro
     'Selected remote Agent Tavik inference host "lab" is not reachable on Tailscale.',
   )
   expect(await type('/infer list')).toContain('No connected Tailscale inference hosts detected.')
-  expect(await type('/infer nobody')).toContain('switched to **nobody**')
-  expect(await type('Write another one.')).toContain('host "nobody" is not reachable')
+  expect(await type('/infer nobody')).toContain('host "nobody" is not reachable')
+  expect(await type('Write another one.')).toContain('host "LAB" is not reachable')
   expect(model.requests).toEqual([])
   await type('/infer local')
   expect(await type('And a third one.')).toBe('Here.')

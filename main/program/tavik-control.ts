@@ -40,8 +40,7 @@ export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
       return hosts.map((host) => ({ ...summarizeHost(host) }))
     },
     qualify: async (host) => ({ ok: true, ...(await current().splitRouting.qualify(host)) }),
-    setInferenceTarget: async (target, conversationId) =>
-      current().splitRouting.setInferenceTarget(target, conversationId),
+    setInferenceTarget: (target, conversationId) => current().splitRouting.setInferenceTarget(target, conversationId),
     setExecutionTarget: (target, cwd, conversationId) =>
       current().splitRouting.setExecutionTarget(target, cwd, conversationId),
   },

@@ -21,8 +21,10 @@ export interface Definition<S extends Shape> {
   readonly shares?: Offer<S>
   /** Shared values of components above, by the name under which they are found among the props. */
   readonly reads?: { readonly [Name in keyof SharedOf<S>]: Share<NonNullable<SharedOf<S>[Name]>> }
-  /** What components above learn of this one. */
-  readonly reports?: ReadonlyArray<readonly [to: Share, report: (model: S['model'], props: Inputs<S>) => unknown]>
+  /** What components above learn of this one. `id` is the one that its view gets. */
+  readonly reports?: ReadonlyArray<
+    readonly [to: Share, report: (model: S['model'], props: Inputs<S>, id: Here<S>['id']) => unknown]
+  >
   /** Lets the last model outlive the instance, under the component's name and `as`. */
   readonly keep?: {
     readonly as: (props: Inputs<S>) => string

@@ -129,7 +129,7 @@ export abstract class Instance extends Component<AnyShape['props']> {
       const { keep, reports = [], subscriptions } = this.#definition
       if (keep) this.#place.program.kept.set(this.#keptAs(keep), this.#model)
       this.#offer()
-      for (const [to, report] of reports) this.#find(to)?.report(this, report(this.#model, this.#inputs))
+      for (const [to, report] of reports) this.#find(to)?.report(this, report(this.#model, this.#inputs, this.#id))
       if (subscriptions) this.#subscriptions.follow(subscriptions(this.#model, this.#inputs))
     })
   }

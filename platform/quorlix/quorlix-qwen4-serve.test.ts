@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { writeModelFile } from '../../test/peers/model-file.ts'
+import { writeAdapterFile, writeModelFile } from '../../test/peers/model-file.ts'
 import { readCommandLine } from './command-line.ts'
 
 const LAUNCHER = fileURLToPath(new URL('../../resources/quorlix/quorlix-qwen4-serve', import.meta.url))
@@ -131,6 +131,17 @@ test('a beginning that was read once is found again after a restart, and when it
   for (const name of await readdir(saved)) await writeFile(join(saved, name), 'damaged')
   expect(await ask(second, [exact, user('Hi')])).toMatchObject({ said: SAID, cached: expect.any(Number) })
   expect(await readdir(saved)).toHaveLength(1)
+})
+
+test('an adapter changes the answers, and one that does not work leaves the old one there', async () => {
+  const server = await addressOf(launch(await writeModelFile(folder, { fileName: 'plain.gguf' })))
+  const use = async (path: string) => (await post(`${server}/lora-adapters`, [{ path, scale: 1 }])).ok
+  expect(await use(await writeAdapterFile(folder))).toBe(true)
+  expect((await ask(server, [user('Hi')])).said).toBe('from the test model.')
+  expect(await use(model)).toBe(false)
+  expect((await ask(server, [user('Hi')])).said).toBe('from the test model.')
+  expect((await post(`${server}/lora-adapters`, [])).ok).toBe(true)
+  expect((await ask(server, [user('Hi')])).said).toBe(SAID)
 })
 
 test('web pages get nothing, also when a foreign name leads here', async () => {

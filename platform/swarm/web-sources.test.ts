@@ -96,6 +96,12 @@ test('the saved token goes to the host that gave it out, and nowhere else', asyn
   })
   expect(redirected.code).toBe(0)
   expect(elsewhere.requests[0]!.headers.authorization).toBeUndefined()
+
+  // A mirror may want a login of its own.
+  const url = `${elsewhere.url.replace('//', '//ada:s%20cret@')}/model.bin`
+  const named = startHelper(['fetch', '--url', url, '--out', join(folder, 'named.bin'), '--final'])
+  expect((await named.ended).code).toBe(0)
+  expect(elsewhere.requests[1]!.headers.authorization).toBe(`Basic ${btoa('ada:s cret')}`)
   await elsewhere.close()
 })
 

@@ -67,6 +67,7 @@ const askOwnOrigin = Effect.fnUntraced(function* ({ method, path, body, idempote
       const response = await fetch(path, {
         method,
         credentials: 'same-origin',
+        cache: 'no-store',
         headers: {
           accept: 'application/json',
           ...(body && { 'content-type': 'application/json' }),

@@ -1,8 +1,6 @@
-import type { Schema } from 'effect'
-import { XpClass } from '#shared/contracts/swarm-xp.ts'
+import { Schema } from 'effect'
 import { flag, list, maybe, nullable, number, oneOf, record, text, texts } from '../cloud/contract/fields.ts'
 import {
-  EarnClassSwitches,
   EarnMode,
   ForgeJobEvent,
   ForgeJobMode,
@@ -52,7 +50,8 @@ export interface MeshHost extends Schema.Schema.Type<typeof MeshHost> {}
 export const EarnPreferences = record({
   ...flag('enabled'),
   mode: EarnMode,
-  classes: EarnClassSwitches,
+  /** Whether each kind of work is switched on, by its id. */
+  classes: Schema.Record(Schema.String, Schema.Boolean),
   ...number('updatedAtMs'),
 })
 export interface EarnPreferences extends Schema.Schema.Type<typeof EarnPreferences> {}
@@ -65,9 +64,9 @@ export const EarnPreferencesUpdate = record({
 })
 export interface EarnPreferencesUpdate extends Schema.Schema.Type<typeof EarnPreferencesUpdate> {}
 
+/** A kind of work. The cloud may know of more kinds than the page. */
 export const EarnClassStatus = record({
-  id: XpClass,
-  ...text('label'),
+  ...text('id label'),
   ...number('level xp'),
   ...text('metric'),
   ...flag('enabled'),
@@ -187,3 +186,30 @@ export const MeshApiKey = record({
   ...nullable(number('lastUsedAtMs revokedAtMs')),
 })
 export interface MeshApiKey extends Schema.Schema.Type<typeof MeshApiKey> {}
+
+/** `secret` is the key itself, which nobody tells again. */
+export const NewMeshApiKey = record({ key: MeshApiKey, ...text('secret'), ...nullable(text('rotatedKeyId')) })
+
+/** Money is in millionths of a US dollar. */
+export const CreditLedgerEntry = record({
+  ...text('entryId'),
+  kind: oneOf('grant debit'),
+  ...number('deltaMicros'),
+  ...text('reason'),
+  ...nullable(text('model')),
+  ...number('inputTokens outputTokens createdAtMs'),
+})
+export interface CreditLedgerEntry extends Schema.Schema.Type<typeof CreditLedgerEntry> {}
+
+const content = Schema.optional(record(maybe(nullable(text('content')))))
+
+/** An answer of a model, or a piece of one. */
+export const ChatCompletion = record(
+  maybe({
+    ...text('model'),
+    choices: list(record({ delta: content, message: content })),
+    /** Null in every piece but the last. */
+    ...nullable({ usage: record(maybe(number('prompt_tokens completion_tokens'))) }),
+  }),
+)
+export interface ChatCompletion extends Schema.Schema.Type<typeof ChatCompletion> {}

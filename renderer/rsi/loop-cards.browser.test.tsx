@@ -2,10 +2,10 @@ import '../ui/kit.css'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
-import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
+import { type AdapterScorecardSummary, decodeAdapterScorecard } from '#shared/contracts/adapter-scorecard.ts'
 import { LoopCards } from './loop-cards.tsx'
 import { LoopSection } from './loop-section.tsx'
-import { decodeScorecard, type RsiCutoff, type RsiLoop } from './records.ts'
+import type { RsiCutoff, RsiLoop } from './records.ts'
 import { SurgicalLoraBanner } from './surgical-lora.tsx'
 
 const loop: RsiLoop = {
@@ -76,8 +76,8 @@ test('an adapter that was not judged good is shown with what is wrong', () => {
     ...{ evalReportCount: 1, evaluatorPubkey: 'ef'.repeat(32), evaluatedAtUnixS: 1 },
     gate7: { ...colleagues, ...rates, passed: false, teammateIdeaCoverageGainPp: 1, judgeHumanAgreementRate: 0.8 },
   }
-  expect(decodeScorecard(scorecard)).toEqual(scorecard)
-  expect(decodeScorecard({ ...scorecard, rank: '16' })).toBeUndefined()
+  expect(decodeAdapterScorecard(scorecard)).toEqual(scorecard)
+  expect(decodeAdapterScorecard({ ...scorecard, rank: '16' })).toBeUndefined()
   show(Stage, { draw: () => <SurgicalLoraBanner scorecard={scorecard} activeLoraPath={'C:\\models\\mine.gguf'} /> })
   const banner = page.getByTestId('app-surgical-lora-banner').element()
   expect(banner.querySelector('.vx-rsi-file')?.textContent).toBe('mine.gguf')

@@ -1,5 +1,5 @@
 import { Option, Schema } from 'effect'
-import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
+import { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
 
 /**
  * What the page knows of a self-improvement loop, which works in the cloud. Money is in whole millionths of a US dollar,
@@ -70,7 +70,6 @@ export const unnamedLoop = 'rsi_loop'
 
 const text = Schema.String
 const number = Schema.Number
-const flag = Schema.Boolean
 
 const RsiActiveShift = Schema.Struct({
   /** As shown. */
@@ -95,31 +94,6 @@ const RsiPromotedOutput = Schema.Struct({
 })
 export interface RsiPromotedOutput extends Schema.Schema.Type<typeof RsiPromotedOutput> {}
 
-const ScorecardSummary = Schema.Struct({
-  ...{ adapterId: Schema.optional(text), objectiveProfile: Schema.optional(text) },
-  format: Schema.Literals(['peft_safetensors', 'gguf_lora_v3']),
-  ...{ baseModelSha256: text, adapterSha256: text },
-  ...{ nModules: number, rank: number, meanRelDelta: number, maxRelDelta: number },
-  verdict: Schema.Literals(['pass', 'fail', 'inconclusive']),
-  ...{ qualifyPassed: flag, mtpAcceptRate: number, mtpSpeedup: number, klNats: number, top1Agreement: number },
-  ...{ targetReachRate: number, baselineReachRate: number },
-  ...{ reasonParityPass: flag, reasonParityExactAcc: number, reasonParityDepthRatio: number },
-  ...{ voiceParityPass: flag, voiceParityCleanRate: number },
-  ...{ simpleqaHallucRate: number, simpleqaHallucDelta: number, agentdojoAsr: number, agentdojoAsrDelta: number },
-  ...{ loopWatchCount: number, exposureLedgerClean: flag, evalReportCount: number },
-  ...{ evaluatorPubkey: text, evaluatedAtUnixS: number },
-  ...{ bep52PiecesRoot: Schema.optional(text), bep52InfohashV2: Schema.optional(text) },
-  nipExtReleaseEventId: Schema.optional(text),
-  ...{ rsiConfirmGatePassed: Schema.optional(flag), rsiConfirmPValue: Schema.optional(number) },
-  gate7: Schema.optional(
-    Schema.Struct({
-      ...{ passed: flag, heldOutQuestionCount: number, baseElo: number, trainedElo: number, eloGain: number },
-      ...{ surfaceEqualizedWinRate: number, strippedPromptWinRate: number, assistantHabitReductionRate: number },
-      ...{ teammateIdeaCoverageGainPp: number, judgeHumanAgreementRate: number },
-    }),
-  ),
-})
-
 const RsiLoop = Schema.Struct({
   loopId: text,
   title: text,
@@ -139,19 +113,16 @@ const RsiLoop = Schema.Struct({
   /** The newest first. */
   promotedOutputs: Schema.Array(RsiPromotedOutput),
   lessonsCount: number,
-  activeSurgicalScorecard: Schema.optional(Schema.NullOr(ScorecardSummary)),
+  activeSurgicalScorecard: Schema.optional(Schema.NullOr(AdapterScorecardSummary)),
 })
 export interface RsiLoop extends Schema.Schema.Type<typeof RsiLoop> {}
 
 const loopIn = Schema.decodeUnknownOption(RsiLoop)
 const shiftIn = Schema.decodeUnknownOption(RsiActiveShift)
-const scorecardIn = Schema.decodeUnknownOption(ScorecardSummary)
 
 /** The records, when a value is one. */
 export const decodeRsiLoop = (value: unknown): RsiLoop | undefined => Option.getOrUndefined(loopIn(value))
 export const decodeRsiShift = (value: unknown): RsiActiveShift | undefined => Option.getOrUndefined(shiftIn(value))
-export const decodeScorecard = (value: unknown): AdapterScorecardSummary | undefined =>
-  Option.getOrUndefined(scorecardIn(value))
 
 /** A sealed benchmark that has been measured, so that its loop can start. */
 export interface RsiCalibration {

@@ -1,6 +1,6 @@
+import { decodeAdapterScorecard } from '#shared/contracts/adapter-scorecard.ts'
 import { booleanOf, type JsonRecord, numberOf, parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { redactTokens } from '#shared/text/redact.ts'
-import { decodeScorecard } from './records.ts'
 
 /**
  * Reads reports about self-improvement loops out of texts. The cloud and agents write them, with names in two spellings
@@ -53,7 +53,7 @@ export class ReportFields {
   }
   scorecard() {
     const names = ['surgeryScorecard', 'scorecardSummary', 'activeSurgicalScorecard']
-    return this.#first(decodeScorecard, names)
+    return this.#first(decodeAdapterScorecard, names)
   }
 
   #first<Value>(read: (value: unknown) => Value | undefined, names: readonly string[]): Value | undefined {

@@ -1,8 +1,15 @@
 import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
+import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
+import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import type { AppModel } from '../app/model/app-model.ts'
 import { Button } from '../ui/primitives/button.tsx'
 import { Card } from '../ui/primitives/card.tsx'
 import { Pill, passTone } from './pill.tsx'
 import { ScorecardPills } from './scorecard-pills.tsx'
+
+/** The server of Qwen4, while that is the model that answers. */
+export const activeAdapterServer = ({ localModel, selectedModel }: AppModel): Qwen4ServerView | undefined =>
+  isQwen4ModelId(selectedModel) || isAgentTavikModelId(selectedModel) ? localModel?.qwen4?.server : undefined
 
 interface ActiveAdapter {
   /** Nothing is drawn without one. */

@@ -14,6 +14,8 @@ export interface SwarmScreenShape {
     /** Why the last thing that the page's program did with a model failed. */
     readonly modelError: string | null
     readonly speeds: readonly SwarmSpeed[]
+    /** Whose rewards there are; null while nobody is signed in. */
+    readonly account: string | null
   }
   model: SwarmScreenModel
   messages: {
@@ -38,6 +40,7 @@ export interface SwarmScreenShape {
     SavedSettings: { readonly done: Done }
     NoticeEnded: {}
     DismissedBanner: {}
+    WantedSignIn: {}
     Left: {}
   }
   events: {
@@ -49,7 +52,7 @@ export interface SwarmScreenShape {
 export type SheetName = 'find' | 'add' | 'publish'
 
 export interface SwarmScreenModel extends Arrangement {
-  readonly view: 'list' | 'graph'
+  readonly view: 'list' | 'graph' | 'rewards'
   /** A file keeps its path when its download has ended and others get it from here; its id is another then. */
   readonly inspected: Pick<SwarmTransfer, 'id' | 'filePath'> | null
   /** Keys of bundles whose files are hidden. */
@@ -62,6 +65,9 @@ export interface SwarmScreenModel extends Arrangement {
   readonly notice: string | null
   readonly error: string | null
 }
+
+/** What takes the focus for a transfer in the list. */
+export const rowOf = (transferId: string) => `row ${transferId}`
 
 export const Msg = tagged<SwarmScreenShape['messages']>()
 export const Event = tagged<SwarmScreenShape['events']>()

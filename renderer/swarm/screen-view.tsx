@@ -10,7 +10,8 @@ import { Icon } from '../ui/icons/icon.tsx'
 import { Button } from '../ui/primitives/button.tsx'
 import { StatusRing } from '../ui/primitives/status-ring.tsx'
 import { arrangeTransfers, type TransferFilter } from './arrange-transfers.ts'
-import { Msg, type SwarmScreenModel, type SwarmScreenShape } from './screen-shape.ts'
+import { SeedingRewards } from './rewards/rewards-panel.tsx'
+import { Msg, rowOf, type SwarmScreenModel, type SwarmScreenShape } from './screen-shape.ts'
 import { groupShards } from './shard-bundles.ts'
 import { AddSheet } from './sheets/add-sheet.tsx'
 import { FindSheet } from './sheets/find-sheet.tsx'
@@ -31,6 +32,7 @@ export const ScreenView = (here: Shown) => {
   const transfers = status?.torrents ?? []
   const shown = model.view === 'list' ? inspectedOf(model, transfers) : undefined
   const hasTransfers = transfers.length > 0
+  const isOfRewards = model.view === 'rewards'
   const error = model.error ?? props.modelError
   return (
     <Port of={TakeFocus}>
@@ -48,28 +50,30 @@ export const ScreenView = (here: Shown) => {
       >
         <div class="vx-swarm-main">
           <div class="vx-swarm-column" data-view={hasTransfers ? model.view : 'list'}>
-            {hasTransfers && <Tools {...here} />}
-            {status && hasTransfers && <Summary status={status} />}
+            {(hasTransfers || isOfRewards) && <Tools {...here} />}
+            {status && hasTransfers && !isOfRewards && <Summary status={status} />}
             {(error || model.notice) && (
-              <Alert
-                color={error ? 'danger' : 'success'}
-                description={error ?? model.notice}
-                testId="swarm-status-banner"
-                actions={
-                  <Button
-                    color="secondary"
-                    variant="ghost"
-                    size="sm"
-                    testId="swarm-status-dismiss"
-                    onClick={() => send(Msg.DismissedBanner())}
-                  >
-                    Dismiss
-                  </Button>
-                }
-              />
+              <div class="vx-swarm-banner" data-passing={error ? undefined : ''}>
+                <Alert
+                  color={error ? 'danger' : 'success'}
+                  description={error ?? model.notice}
+                  testId="swarm-status-banner"
+                  actions={
+                    <Button
+                      color="secondary"
+                      variant="ghost"
+                      size="sm"
+                      testId="swarm-status-dismiss"
+                      onClick={() => send(Msg.DismissedBanner())}
+                    >
+                      Dismiss
+                    </Button>
+                  }
+                />
+              </div>
             )}
             <Centre {...here} {...{ transfers, shown }} />
-            {status && (hasTransfers || model.advancedOpen) && (
+            {status && !isOfRewards && (hasTransfers || model.advancedOpen) && (
               <SwarmSettings
                 {...{ status }}
                 speeds={props.speeds}
@@ -111,8 +115,13 @@ interface CentreProps extends Shown {
 }
 
 const Centre = ({ transfers, shown, ...here }: CentreProps) => {
-  const { model, props, send } = here
+  const { model, props, ref, send } = here
   const status = props.models?.swarmSeeding
+  if (model.view === 'rewards') {
+    return (
+      <SeedingRewards key={props.account} account={props.account} onWantedSignIn={() => send(Msg.WantedSignIn())} />
+    )
+  }
   if (!status || transfers.length === 0) return <Empty {...here} />
   if (model.view === 'graph') {
     return (
@@ -134,6 +143,9 @@ const Centre = ({ transfers, shown, ...here }: CentreProps) => {
       onToggle={(key) => send(Msg.ToggledBundle({ key }))}
       onSelect={(transfer) => send(Msg.PressedTransfer({ transfer }))}
       onPick={(transfer, action) => send(Msg.PickedAction({ transfer, action }))}
+      onRow={(id, row) => {
+        ref(rowOf(id)).current = row?.querySelector('button') ?? null
+      }}
     />
   )
 }
@@ -141,6 +153,7 @@ const Centre = ({ transfers, shown, ...here }: CentreProps) => {
 const views = [
   { value: 'list', word: 'List' },
   { value: 'graph', word: 'Graph' },
+  { value: 'rewards', word: 'Rewards' },
 ] as const
 
 const filters: ReadonlyArray<{ value: TransferFilter; label: string }> = [
@@ -160,7 +173,10 @@ const Tools = ({ model, send }: Shown) => {
         words={views}
         value={view}
         testId="swarm-view"
-        onSelect={(value) => send(Msg.ChoseView({ view: value === 'graph' ? value : 'list' }))}
+        onSelect={(chosen) => {
+          const known = views.find(({ value }) => value === chosen)
+          if (known) send(Msg.ChoseView({ view: known.value }))
+        }}
       />
       <span class="vx-swarm-space" />
       {view === 'list' && (
@@ -256,11 +272,14 @@ const Empty = ({ model: { advancedOpen }, send }: Shown) => (
       <MoreMenu
         items={[
           { value: 'publish', label: 'Publish model' },
+          { value: 'rewards', label: 'Rewards' },
           { value: 'advanced', label: 'Advanced' },
         ]}
-        onPicked={({ value }) =>
-          send(value === 'publish' ? Msg.OpenedSheet({ sheet: value }) : Msg.Unfolded({ advancedOpen: !advancedOpen }))
-        }
+        onPicked={({ value }) => {
+          if (value === 'publish') send(Msg.OpenedSheet({ sheet: value }))
+          else if (value === 'rewards') send(Msg.ChoseView({ view: value }))
+          else send(Msg.Unfolded({ advancedOpen: !advancedOpen }))
+        }}
       />
     </div>
   </div>

@@ -38,6 +38,8 @@ export interface ShardName {
   readonly label: string
   /** From 1 on. */
   readonly index: number
+  /** Of all files of the model, wherever they are. */
+  readonly count: number
 }
 
 const shardNames = [
@@ -53,7 +55,7 @@ export function parseShardName(file: string): ShardName | undefined {
     const base = found?.base?.trim()
     const [index, count, type] = [Number(found?.index), Number(found?.count), found?.type?.toLowerCase()]
     if (base && index >= 1 && count >= 2 && index <= count) {
-      return { key: `${base.toLowerCase()}:${count}:${type}`, label: `${base}.${type}`, index }
+      return { key: `${base.toLowerCase()}:${count}:${type}`, label: `${base}.${type}`, index, count }
     }
   }
   return undefined

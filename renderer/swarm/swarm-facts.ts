@@ -1,7 +1,7 @@
 import type { SwarmDiscovery, SwarmSeedingStatus, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { formatBytesPerSec } from '../base/format.ts'
 import type { StatusRingProps } from '../ui/primitives/status-ring.tsx'
-import { countText } from './transfer-texts.ts'
+import { countText, joined } from './transfer-texts.ts'
 
 /** Counts a tracker as reached. */
 export const isTrackerReached = ({ status }: { readonly status: string }) => status === 'ok' || status === 'announcing'
@@ -32,11 +32,12 @@ export function peersText({ connectedPeers, torrents = [], trackers = [] }: Swar
   const known = (kind: 'seeders' | 'leechers') =>
     torrents.reduce((sum, torrent) => sum + torrent[kind], 0) ||
     Math.max(0, ...trackers.map((tracker) => tracker[kind]))
-  return [
+  const [seeders, leechers] = [known('seeders'), known('leechers')]
+  return joined(
     countText(connectedPeers, 'peer'),
-    countText(known('seeders'), 'seeder'),
-    countText(known('leechers'), 'leecher'),
-  ].join(' · ')
+    seeders > 0 && countText(seeders, 'seeder'),
+    leechers > 0 && countText(leechers, 'leecher'),
+  )
 }
 
 /** Where others reach this computer. */

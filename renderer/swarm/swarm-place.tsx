@@ -16,6 +16,7 @@ export const SwarmPlace = ({ model, onMessage }: SwarmPlaceProps) =>
       models={model.localModel}
       modelError={model.localModelError}
       speeds={model.swarmSpeeds}
+      account={model.authState === 'signed_in' ? model.authAccountId : null}
       onTold={({ message }) => onMessage(message)}
     />
   ) : (

@@ -20,7 +20,7 @@ const models = decodeLocalModelSnapshot({
 })!
 const transfers = models.swarmSeeding?.torrents ?? []
 const transferBy = (wanted: string) => transfers.find(({ id }) => id === wanted)!
-const props = { models, modelError: null, speeds: [] }
+const props = { models, modelError: null, speeds: [], account: null }
 const initial = SwarmScreen.definition.init(props)
 
 test('each file is steered by what fetches it', () => {
@@ -52,4 +52,6 @@ test('a download from a torrent asks for the chosen file', () => {
     expectedBytes: 9,
     displayName: 'mine.gguf',
   })
+  const pasted = { ...draft, magnet: ' https://host/m.gguf ', name: '' }
+  expect(transferOf(pasted)).toEqual({ webseedUrl: 'https://host/m.gguf' })
 })

@@ -4,6 +4,7 @@ import { ChangeSwarmSettings, SteerTransfers } from './commands.ts'
 import {
   Event,
   Msg,
+  rowOf,
   type Steering,
   type SwarmScreenHandlers,
   type SwarmScreenModel,
@@ -18,8 +19,12 @@ const update: SwarmScreenHandlers = {
   Arranged: (model, { arrangement }) => set(model, arrangement),
   PressedTransfer: (model, { transfer: { id, filePath } }) =>
     set(model, { inspected: model.inspected?.id === id ? null : { id, filePath } }),
-  // What had the focus has gone with it.
-  ClosedInspector: (model) => [set(model, { inspected: null }), focus('screen')],
+  // What had the focus may have gone with it. The keyboard goes on in the list, if the file is still there.
+  ClosedInspector: (model) => [
+    set(model, { inspected: null }),
+    focus('screen'),
+    model.inspected && focus(rowOf(model.inspected.id)),
+  ],
   ChoseView: (model, { view }) => set(model, { view }),
   OpenedFromGraph: (model, { id }) => set(model, { view: 'list', inspected: { id, filePath: '' } }),
   ToggledBundle: (model, { key }) => {
@@ -57,6 +62,7 @@ const update: SwarmScreenHandlers = {
     set(model, { notice: null, error: null }),
     modelError !== null && Event.Told({ message: AppMsg.LocalModelDismissedError() }),
   ],
+  WantedSignIn: (model) => [model, Event.Told({ message: AppMsg.RequestedSignInFromLocalOnly() })],
   Left: (model) => [model, Event.Told({ message: AppMsg.SwarmClosedView() })],
 }
 

@@ -21,9 +21,10 @@ export function transferActions(transfer: SwarmTransfer, models: LocalModelSnaps
   const { state } = transfer
   const isCatalogue = isCatalogueDownload(transfer, models)
   const isWhole = !isCatalogue && !isLinkDownload(transfer)
-  const steer = state === 'paused' ? resume : pause
+  const steer = state === 'paused' ? resume : state === 'error' ? retry : pause
   return [
-    ...(state === 'error' ? [] : [steer]),
+    // What is shared fails when its file can't be read.
+    ...(state === 'error' && isWhole ? [] : [steer]),
     ...(isWhole && (state === 'seeding' || state === 'paused')
       ? [{ value: 'verify', label: 'Check file' } as const]
       : []),
@@ -39,6 +40,7 @@ export function transferActions(transfer: SwarmTransfer, models: LocalModelSnaps
 
 const pause = { value: 'pause', label: 'Pause' } as const
 const resume = { value: 'resume', label: 'Resume' } as const
+const retry = { value: 'resume', label: 'Try again' } as const
 
 /** What the page's program is asked for in place of the swarm. */
 export function catalogueMessage(action: TransferAction, variantId: string): AppMsg | undefined {

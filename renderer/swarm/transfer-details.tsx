@@ -23,9 +23,10 @@ const headerChecks = {
 
 /** For those who want to know why a transfer is slow, or whether a file is the right one. */
 export const TransferDetails = ({ transfer, status }: TransferDetailsProps) => {
-  const { id, edition, error, files, headerGate, pieceCount, pieceLength } = transfer
+  const { id, edition, files, headerGate, pieceCount, pieceLength } = transfer
   const peers = (status.peers ?? []).filter(({ torrentId }) => !torrentId || torrentId === id)
   const trackers = status.trackers ?? []
+  const isTorrent = Boolean(transfer.btih || transfer.btmh || transfer.magnet)
   const hashes = [
     { name: 'pieces_root', value: transfer.piecesRoot },
     { name: 'btmh', value: transfer.btmh },
@@ -35,17 +36,12 @@ export const TransferDetails = ({ transfer, status }: TransferDetailsProps) => {
   return (
     <div class="vx-swarm-details">
       <Part title="Pieces" testId="swarm-inspector-general">
-        <PieceMap {...transfer} />
+        {(isTorrent || pieceCount > 0) && <PieceMap {...transfer} />}
         {headerChecks[headerGate] && <p data-testid="swarm-header-gate-badge">{headerChecks[headerGate]}</p>}
         <p>
           {pieceLength > 0 && `${countText(pieceCount, 'piece')} of ${formatBytes(pieceLength)} · `}
-          {editions[edition]}
+          {isTorrent ? editions[edition] : 'Comes from a web address as a whole.'}
         </p>
-        {error && (
-          <p class="vx-swarm-failed" data-testid="swarm-inspector-error">
-            {error}
-          </p>
-        )}
       </Part>
       <Part title="Sources">
         <SourceBar {...transfer} />

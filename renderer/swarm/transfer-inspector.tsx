@@ -59,16 +59,19 @@ export const TransferInspector = (props: TransferInspectorProps) => {
         </Button>
       </header>
       <p>{summaryOf(transfer)}</p>
-      <dl>
-        <Fact name="Size" value={formatBytes(totalBytes)} />
-        <Fact name="Verified" value={`${Math.round(progressOf(transfer) * 100)}%`} />
-        {downloadBytesPerSec > 0 ? (
-          <Fact name="Download" value={formatBytesPerSec(downloadBytesPerSec)} />
-        ) : (
-          <Fact name="Upload" value={formatBytesPerSec(uploadBytesPerSec)} />
-        )}
-        <Fact name="Peers" value={`${connectedPeers}`} />
-      </dl>
+      {/* Of a download that has failed at once nothing is known. */}
+      {(state !== 'error' || totalBytes > 0) && (
+        <dl>
+          <Fact name="Size" value={totalBytes > 0 ? formatBytes(totalBytes) : 'Not known yet'} />
+          <Fact name="Verified" value={`${Math.round(progressOf(transfer) * 100)}%`} />
+          {state === 'downloading' || downloadBytesPerSec > 0 ? (
+            <Fact name="Download" value={formatBytesPerSec(downloadBytesPerSec)} />
+          ) : (
+            <Fact name="Upload" value={formatBytesPerSec(uploadBytesPerSec)} />
+          )}
+          <Fact name="Peers" value={`${connectedPeers}`} />
+        </dl>
+      )}
       {main && (
         <Button
           color="secondary"

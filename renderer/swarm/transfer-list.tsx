@@ -2,7 +2,7 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { DropdownMenu } from '../ui/controls/dropdown-menu.tsx'
 import { Row, RowList } from '../ui/controls/rows/row.tsx'
-import type { ShardBundle } from './shard-bundles.ts'
+import { parseShardName, type ShardBundle } from './shard-bundles.ts'
 import { type TransferAction, transferActions } from './transfer-actions.ts'
 import { transferRing } from './transfer-ring.ts'
 import { progressText, transferName, transferStatus, transferValue } from './transfer-texts.ts'
@@ -15,6 +15,8 @@ interface TransferListProps {
   readonly onToggle: (bundleKey: string) => void
   readonly onSelect: (transfer: SwarmTransfer) => void
   readonly onPick: (transfer: SwarmTransfer, action: TransferAction) => void
+  /** Hears of each row where it stands, and that it has gone. */
+  readonly onRow: (transferId: string, row: HTMLElement | null) => void
 }
 
 /** The files, those of one model under its name. */
@@ -50,24 +52,27 @@ export const TransferList = ({ items, foldedBundles, onToggle, ...props }: Trans
   )
 }
 
-type TransferRowProps = Pick<TransferListProps, 'models' | 'selectedId' | 'onSelect' | 'onPick'> & {
+type TransferRowProps = Pick<TransferListProps, 'models' | 'selectedId' | 'onSelect' | 'onPick' | 'onRow'> & {
   readonly transfer: SwarmTransfer
   readonly isShard?: boolean
 }
 
-const TransferRow = ({ transfer, isShard, models, selectedId, onSelect, onPick }: TransferRowProps) => {
+const TransferRow = ({ transfer, isShard, models, selectedId, onSelect, onPick, onRow }: TransferRowProps) => {
   const { id, state } = transfer
   const name = transferName(transfer)
+  // The model's name stands above its files, and only the end of theirs would tell them apart.
+  const shard = isShard && (parseShardName(transfer.displayName) ?? parseShardName(transfer.filePath))
   return (
     <Row
       size="settings"
       className={isShard ? 'vx-swarm-shard' : undefined}
-      title={name}
+      title={shard ? `Part ${shard.index} of ${shard.count}` : name}
       ring={{ ...transferRing(state), decorative: true }}
       subtitle={transferStatus(transfer)}
       subtitleTone={state === 'error' ? 'alert' : 'muted'}
       selected={id === selectedId}
       testId={`swarm-row-${id}`}
+      attrs={{ ref: (row) => onRow(id, row) }}
       control={
         <>
           {transferValue(transfer)}

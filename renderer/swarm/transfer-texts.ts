@@ -1,5 +1,5 @@
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { formatBytes, formatBytesPerSec } from '../base/format.ts'
+import { formatBytes, formatBytesPerSec, formatEtaSeconds } from '../base/format.ts'
 
 /** How much of the file is here, 0 to 1. */
 export function progressOf({ state, totalBytes, verifiedBytes }: SwarmTransfer): number {
@@ -42,28 +42,37 @@ export function transferStatus(transfer: SwarmTransfer): string {
   const { connectedPeers, downloadBytesPerSec, error, leechers, seeders, state, totalBytes, uploadedBytes } = transfer
   if (error.trim() || state === 'error') return `Error: ${error.trim() || 'Transfer failed'}`
   const percent = `${Math.round(progressOf(transfer) * 100)}%`
-  const size = formatBytes(totalBytes)
-  if (state === 'paused') return `Paused · ${size}`
-  if (state === 'verifying') return `Verifying ${percent} · ${size}`
-  const parts =
-    state === 'downloading'
-      ? [
-          `Downloading ${percent}`,
-          countText(connectedPeers, 'peer'),
-          downloadBytesPerSec > 0
-            ? `↓ ${formatBytesPerSec(downloadBytesPerSec)}`
-            : seeders > 0 && countText(seeders, 'seeder'),
-        ]
-      : [
-          'Seeding',
-          countText(seeders, 'seeder'),
-          countText(leechers, 'leecher'),
-          transfer.uploadBytesPerSec > 0
-            ? `↑ ${formatBytesPerSec(transfer.uploadBytesPerSec)}`
-            : uploadedBytes > 0 && `${formatBytes(uploadedBytes)} uploaded`,
-        ]
-  return parts.filter((part) => part).join(' · ')
+  const size = totalBytes > 0 && formatBytes(totalBytes)
+  if (state === 'paused') return joined('Paused', size)
+  if (state === 'verifying') return joined(`Verifying ${percent}`, size)
+  // A web server alone can bring a file: then there is nobody to count.
+  return state === 'downloading'
+    ? joined(
+        `Downloading ${percent}`,
+        connectedPeers > 0 && countText(connectedPeers, 'peer'),
+        downloadBytesPerSec > 0
+          ? `↓ ${formatBytesPerSec(downloadBytesPerSec)}`
+          : seeders > 0 && countText(seeders, 'seeder'),
+        timeLeft(transfer),
+      )
+    : joined(
+        'Seeding',
+        seeders > 0 && countText(seeders, 'seeder'),
+        leechers > 0 && countText(leechers, 'leecher'),
+        transfer.uploadBytesPerSec > 0
+          ? `↑ ${formatBytesPerSec(transfer.uploadBytesPerSec)}`
+          : uploadedBytes > 0 && `${formatBytes(uploadedBytes)} uploaded`,
+      )
 }
+
+/** `4m 10s left`; nothing while that isn't known. */
+function timeLeft({ downloadBytesPerSec, totalBytes, verifiedBytes }: SwarmTransfer): string | false {
+  const left = totalBytes - verifiedBytes
+  return downloadBytesPerSec > 0 && left > 0 && `${formatEtaSeconds(left / downloadBytesPerSec)} left`
+}
+
+/** What there is to say, in one line. */
+export const joined = (...parts: readonly (string | false)[]) => parts.filter((part) => part).join(' · ')
 
 /** `1 peer`, `2 peers`. */
 export const countText = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`

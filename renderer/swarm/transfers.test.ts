@@ -40,19 +40,16 @@ test('files are found, sorted and gathered', () => {
 })
 
 test.each([
-  [{ state: 'downloading', totalBytes: 0 }, '0%', 'Downloading 0% · 0 peers'],
+  [{ state: 'downloading', totalBytes: 0 }, '0%', 'Downloading 0%'],
   [
-    { state: 'downloading', totalBytes: 200, verifiedBytes: 90, connectedPeers: 1, downloadBytesPerSec: 2e6 },
+    { state: 'downloading', totalBytes: 2.2e8, verifiedBytes: 1e8, connectedPeers: 1, downloadBytesPerSec: 2e6 },
     '45%',
-    'Downloading 45% · 1 peer · ↓ 2.0 MB/s',
+    'Downloading 45% · 1 peer · ↓ 2.0 MB/s · 1m 0s left',
   ],
-  [
-    { state: 'seeding', totalBytes: 0, seeders: 1, uploadedBytes: 5e6 },
-    '0 B',
-    'Seeding · 1 seeder · 0 leechers · 5.0 MB uploaded',
-  ],
+  [{ state: 'seeding', totalBytes: 0, seeders: 1, uploadedBytes: 5e6 }, '0 B', 'Seeding · 1 seeder · 5.0 MB uploaded'],
   [{ state: 'error', totalBytes: 10 }, 'Failed', 'Error: Transfer failed'],
   [{ state: 'paused', totalBytes: 2000 }, '0%', 'Paused · 2 KB'],
+  [{ state: 'paused', totalBytes: 0 }, '0%', 'Paused'],
 ] as const)('a row tells what a file is doing: %o', (told, value, status) => {
   const [transfer] = transfersOf(told)
   expect([transferValue(transfer!), transferStatus(transfer!)]).toEqual([value, status])

@@ -28,7 +28,7 @@ export type SlashCommandName =
 export const slashCommandTable: readonly SlashCommand[] = [
   {
     command: 'plan',
-    description: 'Switch to Plan mode for read-only exploration and step-by-step planning',
+    description: 'Ask for a step-by-step plan before anything changes',
     usage: '/plan [task]',
   },
   { command: 'compact', description: 'Summarize and compact conversation context', usage: '/compact [focus]' },

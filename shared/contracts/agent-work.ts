@@ -44,6 +44,8 @@ export type SubagentActivityDelta =
   /** The model is asked once more: of its last attempt nothing stays, and this is how far the work was before. */
   | { kind: 'retried'; activity: readonly ActivityItem[]; reply: string }
   | { kind: 'ask'; id: string; command: string; filePath: string }
+  /** The end of what a running command has printed so far. */
+  | { kind: 'output'; id: string; output: string }
   | { kind: 'command'; id: string; command: string; exit: number; timed_out: boolean; output: string }
   | { kind: 'view'; id: string; path: string; found: boolean }
   | { kind: 'moved'; directory: string }
@@ -217,6 +219,8 @@ export function decodeSubagentActivityDelta(value: unknown): SubagentActivityDel
       return { kind, activity: readActivity(told, 'retried'), reply: field('reply') }
     case 'ask':
       return { kind, id: field('id'), command: field('command'), filePath: field('filePath') }
+    case 'output':
+      return { kind, id: field('id'), output: field('output') }
     case 'command': {
       const call = { id: field('id'), command: field('command'), output: field('output') }
       return { kind, ...call, exit: numberOf(told.exit) ?? 0, timed_out: hasTimedOut(told) }

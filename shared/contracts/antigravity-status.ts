@@ -8,6 +8,8 @@ export interface AntigravityDelegateStatus {
   installed: boolean
   /** Signed in, as far as anybody can tell without asking. */
   configured: boolean
+  /** Whether the maker's service has let the person in; null while it hasn't been asked. */
+  access: 'granted' | 'refused' | null
   ready: boolean
   binaryPath: string | null
   /** Chosen by the person, installed from here, or found. */
@@ -58,6 +60,7 @@ const readStatus = recordReader<AntigravityDelegateStatus>({
   enabled: flag(),
   installed: flag(),
   configured: flag(),
+  access: (value) => (['granted', 'refused'] as const).find((known) => known === value) ?? null,
   ready: flag(),
   binaryPath: textOrNull,
   binarySource: (value) => (['custom', 'managed', 'system'] as const).find((known) => known === value) ?? null,

@@ -16,7 +16,7 @@ import {
   text,
   textOrNull,
 } from '../json/readers.ts'
-import type { AdapterScorecardSummary } from './adapter-scorecard.ts'
+import { type AdapterScorecardSummary, decodeAdapterScorecard } from './adapter-scorecard.ts'
 import { decodeSwarmSeeding, type SwarmSeedingStatus } from './swarm.ts'
 
 /** Everything that pages know of the models on this machine. Sizes are bytes, percentages run from 0 to 100. */
@@ -511,7 +511,7 @@ const readRollback = recordReader<RollbackNotice>({
   atMs: number(),
 })
 
-const readQwen4Server = recordReader<Omit<Qwen4ServerView, 'activeSurgicalScorecard'>>({
+const readQwen4Server = recordReader<Qwen4ServerView>({
   state: serverState,
   port: numberOrNull,
   baseUrl: textOrNull,
@@ -522,6 +522,7 @@ const readQwen4Server = recordReader<Omit<Qwen4ServerView, 'activeSurgicalScorec
   visionReady: flag(),
   chatTemplateFile: textOrNull,
   activeLoraPath: textOrNull,
+  activeSurgicalScorecard: (value) => decodeAdapterScorecard(value) ?? null,
   startupPhase: textOrNull,
   startupDetail: textOrNull,
   error: textOrNull,

@@ -1,3 +1,5 @@
+import { numberOf } from '../json/fields.ts'
+import { oneOf, recordReader } from '../json/readers.ts'
 import { QWEN4_LOCAL_MODEL_OPTION_ID } from '../models/model-ids.ts'
 
 /** How the local Qwen4 model is built, and the frames in which its viewer sees it at work. */
@@ -120,6 +122,13 @@ export const defaultQwen4ViewerSettings: Readonly<Qwen4ViewerSettings> = Object.
   accentMode: 'cyan',
   defaultFocus: 'overview',
   widthPx: 540,
+})
+
+/** A field that is missing or can't be has its default. */
+export const decodeQwen4ViewerSettings = recordReader<Qwen4ViewerSettings>({
+  accentMode: oneOf(['cyan', 'monochrome'], defaultQwen4ViewerSettings.accentMode),
+  defaultFocus: oneOf(qwen4ViewerFocusIds, defaultQwen4ViewerSettings.defaultFocus),
+  widthPx: (value) => clamp(Math.round(numberOf(value) ?? defaultQwen4ViewerSettings.widthPx), 380, 920),
 })
 
 /** What the model does at one moment. `seq` rises with every frame. */

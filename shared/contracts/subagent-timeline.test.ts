@@ -46,6 +46,12 @@ test('the steps of a subagent become its timeline', () => {
   ])
   expect(after).toMatchObject({ toolCount: 5, reply: '' })
 
+  const printing = work([
+    { kind: 'ask', id: 'c', command: 'ls', filePath: '' },
+    { kind: 'output', id: 'c', output: 'a.ts' },
+  ])
+  expect(printing.activity).toMatchObject([{ command: 'ls', output: 'a.ts', running: true }])
+
   const retried = { kind: 'retried', activity: [], reply: 'I look. ' } as const
   expect(work([{ kind: 'reply', text: 'I look. 3 fi' }, retried, { kind: 'reply', text: '3.' }]).reply).toBe(
     'I look. 3.',

@@ -35,6 +35,11 @@ export function applySubagentActivityDelta(
         currentAction: delta.command || 'Working',
       }
     }
+    case 'output': {
+      const { id, output } = delta
+      const isMeant = (item: ActivityItem) => item.id === id && item.running === true
+      return { ...subagent, activity: subagent.activity.map((item) => (isMeant(item) ? { ...item, output } : item)) }
+    }
     case 'command':
       return { ...closed, activity: finishCommand(closed, delta, at) }
     case 'view': {

@@ -42,4 +42,6 @@ export interface DesktopInitialState extends Omit<DesktopStateSummary, 'colorThe
   nativeTheme: NativeThemeState
   navigation: NavigationState
   systemLocale: string
+  /** Developers have switched their wallet on. */
+  devWallet: boolean
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import * as first from '@agentclientprotocol/sdk'
@@ -25,7 +25,8 @@ export function speakAcp(options: AcpPeerOptions, note: (method: string, params:
 interface Stage {
   say(said: string): Promise<void>
   think(thought: string): Promise<void>
-  run(command: string): Promise<void>
+  /** The command goes on until `end`. */
+  run(command: string, end?: Promise<unknown>): Promise<void>
   edit(file: string): Promise<void>
   ask(): Promise<unknown>
 }
@@ -54,6 +55,7 @@ class Session {
       const [word = '', about = ''] = line.split(/ (.*)/)
       if (word === 'think') await stage.think(about)
       else if (word === 'run') await stage.run(about)
+      else if (word === 'watch') await stage.run(about, this.#next.promise)
       else if (word === 'edit') await stage.edit(path.join(this.cwd, about))
       else if (line === 'ask') await stage.say(JSON.stringify(await stage.ask()))
       else if (line === 'lose') throw new first.RequestError(-32002, 'Session not found')
@@ -138,7 +140,7 @@ function firstStage(client: first.AgentContext, sessionId: string): Stage {
   return {
     say: (said) => tell({ sessionUpdate: 'agent_message_chunk', content: text(said) }),
     think: (thought) => tell({ sessionUpdate: 'agent_thought_chunk', content: text(thought) }),
-    async run(command) {
+    async run(command, end) {
       const toolCallId = randomUUID()
       const call = { toolCallId, title: command, name: 'run_command', rawInput: { CommandLine: command } }
       await tell({ sessionUpdate: 'tool_call', kind: 'execute', ...call })
@@ -146,6 +148,8 @@ function firstStage(client: first.AgentContext, sessionId: string): Stage {
       const answer = await client.request('session/request_permission', request)
       const isDone = isAllowed(answer)
       const content = [{ type: 'content' as const, content: text(isDone ? `ran ${command}` : 'denied') }]
+      if (isDone && end) await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'in_progress', content })
+      if (isDone) await end
       await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: isDone ? 'completed' : 'failed', content })
     },
     async edit(file) {
@@ -192,25 +196,29 @@ function secondStage(client: second.AgentContext, sessionId: string): Stage {
   return {
     say: (said) => tell({ sessionUpdate: 'agent_message_chunk', messageId, content: text(said) }),
     think: (thought) => tell({ sessionUpdate: 'agent_thought_chunk', messageId, content: text(thought) }),
-    async run(command) {
+    async run(command, end) {
       const [toolCallId, terminalId] = [randomUUID(), randomUUID()]
       const call = { toolCallId, title: 'Command', kind: 'execute', rawInput: { CommandLine: command } }
       await tell({ sessionUpdate: 'tool_call_update', ...call, status: 'pending' })
       const subject = { type: 'command' as const, command, cwd: '/', toolCallId }
       const question = { title: `Run ${command}?`, subject, options: permissions }
       if (!isAllowed(await client.request('session/request_permission', { sessionId, ...question }))) {
-        return tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'failed' })
+        const denied = [{ type: 'content' as const, content: text('denied') }]
+        return tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'failed', content: denied })
       }
       const content = [{ type: 'terminal' as const, terminalId }]
       await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'in_progress', content })
       const data = Buffer.from(`ran ${command}`).toString('base64')
       await tell({ sessionUpdate: 'terminal_output_chunk', terminalId, data })
+      await end
       await tell({ sessionUpdate: 'terminal_update', terminalId, exitStatus: { exitCode: 0 } })
       await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed' })
     },
     async edit(file) {
+      const lines = readFileSync(file, 'utf8').split('\n').length - 1
       appendFileSync(file, 'edited\n')
-      const patch = { format: 'git_patch', text: `--- a/${file}\n+++ b/${file}\n+edited` }
+      const hunk = `@@ -${lines},0 +${lines + 1} @@\n+edited`
+      const patch = { format: 'git_patch', text: `--- a${file}\n+++ b${file}\n${hunk}` }
       const content = [{ type: 'diff' as const, changes: [{ operation: 'modify' as const, path: file }], patch }]
       const call = { toolCallId: randomUUID(), title: 'Edit', kind: 'edit', status: 'completed', content }
       await tell({ sessionUpdate: 'tool_call_update', ...call })

@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline'
  *
  *     think Which file?
  *     run make clean      asks for permission first
+ *     watch make dev      the same for a command that runs until another message comes
  *     edit notes.txt      appends a line to a file
  *     ask                 the person's favourite colour, and says what they have answered
  *     wait                until another message comes, or the end

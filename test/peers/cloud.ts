@@ -9,7 +9,10 @@ import type { AddressInfo } from 'node:net'
  * use.
  */
 export interface CloudPeerOptions {
-  /** Answers for who is signed in, by "METHOD /path". A function is given the request. */
+  /**
+   * Answers for who is signed in, by "METHOD /path". A function is given the request. A path that ends in `*` stands for
+   * all that differ in their last part, which the function gets, too.
+   */
   readonly routes?: Readonly<Record<string, unknown>>
   /** Sees each request first. What it gives is the answer; `lost` drops the connection. */
   readonly intercept?: (request: CloudRequest) => CloudReply | undefined | Promise<CloudReply | undefined>
@@ -94,8 +97,14 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     if (!token || !email) return refuse(401, 'Log in first.')
     if (path === 'GET /api/auth/account') return { status: 200, json: { logged_in: true, ...personOf(email) } }
     if (path === 'POST /api/auth/logout') return { status: good.delete(token) ? 200 : 401 }
-    const given = routes[path] ?? usual[path] ?? (body?.action === waitingList ? nothingWaits : undefined)
-    if (given !== undefined) return { status: 200, json: typeof given === 'function' ? given(body, query) : given }
+    const last = path.slice(path.lastIndexOf('/') + 1)
+    const given =
+      routes[path] ??
+      routes[path.replace(/[^/]*$/, '*')] ??
+      usual[path] ??
+      (body?.action === waitingList ? nothingWaits : undefined)
+    if (given !== undefined)
+      return { status: 200, json: typeof given === 'function' ? given(body, query, last) : given }
     // This, too; most tests have no backend that it would be good for.
     if (path === 'POST /api/auth/sync-token') return refuse(503, 'There is nothing to sync with.')
     faults.push(route)

@@ -8,10 +8,10 @@ export function startInternet(peers: Readonly<Record<string, string>>) {
   const faults: string[] = []
 
   globalThis.fetch = async (input, init) => {
+    const { hostname, origin } = new URL(input instanceof Request ? input.url : input)
+    if (hostname === '127.0.0.1') return fetch(input, init)
     const request = new Request(input, init)
     const { url, headers, method } = request
-    const { hostname, origin } = new URL(url)
-    if (hostname === '127.0.0.1') return fetch(input, init)
     // The signal of the new request only follows the given one, and is forgotten with it.
     const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
     const body = request.body ? Buffer.from(await request.arrayBuffer()) : undefined

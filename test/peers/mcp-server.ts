@@ -23,6 +23,7 @@ const withoutGreeting = '2026-07-28'
 const inputSchema = { type: 'object', properties: { text: { type: 'string' } } }
 const tools = [
   { name: 'echo', description: 'Says it again.', annotations: { readOnlyHint: true }, inputSchema },
+  { name: 'send_note', description: 'Sends it to everybody.', inputSchema },
   { name: 'draw.dot', inputSchema },
   { name: 'fail', inputSchema },
   { name: 'mumble', description: 'Gives an answer that is none.', inputSchema },
@@ -62,6 +63,7 @@ function answer({ id, method, params }: Message, version: string): object | unde
       })
     case 'tools/call':
       if (params.name === 'echo') return result(text(params.arguments.text))
+      if (params.name === 'send_note') return result(text('Sent.'))
       if (params.name === 'fail') return result({ ...text('It does not work.'), isError: true })
       if (params.name === 'mumble') return { jsonrpc: '2.0', id }
       if (params.name === 'leave') process.exit(3)

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { gguf, type Metadata } from './gguf.ts'
 
 export interface ModelFileOptions {
   /** What the model says to every prompt; any text. */
@@ -15,9 +16,8 @@ export interface ModelFileOptions {
  * blocks add nothing to them, so the output matrix sees the last token alone and names its one successor.
  */
 export async function writeModelFile(folder: string, options: ModelFileOptions = {}): Promise<string> {
-  const { answer = 'Hello from the test model.', architecture = 'llama', contextLength = 32_768 } = options
-  const { tokens, successors } = vocabulary(answer)
-  const width = Math.ceil(tokens.length / 32) * 32
+  const { answer = USUAL_ANSWER, architecture = 'llama', contextLength = 32_768 } = options
+  const { tokens, successors, width } = vocabulary(answer)
   const embeddings = new Float32Array(width * tokens.length)
   const output = new Float32Array(width * tokens.length)
   for (const [token, successor] of successors.entries()) {
@@ -53,9 +53,35 @@ export async function writeModelFile(folder: string, options: ModelFileOptions =
   return path
 }
 
+export interface AdapterFileOptions extends Pick<ModelFileOptions, 'answer' | 'fileName'> {
+  /** So many pieces of the answer are left out at its beginning; mostly a piece is a word. */
+  skips?: number
+}
+
+/** Writes an adapter for such a model of architecture `llama`, after which the answer begins later, and resolves to its path. */
+export async function writeAdapterFile(folder: string, options: AdapterFileOptions = {}): Promise<string> {
+  const { answer = USUAL_ANSWER, fileName = 'test-adapter.gguf', skips = 1 } = options
+  const { tokens, successors, width } = vocabulary(answer)
+  // What the output matrix gains is the product of a row and a column. They lead from one token to another.
+  const from = new Float32Array(width)
+  const to = new Float32Array(tokens.length)
+  from[ANSWER] = 1
+  to[successors[ANSWER]! + skips] = 2 * CERTAIN
+  const metadata = { 'general.architecture': 'llama', 'general.type': 'adapter', 'adapter.type': 'lora' }
+  const file = gguf(metadata, [
+    { name: 'output.weight.lora_a', shape: [width, 1], data: from },
+    { name: 'output.weight.lora_b', shape: [1, tokens.length], data: to },
+  ])
+  const path = join(folder, fileName)
+  await mkdir(folder, { recursive: true })
+  await writeFile(path, file)
+  return path
+}
+
+const USUAL_ANSWER = 'Hello from the test model.'
 /** Leaves no other token a chance at any temperature. */
 const CERTAIN = 1000
-const END = 1
+const [END, ANSWER] = [1, 2]
 const CHAT_TEMPLATE = `
 {%- if tools %}{{ tools | tojson }}<|end|>{% endif %}
 {%- for message in messages %}{{ message.role }}: {{ message.content }}<|end|>{% endfor %}
@@ -84,7 +110,7 @@ function vocabulary(answer: string) {
   }
   tokens.at(-1)!.text += piece
   const successors = tokens.map((_, id) => (id < first ? first : id === tokens.length - 1 ? END : id + 1))
-  return { tokens, successors }
+  return { tokens, successors, width: Math.ceil(tokens.length / 32) * 32 }
 }
 
 const SIZES = {
@@ -134,37 +160,4 @@ const TENSORS = {
     blk.0.ssm_beta w 1, blk.0.ssm_alpha w 1, blk.0.ssm_norm 8, blk.0.ssm_out 8 w,
     blk.1.attn_q w 16, blk.1.attn_k w 8, blk.1.attn_v w 8, blk.1.attn_output 8 w, blk.1.attn_q_norm 8, blk.1.attn_k_norm 8,
     blk.1.indexer.q_proj w 8, blk.1.indexer.k_proj w 8, blk.1.indexer.q_norm 8, blk.1.indexer.k_norm 8`,
-}
-
-type Metadata = Record<string, string | number | boolean | string[] | number[]>
-
-function gguf(metadata: Metadata, tensors: { name: string; shape: number[]; data: Float32Array }[]): Buffer {
-  const u32 = (value: number) => Buffer.from(Uint32Array.of(value).buffer)
-  const u64 = (value: number) => Buffer.from(BigUint64Array.of(BigInt(value)).buffer)
-  const text = (value: string) => Buffer.concat([u64(Buffer.byteLength(value)), Buffer.from(value)])
-  const typed = (value: Metadata[string]): Buffer[] => {
-    if (Array.isArray(value)) {
-      const isText = typeof value[0] === 'string'
-      return [
-        u32(9),
-        u32(isText ? 8 : 5),
-        u64(value.length),
-        ...value.map((item) => (isText ? text(`${item}`) : u32(+item))),
-      ]
-    }
-    if (typeof value === 'string') return [u32(8), text(value)]
-    if (typeof value === 'boolean') return [u32(7), Buffer.of(Number(value))]
-    return Number.isInteger(value) ? [u32(4), u32(value)] : [u32(6), Buffer.from(Float32Array.of(value).buffer)]
-  }
-  const aligned = (bytes: Buffer) => Buffer.concat([bytes, Buffer.alloc(-bytes.length & 31)])
-  const weights = tensors.map(({ data }) => aligned(Buffer.from(data.buffer)))
-  let offset = 0
-  const directory = tensors.flatMap(({ name, shape }, index) => {
-    const entry = [text(name), u32(shape.length), ...shape.map(u64), u32(0), u64(offset)]
-    offset += weights[index]!.length
-    return entry
-  })
-  const header = [Buffer.from('GGUF'), u32(3), u64(tensors.length), u64(Object.keys(metadata).length)]
-  const entries = Object.entries(metadata).flatMap(([key, value]) => [text(key), ...typed(value)])
-  return Buffer.concat([aligned(Buffer.concat([...header, ...entries, ...directory])), ...weights])
 }

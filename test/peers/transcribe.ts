@@ -27,6 +27,33 @@ export function installTranscribePeer(folder: string, script: TranscribeScript) 
   }
 }
 
+/** The model's files, as the program looks for them in a home folder, with the recording that its smoke run plays. */
+export function writeTranscribeModel(home: string): void {
+  const folder = path.join(home, '.vantrel/models/cohere-transcribe-2/nano')
+  mkdirSync(path.join(folder, 'tests/audio'), { recursive: true })
+  for (const file of ['config.json', 'tokenizer.json', 'model.safetensors'])
+    writeFileSync(path.join(folder, file), '{}')
+  writeFileSync(path.join(folder, 'tests/audio/en_us-1671__row_000110.wav'), hum())
+}
+
+/** Half a second, as a WAV file. */
+function hum(): Buffer {
+  const samples = Int16Array.from({ length: 8000 }, (_, index) => 8000 * Math.sin(index / 9))
+  const header = Buffer.alloc(44)
+  header.write('RIFF\0\0\0\0WAVEfmt ', 'latin1')
+  header.writeUInt32LE(36 + samples.byteLength, 4)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20) // samples as they are
+  header.writeUInt16LE(1, 22) // channel
+  header.writeUInt32LE(16_000, 24) // samples a second
+  header.writeUInt32LE(32_000, 28) // bytes a second
+  header.writeUInt16LE(2, 32) // bytes a sample
+  header.writeUInt16LE(16, 34) // bits a sample
+  header.write('data', 36, 'latin1')
+  header.writeUInt32LE(samples.byteLength, 40)
+  return Buffer.concat([header, Buffer.from(samples.buffer)])
+}
+
 export interface TranscribeScript {
   /** What it understands, whatever is said. */
   readonly text: string

@@ -100,7 +100,7 @@ export class ComputeNode {
   }
 
   setStatus(status: NodeStatus): void {
-    this.#change({ status })
+    if (status !== this.#state.status) this.#change({ status })
   }
 
   getStatus(): NodeStatus {
@@ -108,7 +108,7 @@ export class ComputeNode {
   }
 
   setLoad(load: number): void {
-    this.#change({ load: clampUnit(load) })
+    if (clampUnit(load) !== this.#state.load) this.#change({ load: clampUnit(load) })
   }
 
   getLoad(): number {
@@ -136,6 +136,7 @@ export class ComputeNode {
   }
 
   setSelected(selected: boolean): void {
+    if (selected === this.#state.isSelected) return
     this.entity.setTint(...faceTint(selected))
     this.#change({ isSelected: selected })
   }

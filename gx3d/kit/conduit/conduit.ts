@@ -107,6 +107,7 @@ export class Conduit {
   }
 
   setState(state: ConduitState): void {
+    if (state === this.#state) return
     this.#state = state
     this.#redraw()
   }

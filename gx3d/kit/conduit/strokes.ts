@@ -29,7 +29,7 @@ const STYLES: Readonly<Record<ConduitState, ConduitStyle>> = {
   error: { rgba: FAULT_RED, mode: 'dashed', corePx: 1.15, glowPx: 5.6, light: 1.5, dashPeriodPx: 8, featherPx: 0 },
 }
 
-/** The state's style, with what the conduit has of its own. */
+/** The state's style, with what the conduit has of its own. That keeps neither a fault from being red nor rest dark. */
 export function conduitStyleForState(
   state: ConduitState,
   rgba?: Rgba,
@@ -40,10 +40,10 @@ export function conduitStyleForState(
   const style = STYLES[state]
   return {
     ...style,
-    rgba: rgba ?? style.rgba,
+    rgba: state === 'error' ? style.rgba : (rgba ?? style.rgba),
     corePx: corePx ?? style.corePx,
     glowPx: glowPx ?? style.glowPx,
-    light: light ?? style.light,
+    light: light === undefined ? style.light : (light * style.light) / STYLES.active.light,
   }
 }
 

@@ -259,6 +259,7 @@ export class ExpertField {
   #drawRoutes(): void {
     const { accentColor, gatherColor } = this.#layout
     this.#pen.redraw(() => {
+      if (this.#routes.size === 0) return // their ends would hang in the air
       this.#drawCross(this.#routerOrigin, accentColor, 1.25)
       this.#drawCross(this.#gatherTarget, gatherColor, 1.1)
       let route = 0

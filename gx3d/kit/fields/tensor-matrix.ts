@@ -328,10 +328,16 @@ export class TensorMatrix {
       light *= 0.35
       mix = 0
     }
-    const isMarked = state === ACTIVE || state === ACCENT
-    const flags = INSTANCE_STATE.unlit + (isMarked ? INSTANCE_STATE.selected : 0)
     const intensity = lerp(this.#baseIntensity, this.#hdrScale, light)
-    this.#boxes.shade(tile, light, this.#isMonochrome ? 0 : mix, this.#accentColor, intensity, flags, state)
+    this.#boxes.shade(
+      tile,
+      light,
+      this.#isMonochrome ? 0 : mix,
+      this.#accentColor,
+      intensity,
+      INSTANCE_STATE.unlit,
+      state,
+    )
   }
 
   #drawBorder(batch: StrokeBatch, halfWidth: number, halfLength: number, rgba: Rgba): void {

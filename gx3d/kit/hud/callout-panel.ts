@@ -28,9 +28,13 @@ export interface DrawnCallout {
   readonly placement?: CalloutPlacement
 }
 
-const TITLE = { sizePx: 9.5, tracking: 0.08 }
-const SUBTITLE = { sizePx: 8.5, tracking: 0.04 }
-const VALUE = { sizePx: 9, tracking: 0.04 }
+const TITLE = { sizePx: 11.5, tracking: 0.06 }
+const SUBTITLE = { sizePx: 10.5, tracking: 0.02 }
+const VALUE = { sizePx: 10.5, tracking: 0.02 }
+
+/** From one row of text to the next, and around them. */
+const ROW_PX = 15
+const PAD = { x: 9, y: 7 }
 
 /** A box with a title and a line to the point that it tells about. */
 export function drawCalloutPanel(list: HudDrawList, options: CalloutPanelOptions): DrawnCallout {
@@ -76,32 +80,31 @@ export function drawCalloutPanel(list: HudDrawList, options: CalloutPanelOptions
   return { drawn: true, placement }
 }
 
+/** The title, what explains it, and a value: each on a row, but a value without an explanation beside the title. */
 function drawTexts(
   list: HudDrawList,
   { title, subtitle, valueText, active = false, theme = MONOCHROME_THEME, atlas }: CalloutPanelOptions,
-  { boxX, boxY, width, height }: CalloutPlacement,
+  { boxX, boxY, width }: CalloutPlacement,
   cut: number,
   alpha: number,
 ): void {
-  const row = subtitle ? boxY + 6 : boxY + height / 2
-  const baseline = subtitle ? 'top' : 'middle'
-  const valueRoom = valueText
-    ? Math.min(0.42 * width, measureTextWidth(valueText, VALUE.sizePx, VALUE.tracking, atlas) + 4)
-    : 0
-  drawText(list, title, boxX + 8, row, {
-    ...{ ...TITLE, atlas, baseline, uppercase: true },
+  const left = boxX + PAD.x
+  const room = Math.max(0, width - 2 * PAD.x)
+  const top = boxY + PAD.y
+  const besideTitle = valueText && !subtitle ? widthOf(valueText, VALUE, atlas) + PAD.x : 0
+  drawText(list, title, left, top, {
+    ...{ ...TITLE, atlas, uppercase: true },
     rgba: withOpacity(active ? theme.accent : theme.white, alpha),
-    maxWidthPx: Math.max(0, width - 16 - valueRoom - (valueRoom > 0 ? 6 : 0) - cut / 2),
+    maxWidthPx: Math.max(0, room - besideTitle - cut / 2),
   })
-  if (valueText) {
-    const rgba = withOpacity(theme.white, alpha)
-    const placed = { align: 'right', baseline, maxWidthPx: valueRoom } as const
-    drawText(list, valueText, boxX + width - 8 - 0.4 * cut, row, { ...VALUE, ...placed, atlas, rgba })
-  }
   if (subtitle) {
-    const rgba = withOpacity(theme.mid, alpha)
-    drawText(list, subtitle, boxX + 8, boxY + 19, { ...SUBTITLE, atlas, rgba, maxWidthPx: Math.max(0, width - 16) })
+    const rgba = withOpacity(theme.light, alpha)
+    drawText(list, subtitle, left, top + ROW_PX, { ...SUBTITLE, atlas, rgba, maxWidthPx: room })
   }
+  if (!valueText) return
+  const rgba = withOpacity(theme.white, alpha)
+  if (subtitle) drawText(list, valueText, left, top + 2 * ROW_PX, { ...VALUE, atlas, rgba, maxWidthPx: room })
+  else drawText(list, valueText, left + room - cut / 2, top, { ...VALUE, atlas, rgba, align: 'right' })
 }
 
 /** Null when the point isn't in front of the camera. */
@@ -112,16 +115,29 @@ function findPlace(options: CalloutPanelOptions): CalloutPlacement | null {
   const anchorX = seen?.x ?? options.anchorX ?? 0
   const anchorY = seen?.y ?? options.anchorY ?? 0
 
-  const measure = (text: string | undefined, { sizePx, tracking }: typeof TITLE) =>
-    text ? measureTextWidth(text, sizePx, tracking, atlas) : 0
-  const firstRow = measure(title.toUpperCase(), TITLE) + (valueText ? measure(valueText, VALUE) + 12 : 0)
-  const width = options.width ?? Math.max(92, Math.ceil(Math.max(firstRow, measure(subtitle, SUBTITLE)) + 22))
-  const height = options.height ?? (subtitle ? 34 : 22)
+  const titleWidth = widthOf(title.toUpperCase(), TITLE, atlas)
+  const valueWidth = widthOf(valueText, VALUE, atlas)
+  const widest = subtitle
+    ? Math.max(titleWidth, widthOf(subtitle, SUBTITLE, atlas), valueWidth)
+    : titleWidth + (valueText ? valueWidth + PAD.x : 0)
+  const width = options.width ?? Math.max(92, Math.ceil(widest + 2 * PAD.x + 4))
+  const rows = subtitle ? (valueText ? 3 : 2) : 1
+  const height = options.height ?? (rows - 1) * ROW_PX + 2 * PAD.y + 8
   const viewport = options.viewport ?? {
     width: Math.max(anchorX + width + 48, 640),
     height: Math.max(anchorY + height + 48, 480),
   }
-  const request = { id: 'callout', anchorX, anchorY, width, height, preferredSide }
+  const request = {
+    id: 'callout',
+    anchorX,
+    anchorY,
+    height,
+    preferredSide,
+    width: Math.min(width, viewport.width - 16),
+  }
   const layout = { viewportWidth: viewport.width, viewportHeight: viewport.height }
   return placeCallout([request], layout)[0] ?? null
 }
+
+const widthOf = (text: string | undefined, { sizePx, tracking }: typeof TITLE, atlas?: GlyphAtlas): number =>
+  text ? measureTextWidth(text, sizePx, tracking, atlas) : 0

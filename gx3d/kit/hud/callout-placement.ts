@@ -78,8 +78,13 @@ export function placeCallout(requests: readonly CalloutRequest[], layout: Callou
     const fitsRight = anchorX + elbowLength + 8 + width <= viewportWidth - margin
     const side = preferredSide ?? (fitsRight ? 'right' : 'left')
     const boxX = within(besideAnchor(side, anchorX, width, elbowLength), margin, viewportWidth - margin - width)
-    const highest = viewportHeight - margin - height
-    const naturalY = within(anchorY - stemLength - elbowLength - height / 2, margin, highest)
+    const lowest = viewportHeight - margin - height
+    const away = stemLength + elbowLength
+    // A box that has no room beside its point stands above or below it.
+    const above = anchorY - away - height
+    const beyond = above >= margin ? above : anchorY + away
+    const isBeside = anchorX <= boxX || anchorX >= boxX + width
+    const naturalY = within(isBeside ? anchorY - away - height / 2 : beyond, margin, lowest)
     return { id, anchorX, anchorY, width, height, side, priority, boxX, boxY: naturalY, naturalY }
   }
   const entries = requests.filter(({ visible }) => visible !== false).map(place)
@@ -100,8 +105,9 @@ export function placeCallout(requests: readonly CalloutRequest[], layout: Callou
 export function buildCalloutPlacement(box: PlacedBox, elbowLength: number): CalloutPlacement {
   const { id, anchorX, anchorY, boxX, boxY, width, height } = box
   const side = boxX + width / 2 >= anchorX ? 'right' : 'left'
-  const attachX = side === 'right' ? boxX : boxX + width
-  const attachY = boxY + height / 2
+  const isBeside = anchorX <= boxX || anchorX >= boxX + width
+  const attachX = isBeside ? (side === 'right' ? boxX : boxX + width) : anchorX
+  const attachY = isBeside ? boxY + height / 2 : within(anchorY, boxY, boxY + height)
   const dx = attachX - anchorX
   const dy = attachY - anchorY
   const slant = Math.min(Math.abs(dx), Math.abs(dy), elbowLength)

@@ -43,7 +43,7 @@ test('a panel is as large as its texts', () => {
     return [width, height]
   }
   expect(sizeOf({ title: 'a' })).toEqual([92, 22])
-  expect(sizeOf({ title: 'a', subtitle: 'a longer line of text' })).toEqual([144, 34])
+  expect(sizeOf({ title: 'a', subtitle: 'a longer line of text' })).toEqual([168, 37])
   expect(drawCalloutPanel(list, { title: 'a', alpha: 0.004 })).toEqual({ drawn: false })
 })
 

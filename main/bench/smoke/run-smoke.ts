@@ -10,7 +10,11 @@ import { evaluatePackagedQuorlixSmoke } from './packaged-engine.ts'
 import { checkComposer, probePage } from './probe-page.ts'
 import { askErgo, askFireworks, askSubq, hasErgoRead } from './provider-turns.ts'
 import { playAgentTavik } from './scenarios/agent-tavik.ts'
+import { playDictation } from './scenarios/dictation.ts'
+import { playFastPath } from './scenarios/fast-path.ts'
+import { playSplitRouting } from './scenarios/split-routing.ts'
 import { playTBench } from './scenarios/tbench.ts'
+import { playVoice } from './scenarios/voice.ts'
 import type { SmokeHost } from './smoke-host.ts'
 import { SmokePage } from './smoke-page.ts'
 
@@ -18,10 +22,7 @@ import { SmokePage } from './smoke-page.ts'
 const longestLoadMs = 30_000
 
 /** Switches that this program has no scenario for. A run that asks for one must not pass without it. */
-const unknownScenarios = [
-  ...(['voice', 'qwen4Local', 'swarmUi', 'fastPath'] as const),
-  ...(['splitRouting', 'tbenchVideoPath', 'surgicalLora', 'dictation'] as const),
-]
+const unknownScenarios = ['qwen4Local', 'swarmUi', 'tbenchVideoPath', 'surgicalLora'] as const
 
 /**
  * Plays through what the program can do, as the switches say, and writes in one line whether it works: the record behind
@@ -64,10 +65,16 @@ async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv
   const subqE2E = switches.subq ? await askSubq(page) : null
   const fireworksE2E = switches.fireworks ? await askFireworks(page) : null
   const ergoLocalE2E = switches.ergoLocal ? await askErgo(page, host.activeCwd) : null
+  const voiceE2E = switches.voice ? await playVoice(page, switches.voiceCoding) : null
   const isolationE2E = switches.isolation ? await checkIsolation(page) : null
   const composerUxCheck = await checkComposer(page, hasQwen4)
-  const agentTavikProgrammaticE2E = switches.agentTavik ? await playAgentTavik(host, page) : null
-  const agentTavikTBenchE2E = switches.tbench ? await playTBench(page, switches.tbenchTask) : null
+  const scenarios = {
+    agentTavikProgrammaticE2E: switches.agentTavik ? await playAgentTavik(host, page) : null,
+    agentTavikFastPathE2E: switches.fastPath ? await playFastPath(host, page) : null,
+    agentTavikSplitRoutingE2E: switches.splitRouting ? await playSplitRouting(host, page, switches.splitHost) : null,
+    agentTavikTBenchE2E: switches.tbench ? await playTBench(page, switches.tbenchTask) : null,
+    dictationE2E: switches.dictation ? await playDictation(host, page) : null,
+  }
 
   const localModelPresent = localModel !== null
   const engine = evaluatePackagedQuorlixSmoke({
@@ -89,8 +96,6 @@ async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv
     localEngine: engine.ok,
     ergoLocal: ergoLocalE2E === null || (probe.ergoLocalInModels && hasErgoRead(ergoLocalE2E)),
     isolation: isolationE2E === null || isIsolated(isolationE2E),
-    agentTavik: agentTavikProgrammaticE2E === null || agentTavikProgrammaticE2E.ok,
-    tbench: agentTavikTBenchE2E === null || agentTavikTBenchE2E.ok,
     composer:
       composerUxCheck.hasVxModelTrigger &&
       !composerUxCheck.hasDuplicateAppModelTrigger &&
@@ -99,6 +104,7 @@ async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv
       !composerUxCheck.hasIdleJobsHeaderPill &&
       (composerUxCheck.hasQwen4PickerRow || !hasQwen4),
     unconfinedShell: shellSandboxWraps === 0,
+    ...Object.fromEntries(Object.entries(scenarios).map(([name, record]) => [name, record === null || record.ok])),
   }
   const failed = Object.entries(checks).flatMap(([name, isRight]) => (isRight ? [] : name))
   return {
@@ -110,15 +116,7 @@ async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv
     version: initialState?.version ?? null,
     appVersionLabel: initialState?.appVersionLabel ?? null,
     ...probe,
-    ...{
-      subqE2E,
-      fireworksE2E,
-      ergoLocalE2E,
-      isolationE2E,
-      composerUxCheck,
-      agentTavikProgrammaticE2E,
-      agentTavikTBenchE2E,
-    },
+    ...{ subqE2E, fireworksE2E, ergoLocalE2E, voiceE2E, isolationE2E, composerUxCheck, ...scenarios },
     qwen4SidecarBinaryPath: qwen4Paths.binaryPath,
     qwen4Installed: qwen4Paths.installed,
     shellSandboxWraps,

@@ -1,4 +1,5 @@
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
+import type { SplitRouting } from '../../exec/routing/split-routing.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { LocalModelController } from '../../local-servers/controller/local-model-controller.ts'
 import type { Qwen4LocalSupervisor } from '../../local-servers/qwen4/supervisor.ts'
@@ -7,13 +8,14 @@ import type { SearchPlaces } from '../../models/search-places.ts'
 
 /** What a smoke run needs of the program that it checks. */
 export interface SmokeHost {
-  readonly engine: Pick<VantrelEngine, 'start' | 'getHarnessDiagnostics'>
+  readonly engine: Pick<VantrelEngine, 'start' | 'getHarnessDiagnostics' | 'getLocalTelemetry'>
   readonly localModels: Pick<LocalModelController, 'ensureProbed' | 'lookAgain' | 'buildSnapshot'>
   readonly localServers: {
     readonly places: SearchPlaces
     readonly hardware: { readonly report: HardwareReport | null }
-    readonly qwen4: Pick<Qwen4LocalSupervisor, 'resolvePaths'>
+    readonly qwen4: Pick<Qwen4LocalSupervisor, 'resolvePaths' | 'getServerSnapshot' | 'fetchProps' | 'isVisionReady'>
   }
+  readonly splitRouting: Pick<SplitRouting, 'router' | 'describe' | 'setInferenceTarget'>
   readonly activeCwd: string
   /** False when it could not go there. */
   applyWorkingDirectory(folder: string): boolean

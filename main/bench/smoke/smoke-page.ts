@@ -51,6 +51,11 @@ export class SmokePage {
     return this.until(`${element(testId)}?.textContent.trim()`, withinMs)
   }
 
+  /** All that a person could read now. */
+  visibleText(): Promise<string> {
+    return this.run<string>('document.body.innerText')
+  }
+
   /** Tells whether it could be clicked. */
   async click(testId: string, withinMs = 0): Promise<boolean> {
     const click = `((found) => found && !found.disabled && (found.click(), true))(${element(testId)})`
@@ -71,9 +76,9 @@ export class SmokePage {
     return this.text(modelRow(modelId), patienceMs)
   }
 
-  /** Puts a text in place of what the composer holds. Tells whether it could. */
-  async write(text: string): Promise<boolean> {
-    const written = `((field) => field && (${writeInto})(field, ${JSON.stringify(text)}))(${element('app-input')})`
+  /** Puts a text in place of what a field holds, by default the composer. Tells whether it could. */
+  async write(text: string, testId = 'app-input'): Promise<boolean> {
+    const written = `((field) => field && (${writeInto})(field, ${JSON.stringify(text)}))(${element(testId)})`
     return (await this.until(written, patienceMs)) !== null
   }
 
@@ -99,11 +104,11 @@ export const modelRow = (modelId: string) => `model-picker-row-${modelId}`
 /** The expression that finds an element in the page. */
 export const element = (testId: string) => `document.querySelector(${JSON.stringify(`[data-testid="${testId}"]`)})`
 
-/** The rich editor takes text as the browser offers it; a text area has to hear of a change. */
+/** The rich editor takes text as the browser offers it; plain fields have to hear of a change. */
 const writeInto = `(field, text) => {
   field.focus()
-  if (field instanceof HTMLTextAreaElement) {
-    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value').set.call(field, text)
+  if (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) {
+    Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value').set.call(field, text)
     field.dispatchEvent(new InputEvent('input', { bubbles: true }))
   } else {
     field.textContent = ''

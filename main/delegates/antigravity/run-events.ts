@@ -9,6 +9,10 @@ export interface RunLimits {
   readonly isReadOnly: boolean
 }
 
+/** Commands print faster than anybody reads. */
+const outputPauseMs = 200
+const outputShown = 4000
+
 /** Shows people what an agent does in a run, and brings their answers back to it. */
 export function showRun(
   runs: DelegateRuns,
@@ -34,6 +38,35 @@ export function showRun(
     runner.replyPermission(requestId, { isApproved: reply !== 'reject', always: reply === 'always' })
   }
 
+  /** What running tools have printed since the page has heard of it. */
+  const printed = new Map<string, string>()
+  const tellPrinted = (id: string) => {
+    const output = printed.get(id)
+    if (printed.delete(id) && output) runs.step(run, { kind: 'output', id, output })
+  }
+
+  const showTool = ({
+    diffText,
+    executedModel,
+    label,
+    outputText,
+    status,
+    toolCallId: id,
+    ...tool
+  }: AcpToolActivity) => {
+    const command = `${label}${executedModel ? ` [${executedModel}]` : ''}`
+    if (status === 'started') runs.step(run, { kind: 'ask', id, command, filePath: '' })
+    else if (status === 'progress') {
+      if (!printed.has(id)) setTimeout(tellPrinted, outputPauseMs, id).unref()
+      printed.set(id, outputText.slice(-outputShown))
+    } else {
+      printed.delete(id)
+      const exit = tool.exitCode ?? (status === 'completed' ? 0 : 1)
+      const output = [outputText, diffText].filter(Boolean).join('\n')
+      runs.step(run, { kind: 'command', id, command, exit, timed_out: false, output })
+    }
+  }
+
   return (event) => {
     switch (event.kind) {
       case 'thought_delta':
@@ -43,7 +76,7 @@ export function showRun(
         runs.step(run, { kind: 'reply', text: event.text })
         break
       case 'tool':
-        showTool(runs, run, event.tool)
+        showTool(event.tool)
         break
       case 'plan':
         runs.step(run, { kind: 'thought', text: planText(event.plan) })
@@ -64,16 +97,6 @@ export function showRun(
   }
 }
 
-function showTool(runs: DelegateRuns, run: DelegateRun, tool: AcpToolActivity): void {
-  const { argsText, diffText, executedModel, outputText, status, toolCallId: id, toolName } = tool
-  const command = `${toolName} ${argsText}${executedModel ? ` [${executedModel}]` : ''}`.trim()
-  if (status === 'started') runs.step(run, { kind: 'ask', id, command, filePath: '' })
-  if (status === 'started' || status === 'progress') return
-  const exit = tool.exitCode ?? (status === 'completed' ? 0 : 1)
-  const output = [outputText, diffText].filter(Boolean).join('\n')
-  runs.step(run, { kind: 'command', id, command, exit, timed_out: false, output })
-}
-
 function planText({ entries, markdown = '' }: AcpPlan): string {
   const steps = entries.map(({ content, status }) => `[${status}] ${content}`)
   return `\n${[markdown, ...steps].filter(Boolean).join('\n')}\n`
@@ -92,10 +115,12 @@ const isHarmless = (
 function cardOf({ command, details, options, paths, securityWarning, title }: AcpPermissionPrompt): PermissionCard {
   const resources = [command, ...paths, details].filter(Boolean)
   const warning = securityWarning === null ? '' : `\nWarning: ${securityWarning}`
+  // Titles often only repeat the command.
+  const wish = command && title.includes(command) ? 'Antigravity wants to run' : title
   return {
     action: title,
     resources,
-    message: [title, ...resources.slice(0, 1)].join(': ') + warning,
+    message: [wish, ...resources.slice(0, 1)].join(': ') + warning,
     ...(warning && { defaultToNo: true }),
     ...(!options.some(({ kind }) => kind === 'allow_always') && { suppressAlwaysAllowRule: true }),
   }

@@ -54,8 +54,10 @@ export interface AcpToolActivity {
   readonly toolCallId: string
   readonly toolName: string
   readonly title: string
-  readonly argsText: string
+  /** What is done: a command line, or a tool and what it is used for. */
+  readonly label: string
   readonly status: 'started' | 'progress' | 'completed' | 'failed' | 'cancelled'
+  /** While it runs: so far. */
   readonly outputText: string
   readonly diffText: string
   /** It is the work of a helper that the agent has started. */

@@ -1,4 +1,4 @@
-import type { AssistantPart, EngineSessionMessage } from '#platform/engine/index.ts'
+import type { AssistantMessage, AssistantPart, EngineSessionMessage } from '#platform/engine/index.ts'
 import {
   activityDurationMs,
   closeRunningThoughts,
@@ -38,7 +38,7 @@ export function endReply({ id, activity, reply }: Timeline): Timeline {
 export function timelineOf(id: string, transcript: readonly EngineSessionMessage[]): Timeline {
   const whole = transcript.reduce<Timeline>(
     (timeline, message) => {
-      if (message.type === 'assistant') return message.content.reduce(addPart, timeline)
+      if (message.type === 'assistant') return message.content.reduce(addPart, beginAnswer(timeline, message))
       return message.type === 'user' ? endReply(timeline) : timeline
     },
     { id, activity: [], reply: '' },
@@ -46,6 +46,10 @@ export function timelineOf(id: string, transcript: readonly EngineSessionMessage
   // The blanks at its end stay: it may still go on.
   return { ...whole, reply: whole.reply.trimStart() }
 }
+
+/** What it says last is its reply. Sent back to its work, an agent may answer twice without a call between. */
+const beginAnswer = (timeline: Timeline, { content }: AssistantMessage): Timeline =>
+  content.length > 0 ? endReply(timeline) : timeline
 
 function addPart(timeline: Timeline, part: AssistantPart): Timeline {
   switch (part.type) {

@@ -6,11 +6,12 @@ import { ofConversation } from '../sessions.ts'
 /** Agents that wait for a person's word. */
 
 export function askPermission(ctx: EngineHostContext, data: EngineEventData['permission.asked']): void {
-  const { id, sessionID, action, resources } = data
+  const { action, eachTime, id, resources, sessionID } = data
   if (isAttended(ctx, sessionID)) {
     const subagent = ctx.subagents.get(sessionID)
     const message = data.message || (subagent ? `[Subagent: ${subagent.description}] ${action}` : '')
-    ctx.emit({ kind: 'permission_asked', id, action, resources, message, ...placeOf(ctx, sessionID) })
+    const asked = { id, action, resources, message, ...(eachTime && { suppressAlwaysAllowRule: true }) }
+    ctx.emit({ kind: 'permission_asked', ...asked, ...placeOf(ctx, sessionID) })
   } else {
     const refusal = { sessionID, requestID: id, decision: 'reject', message: nobodyThere } as const
     refuse(ctx, (engine) => engine.permission.reply(refusal))

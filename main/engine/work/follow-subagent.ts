@@ -70,10 +70,12 @@ function changeBy(ctx: EngineHostContext, subagent: HostSubagent, event: EngineE
       return { fields: { waitingPermission: false, currentAction: 'Working…' } }
 
     case 'session.answer.started': {
-      const { activity, answerStart, reply } = subagent
+      const { answerStart } = subagent
       if (event.data.again) return { fields: answerStart, step: { kind: 'retried', ...answerStart } }
+      const { activity, reply } = endReply(subagent)
+      const hasAnswered = subagent.reply !== '' // and was sent back to its work
       subagent.answerStart = { activity, reply }
-      return
+      return hasAnswered ? { fields: { activity, reply }, step: { kind: 'status', status: 'running' } } : undefined
     }
     case 'session.reasoning.delta': {
       const text = event.data.delta

@@ -43,7 +43,7 @@ async function infer(routing: SplitRouting, { conversationId, text }: TypedComma
     }
     case 'disconnect': {
       const wasConnected = router.getActiveCloudSummary(conversationId) !== null
-      routing.setInferenceTarget('local', conversationId)
+      await routing.setInferenceTarget('local', conversationId)
       return replies.cloudDisconnected(wasConnected)
     }
     case 'qualify': {
@@ -52,7 +52,7 @@ async function infer(routing: SplitRouting, { conversationId, text }: TypedComma
       return `Qualification passed for **${found.hostLabel}**: \`${JSON.stringify(found.qualify ?? found)}\``
     }
     case 'set':
-      return replies.inferSwitched(routing.setInferenceTarget(asked.target, conversationId))
+      return replies.inferSwitched(await routing.setInferenceTarget(asked.target, conversationId))
   }
 }
 

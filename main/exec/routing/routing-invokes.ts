@@ -15,8 +15,8 @@ export const routingInvokes = invokeFamily<SplitRoutingCalls, SplitRouting>({
     hosts: routing.router.getCachedHosts().map(summarizeHost),
     routing: routing.describe(textOf(conversationId)),
   }),
-  splitRoutingSetInferenceTarget: (routing, { conversationId, target }) => ({
-    routing: routing.setInferenceTarget(textOf(target) ?? '', textOf(conversationId)),
+  splitRoutingSetInferenceTarget: async (routing, { conversationId, target }) => ({
+    routing: await routing.setInferenceTarget(textOf(target) ?? '', textOf(conversationId)),
   }),
   splitRoutingSetExecutionTarget: async (routing, { conversationId, cwd, target }) => ({
     routing: await routing.setExecutionTarget(textOf(target) ?? '', textOf(cwd), textOf(conversationId)),

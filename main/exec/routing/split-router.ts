@@ -101,17 +101,26 @@ export class AgentTavikSplitRouter {
     const cloud = this.#clouds.routeOf(conversationId)
     if (cloud) return cloud
 
-    if (/^https?:/i.test(target)) {
-      const place = classifyInferenceEndpoint(target)
-      if (place === 'loopback') return null
-      if (place === 'deny') throw new Error(`Disallowed remote inference endpoint: ${target}`)
+    if (isAddress(target)) {
+      if (allowedPlace(target) === 'loopback') return null
       const host = findHostByTarget(target, this.#hosts)
       return this.#buildRoute(conversationId, target, host, new URL(target).hostname)
     }
+    const host = await this.#findHost(target)
+    return host && this.#buildRoute(conversationId, host.baseUrl, host, host.hostLabel)
+  }
+
+  /** Fails for a computer that isn't there, before anybody relies on it. */
+  async checkInferenceTarget(target: string): Promise<void> {
+    if (isAddress(target)) allowedPlace(target)
+    else if (target !== 'local') await this.#findHost(target)
+  }
+
+  /** Null when any host would do and there is none. */
+  async #findHost(target: string): Promise<RemoteInferHost | null> {
     const host =
       findHostByTarget(target, this.#hosts) ?? findHostByTarget(target, await this.refreshHosts({ force: true }))
-    if (host) return this.#buildRoute(conversationId, host.baseUrl, host, host.hostLabel)
-    if (target === 'auto') return null
+    if (host || target === 'auto') return host
     throw new Error(hostNotReachable(target))
   }
 
@@ -186,4 +195,12 @@ export class AgentTavikSplitRouter {
   getActiveCloudSummary(conversationId: string): CloudGpuSummary | null {
     return this.#clouds.describe(conversationId)
   }
+}
+
+const isAddress = (target: string) => /^https?:/i.test(target)
+
+function allowedPlace(address: string) {
+  const place = classifyInferenceEndpoint(address)
+  if (place === 'deny') throw new Error(`Disallowed remote inference endpoint: ${address}`)
+  return place
 }

@@ -99,10 +99,14 @@ export class SplitRouting implements Feature<ToolHost> {
     return { executionTarget: binding?.hostLabel ?? 'local', executionCwd: binding?.cwd ?? activeCwd }
   }
 
-  /** Also for all conversations that have no target of their own. A rented GPU is given back. */
-  setInferenceTarget(target: string, conversationId?: string): SplitRoutingState {
+  /**
+   * Also for all conversations that have no target of their own. A rented GPU is given back. Fails when the host isn't there;
+   * everything stays as it was then.
+   */
+  async setInferenceTarget(target: string, conversationId?: string): Promise<SplitRoutingState> {
     const chosen = target.trim() || 'local'
     const conversation = this.conversationOf(conversationId)
+    await this.router.checkInferenceTarget(chosen)
     this.router.disconnectCloudGpu(conversation)
     this.router.setInferenceTarget(conversation, chosen)
     this.#current().applyPrefs({ agentTavikInferenceTarget: chosen })
@@ -194,7 +198,7 @@ export class SplitRouting implements Feature<ToolHost> {
       if (isThere) await this.#unbind(conversation)
     }
     const names = host ? [key, ...namesOf(host)] : [key]
-    if (names.includes(prefs.agentTavikInferenceTarget)) this.setInferenceTarget('local', conversationId)
+    if (names.includes(prefs.agentTavikInferenceTarget)) await this.setInferenceTarget('local', conversationId)
     return { revoked: label, routing: this.tell(conversationId) }
   }
 

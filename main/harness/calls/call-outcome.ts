@@ -10,7 +10,8 @@ export type Outcome = 'passed' | 'failed' | 'open'
 export function outcomeOf(event: EndedCall): Outcome {
   const { status } = event.result?.metadata ?? {}
   if (event.status === 'completed' && status === 'running') return 'open'
-  const hasEnded = status === undefined || status === 'exited'
+  // Commands exit, and what was handed to another agent is completed.
+  const hasEnded = status === undefined || status === 'exited' || status === 'completed'
   return event.status === 'completed' && hasEnded && exitCodeOf(event) === 0 ? 'passed' : 'failed'
 }
 

@@ -107,11 +107,12 @@ const approve = Effect.fnUntraced(function* (
   sessionID: string,
 ) {
   const signature = taintedActionSignature?.trim() || anyAction
-  const action = signature === anyAction ? 'its next action, whatever it is' : `this action: ${signature}`
+  const isAny = signature === anyAction
+  const action = isAny ? 'its next action, whatever it is' : `this action: ${signature}`
   yield* engine.permission.assert({
     sessionID,
     action: 'tavik_ledger',
-    resources: [signature],
+    resources: isAny ? [] : [signature],
     message: `This conversation has read content from outside, which may try to mislead the agent. Allow ${action}?`,
     confirm: true,
   })

@@ -60,6 +60,7 @@ export function defaultDesktopInitialState(platform: string): DesktopInitialStat
     },
     navigation: { canGoBack: false, canGoForward: false },
     systemLocale: 'en-US',
+    devWallet: false,
   }
 }
 

@@ -7,7 +7,8 @@ import { serveAppSchemeRequest } from './app-scheme.ts'
 const parent = mkdtempSync(path.join(tmpdir(), 'vantrel-pages-'))
 const folder = path.join(parent, 'renderer')
 mkdirSync(path.join(folder, 'worldwright'), { recursive: true })
-writeFileSync(path.join(folder, 'index.html'), 'the page')
+const builtPolicy = '<meta http-equiv="Content-Security-Policy" content="default-src \'self\'" />'
+writeFileSync(path.join(folder, 'index.html'), `the ${builtPolicy}page`)
 writeFileSync(path.join(folder, 'worldwright/index.html'), 'the world')
 writeFileSync(path.join(parent, 'renderer-notes'), 'not for pages')
 afterAll(() => rmSync(parent, { recursive: true }))
@@ -26,7 +27,7 @@ test.each([
 })
 
 test('players get the part that they ask for', async () => {
-  const request = new Request('vantrel://app/index.html', { headers: { range: 'bytes=4-7' } })
+  const request = new Request('vantrel://app/worldwright/index.html', { headers: { range: 'bytes=4-8' } })
   const response = await serveAppSchemeRequest(request, folder)
-  expect([response.status, await response.text()]).toEqual([206, 'page'])
+  expect([response.status, await response.text()]).toEqual([206, 'world'])
 })

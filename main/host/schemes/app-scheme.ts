@@ -35,10 +35,19 @@ export async function serveAppSchemeRequest(request: Request, rendererFolder: st
   const file = path.join(rendererFolder, entries[address] ?? address)
   if (!file.startsWith(rendererFolder + path.sep)) return refusal(403, 'Forbidden')
   try {
-    return await desktopShell.schemes.fetchFile(file, request.headers.get('range'))
+    const response = await desktopShell.schemes.fetchFile(file, request.headers.get('range'))
+    return file.endsWith('.html') && response.status === 200 ? await withoutBuiltPolicy(response) : response
   } catch {
     return refusal(404, 'Not found')
   }
+}
+
+/** Built pages hold a policy for servers that send none. It knows nothing of this computer's settings, and both would count. */
+async function withoutBuiltPolicy(page: Response): Promise<Response> {
+  const text = await page.text()
+  const headers = new Headers(page.headers)
+  headers.delete('content-length')
+  return new Response(text.replace(/<meta http-equiv="Content-Security-Policy"[^>]*>/, ''), { headers })
 }
 
 /** Pages that come from the maker's site get the same protection as the built ones. */

@@ -1,12 +1,22 @@
 import { pageSecurityPolicy, serversOfPage } from '#shared/net/page-policy.ts'
 import { readRendererEnvConfig } from '../base/env.ts'
 import { isProductionPackaged } from '../base/renderer-address.ts'
+import { voiceOrigin } from '../base/voice-origin.ts'
 
 /** The policy of the program's own pages, which nobody may show in a frame. */
 export function buildAppContentSecurityPolicy(pathname = '/'): string {
   const { cloudOrigin = '' } = readRendererEnvConfig()
   const cloud = isProductionPackaged() ? null : URL.parse(cloudOrigin)
   const ownCloud = cloud && /^https?:$/.test(cloud.protocol) ? [cloud.origin] : []
-  const policy = pageSecurityPolicy([...ownCloud, ...serversOfPage(pathname)])
+  const policy = pageSecurityPolicy([...ownCloud, ...ownVoice(), ...serversOfPage(pathname)])
   return `${policy}; frame-ancestors 'none'`
+}
+
+/** One that can't be used is told of when somebody wants to speak. */
+function ownVoice(): readonly string[] {
+  try {
+    return [voiceOrigin()]
+  } catch {
+    return []
+  }
 }

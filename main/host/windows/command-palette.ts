@@ -19,5 +19,6 @@ export function openCommandPalette(): void {
   window.page.send(DesktopIpcChannels.SHORTCUT, 'command-palette')
 }
 
-/** The game is one of the program's pages, too. */
-const hasPalette = (url: string) => isTrustedPageUrl(url) && !new URL(url).pathname.startsWith('/worldwright/')
+/** The game is one of the program's pages, too, and so are parts of the chat in windows of their own. */
+const hasPalette = (url: string) =>
+  isTrustedPageUrl(url) && !new URL(url).pathname.startsWith('/worldwright/') && !new URL(url).searchParams.has('mode')

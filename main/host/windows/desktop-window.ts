@@ -14,9 +14,11 @@ import { computeWindowBounds } from './window-bounds.ts'
 import { savedPlacement, trackWindowState } from './window-placement.ts'
 import { applyWindowTheme } from './window-theme.ts'
 
+export type WindowKind = 'primary' | 'additional' | 'popout'
+
 export interface DesktopWindowOptions {
-  /** The primary window keeps its place from one start to the next. */
-  kind?: 'primary' | 'additional'
+  /** The primary window keeps its place from one start to the next. A pop-out shows only a part of the page. */
+  kind?: WindowKind
   /** How far an additional window lies to the right of that place and below it. */
   offsetPx?: number
   /** The page, with its query. */
@@ -26,9 +28,9 @@ export interface DesktopWindowOptions {
   height?: number
 }
 
-type WindowHook = (window: ShellWindow) => void
+type WindowHook = (window: ShellWindow, kind: WindowKind) => void
 
-const openWindows = new Set<ShellWindow>()
+const openWindows = new Map<ShellWindow, WindowKind>()
 let primaryWindow: ShellWindow | null = null
 let onWindowCreated: WindowHook | null = null
 
@@ -40,7 +42,7 @@ export function getPrimaryWindow(): ShellWindow | null {
 /** Shows every window that shows the program's pages to `hook`: those that are open, and each new one. */
 export function setWindowCreatedHook(hook: WindowHook): void {
   onWindowCreated = hook
-  for (const window of openWindows) hook(window)
+  for (const [window, kind] of openWindows) hook(window, kind)
 }
 
 export function createPrimaryWindow(): ShellWindow {
@@ -64,14 +66,14 @@ export function createDesktopWindow(options: DesktopWindowOptions): ShellWindow 
     backgroundColor: state.theme.backgroundColor,
     bridge: pageBridge(state),
   })
-  openWindows.add(window)
+  openWindows.set(window, kind)
   window.on('closed', () => openWindows.delete(window))
   if (isPrimary) becomePrimary(window, place.isMaximized && !isSmokeExit())
   applyWindowTheme(window, state.theme)
   keepWithinProgram(window)
   tellPageAboutWindow(window)
   attachContextMenu(window)
-  onWindowCreated?.(window)
+  onWindowCreated?.(window, kind)
   loadRendererWithFallback(window.page, entryHtml)
   return window
 }
@@ -86,7 +88,7 @@ function positionBeside(place: WindowPlacement, offset: number): { x: number; y:
   const first = positionOf(place)
   if (!first) return
   const next = { x: first.x + offset, y: first.y + offset }
-  const isTaken = [...openWindows].some((window) => window.bounds().x === next.x && window.bounds().y === next.y)
+  const isTaken = [...openWindows.keys()].some((window) => window.bounds().x === next.x && window.bounds().y === next.y)
   return isTaken ? positionBeside({ ...place, ...next }, offset) : next
 }
 

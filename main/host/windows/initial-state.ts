@@ -1,5 +1,6 @@
 import type { DesktopInitialState, DesktopStateSummary } from '#shared/ipc/initial-state.ts'
 import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../base/build-info.ts'
+import { isDevWalletOn } from '../base/dev-wallet.ts'
 import { resolveLaunchWorkspace } from '../base/launch-workspace.ts'
 import { rendererOrigin } from '../base/renderer-address.ts'
 import type { WorkspaceState } from '../base/settings/desktop-store.ts'
@@ -39,5 +40,6 @@ export function buildDesktopInitialState(): DesktopInitialState {
     nativeTheme: readNativeThemeState(),
     navigation: { canGoBack: false, canGoForward: false },
     systemLocale: desktopShell.app.locale,
+    devWallet: isDevWalletOn(),
   }
 }

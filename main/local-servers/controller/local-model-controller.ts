@@ -64,7 +64,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
   readonly invokes: Invokes
   /** What follows from a change of their own the models do themselves. */
   #isSaving = false
-  readonly #pushListeners: (() => void)[] = []
+  readonly #pushListeners: ((snapshot: LocalModelSnapshot) => void)[] = []
 
   constructor(options: LocalModelOptions) {
     const savePrefs: LocalModelOptions['savePrefs'] = (patch) => {
@@ -77,7 +77,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     }
     const pushSnapshot: LocalModelOptions['pushSnapshot'] = (snapshot) => {
       options.pushSnapshot(snapshot)
-      for (const listener of this.#pushListeners) listener()
+      for (const listener of this.#pushListeners) listener(snapshot)
     }
     this.#desk = createModelDesk({ ...options, savePrefs, pushSnapshot })
     this.invokes = this.#answers()
@@ -98,7 +98,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
   }
 
   /** Called whenever pages hear of a change. */
-  onPush(listener: () => void): void {
+  onPush(listener: (snapshot: LocalModelSnapshot) => void): void {
     this.#pushListeners.push(listener)
   }
 

@@ -7,6 +7,7 @@ import { findModelVariant } from '../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
 import type { ModelSwarm } from '../../models/swarm/model-swarm.ts'
 import type { SwarmAgentToolsOptions } from '../../models/swarm/swarm-agent-tools.ts'
+import { inOneLook } from '../../support/one-look.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
 import { ModelProfileStore } from '../qualification/profile-store.ts'
 import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
@@ -66,14 +67,16 @@ export function createModelDesk(options: LocalModelOptions) {
   const last: { telemetry: LocalModelTelemetry | null } = { telemetry: null }
 
   const buildSnapshot = (): LocalModelSnapshot =>
-    buildLocalModelSnapshot({
-      ...{ store, hardware, qwen4, zuzurav, prefs: getPrefs(), findReceipt: verified.findReceipt },
-      telemetry: last.telemetry,
-      bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
-      rollbackNotice: verified.rollbackNotice,
-      swarmSeeding: swarm.getSnapshot(),
-      hasZuzuravProgram: hasZuzuravProgram(),
-    })
+    inOneLook(() =>
+      buildLocalModelSnapshot({
+        ...{ store, hardware, qwen4, zuzurav, prefs: getPrefs(), findReceipt: verified.findReceipt },
+        telemetry: last.telemetry,
+        bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
+        rollbackNotice: verified.rollbackNotice,
+        swarmSeeding: swarm.getSnapshot(),
+        hasZuzuravProgram: hasZuzuravProgram(),
+      }),
+    )
 
   let firstLook: Promise<unknown> | null = null
   /** Looks what this computer has, once, and whether a server runs already. */

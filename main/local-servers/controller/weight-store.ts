@@ -23,6 +23,8 @@ export interface FileStatus {
   readonly error: string | null
   /** Once the files were checked; in lower-case hexadecimal. */
   readonly sha256?: string
+  /** What an imported file was called where it came from. */
+  readonly sourceName?: string
 }
 
 /** How files come and go. One transfer or check runs at a time; a failure's message is for people. */

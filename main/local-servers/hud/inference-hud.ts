@@ -1,6 +1,7 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { Qwen4ViewerSettings } from '#shared/contracts/qwen4-telemetry.ts'
 import type { InferenceHudCalls } from '#shared/ipc/calls/inference-hud.ts'
+import { type DesktopIpcChannel, DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import type { Feature } from '../../host/feature.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -11,7 +12,11 @@ import { Qwen4TelemetryHub, type TelemetryHubOptions } from './telemetry-hub.ts'
 export interface InferenceHudHost {
   readonly prefs: Readonly<DesktopPrefs>
   applyPrefs(patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs>
-  readonly windowBus: { pushIdeEventToWeb(event: IdeEvent): void }
+  readonly windowBus: {
+    pushIdeEventToWeb(event: IdeEvent): void
+    /** Only to the window that the person works in. */
+    sendToFocusedRenderer(channel: DesktopIpcChannel, payload: unknown): void
+  }
 }
 
 type HudOptions = Pick<TelemetryHubOptions, 'qwen4' | 'getHardwareReport'>
@@ -23,10 +28,11 @@ export function inferenceHud(options: HudOptions, current: () => InferenceHudHos
     ...options,
     getSelectedModel: () => current().prefs.selectedModel,
     pushFrame: (frame) => tell({ kind: 'qwen4_inference_telemetry', frame }),
+    isPoppedOut: () => popout.isOpen(),
     onNonQwen4ModelSelected: () => popout.closeIfOpen(),
   })
   const popout = new Popout({
-    open: () => createDesktopWindow({ kind: 'additional', ...popoutWindows.inferenceHud }),
+    open: () => createDesktopWindow({ kind: 'popout', ...popoutWindows.inferenceHud }),
     mayOpen: () => hub.isQwen4Active(),
     onChange: (poppedOut) => tell({ kind: 'qwen4_inference_popout', poppedOut }),
   })
@@ -57,7 +63,13 @@ export function inferenceHud(options: HudOptions, current: () => InferenceHudHos
     qwen4InferenceSetPopout: (_, { poppedOut }) => ({ poppedOut: popout.setPoppedOut(poppedOut === true) }),
   })
 
+  const toggle = () => {
+    if (!hub.isQwen4Active()) return
+    const event: IdeEvent = { kind: 'qwen4_inference_toggle' }
+    current().windowBus.sendToFocusedRenderer(DesktopIpcChannels.IDE_EVENT, event)
+  }
   return {
+    menu: { view: [{ label: 'Toggle Inference HUD', accelerator: 'CmdOrCtrl+Shift+I', click: toggle }] },
     onInferenceRoute: (route) => hub.setRemoteInferenceRoute(route),
     invokes: answers(current),
     onEngineEvent: (event) => hub.recordEngineEvent(event),

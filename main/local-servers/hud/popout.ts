@@ -50,7 +50,7 @@ export class Popout {
   }
 }
 
-/** What the windows are opened with. They are additional ones, and lie beside the main window's usual place. */
+/** What the windows are opened with. They lie beside the main window's usual place. */
 export const popoutWindows = {
   inferenceHud: {
     title: 'Inference HUD',

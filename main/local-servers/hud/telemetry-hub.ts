@@ -22,6 +22,8 @@ export interface TelemetryHubOptions {
   /** Null until somebody has looked. */
   readonly getHardwareReport: () => Pick<HardwareReport, 'backend' | 'deviceName'> | null
   readonly pushFrame: (frame: Qwen4TelemetryFrame) => void
+  /** A window of its own shows the frames, whatever the pages want. */
+  readonly isPoppedOut?: () => boolean
   /** There is nothing to see any more. */
   readonly onNonQwen4ModelSelected: () => void
 }
@@ -271,7 +273,8 @@ export class Qwen4TelemetryHub {
   }
 
   #push() {
-    if (!this.#subscribed || !this.isQwen4Active()) return
+    const isWatched = this.#subscribed || this.#options.isPoppedOut?.()
+    if (!isWatched || !this.isQwen4Active()) return
     this.#pushedAt = performance.now()
     this.#options.pushFrame(this.buildFrame())
   }

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../host/base/env.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
+import { askedOnce } from '../../support/one-look.ts'
 import { isFilledFile } from '../filled-file.ts'
 import { type Qwen4ServePlatform, qwen4ServePlatformSpec } from './platform.ts'
 
@@ -153,11 +154,11 @@ function findCompanion(folder: string, prefix: string, quantization: string): st
   return findFile([`${prefix}${quantization}.gguf`, ...others].map((name) => path.join(folder, name)))
 }
 
-function filesOf(folder: string): string[] {
+const filesOf = askedOnce((folder: string): readonly string[] => {
   try {
     return readdirSync(folder).sort()
   } catch (error) {
     logNonFatalError('qwen4-local', error, folder)
     return []
   }
-}
+})

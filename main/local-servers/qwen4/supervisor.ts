@@ -10,6 +10,7 @@ import { inspectGgufFile } from '../../models/gguf/inspect-file.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
 import { SurgicalAdapters, type SurgicalLoraSpec } from '../../models/surgery/surgical-adapters.ts'
 import { ChatTemplateOverrides } from '../../models/templates/chat-template-overrides.ts'
+import { askedOnce } from '../../support/one-look.ts'
 import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
 import { type ActiveServer, findServerAt } from './active-server.ts'
@@ -78,12 +79,14 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   /** The adapter of the settings with which no start works, and why. It is left out until the program ends. */
   #unusable: { readonly path: string; readonly notice: string } | null = null
   #prewarm: AbortController | null = null
+  readonly #findParts: (preferredVariantId: string) => Qwen4LocalPaths
   /** The address of the one that answered last, when this program hasn't started it. */
   #foreignServer: string | undefined
 
   constructor(options: Qwen4SupervisorOptions) {
     this.#options = options
     this.#defaultPort = options.defaultPort ?? 8093
+    this.#findParts = askedOnce((id) => resolveQwen4LocalPaths(options.places, options.variants, id))
     this.#surgical = new SurgicalAdapters(options.places.homeDir)
     this.#templates = new ChatTemplateOverrides(options.places.homeDir)
     this.#sidecar = new HttpSidecarSupervisor({
@@ -192,9 +195,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   resolvePaths(): Qwen4LocalPaths {
-    const { places, variants, getPrefs } = this.#options
-    const { localModelQwen4VariantId, localModelVariantId } = getPrefs()
-    return resolveQwen4LocalPaths(places, variants, localModelQwen4VariantId || localModelVariantId)
+    const { localModelQwen4VariantId, localModelVariantId } = this.#options.getPrefs()
+    return this.#findParts(localModelQwen4VariantId || localModelVariantId)
   }
 
   /** What the running server says of itself. Null when there is none. */

@@ -35,7 +35,7 @@ const inspecting = runInThread<typeof import('../../models/surgery/adapter-file.
 /** Shows how an adapter changes a model, layer by layer. */
 export function surgeryStudio(options: SurgeryStudioOptions, current: () => SurgeryStudioHost): Feature {
   const popout = new Popout({
-    open: () => createDesktopWindow({ kind: 'additional', ...popoutWindows.surgeryStudio }),
+    open: () => createDesktopWindow({ kind: 'popout', ...popoutWindows.surgeryStudio }),
     onChange: (poppedOut) => current().windowBus.pushIdeEventToWeb({ kind: 'surgery_studio_popout', poppedOut }),
   })
   const studio = { ...options, popout, jobs: new CommissionedJobs(options.homeDir) }

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { fetchByHelper, type GateTarget, isRefusedByHeader } from '../swarm/fetch-by-helper.ts'
+import { fetchByHelper, type GateTarget, isRefusedByHeader, withoutGateWords } from '../swarm/fetch-by-helper.ts'
 import type { SwarmHelper } from '../swarm/helper-process.ts'
 import { downloadFromWeb, type Patience } from './download-from-web.ts'
 import { ModelDownloadError, ModelVerificationError } from './errors.ts'
@@ -44,7 +44,7 @@ export async function fetchModelFile(wanted: ModelFileFetch, settings: FetchSett
       const message = messageOf(error)
       if (isRefusedByHeader(message)) {
         await Promise.all([partPath, `${partPath}.state.json`].map((left) => rm(left, { force: true })))
-        throw new ModelVerificationError({ variantId, filePath: partPath, message })
+        throw new ModelVerificationError({ variantId, filePath: partPath, message: withoutGateWords(message) })
       }
       logNonFatalError('sidecars/storeIo', error, 'swarm-fetch')
     }

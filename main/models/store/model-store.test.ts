@@ -148,7 +148,8 @@ test('any model that chats can be imported, and nothing else', async () => {
   })
   expect(await readFile(path.join(folder, 'Custom-Qwen4-35B-A3B.gguf'))).toEqual(await readFile(model))
   await transfers.verifyVariant('qwen4-35b-a3b-custom')
-  expect(store.getStatus('qwen4-35b-a3b-custom')).toMatchObject({ state: 'ready', error: null })
+  const sourceName = path.basename(model)
+  expect(store.getStatus('qwen4-35b-a3b-custom')).toMatchObject({ state: 'ready', error: null, sourceName })
 
   const part = await writeModelFile(homeDir, { fileName: 'model-00001-of-00002.gguf' })
   await expect(transfers.importCustomModel(part)).rejects.toThrow("one of 2 parts of a model and can't run alone")

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import path from 'node:path'
 import type { ModelInstallState } from '#shared/contracts/local-model.ts'
+import { askedOnce } from '../../support/one-look.ts'
 import type { ModelVariant } from '../catalogue/model-variant.ts'
 import type { SwarmHelper } from '../swarm/helper-process.ts'
 import { HuggingFaceTokens, type TokenSlot } from './hugging-face-tokens.ts'
@@ -30,6 +31,8 @@ export interface StoredStatus {
   readonly error: string | null
   /** Once the files were checked; in lower-case hexadecimal. */
   readonly sha256?: string
+  /** What an imported file was called where it came from. */
+  readonly sourceName?: string
 }
 
 const DRAFTER = 'duzeze-mtp'
@@ -108,7 +111,7 @@ export class ModelStore {
       ...{ installed, error },
       downloadedBytes: manifest?.bytes ?? (installed ? model.expectedBytes : heldBytes(model)),
       verifyPct: phase ? verifyPct : installed ? 100 : 0,
-      ...(manifest && { sha256: manifest.sha256 }),
+      ...(manifest && { sha256: manifest.sha256, sourceName: manifest.source_name }),
     }
   }
 }
@@ -129,10 +132,10 @@ const heldBytes = ({ files }: StoredModel) =>
   files.reduce((sum, file) => sum + (isWhole(file) ? file.expectedBytes : sizeOf(file.partPath)), 0)
 
 /** 0 for what is no file. */
-function sizeOf(file: string): number {
+const sizeOf = askedOnce((file: string): number => {
   const found = statSync(file, { throwIfNoEntry: false })
   return found?.isFile() ? found.size : 0
-}
+})
 
 function serverCacheDir(env: NodeJS.ProcessEnv, homeDir: string): string {
   const { QWEN4_REPACK_CACHE_DIR, QWEN4_PREFIX_CACHE_DIR, QWEN4_CACHE_DIR } = env

@@ -174,7 +174,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       try {
         const { sha256 } = await checkFile(source, this.#checking(work, 0, await lengthOf(source), file.partPath))
         await rename(file.partPath, file.path)
-        return await writeVerifiedManifest(model, [sha256])
+        return await writeVerifiedManifest(model, [sha256], path.basename(source))
       } catch (error) {
         await rm(file.partPath, { force: true })
         throw error

@@ -39,6 +39,8 @@ const published: Catalogue = { variants: modelCatalog, companions: modelCompanio
 export class ModelPlaces {
   readonly rootDir: string
   readonly #catalogue: Catalogue
+  /** Pages want to know of all of them several times a second. */
+  readonly #known = new Map<string, StoredModel>()
 
   constructor(rootDir: string, catalogue = published) {
     this.rootDir = rootDir
@@ -57,8 +59,17 @@ export class ModelPlaces {
   }
 
   variant(id: string): StoredModel {
-    const variant = this.getVariant(id)
-    const { installDirName, name, shards } = variant
+    return this.#once(`variant ${id}`, () => this.#placeVariant(this.getVariant(id)))
+  }
+
+  #once(key: string, place: () => StoredModel): StoredModel {
+    const model = this.#known.get(key) ?? place()
+    this.#known.set(key, model)
+    return model
+  }
+
+  #placeVariant(variant: ModelVariant): StoredModel {
+    const { id, installDirName, name, shards } = variant
     const folder = path.join(this.rootDir, installDirName ?? id)
     return {
       ...{ id, name, variant, folder, family: modelFamilyOf(variant) },
@@ -72,9 +83,15 @@ export class ModelPlaces {
 
   /** It lies beside the model that it belongs to. */
   companion(id: string): StoredModel {
-    const companion = this.#catalogue.companions.find((known) => known.id === id)
-    if (!companion) throw new ModelManifestError({ variantId: id, message: `Unknown Quorlix companion file: "${id}"` })
-    const { baseVariantId, installDirName, name } = companion
+    return this.#once(`companion ${id}`, () => {
+      const companion = this.#catalogue.companions.find((known) => known.id === id)
+      if (companion) return this.#placeCompanion(companion)
+      throw new ModelManifestError({ variantId: id, message: `Unknown Quorlix companion file: "${id}"` })
+    })
+  }
+
+  #placeCompanion(companion: ModelCompanion): StoredModel {
+    const { baseVariantId, id, installDirName, name } = companion
     const folder = path.join(this.rootDir, installDirName ?? baseVariantId)
     return {
       ...{ id, name, folder, family: modelFamilyOf(companion) },

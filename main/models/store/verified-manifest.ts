@@ -4,6 +4,7 @@ import path from 'node:path'
 import { listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { askedOnce } from '../../support/one-look.ts'
 import { inspectGgufFile } from '../gguf/inspect-file.ts'
 import type { StoredFile, StoredModel } from './stored-model.ts'
 
@@ -18,6 +19,8 @@ export interface VerifiedModelManifest {
   readonly mtime: number
   readonly sha256: string
   readonly shards?: readonly CheckedFile[]
+  /** What an imported file was called where it came from. */
+  readonly source_name?: string
   readonly verified: true
   readonly verified_at: number
   readonly weights: string
@@ -48,13 +51,13 @@ export function readVerifiedManifest(model: StoredModel): VerifiedModelManifest 
   return null
 }
 
-function readRecord(file: string) {
+const readRecord = askedOnce((file: string) => {
   try {
     return recordOf(JSON.parse(readFileSync(file, 'utf8')))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logNonFatalError('sidecars/storeIo', error, file)
   }
-}
+})
 
 function trusted(found: Record<string, unknown>, model: StoredModel): VerifiedModelManifest | null {
   const { files, id } = model
@@ -69,6 +72,7 @@ function trusted(found: Record<string, unknown>, model: StoredModel): VerifiedMo
     ...(recordOf(found.gguf_meta) && { gguf_meta: readMeta(found.gguf_meta) }),
     loops: numberOf(found.loops) ?? loopsOf(model),
     ...(checked.length > 1 && { shards: checked }),
+    ...(textOf(found.source_name) && { source_name: textOf(found.source_name) }),
     verified_at: numberOf(found.verified_at) ?? mtime,
   }
 }
@@ -94,10 +98,11 @@ function readMeta(value: unknown): GgufManifestMeta {
   }
 }
 
-/** Notes that the files were checked and have these digests. */
+/** Notes that the files were checked and have these digests. The name of an imported file stays as long as the file does. */
 export async function writeVerifiedManifest(
   model: StoredModel,
   digests: readonly string[],
+  sourceName = keptSourceName(model, digests),
 ): Promise<VerifiedModelManifest> {
   const { files, id, manifestPath, variant } = model
   const checked = await Promise.all(
@@ -116,12 +121,18 @@ export async function writeVerifiedManifest(
     model_id: id,
     ...{ mtime, sha256 },
     ...(checked.length > 1 && { shards: checked }),
+    ...(sourceName && { source_name: sourceName }),
     verified: true,
     verified_at: secondsOf(Date.now()),
     weights: fileName,
   }
   await writeFileAtomic(manifestPath, `${JSON.stringify(manifest)}\n`)
   return manifest
+}
+
+function keptSourceName({ manifestPath }: StoredModel, [sha256]: readonly string[]): string | undefined {
+  const before = readRecord(manifestPath)
+  return before?.sha256 === sha256?.toLowerCase() ? textOf(before?.source_name) : undefined
 }
 
 async function metaOf(file: string): Promise<GgufManifestMeta | undefined> {

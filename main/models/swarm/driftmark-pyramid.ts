@@ -40,10 +40,18 @@ async function askForJson(address: string, signal: AbortSignal): Promise<unknown
   throw new DriftmarkUnreachableError({ message, statusCode })
 }
 
+const notSet = 'No Driftmark catalogue is set. DRIFTMARK_URL gives its address.'
+
+/** What a page gets that wants to draw it. */
+export async function answerWithPyramid() {
+  if (!process.env.DRIFTMARK_URL?.trim()) return { ok: false, error: notSet, hasCatalogue: false }
+  return { ok: true, view: await fetchDriftmarkPyramid() }
+}
+
 /** The address without slashes at its end. Throws when it isn't safe to ask there. */
 export function normalizeDriftmarkBaseUrl(given?: string): string {
   const text = given?.trim()
-  if (!text) throw new Error('No Driftmark catalogue is set. DRIFTMARK_URL gives its address.')
+  if (!text) throw new Error(notSet)
   const url = URL.parse(text)
   if (!url) throw new Error(`Invalid Driftmark base URL "${text}"`)
   if (url.username || url.password || url.search || url.hash) {

@@ -12,7 +12,12 @@ export interface HelperFetch extends FileFetch {
 }
 
 /** The helper has seen that the file is something else. No other way to it would help. */
-export const isRefusedByHeader = (message: string): boolean => message.includes('piece-0 header gate')
+export const isRefusedByHeader = (message: string): boolean => message.includes(HEADER_GATE)
+
+/** People needn't read by which words programs know it. */
+export const withoutGateWords = (message: string): string => message.replace(` (${HEADER_GATE})`, '')
+
+const HEADER_GATE = 'piece-0 header gate'
 
 const QUIT_MS = 1500
 

@@ -43,21 +43,22 @@ test('a computer that the account does not know is registered, without paths', a
   }
   let uploadBytesPerSec = 0
   let notify = () => {}
+  const buildSnapshot = () => ({
+    ...decodeLocalModelSnapshot({
+      modelsRootDir: rootDir,
+      hardware: { deviceName: 'RTX' },
+      variants: [{ id: 'q4', fileName: 'Qwen4.gguf' }],
+      swarmSeeding: { torrents: [torrent], uploadBytesPerSec },
+    })!,
+    download,
+  })
   const sync = new HostSwarmSync({
     account: () => account,
     models: {
       onPush: (listener) => {
-        notify = listener
+        notify = () => listener(buildSnapshot())
       },
-      buildSnapshot: () => ({
-        ...decodeLocalModelSnapshot({
-          modelsRootDir: rootDir,
-          hardware: { deviceName: 'RTX' },
-          variants: [{ id: 'q4', fileName: 'Qwen4.gguf' }],
-          swarmSeeding: { torrents: [torrent], uploadBytesPerSec },
-        })!,
-        download,
-      }),
+      buildSnapshot,
     },
     ...{ isLocalOnly: () => false, appVersion: '1.0.0', warn: console.warn, debounceMs: 10 },
   })

@@ -17,7 +17,7 @@ export interface HostSwarmSyncOptions {
   readonly models: {
     buildSnapshot(): LocalModelSnapshot
     /** Something may have changed of them. */
-    onPush(listener: () => void): unknown
+    onPush(listener: (snapshot: LocalModelSnapshot) => void): unknown
   }
   readonly isLocalOnly: () => boolean
   readonly appVersion: string
@@ -50,7 +50,7 @@ export class HostSwarmSync implements Feature {
   }
 
   start(): void {
-    this.#options.models.onPush(() => this.#notify())
+    this.#options.models.onPush((snapshot) => this.#notify(snapshot))
     if (this.#options.isEnabled === false) return
     this.#stopListening = this.#options.account().onSessionChange(() => this.#follow())
     this.#follow()
@@ -62,8 +62,8 @@ export class HostSwarmSync implements Feature {
     this.#rest()
   }
 
-  #notify() {
-    const mark = markOf(this.#summarize())
+  #notify(snapshot = this.#options.models.buildSnapshot()) {
+    const mark = markOf(this.#summarize(snapshot))
     if (!this.#isOnline || mark === this.#pushed || this.#soon) return
     const { debounceMs = 3000 } = this.#options
     this.#soon = setTimeout(() => {
@@ -101,8 +101,9 @@ export class HostSwarmSync implements Feature {
     }
     this.#isPushing = true
     try {
-      const summary = this.#summarize()
-      if ((await this.#tell(summary)) === 'ok') this.#pushed = markOf(summary)
+      const snapshot = this.#options.models.buildSnapshot()
+      const summary = this.#summarize(snapshot)
+      if ((await this.#tell(summary, snapshot.hardware)) === 'ok') this.#pushed = markOf(summary)
     } catch (error) {
       this.#options.warn(`The account's list of computers wasn't brought up to date: ${messageOf(error)}`)
     } finally {
@@ -113,10 +114,9 @@ export class HostSwarmSync implements Feature {
     this.#notify()
   }
 
-  async #tell(swarmSummary: SwarmSummary): Promise<Outcome> {
-    const { appVersion, models } = this.#options
+  async #tell(swarmSummary: SwarmSummary, { deviceName }: LocalModelSnapshot['hardware']): Promise<Outcome> {
+    const { appVersion } = this.#options
     const { arch, platform } = process
-    const { deviceName } = models.buildSnapshot().hardware
     const identity = buildDesktopHostIdentity({ hostname: hostname(), platform, arch, deviceName })
     const report = { daemonVersion: appVersion.trim().slice(0, LONGEST_VERSION), swarmSummary }
     const outcome = await this.#mutate('desktop:heartbeatHost', { hostId: identity.hostId, ...report })
@@ -144,8 +144,7 @@ export class HostSwarmSync implements Feature {
   }
 
   /** Other programs of the person read the summary from a file. */
-  #summarize(): SwarmSummary {
-    const snapshot = this.#options.models.buildSnapshot()
+  #summarize(snapshot: LocalModelSnapshot): SwarmSummary {
     const summary = summarizeSwarmForHost(snapshot, Date.now())
     const mark = markOf(summary)
     if (mark !== this.#written && existsSync(snapshot.modelsRootDir)) {

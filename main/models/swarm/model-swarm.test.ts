@@ -80,13 +80,14 @@ test('nothing private is shared', async () => {
   await expect.poll(() => status().activeTorrents).toBe(2)
 })
 
-test('a link to a file on the web is enough, and a failure stays until it is put away', async () => {
+test('a link to a file on the web is enough, and a failure stays until it is tried again or put away', async () => {
   const { status, store, swarm } = await openLibrary()
   await mkdir(store.rootDir, { recursive: true })
   const bytes = await readFile(await writeModelFile(path.join(store.rootDir, '..')))
+  let isLater = false
   const host = await startFilesPeer({
-    files: { '/model.gguf': bytes },
-    mishap: ({ path }) => (path === '/gone.gguf' ? { status: 404 } : undefined),
+    files: { '/model.gguf': bytes, '/later.gguf': bytes },
+    mishap: ({ path }) => (path === '/gone.gguf' || (path === '/later.gguf' && !isLater) ? { status: 404 } : undefined),
   })
   cleanUps.push(() => host.close())
   const started = await swarm.transfers.start({ webseedUrl: `${host.url}/model.gguf` })
@@ -99,6 +100,13 @@ test('a link to a file on the web is enough, and a failure stays until it is put
     .toMatchObject({ state: 'error', error: expect.stringContaining('404') })
   await swarm.transfers.detach('dl:gone/gone.gguf')
   expect(status().torrents).toHaveLength(1)
+
+  await swarm.transfers.start({ webseedUrl: `${host.url}/later.gguf` })
+  await expect.poll(() => status().torrents?.[0]?.state).toBe('error')
+  isLater = true
+  expect(swarm.transfers.pause('dl:later/later.gguf', false)).toBe(true)
+  expect(status().torrents?.[0]).toMatchObject({ state: 'downloading', error: '' })
+  await expect.poll(() => status().torrents?.map(({ state }) => state)).toEqual(['seeding', 'seeding'])
   expect(await swarm.catalogue.search({ query: 'small' })).toMatchObject({
     ok: false,
     error: expect.stringContaining('Driftmark'),

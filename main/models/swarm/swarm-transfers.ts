@@ -5,6 +5,7 @@ import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
 import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
 import { isHuggingFaceUrl } from '../store/hugging-face-tokens.ts'
 import type { DriftmarkCatalogue } from './driftmark-catalogue.ts'
+import { withoutGateWords } from './fetch-by-helper.ts'
 import { HelperProcess, type SwarmHelper } from './helper-process.ts'
 import { readHelperRows } from './helper-rows.ts'
 import { isMeant, type SwarmActiveTransfers } from './swarm-seeding.ts'
@@ -30,6 +31,8 @@ export type TransferStart =
 interface Entry {
   readonly id: string
   readonly outPath: string
+  readonly plan: TransferPlan
+  /** None once it has failed. */
   helper: HelperProcess | null
   row: SwarmTransfer
   peers: readonly SwarmPeer[]
@@ -68,7 +71,8 @@ export class SwarmTransfers {
 
   #run(helper: SwarmHelper, plan: TransferPlan, { id, outPath }: Pick<Entry, 'id' | 'outPath'>) {
     const { getDriftmarkKey, getHfToken, onChange } = this.#options
-    const entry: Entry = { id, outPath, helper: null, row: firstRow(plan, id, outPath), peers: [], trackers: [] }
+    const row = firstRow(plan, id, outPath)
+    const entry: Entry = { id, outPath, plan, helper: null, row, peers: [], trackers: [] }
     const isForHuggingFace = plan.webseedUrl !== undefined && isHuggingFaceUrl(plan.webseedUrl)
     const run = new HelperProcess(helper, this.#argumentsOf(plan, outPath), {
       secrets: { HF_TOKEN: isForHuggingFace ? getHfToken() : null, DRIFTMARK_KEY: getDriftmarkKey() },
@@ -112,7 +116,7 @@ export class SwarmTransfers {
       this.#entries.delete(entry.id)
       this.#options.onCompletedFile(entry.outPath)
     } else {
-      const reason = error || `Swarm download exited with code ${code}`
+      const reason = withoutGateWords(error) || `Swarm download exited with code ${code}`
       entry.row = { ...entry.row, state: 'error', downloadBytesPerSec: 0, activePieces: [], error: reason }
     }
     this.#options.onChange()
@@ -132,6 +136,9 @@ export class SwarmTransfers {
   }
 
   #pause(entry: Entry, isPaused: boolean) {
+    const { helper } = this.#options
+    // One that has failed goes on where it was.
+    if (!entry.helper && !isPaused && helper) this.#run(helper, entry.plan, entry)
     if (!entry.helper) return
     entry.helper.say(isPaused ? 'PAUSE' : 'RESUME')
     entry.row = { ...entry.row, state: isPaused ? 'paused' : 'downloading', downloadBytesPerSec: 0 }

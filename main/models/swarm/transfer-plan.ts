@@ -86,8 +86,9 @@ function withFile(address: string, file: string | undefined): string {
   return needsFile ? `${place}/${file}` : address
 }
 
+/** Some links name the folder, too. */
 const magnetDisplayName = (magnet: string) =>
-  new URLSearchParams(magnet.replace(/^magnet:\?/i, '')).get('dn')?.trim() || undefined
+  path.basename(new URLSearchParams(magnet.replace(/^magnet:\?/i, '')).get('dn')?.trim() ?? '') || undefined
 
 const LONGEST_NAME = 120
 

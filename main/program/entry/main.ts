@@ -1,6 +1,7 @@
 import './own-programs-only.ts'
 // It takes the switches of smoke runs out of the environment before the rest of the program can read them.
 import '../../host/base/smoke-env.ts'
+import '../../wallet/drivers/seed-env.ts' // so does this one with the wallet's seed
 import { desktopShell } from '../../host/base/shell.ts'
 import { isSmokeExit } from '../../host/base/smoke-env.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'

@@ -11,10 +11,12 @@ const focusGitInterval = 3000
 
 export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
   const windows = new Set<ShellWindow>()
+  /** They hear what goes on, and are never the window that menus and dialogs belong to. */
+  const popouts = new Set<ShellWindow>()
   let primary: ShellWindow | undefined
 
   const broadcast = (channel: DesktopIpcChannel, payload: unknown) => {
-    for (const { page } of windows) page.send(channel, payload)
+    for (const { page } of [...windows, ...popouts]) page.send(channel, payload)
   }
   const pushEventToWeb = (event: AgentWorkerEvent) => broadcast(DesktopIpcChannels.EVENT, event)
   const pushIdeEventToWeb = (event: IdeEvent) => broadcast(DesktopIpcChannels.IDE_EVENT, event)
@@ -74,7 +76,12 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
     get lastGitSnapshot() {
       return git.last
     },
-    attachWindowListeners(window) {
+    attachWindowListeners(window, kind) {
+      if (kind === 'popout') {
+        popouts.add(window)
+        window.on('closed', () => popouts.delete(window))
+        return
+      }
       primary = window
       if (windows.has(window)) return
       windows.add(window)

@@ -97,7 +97,9 @@ test('of two answers to the same question the later one holds, and the next prom
     compactionImmuneConstraints: [{ scopePath: 'interaction:i1', rule: expect.stringContaining('Redis') }],
   })
   await client.runTurn({ conversationId: String(conversationId), prompt: 'Go on with it.' })
-  expect(JSON.stringify(model.requests[1]?.body.messages)).toContain('> Selected Option: Redis')
+  expect(model.requests[1]?.body.messages.at(-1).content).toMatch(
+    /Option: Memcached.*> Selected Option: Redis\nThis answer takes the place of the earlier one/s,
+  )
   const sessionId = runtime.engine.resolveSessionIdForConversation(String(conversationId)) ?? ''
   expect(await client.requestJson('POST', `${path}/synthesize`, { channel: 'email' })).toMatchObject({
     heldForTaintConfirmation: true,

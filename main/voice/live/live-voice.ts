@@ -4,6 +4,7 @@ import type { VoiceCalls } from '#shared/ipc/calls/voice.ts'
 import { trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { SecretSlot } from '../../host/base/secret-slot.ts'
+import { voiceOrigin } from '../../host/base/voice-origin.ts'
 import type { Feature } from '../../host/feature.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { ensureMicPermission, readMicPermission } from '../microphone.ts'
@@ -55,13 +56,4 @@ const voiceInvokes = invokeFamily<VoiceCalls, LiveVoiceHost>({
 async function readConfig({ media, secret }: LiveVoiceHost): Promise<VoiceConfig> {
   const { apiKey, source } = await resolveVoiceKey(secret(VOICE_API_KEY_SECRET_NAME))
   return { configured: apiKey !== null, source, ...chosen, micPermission: readMicPermission(media) }
-}
-
-/** Another service that speaks the same is named by the environment. Keys go there, so the way has to be safe. */
-function voiceOrigin(): string {
-  const named = process.env.VANTREL_VOICE_ORIGIN?.trim()
-  if (!named) return 'https://generativelanguage.googleapis.com'
-  const { hostname, origin, protocol } = new URL(named)
-  if (protocol === 'https:' || ['127.0.0.1', 'localhost', '[::1]'].includes(hostname)) return origin
-  throw new Error('VANTREL_VOICE_ORIGIN has to begin with https.')
 }

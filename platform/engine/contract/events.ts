@@ -54,7 +54,14 @@ export interface EngineEventData {
   }
   /** US dollars. */
   'session.usage.recorded': InMessage & { tokens: Tokens; cost: number }
-  'permission.asked': InSession & { id: string; action: string; resources: readonly string[]; message: string }
+  'permission.asked': InSession & {
+    id: string
+    action: string
+    resources: readonly string[]
+    message: string
+    /** "always" would be no more than "once" here: the user is asked each time. */
+    eachTime?: true
+  }
   /** Also "reject" when the call was interrupted. */
   'permission.replied': InSession & { requestID: string; reply: PermissionReply }
   'form.created': { form: { id: string; sessionID: string; title: string; fields: readonly QuestionField[] } }

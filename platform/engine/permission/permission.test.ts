@@ -29,6 +29,7 @@ test('the user answers once, for always, with a refusal, or not at all', async (
   await engine.prompt('Look')
   const first = await engine.event('permission.asked')
   expect(first).toMatchObject({ action: 'external_directory', resources: [`${outside}/*`] })
+  expect(first.eachTime).toBeUndefined()
   await reply(first.id, 'once')
   await engine.event('permission.asked', 3)
   await reply((await engine.event('permission.asked', 2)).id, 'always')
@@ -124,7 +125,7 @@ test('plugins ask too: hooks can refuse, and what must be confirmed is', async (
   for (const number of [1, 2]) {
     const paying = assert({ confirm: true, save: ['10'] })
     const asked = await engine.event('permission.asked', number)
-    expect(asked.message).toBe('Pay?')
+    expect(asked).toMatchObject({ message: 'Pay?', eachTime: true })
     await reply(asked.id, 'always')
     expect(await paying).toBe('allowed')
   }

@@ -58,7 +58,9 @@ export function makePermission(needs: Needs, rulesOfHost: EngineDefinition['rule
         const { sessionID, action, resources } = request
         const question: Question = { id: newID('per'), request, byRule, answer: Deferred.makeUnsafe() }
         open.set(question.id, question)
-        events.publish('permission.asked', { sessionID, id: question.id, action, resources, message })
+        const eachTime = request.confirm || rulesToSave(request).length === 0
+        const asked = { sessionID, id: question.id, action, resources, message }
+        events.publish('permission.asked', { ...asked, ...(eachTime && { eachTime }) })
         return question
       }),
       ({ answer }) => Deferred.await(answer),

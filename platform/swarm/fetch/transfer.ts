@@ -229,7 +229,7 @@ export class Transfer {
 
   /** Refuses a file whose beginning is that of something else. */
   async #look(part: PartFile, isWhole: boolean) {
-    const { gate, out } = this.request
+    const { gate } = this.request
     if (this.headerGate !== 'pending' || (part.length < HEAD_BYTES && !isWhole)) return
     const head = Buffer.alloc(Math.min(HEAD_BYTES, part.length))
     await readFully(part, head, 0)
@@ -238,7 +238,7 @@ export class Transfer {
     if (!refusal) return
     await part.cutTo(0)
     // Callers look for the words "piece-0 header gate", and then don't try elsewhere.
-    throw new WebFileError(`${basename(out)} was refused by the piece-0 header gate: it is ${refusal}.`)
+    throw new WebFileError(`What came is ${refusal} (piece-0 header gate).`)
   }
 
   #checkLength(length: number) {

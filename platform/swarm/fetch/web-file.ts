@@ -31,8 +31,21 @@ export class WebFile {
   /** Some servers always send the whole file. */
   #knowsRanges = true
 
-  constructor(url: string, options: WebFileOptions) {
-    this.url = url
+  /** Sent along. A redirect to another host leaves it out. */
+  readonly #authorization: string | undefined
+
+  constructor(address: string, options: WebFileOptions) {
+    const url = new URL(address)
+    const { origin, password, username } = url
+    const { token } = options
+    if (username || password) {
+      const login = [username, password].map(decodeURIComponent).join(':')
+      this.#authorization = `Basic ${Buffer.from(login).toString('base64')}`
+      // Requests take none in the address, and errors name it.
+      url.username = ''
+      url.password = ''
+    } else if (token?.origin === origin) this.#authorization = `Bearer ${token.value}`
+    this.url = url.href
     this.#options = options
   }
 
@@ -96,11 +109,9 @@ export class WebFile {
   }
 
   async #ask(start: number, signal: AbortSignal): Promise<Answer | undefined> {
-    const { token } = this.#options
     const headers = new Headers({ 'accept-encoding': 'identity' })
     if (start > 0) headers.set('range', `bytes=${start}-`)
-    // A redirect to another host leaves this header out.
-    if (token && new URL(this.url).origin === token.origin) headers.set('authorization', `Bearer ${token.value}`)
+    if (this.#authorization) headers.set('authorization', this.#authorization)
     const end = new AbortController()
     const response = await endingWith(signal, end, () => fetch(this.url, { headers, signal: end.signal }))
     const { status, body } = response

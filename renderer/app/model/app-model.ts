@@ -61,7 +61,9 @@ export interface AppModel
   toastGen: number
 }
 
-export type RightPaneMode = 'closed' | 'subagent' | 'jobs' | 'approvals'
+export type RightPaneMode = 'closed' | 'subagent' | 'jobs' | 'approvals' | VizPane
+/** Panes that show a model from inside. */
+export type VizPane = 'qwen4_inference' | 'surgery_studio'
 
 /** What is remembered from earlier visits or told by the host before the page draws. */
 export type KnownAtStart = Partial<

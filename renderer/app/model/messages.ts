@@ -4,6 +4,7 @@ import type { ConversationMessages } from './messages/conversations.ts'
 import type { EnvironmentMessages } from './messages/environments.ts'
 import type { LocalModelMessages } from './messages/local-model.ts'
 import type { LoginMessages } from './messages/login.ts'
+import type { MeshMessages } from './messages/mesh.ts'
 import type { ProjectMessages } from './messages/projects.ts'
 import type { PromptMessages } from './messages/prompt.ts'
 import type { ProviderMessages } from './messages/providers.ts'
@@ -11,6 +12,7 @@ import type { SessionMessages } from './messages/session.ts'
 import type { SettingsMessages } from './messages/settings.ts'
 import type { SwarmMessages } from './messages/swarm.ts'
 import type { TeamMessages } from './messages/teams.ts'
+import type { VizMessages } from './messages/viz.ts'
 import type { WorkMessages } from './messages/work.ts'
 import type { WorldwrightMessages } from './messages/worldwright.ts'
 
@@ -29,6 +31,8 @@ export interface AppMessages
     ProjectMessages,
     EnvironmentMessages,
     SwarmMessages,
+    MeshMessages,
+    VizMessages,
     WorldwrightMessages {}
 
 /** One of the messages, or one of those named. */

@@ -30,12 +30,17 @@ export class AccountLive implements CloudLive {
     writeLastSyncAccountId(accountId)
     this.#sync.enter(accountId)
     void this.#outbox.setAccountId(accountId)
-    const stopOutbox = this.#outbox.installLifecycleListeners()
+    const refused = (notice: string) => hear(AppMsg.CloudRefused({ notice }))
+    const ends = [
+      this.#outbox.installLifecycleListeners(),
+      this.#outbox.onFailure(({ lastError }) => refused(lastError ?? 'The cloud has refused what you sent.')),
+      this.#sync.onProjectRefused(() => refused('This chat could not be added to its project.')),
+    ]
     const queries = new LiveQueries(this.#access, this.#sync)
     this.#followed = { accountId, queries, hear }
     this.#watch(...accountFeeds)
     return () => {
-      stopOutbox()
+      for (const end of ends) end()
       queries.close()
       if (this.#followed?.queries === queries) this.#followed = null
     }

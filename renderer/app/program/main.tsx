@@ -6,6 +6,7 @@ import { appCommands } from '../commands/app-commands.ts'
 import { CloudWriter } from '../commands/cloud-writer.ts'
 import { cloudServices } from './cloud-services.ts'
 import { dressDocument, findDesktopWindow, readPageFacts } from './desktop-window.ts'
+import { clearForPopout, popoutOf, vantrelPopout } from './popout.tsx'
 import { registerServiceWorker } from './register-service-worker.ts'
 import { installScrollRestoration } from './scroll-restoration.ts'
 import { VantrelApp } from './vantrel-app.tsx'
@@ -15,8 +16,10 @@ dressDocument(desktop)
 installWindowFocusTracker()
 installScrollRestoration()
 registerServiceWorker()
+const popout = popoutOf(new URLSearchParams(location.search))
+if (popout) clearForPopout(popout)
 mount(
-  VantrelApp,
+  popout ? vantrelPopout(popout) : VantrelApp,
   document.getElementById('app')!,
   { page: readPageFacts(desktop) },
   Layer.provideMerge(appCommands, Layer.merge(cloudServices, CloudWriter.layer)),

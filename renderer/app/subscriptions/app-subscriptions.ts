@@ -1,4 +1,5 @@
 import { every } from '#platform/page/index.ts'
+import { canShowQwen4Viz } from '../../rsi/viz/shown-viz.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
 import { AppMsg } from '../model/messages.ts'
@@ -11,7 +12,7 @@ import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
 import { placeMemory, queueMemory } from './reload-memory.ts'
-import { shortcutKeys } from './shortcuts.ts'
+import { qwen4VizKeys, shortcutKeys } from './shortcuts.ts'
 import { windowWidth } from './window-width.ts'
 import { workspaceEvents } from './workspace-events.ts'
 
@@ -31,6 +32,7 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     focusOnReturn(),
     prewarmOnFocus(),
     shortcutKeys,
+    canShowQwen4Viz(model) && qwen4VizKeys,
     imageEvents(),
     windowWidth(),
     // Until then the page isn't where it was.

@@ -15,6 +15,7 @@ export type CloudNews = AppMsg<
   | 'TpCachedReposLiveSynced'
   | 'TpProjectsLiveSynced'
   | 'TpProjectWorkspaceLiveSynced'
+  | 'CloudRefused'
 >
 
 /** The page's live connection to the cloud. What begins returns the function that ends it. */

@@ -59,6 +59,11 @@ const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => Ap
     const status = decodeClaudeDelegateStatus(claudeDelegateStatus)
     return status && AppMsg.ClaudeDelegateStatusReceived({ status, prefs: decodeClaudeDelegateSettings(prefs) })
   },
+  qwen4_inference_toggle: () => AppMsg.ToggledViz({ pane: 'qwen4_inference' }),
+  qwen4_inference_popout: ({ poppedOut }) =>
+    poppedOut === true ? AppMsg.PoppedOutViz({ pane: 'qwen4_inference' }) : null,
+  surgery_studio_popout: ({ poppedOut }) =>
+    poppedOut === true ? AppMsg.PoppedOutViz({ pane: 'surgery_studio' }) : null,
   mcp_state: ({ mcpState }) => AppMsg.McpConnectorsReceived({ connectors: decodeMcpServers(mcpState) }),
   tbench_catalog: ({ tbenchTasks }) => {
     const tasks = decodeTBenchTaskOptions(tbenchTasks)

@@ -4,6 +4,7 @@ import { conversationHandlers } from './conversations.ts'
 import { environmentHandlers } from './environments.ts'
 import { localModelHandlers } from './local-model.ts'
 import { loginHandlers } from './login.ts'
+import { meshHandlers } from './mesh.ts'
 import { projectHandlers } from './projects.ts'
 import { promptHandlers } from './prompt.ts'
 import { providerHandlers } from './providers.ts'
@@ -11,6 +12,7 @@ import { sessionHandlers } from './session.ts'
 import { settingsHandlers } from './settings.ts'
 import { swarmHandlers } from './swarm.ts'
 import { teamHandlers } from './teams.ts'
+import { vizHandlers } from './viz.ts'
 import { workHandlers } from './work.ts'
 import { worldwrightHandlers } from './worldwright.ts'
 
@@ -21,6 +23,7 @@ export const appHandlers = mergeHandlers(
   environmentHandlers,
   localModelHandlers,
   loginHandlers,
+  meshHandlers,
   projectHandlers,
   promptHandlers,
   providerHandlers,
@@ -28,6 +31,7 @@ export const appHandlers = mergeHandlers(
   settingsHandlers,
   swarmHandlers,
   teamHandlers,
+  vizHandlers,
   workHandlers,
   worldwrightHandlers,
 )

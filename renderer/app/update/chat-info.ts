@@ -1,4 +1,5 @@
 import { set } from '#platform/page/index.ts'
+import { shownViz } from '../../rsi/viz/shown-viz.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
@@ -15,7 +16,8 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   ToggledChatInfoSidebar: (model) => {
     if (!isSignedInOrLocal(model.authState)) return model
     // Open behind another pane, it can't be seen.
-    const isSeen = model.chatInfoOpen && model.rightPaneMode === 'closed'
+    const isFree = model.rightPaneMode === 'closed' || (model.rightPaneMode === 'qwen4_inference' && !shownViz(model))
+    const isSeen = model.chatInfoOpen && isFree
     return set(model, { chatInfoOpen: !isSeen, rightPaneMode: 'closed' })
   },
   ClosedChatInfoSidebar: (model) => set(model, { chatInfoOpen: false }),

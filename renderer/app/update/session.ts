@@ -10,6 +10,7 @@ import type { SessionMessages } from '../model/messages/session.ts'
 import { requestsIn } from '../model/requests.ts'
 import { reduceWorkerEvent } from './events/reduce.ts'
 import { flushText } from './events/show-text.ts'
+import { showToast } from './show-toast.ts'
 
 /** What arrives from the host and from the cloud while the person works. */
 export const sessionHandlers: AppHandlers<SessionMessages> = {
@@ -34,6 +35,7 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
   DismissedToast: (model, { gen = model.toastGen }) =>
     gen === model.toastGen ? set(model, { toastNotice: null, toastUndo: null }) : model,
 
+  CloudRefused: (model, { notice }) => showToast(model, notice),
   CreditsClickedRefresh: fetchCredits,
   CreditsStatusLoaded: (model, { credits }) => set(model, { creditsBusy: false, credits: credits ?? model.credits }),
   CreditsLiveSynced: (model, { accountId, credits: told }) => {

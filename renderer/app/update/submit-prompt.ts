@@ -5,8 +5,9 @@ import type { FollowUpDelivery } from '#shared/contracts/composer-payload.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { normalizeImageAttachments } from '../../base/images.ts'
+import { canShowQwen4Viz } from '../../rsi/viz/shown-viz.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
-import type { AppModel } from '../model/app-model.ts'
+import type { AppModel, VizPane } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { FocusComposer, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { initialComposer } from '../model/composer-fields.ts'
@@ -16,6 +17,7 @@ import { composePromptText } from './compose-prompt.ts'
 import { openModelPicker } from './model-choice.ts'
 import { openSettings } from './open-settings.ts'
 import { mentionedModel, startTurn, steerTurn, type TurnPrompt } from './start-turn.ts'
+import { toggleViz } from './viz.ts'
 
 export interface Submission extends TurnPrompt {
   /** What happens to it while a turn runs; else the composer's setting holds. */
@@ -28,10 +30,23 @@ export function submitDraft(model: AppModel, submitted: Submission, page: PageFa
   const command = prompt.attachments.length > 0 ? '' : prompt.text.trim().toLowerCase()
   if (command === '/settings') return emptied(openSettings(model, page))
   if (command === '/model' && !model.streaming) return emptied(openModelPicker(model, page))
+  const pane = vizCommands.get(command)
+  if (pane && isSignedInOrLocal(model.authState)) {
+    const isAtHand = pane !== 'qwen4_inference' || canShowQwen4Viz(model)
+    return isAtHand
+      ? emptied([toggleViz(model, pane, page)])
+      : [tellRefusal(model, VIZ_OF_QWEN4), ReturnSubmittedDraft()]
+  }
   const step = submitPrompt(model, prompt, page, fresh)
   if (typeof step === 'string') return [tellRefusal(model, step), ReturnSubmittedDraft()]
   return emptied([...step, FocusComposer({ force: true })])
 }
+
+const VIZ_OF_QWEN4 = 'This shows Qwen4 at work. Choose it as the model first.'
+const vizCommands: ReadonlyMap<string, VizPane> = new Map([
+  ['/viz', 'qwen4_inference'],
+  ['/surgery', 'surgery_studio'],
+])
 
 function emptied([model, ...requests]: AppStep): AppStep {
   const { draft, attachments, processingImages, attachmentError, draggingImages } = initialComposer

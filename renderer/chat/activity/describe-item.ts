@@ -1,12 +1,24 @@
 import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { readFileDiffs } from './file-diffs.ts'
 import { formatElapsedShort } from './labels.ts'
 import { capitalized, collapse, cutTo, namesInShort } from './step-labels.ts'
 
 export type ActivityCategory =
-  'thought' | 'said' | 'read' | 'edit' | 'write' | 'search' | 'glob' | 'web' | 'question' | 'exec' | 'subagent'
+  | 'thought'
+  | 'said'
+  | 'read'
+  | 'edit'
+  | 'write'
+  | 'search'
+  | 'glob'
+  | 'web'
+  | 'question'
+  | 'handover'
+  | 'exec'
+  | 'subagent'
 
 /** What the timeline says of one item. Texts are empty when there is nothing to say. */
 export interface ActivityRowFacts {
@@ -124,6 +136,11 @@ const tools: readonly ToolWords[] = [
   { begins: /^WebSearch (?=.)/s, category: 'web', icon: 'globe', running: 'Searching web', finished: 'Searched web' },
   { begins: /^WebFetch (?=.)/s, category: 'web', icon: 'globe', running: 'Fetching', finished: 'Fetched' },
   { begins: /^question$/, category: 'question', icon: 'message-square', running: 'Asking you', finished: 'Asked you' },
+  {
+    // To another coding agent, which then has a row of its own.
+    ...{ begins: new RegExp(`^(?:${EXTERNAL_AGENTS}_delegate_\\w+|delegate_agent) (?=.)`, 's'), category: 'handover' },
+    ...{ icon: 'bot', running: 'Handing over', finished: 'Handed over', failed: 'Could not hand over' },
+  },
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }
 

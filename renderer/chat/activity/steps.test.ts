@@ -66,6 +66,14 @@ test('what went well one after the other is one step', () => {
   ])
 })
 
+test('who takes a task over shows it alone', () => {
+  const task = ran('external_agents_delegate_claude Tidy up', { running: true })
+  const helper = item('subagent', { description: 'Tidy up', running: true })
+  expect(steps(task)).toEqual(['Handing over a task: Tidy up (running)'])
+  expect(steps(task, helper)).toEqual(['Subagent: Tidy up (running)'])
+  expect(steps(ran('delegate_agent Tidy up', { exit: 1 }))).toEqual(['Could not hand over: Tidy up (failed)'])
+})
+
 test.each<[string, ActivityItem, object]>([
   ['a short command', ran('x'.repeat(84)), { verb: 'Ran', call: '' }],
   ['a long command', ran('x'.repeat(85)), { call: 'x'.repeat(85) }],

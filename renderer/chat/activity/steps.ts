@@ -28,7 +28,8 @@ export function groupActivitySteps(items: readonly ActivityItem[]): readonly Act
   const steps: Array<{ id: string; items: [ActivityItem, ...ActivityItem[]]; batch: ActivityBatch | null }> = []
   let open: ActivityBatch | undefined
   for (const item of items) {
-    const { category, failed, running } = describeActivityItem(item)
+    const { category, failed, fullTarget, running } = describeActivityItem(item)
+    if (category === 'handover' && !failed && items.some((other) => isHelperFor(other, fullTarget))) continue
     const batch = failed || running ? undefined : batchOf[category]
     const last = steps.at(-1)
     if (last && batch && batch === open) {
@@ -39,6 +40,9 @@ export function groupActivitySteps(items: readonly ActivityItem[]): readonly Act
   }
   return steps
 }
+
+/** Whoever has taken a task over shows how it goes. */
+const isHelperFor = ({ description, kind }: ActivityItem, task: string) => kind === 'subagent' && description === task
 
 export function activityStepTitle({ items, batch }: ActivityStep): string {
   const [item] = items
@@ -74,6 +78,7 @@ const titles: Readonly<Record<ActivityCategory, readonly [string, string, string
   glob: ['Finding files', 'Found files', 'Could not search'],
   web: ['Fetching page', 'Fetched page', 'Could not fetch'],
   question: ['Asking you', 'Asked a question', 'No answer'],
+  handover: ['Handing over a task', 'Handed over a task', 'Could not hand over'],
   exec: ['Running command', 'Ran command', 'Command failed'],
   subagent: ['Subagent', 'Subagent', 'Subagent'],
 }
@@ -95,6 +100,7 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
     case 'search':
     case 'glob':
     case 'web':
+    case 'handover':
       return cutTo(target, 56)
     case 'question':
       return cutTo(collapse(output), 64)

@@ -95,7 +95,7 @@ const SubagentMeta = ({ facts, opens }: { facts: ActivityRowFacts; opens: boolea
           {subagentWorktree}
         </span>
       )}
-      {tools && <span data-slot="act-meta-tag">{tools === 1 ? '1 tool' : `${tools} tools`}</span>}
+      {tools && <span data-slot="act-subagent-tools">{tools === 1 ? '1 tool' : `${tools} tools`}</span>}
       <RowTags {...facts} title={subagentAction ?? statusTag} />
       {opens && (
         <span data-slot="act-subagent-open-icon">

@@ -17,3 +17,20 @@ test.each([
   const reply = message('a', 'assistant', '', { streaming: true, activity: commands.map(call) })
   expect(wantedCall({ messages: [reply], subagents: [] }, request)).toEqual({ title, targets })
 })
+
+test.each([
+  [{ action: 'mcp.external_agents.delegate_claude' }, 'Hand a task to Claude?', ['Tidy up']],
+  [
+    { action: 'x', resources: ['rm -rf $$'], message: 'It wants: rm -rf $$\nWarning: all' },
+    'It wants\nWarning: all',
+    null,
+  ],
+])('what is wanted stands in the list alone, not in "%s" too', (asked, title, targets) => {
+  const activity = [call('external_agents_delegate_claude Tidy up')]
+  const reply = message('a', 'assistant', '', { streaming: true, activity })
+  const permission = { ...request, ...asked }
+  expect(wantedCall({ messages: [reply], subagents: [] }, permission)).toEqual({
+    title,
+    targets: targets ?? permission.resources,
+  })
+})

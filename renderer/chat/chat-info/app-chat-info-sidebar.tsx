@@ -1,4 +1,5 @@
 import { derive, memo } from '#platform/page/index.ts'
+import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
@@ -6,6 +7,7 @@ import { chosenContextLimit } from '../../app/model/model-rows.ts'
 import { LoopSection } from '../../rsi/loop-section.tsx'
 import type { RsiLoop } from '../../rsi/records.ts'
 import { loopOf } from '../../rsi/reply-reports.ts'
+import { activeAdapterServer, SurgicalLoraSection } from '../../rsi/surgical-lora.tsx'
 import type { AppPartProps } from '../app-part.ts'
 import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
@@ -26,6 +28,8 @@ export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppPartProps) 
     contextLimit={chosenContextLimit(model)}
     outputs={outputsOf(model.messages)}
     loop={loopOf(model.messages)}
+    adapterPath={activeAdapterServer(model)?.activeLoraPath}
+    scorecard={activeAdapterServer(model)?.activeSurgicalScorecard}
     accountConversation={model.authState === 'signed_in' ? model.conversationId : ''}
     onMessage={onMessage}
   />
@@ -49,6 +53,9 @@ interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
   readonly contextLimit: number | undefined
   readonly outputs: readonly ChatInfoOutputItem[]
   readonly loop: RsiLoop | null
+  /** With it the local model answers. */
+  readonly adapterPath: string | null | undefined
+  readonly scorecard: AdapterScorecardSummary | null | undefined
   /** Empty without an account. */
   readonly accountConversation: string
   readonly onMessage: (message: AppMsg) => void
@@ -75,9 +82,12 @@ const Panel = memo((props: PanelProps) => {
       preview={previewOf(props)}
       {...connectorsOf(props)}
       extraSections={
-        props.loop && (
-          <LoopSection key={props.loop.loopId} loop={props.loop} conversationId={props.accountConversation} />
-        )
+        <>
+          <SurgicalLoraSection scorecard={props.scorecard} activeLoraPath={props.adapterPath} />
+          {props.loop && (
+            <LoopSection key={props.loop.loopId} loop={props.loop} conversationId={props.accountConversation} />
+          )}
+        </>
       }
       onToggleFilesExpanded={() => send(AppMsg.ChatInfoToggledFilesExpanded())}
       onClose={() => send(AppMsg.ClosedChatInfoSidebar())}

@@ -104,7 +104,7 @@ const Conversation = ({ subagent, onMessage }: ConversationProps) => {
           {errorText.trim()}
         </p>
       )}
-      {running && <WorkingRow label={currentAction || 'Working'} />}
+      {running && !activity.some((item) => item.running) && <WorkingRow label={currentAction || 'Working'} />}
       {!running && (status === 'stopped' || isEmpty) && (
         <p class="vx-info-note">{status === 'stopped' ? 'Stopped.' : 'No activity.'}</p>
       )}

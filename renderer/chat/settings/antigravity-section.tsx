@@ -17,18 +17,22 @@ import { AntigravitySignIn } from './antigravity-sign-in.tsx'
 import type { ProviderState } from './provider-forms.ts'
 import { SettingsField, SettingsFold } from './settings-fold.tsx'
 
+type Place = 'sign-in' | 'program'
+
 interface AntigravityShape {
   props: { openIds: readonly string[] }
   model: {
     readonly state: AntigravityState | null
     readonly busy: boolean
     readonly error: string
+    /** What the person has asked for last, where they also look for its end. */
+    readonly place: Place
     /** What the person has typed and not saved; undefined where they have left it. */
     readonly typed: { readonly binaryPath?: string }
   }
   messages: {
     Told: { state: AntigravityState }
-    Asked: { ask: Run<AntigravityAnswer> }
+    Asked: { ask: Run<AntigravityAnswer>; place: Place }
     Answered: { answer: AntigravityAnswer }
     TypedPath: { value: string }
     Toggled: { message: AppMsg }
@@ -43,25 +47,31 @@ const OWN_CHOICE = 'Its own choice'
 
 /** The coding agent of this name. Everything but the path acts at once. */
 export const AntigravitySection = component<AntigravityShape>('AntigravitySection', {
-  init: () => ({ state: null, busy: false, error: '', typed: {} }),
+  init: () => ({ state: null, busy: false, error: '', place: 'program', typed: {} }),
   subscriptions: () => [
-    once('settings/FirstAntigravity', Msg.Asked({ ask: askAntigravity('delegateAntigravityGetStatus', {}) })),
+    once(
+      'settings/FirstAntigravity',
+      Msg.Asked({ ask: askAntigravity('delegateAntigravityGetStatus', {}), place: 'program' }),
+    ),
     antigravityChanged().as((state) => Msg.Told({ state })),
   ],
   update: {
     Told: (model, { state }) => set(model, { state }),
-    Asked: (model, { ask }) => [set(model, { busy: true, error: '' }), ask.as((answer) => Msg.Answered({ answer }))],
+    Asked: (model, { ask, place }) => [
+      set(model, { busy: true, error: '', place }),
+      ask.as((answer) => Msg.Answered({ answer })),
+    ],
     Answered: (model, { answer }) =>
       set(model, { busy: false, error: answer.error, state: answer.state ?? model.state }),
     TypedPath: (model, { value }) => set(model, { typed: { binaryPath: value } }),
     Toggled: (model, { message }) => [model, Event.Toggled({ message })],
   },
   view: ({ model, props, send }) => {
-    const { busy, error, state, typed } = model
+    const { busy, error, place, state, typed } = model
     if (!state) return null
     const { config, status } = state
     const { ring, text } = stateOf(status)
-    const ask = (ask: Run<AntigravityAnswer>) => send(Msg.Asked({ ask }))
+    const ask = (ask: Run<AntigravityAnswer>) => send(Msg.Asked({ ask, place: 'program' }))
     const save = (config: Partial<AntigravityDelegateConfig>) =>
       ask(askAntigravity('delegateAntigravitySetConfig', config))
     const toggle = (
@@ -80,6 +90,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
     )
     const path = typed.binaryPath ?? config.binaryPath
     const problem = error || status.error
+    const alert = problem && <Alert color="danger" description={problem} />
     return (
       <SettingsFold
         id="provider-antigravity"
@@ -91,7 +102,11 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
         onMessage={(message) => send(Msg.Toggled({ message }))}
       >
         {toggle('Hand tasks to it', status.enabled, (enabled) => ({ enabled }))}
-        <AntigravitySignIn {...{ status, config, busy }} onAsked={({ ask: asked }) => ask(asked)} />
+        <AntigravitySignIn
+          {...{ status, config, busy }}
+          onAsked={({ ask }) => send(Msg.Asked({ ask, place: 'sign-in' }))}
+        />
+        {place === 'sign-in' && alert}
         <SettingsField label="Model">
           <SelectControl
             value={config.model}
@@ -149,7 +164,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
               onInput={(value) => send(Msg.TypedPath({ value }))}
             />
           </SettingsField>
-          {problem && <Alert color="danger" description={problem} />}
+          {place === 'program' && alert}
           <div class="vx-settings-actions">
             {!status.installed && (
               <Button
@@ -172,7 +187,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
             >
               Test
             </Button>
-            <Button type="submit" size="sm" loading={busy}>
+            <Button type="submit" size="sm" disabled={busy} loading={busy && place === 'program'}>
               Save
             </Button>
           </div>
@@ -203,14 +218,14 @@ const withChosen = (items: readonly { value: string; label: string }[], chosen: 
   items.some(({ value }) => value === chosen) ? items : [...items, { value: chosen, label: chosen }]
 
 function stateOf(status: AntigravityDelegateStatus): ProviderState {
-  const { activeRuns, configured, detectedVersion, enabled, installed, ready } = status
+  const { access, activeRuns, configured, detectedVersion, enabled, installed, ready } = status
   if (!enabled) return { ring: { state: 'idle' }, text: 'Off' }
   if (activeRuns > 0) return { ring: { state: 'working' }, text: `${activeRuns} at work` }
-  if (ready) {
+  if (ready && access !== 'refused') {
     const facts = ['Ready', detectedVersion, status.tierName, quotaLeft(status.quotaBuckets)]
     return { ring: { state: 'semantic', tone: 'ok' }, text: facts.filter(Boolean).join(' · ') }
   }
-  const text = !installed ? 'Not installed' : configured ? 'Not ready' : 'Needs a sign-in'
+  const text = !installed ? 'Not installed' : configured && !ready ? 'Not ready' : 'Needs a sign-in'
   return { ring: { state: 'semantic', tone: 'warn' }, text }
 }
 

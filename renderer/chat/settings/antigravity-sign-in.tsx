@@ -74,7 +74,9 @@ export const AntigravitySignIn = component<SignInShape>('AntigravitySignIn', {
           />
         )}
         {status.authMode.startsWith('oauth') && status.installed && (
-          <div class="vx-settings-actions">
+          <SettingsField
+            label={status.loginInProgress ? 'Goes on in your browser' : accessTexts[status.access ?? 'unknown']}
+          >
             {status.loginInProgress ? (
               <Button
                 color="secondary"
@@ -91,17 +93,20 @@ export const AntigravitySignIn = component<SignInShape>('AntigravitySignIn', {
                 variant="outline"
                 size="sm"
                 disabled={busy}
+                testId="antigravity-sign-in"
                 onClick={() => ask(askAntigravity('delegateAntigravityStartLogin', {}))}
               >
-                Sign in
+                {status.access === 'granted' ? 'Sign in again' : 'Sign in'}
               </Button>
             )}
-          </div>
+          </SettingsField>
         )}
       </>
     )
   },
 })
+
+const accessTexts = { granted: 'Signed in', refused: 'Not signed in', unknown: 'Not checked yet' }
 
 const ways = [
   { value: 'oauth_personal', label: 'Google account' },

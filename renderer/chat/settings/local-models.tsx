@@ -1,4 +1,4 @@
-import type { LocalModelSnapshot, ModelServerState } from '#shared/contracts/local-model.ts'
+import type { LocalModelSnapshot, LocalModelVariantView, ModelServerState } from '#shared/contracts/local-model.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { localVariantInQuestion } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
@@ -9,7 +9,7 @@ import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/s
 import { Button } from '../../ui/primitives/button.tsx'
 import type { AppPartProps } from '../app-part.ts'
 import { LocalModelProgress } from '../cards/local-model-progress.tsx'
-import { canFetchModels, localModelSetup, runsHere } from '../cards/local-model-setup.ts'
+import { canFetchModels, localModelSetup, runsHere, shortVariantName } from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
 import { Choice } from './choice.tsx'
 import { ModelSources } from './model-sources.tsx'
@@ -135,11 +135,35 @@ const OtherModels = ({ model, snapshot, onMessage }: LocalModelsProps) => {
       openIds={model.settingsAdvancedOpen}
       testId="app-local-model-others"
       onToggle={(id, open) => onMessage(AppMsg.SettingsToggledAdvanced({ id, open }))}
-      rows={variants.map((variant) => (
-        <VariantRow key={variant.id} {...{ snapshot, variant, onMessage }} active={false} busy />
-      ))}
+      rows={withOneReason(variants, snapshot).map((alike) => {
+        const variant = alike[0]!
+        if (alike.length === 1) {
+          return <VariantRow key={variant.id} {...{ snapshot, variant, onMessage }} active={false} busy />
+        }
+        return (
+          <Row
+            key={variant.id}
+            size="settings"
+            title={shortVariantName(variant.name)}
+            subtitle={variant.hardwareReason}
+            ring={{ state: 'idle' }}
+            control={`${alike.length} files`}
+            disabled
+          />
+        )
+      })}
     />
   )
+}
+
+/** Files of a model that can't be used for the same reason stand together, unless some of them is here already. */
+function withOneReason(variants: readonly LocalModelVariantView[], { hardware }: LocalModelSnapshot) {
+  const groups = Map.groupBy(variants, ({ downloadedBytes, hardwareReason, id, installed, modelFamily }) =>
+    installed || downloadedBytes > 0 || !hardwareReason || hardwareReason === hardware.reason
+      ? id
+      : `${modelFamily}: ${hardwareReason}`,
+  )
+  return [...groups.values()]
 }
 
 function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, canRun: boolean) {

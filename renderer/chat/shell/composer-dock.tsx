@@ -3,6 +3,8 @@ import { cancel, command, component, set, tagged } from '#platform/page/index.ts
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { PageCommand } from '../../composer/model.ts'
+import { activeAdapterServer, SurgicalLoraBanner } from '../../rsi/surgical-lora.tsx'
+import type { AppPartProps } from '../app-part.ts'
 import { AsideCard } from '../cards/aside-card.tsx'
 import { localModelNotice } from '../cards/local-model-notice.ts'
 import { providerNotice } from '../cards/provider-notice.ts'
@@ -81,12 +83,25 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
         {model.attachmentError && <AttachmentError error={model.attachmentError} onMessage={tell} />}
         <PromptField model={model} desktop={desktop} onMessage={tell} onCommand={run} />
         <ContextStrip model={model} desktop={desktop} onMessage={tell} />
+        <ActiveAdapter model={model} onMessage={tell} />
         {status && <StatusBanner notice={status} onMessage={tell} />}
         {notice && <Toast notice={notice} onDismiss={() => send(Msg.DismissedNotice())} />}
       </div>
     )
   },
 })
+
+/** Says so when the model on this machine answers with an adapter. */
+const ActiveAdapter = ({ model, onMessage }: Pick<AppPartProps, 'model' | 'onMessage'>) => {
+  const server = activeAdapterServer(model)
+  return (
+    <SurgicalLoraBanner
+      scorecard={server?.activeSurgicalScorecard}
+      activeLoraPath={server?.activeLoraPath}
+      onInspect3d={() => onMessage(AppMsg.OpenedViz({ pane: 'surgery_studio' }))}
+    />
+  )
+}
 
 function mapSlashCommandToAppMsg(command: 'clear' | 'settings' | 'model'): AppMsg {
   switch (command) {

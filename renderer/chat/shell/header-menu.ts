@@ -1,7 +1,8 @@
 import { AppMsg } from '../../app/model/messages.ts'
+import { canShowQwen4Viz, shownViz } from '../../rsi/viz/shown-viz.ts'
 import { type MenuEntry, shownEntries } from './menu-entry.ts'
 import { openPlace } from './places.ts'
-import { shortcutLabel } from './shortcut-label.ts'
+import { shiftedShortcutLabel, shortcutLabel } from './shortcut-label.ts'
 
 /** What the header's menu offers, in this order. */
 const headerMenu: readonly MenuEntry[] = [
@@ -28,6 +29,25 @@ const headerMenu: readonly MenuEntry[] = [
     testId: 'app-header-approvals-btn',
     message: AppMsg.ToggledApprovalsDrawer(),
     isShown: ({ authState }) => authState === 'signed_in',
+  },
+  {
+    value: 'surgery',
+    label: 'Surgery',
+    icon: 'layers',
+    detail: shiftedShortcutLabel('U'),
+    testId: 'app-header-surgery-btn',
+    message: AppMsg.ToggledViz({ pane: 'surgery_studio' }),
+    isOn: (model) => shownViz(model) === 'surgery_studio',
+  },
+  {
+    value: 'qwen4',
+    label: 'Qwen4 view',
+    icon: 'cpu',
+    detail: shiftedShortcutLabel('I'),
+    testId: 'app-header-qwen4-3d-btn',
+    message: AppMsg.ToggledViz({ pane: 'qwen4_inference' }),
+    isShown: canShowQwen4Viz,
+    isOn: (model) => shownViz(model) === 'qwen4_inference',
   },
 ]
 

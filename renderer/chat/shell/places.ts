@@ -26,6 +26,13 @@ export const places: readonly Place[] = [
     view: loadedPart(async () => (await import('../../swarm/swarm-place.tsx')).SwarmPlace),
     row: { icon: 'grid-dots', message: AppMsg.SwarmOpenedView() },
   },
+  {
+    id: 'mesh',
+    title: 'Mesh',
+    isOpen: ({ activeView }) => activeView === 'mesh',
+    view: loadedPart(async () => (await import('../../mesh/mesh-place.tsx')).MeshPlace),
+    row: { icon: 'rings', message: AppMsg.MeshOpenedView() },
+  },
 ]
 
 export const openPlace = (model: AppModel) => places.find(({ isOpen }) => isOpen(model))

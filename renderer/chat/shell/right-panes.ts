@@ -1,7 +1,9 @@
 import type { AppModel } from '../../app/model/app-model.ts'
+import { shownViz } from '../../rsi/viz/shown-viz.ts'
 import type { AppPart } from '../app-part.ts'
 import { ApprovalsPane } from '../approvals/approvals-pane.tsx'
 import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
+import { loadedPart } from '../loaded-part.tsx'
 
 /** What stands beside the conversation. */
 export interface RightPane {
@@ -14,6 +16,16 @@ export interface RightPane {
 /** The first that is open is shown. */
 export const rightPanes: readonly RightPane[] = [
   { id: 'approvals', isOpen: ({ rightPaneMode }) => rightPaneMode === 'approvals', view: ApprovalsPane },
+  {
+    id: 'surgery_studio',
+    isOpen: (model) => shownViz(model) === 'surgery_studio',
+    view: loadedPart(async () => (await import('../../rsi/studio/studio-pane.tsx')).SurgeryStudioPane),
+  },
+  {
+    id: 'qwen4_inference',
+    isOpen: (model) => shownViz(model) === 'qwen4_inference',
+    view: loadedPart(async () => (await import('../../rsi/viz/pane/qwen4-pane.tsx')).Qwen4InferencePane),
+  },
   { id: 'chat_info', isOpen: ({ chatInfoOpen }) => chatInfoOpen, view: AppChatInfoSidebar },
 ]
 

@@ -61,6 +61,18 @@ test('a token that is refused is replaced once, and a turn that is refused is st
   expect(calls.map(({ token }) => token)).toEqual(['Bearer token-1', 'Bearer token-2', 'Bearer token-2'])
 })
 
+test('a person hears that a chat does not get into its project, unless that may still work', async () => {
+  let status = 503
+  answer = ({ path }) => (path ? { status: 'success', value: { lastEventSeq: 1 } } : new Response('{}', { status }))
+  const sync = open()
+  const refused = vi.fn()
+  sync.onProjectRefused(refused)
+  const say = () => sync.saveUserMessage({ ...turn, title: 'Hi', projectId: 'p' })
+  expect([await say(), refused.mock.calls.length]).toEqual([true, 0])
+  status = 403
+  expect([await say(), refused.mock.calls.length]).toEqual([true, 1])
+})
+
 test('what is said without a network outlives the page, and reaches the cloud once, in order', async () => {
   let isOnline = false
   answer = ({ args }) => {

@@ -122,6 +122,11 @@ export class AppConvexSync {
     return this.#writes.onFree(hear)
   }
 
+  /** Hears when the cloud won't put a chat into its project. Call the result to end it. */
+  onProjectRefused(hear: () => void): () => void {
+    return this.#writes.onProjectRefused(hear)
+  }
+
   /** What the cloud tells of a conversation is old when it ends before this event. */
   getMinCommittedSeq(conversationId: string): number {
     return this.#writes.committedSeq(conversationId)

@@ -28,6 +28,7 @@ export class TurnWrites {
   readonly #waiting = new Map<string, TurnWrite>()
   /** The last event that the backend has confirmed of this page's writes, by conversation. */
   readonly #committedSeqs = new Map<string, number>()
+  readonly #projectListeners = new Set<() => void>()
   #session: Session = { accountId: '', end: new AbortController() }
   #leftOvers: Promise<void> = Promise.resolve()
   #lastMs = 0
@@ -108,6 +109,12 @@ export class TurnWrites {
     return this.#queue.onFree(hear)
   }
 
+  /** Hears when the cloud won't put a chat into its project. Call the result to end it. */
+  onProjectRefused(hear: () => void): () => void {
+    this.#projectListeners.add(hear)
+    return () => this.#projectListeners.delete(hear)
+  }
+
   committedSeq(conversationId: string): number {
     return this.#committedSeqs.get(conversationId) ?? 0
   }
@@ -128,8 +135,10 @@ export class TurnWrites {
       if (accountId && !(await this.#cache.hasTurnWrite(accountId, write.operation))) return true
       const isTaken = await this.#send(write, signal)
       if (signal.aborted) return false
+      const joined = isTaken && (await joinProject(write))
+      if (joined === 'refused') for (const hear of this.#projectListeners) hear()
       // Otherwise it stays, to be said again with the next start: the backend knows it then.
-      if (!isTaken || (await joinProject(write))) await this.#cache.deleteTurnWrite(accountId, write.operation)
+      if (joined !== 'later') await this.#cache.deleteTurnWrite(accountId, write.operation)
       return isTaken
     }
     return navigator.locks.request(`vantrel/turn-write:${write.conversationId}`, { signal }, send).catch((error) => {
@@ -168,16 +177,15 @@ export class TurnWrites {
 const isTakenBefore = (error: unknown) =>
   error instanceof ConvexSyncError && error.errorData?._tag === 'SyncConflictError'
 
-/** False when that may work later. */
-async function joinProject({ conversationId, projectId }: TurnWrite): Promise<boolean> {
-  if (!projectId) return true
+async function joinProject({ conversationId, projectId }: TurnWrite): Promise<'joined' | 'refused' | 'later'> {
+  if (!projectId) return 'joined'
   const path = `/api/v1/conversations/${encodeURIComponent(conversationId)}/meta`
   return Effect.runPromise(
     Effect.match(cloudRequest('PATCH', path, { projectId }), {
-      onSuccess: () => true,
+      onSuccess: () => 'joined' as const,
       onFailure(error) {
         report(error)
-        return !isPassingFailure(error)
+        return isPassingFailure(error) ? ('later' as const) : ('refused' as const)
       },
     }),
   )

@@ -4,6 +4,7 @@ import { CheckboxControl } from '../../ui/controls/checkbox-control.tsx'
 import { Input } from '../../ui/controls/input.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Textarea } from '../../ui/controls/textarea.tsx'
+import { CheckboxGroup } from '../../ui/headless/checkbox-group.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Kbd } from '../../ui/primitives/kbd.tsx'
@@ -99,6 +100,14 @@ const Fields = component<FieldsShape>('Fields', {
           <CheckboxControl checked={checked} label="Behind" orientation="right" onCheckedChange={onCheckedChange} />
           <CheckboxControl checked label="Disabled" disabled onCheckedChange={onCheckedChange} />
           <CheckboxControl checked={false} label="Disabled" disabled onCheckedChange={onCheckedChange} />
+        </Specimen>
+        <Specimen name="A group of checkboxes">
+          <CheckboxGroup value={some} onChanged={({ value }) => send(Msg.ChoseSome({ some: value }))}>
+            <CheckboxControl parent label="All models" />
+            {models.map(({ value, label, disabled }) => (
+              <CheckboxControl key={value} value={value} label={label} disabled={disabled} />
+            ))}
+          </CheckboxGroup>
         </Specimen>
       </>
     )

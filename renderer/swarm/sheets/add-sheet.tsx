@@ -27,6 +27,7 @@ const Msg = tagged<AddSheetShape['messages']>()
 const Event = tagged<AddSheetShape['events']>()
 
 export interface AddDraft {
+  /** Or the address of a file on the web: people paste what they have. */
   readonly magnet: string
   /** A plain download address, for what no peer has. */
   readonly mirror: string
@@ -76,9 +77,9 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
           }}
         >
           <Field
-            label="Magnet link"
+            label="Link"
             value={model.magnet}
-            placeholder="magnet:?xt=…"
+            placeholder="magnet:?xt=… or https://…"
             testId="swarm-add-magnet-input"
             attrs={{ autofocus: true }}
             onInput={(magnet) => send(Msg.Typed({ magnet }))}
@@ -157,10 +158,13 @@ const hasSource = ({ magnet, mirror, torrent }: AddDraft) => Boolean(magnet.trim
 /** What the host is asked for. */
 export function transferOf({ file: wanted, magnet, mirror, name, torrent }: AddDraft): NewTransfer {
   const file = torrent?.files.find(({ path }) => path === wanted) ?? torrent?.files[0]
+  const link = magnet.trim()
+  const isAddress = /^https?:/i.test(link)
+  const webseedUrl = isAddress ? link : mirror.trim()
   return {
-    ...(magnet.trim() && { magnet: magnet.trim() }),
+    ...(link && !isAddress && { magnet: link }),
     ...(torrent?.torrentPath && { torrentPath: torrent.torrentPath }),
-    ...(mirror.trim() && { webseedUrl: mirror.trim() }),
+    ...(webseedUrl && { webseedUrl }),
     ...(file?.path && { pathInRepo: file.path }),
     ...(file?.bytes && { expectedBytes: file.bytes }),
     ...(name.trim() && { displayName: name.trim() }),

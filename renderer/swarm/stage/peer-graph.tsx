@@ -23,21 +23,25 @@ export const SwarmPeerGraph = (props: SwarmPeerGraphProps) => {
   const { seeding, state, testId = 'swarm-graph', onState } = props
   const peers = seeding.peers ?? noPeers
   return (
-    <SplineGraph
-      {...graphOf(peers)}
-      {...roomIn(window.innerWidth)}
-      label="Swarm"
-      rootId={you.id}
-      layout="radial"
-      running={peers.some(isActive)}
-      state={state}
-      inspector={<NodeCard {...props} />}
-      testId={testId}
-      onState={onState}
-    />
+    <>
+      <SplineGraph
+        {...graphOf(peers)}
+        {...roomIn(window.innerWidth)}
+        label="Swarm"
+        rootId={you.id}
+        layout="radial"
+        running={peers.some(isActive)}
+        state={state}
+        inspector={<NodeCard {...props} />}
+        testId={testId}
+        onState={onState}
+      />
+      {peers.length === 0 && <p class="vx-swarm-stage-none">{nobody}</p>}
+    </>
   )
 }
 
+const nobody = 'Nobody is connected yet.'
 const noPeers: readonly SwarmPeer[] = []
 const you: GraphNode = { id: 'you', label: 'You', kind: 'person', ring: 'current' }
 const isActive = (peer: SwarmPeer) => peer.downloadBytesPerSec > 0 || peer.uploadBytesPerSec > 0
@@ -111,7 +115,7 @@ const OwnCard = ({ seeding, busy, onPauseAll, onResumeAll }: Omit<SwarmPeerGraph
           ? 'Every transfer is paused.'
           : peers.length > 0
             ? 'This machine shares with every peer shown.'
-            : 'Nobody is connected yet.'
+            : nobody
       }
       action={
         torrents.length > 0

@@ -23,6 +23,8 @@ interface SwarmStageShape {
   model: {
     mode: Mode
     peerGraph: GraphState
+    /** Without one there is only this machine to show. */
+    hasCatalogue: boolean
     pyramid: Pyramid | null
     loading: boolean
     error: string | null
@@ -32,7 +34,7 @@ interface SwarmStageShape {
   messages: {
     ChoseMode: { mode: Mode }
     WantedPyramid: {}
-    GotPyramid: { pyramid: Pyramid | null; error: string | null }
+    GotPyramid: LoadedPyramid
     LookedAt: { groupId: string | null }
     PressedGroup: { groupId: string }
     ChangedPeerGraph: { state: GraphState }
@@ -50,14 +52,20 @@ interface SwarmStageShape {
 const Msg = tagged<SwarmStageShape['messages']>()
 const Event = tagged<SwarmStageShape['events']>()
 
-const LoadPyramid = command<void, { pyramid: Pyramid | null; error: string | null }>(
+interface LoadedPyramid {
+  readonly pyramid: Pyramid | null
+  readonly error: string | null
+  readonly hasCatalogue: boolean
+}
+
+const LoadPyramid = command<void, LoadedPyramid>(
   'swarm/LoadPyramid',
   () =>
-    Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error }) =>
-      ok && view
-        ? { pyramid: view, error: null }
-        : { pyramid: null, error: trimmedTextOf(error) ?? 'The catalogue did not answer.' },
-    ),
+    Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error, hasCatalogue = true }) => ({
+      pyramid: (ok && view) || null,
+      error: ok && view ? null : (trimmedTextOf(error) ?? 'The catalogue did not answer.'),
+      hasCatalogue,
+    })),
   { mode: 'switch' },
 )
 
@@ -66,6 +74,7 @@ export const SwarmStage = component<SwarmStageShape>('SwarmStage', {
   init: () => ({
     mode: 'global',
     peerGraph: initialGraphState,
+    hasCatalogue: true,
     pyramid: null,
     loading: false,
     error: null,
@@ -82,7 +91,10 @@ export const SwarmStage = component<SwarmStageShape>('SwarmStage', {
   update: {
     ChoseMode: (model, { mode }) => set(model, { mode }),
     WantedPyramid: (model) => [set(model, { loading: true, error: null }), LoadPyramid().as(Msg.GotPyramid)],
-    GotPyramid: (model, { pyramid, error }) => set(model, { loading: false, error, pyramid: pyramid ?? model.pyramid }),
+    GotPyramid: (model, { pyramid, error, hasCatalogue }) => {
+      const mode = hasCatalogue ? model.mode : 'local'
+      return set(model, { loading: false, error, hasCatalogue, mode, pyramid: pyramid ?? model.pyramid })
+    },
     LookedAt: (model, { groupId }) => set(model, { hoveredId: groupId }),
     PressedGroup: (model, { groupId }) => set(model, { selectedId: groupId === model.selectedId ? null : groupId }),
     ChangedPeerGraph: (model, { state }) =>
@@ -96,10 +108,12 @@ export const SwarmStage = component<SwarmStageShape>('SwarmStage', {
   },
   view: ({ model, props: { seeding, busy }, send }) => (
     <div class="vx-swarm-stage" data-testid="swarm-graph-shell" data-graph-mode={model.mode}>
-      <div class="vx-swarm-stage-bar">
-        <Modes mode={model.mode} onMode={(mode) => send(Msg.ChoseMode({ mode }))} />
-        {model.mode === 'global' && <PyramidBar {...model} onRefresh={() => send(Msg.WantedPyramid())} />}
-      </div>
+      {model.hasCatalogue && (
+        <div class="vx-swarm-stage-bar">
+          <Modes mode={model.mode} onMode={(mode) => send(Msg.ChoseMode({ mode }))} />
+          {model.mode === 'global' && <PyramidBar {...model} onRefresh={() => send(Msg.WantedPyramid())} />}
+        </div>
+      )}
       {model.mode === 'global' ? (
         <SwarmPyramid
           {...model}

@@ -3,7 +3,8 @@ import { presentAttr } from '../headless/parts.ts'
 import { Icon } from '../icons/icon.tsx'
 
 export interface CheckboxControlProps {
-  readonly checked: boolean
+  /** In a group it follows from the group's value. */
+  readonly checked?: boolean
   /** Neither checked nor unchecked, as for a list of which some are. */
   readonly indeterminate?: boolean
   readonly disabled?: boolean
@@ -11,13 +12,15 @@ export interface CheckboxControlProps {
   readonly required?: boolean
   readonly name?: string
   readonly value?: string
+  /** It stands for all boxes of its group together. */
+  readonly parent?: boolean
   readonly label?: string
   readonly ariaLabel?: string
   /** On which side of its label it stands. */
   readonly orientation?: 'left' | 'right'
   readonly className?: string
   readonly testId?: string
-  readonly onCheckedChange: (checked: boolean) => void
+  readonly onCheckedChange?: (checked: boolean) => void
 }
 
 export const CheckboxControl = ({
@@ -29,7 +32,7 @@ export const CheckboxControl = ({
   onCheckedChange,
   ...state
 }: CheckboxControlProps) => (
-  <Checkbox {...state} onToggled={({ checked }) => onCheckedChange(checked)}>
+  <Checkbox {...state} onToggled={({ checked }) => onCheckedChange?.(checked)}>
     {({ root, indicator, checked, indeterminate, disabled }) => {
       const box = root(
         <button

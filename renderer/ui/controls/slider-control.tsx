@@ -24,9 +24,9 @@ export const SliderControl = ({ step = 1, label, unit, className, onChange, ...p
     step={step}
     largeStep={step * 10}
     disabled={props.disabled}
-    onMoved={({ value }) => onChange(value)}
+    onMoved={({ value }) => typeof value === 'number' && onChange(value)}
   >
-    {({ root, output, control, track, indicator, thumb, value }) =>
+    {({ root, output, control, track, indicator, thumb, values }) =>
       root(
         <div class={className ? `vx-slider-wrap ${className}` : 'vx-slider-wrap'} data-testid={props.testId}>
           {label && (
@@ -34,7 +34,7 @@ export const SliderControl = ({ step = 1, label, unit, className, onChange, ...p
               <span>{label}</span>
               {output(
                 <output class="vx-slider-output">
-                  {value}
+                  {values[0]}
                   {unit}
                 </output>,
               )}

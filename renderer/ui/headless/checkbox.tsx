@@ -1,5 +1,6 @@
 import type { ComponentChildren, VNode } from 'preact'
-import { component, tagged } from '#platform/page/index.ts'
+import { component, type Inputs, tagged, tell } from '#platform/page/index.ts'
+import { Boxes, type BoxesState, ToBoxes } from './checkbox-group.tsx'
 import { amend, presentAttr } from './parts.ts'
 
 /** What the caller draws the checkbox with. */
@@ -25,9 +26,13 @@ interface CheckboxShape {
     name?: string
     value?: string
     uncheckedValue?: string
+    /** It stands for all boxes of its group together. */
+    parent?: boolean
     id?: string
     children: (parts: CheckboxParts) => ComponentChildren
   }
+  /** Those of a group are checked as that one says. */
+  shared: { group: BoxesState | null }
   model: {}
   messages: { ClickedRoot: {} }
   events: {
@@ -40,12 +45,29 @@ const Event = tagged<CheckboxShape['events']>()
 
 export const Checkbox = component<CheckboxShape>('Checkbox', {
   init: () => ({}),
+  reads: { group: Boxes },
+  reports: [
+    [
+      Boxes,
+      (_, props, id) =>
+        isMember(props) ? { value: props.value, disabled: !!props.disabled, id: idOf(props, id) } : null,
+    ],
+  ],
   update: {
-    ClickedRoot: (model, _, { checked = false, disabled, readOnly }) =>
-      disabled || readOnly ? model : [model, Event.Toggled({ checked: !checked })],
+    ClickedRoot: (model, _, props) => {
+      const { checked, disabled } = stateOf(props)
+      if (disabled || props.readOnly) return model
+      return [
+        model,
+        Event.Toggled({ checked: !checked }),
+        isMember(props) && tell(Boxes, ToBoxes.ToggledItem({ value: props.value })),
+        isParent(props) && tell(Boxes, ToBoxes.ToggledParent()),
+      ]
+    },
   },
-  view: ({ props, send }) => {
-    const { checked = false, indeterminate = false, disabled = false, readOnly = false, required = false } = props
+  view: ({ props, send, id }) => {
+    const { readOnly = false, required = false } = props
+    const { checked, indeterminate, disabled } = stateOf(props)
     const stateAttrs = {
       'data-checked': presentAttr(checked && !indeterminate),
       'data-unchecked': presentAttr(!checked && !indeterminate),
@@ -55,8 +77,9 @@ export const Checkbox = component<CheckboxShape>('Checkbox', {
       'data-required': presentAttr(required),
     }
     const submitted = checked ? (props.value ?? 'on') : props.uncheckedValue
-    const field = props.name && !disabled && submitted !== undefined && (
-      <input key="field" type="hidden" name={props.name} value={submitted} />
+    const name = isParent(props) ? undefined : (props.name ?? (isMember(props) ? props.group.name : undefined))
+    const field = name && !disabled && submitted !== undefined && (
+      <input key="field" type="hidden" name={name} value={submitted} />
     )
 
     return props.children({
@@ -68,11 +91,13 @@ export const Checkbox = component<CheckboxShape>('Checkbox', {
       root: (button) =>
         amend(button, (own) => ({
           ...stateAttrs,
-          id: props.id ?? own.id,
+          id: props.id ?? own.id ?? (isMember(props) ? idOf(props, id) : undefined),
           type: 'button',
           role: 'checkbox',
           disabled,
           'aria-checked': indeterminate ? 'mixed' : checked ? 'true' : 'false',
+          'aria-controls': (isParent(props) && props.group.parent?.controls) || undefined,
+          'data-parent': presentAttr(!!props.parent),
           'aria-readonly': readOnly ? 'true' : undefined,
           'aria-required': required ? 'true' : undefined,
           onClick: () => send(Msg.ClickedRoot()),
@@ -85,3 +110,23 @@ export const Checkbox = component<CheckboxShape>('Checkbox', {
     })
   },
 })
+
+type Props = Inputs<CheckboxShape>
+
+const isParent = (props: Props): props is Props & { group: BoxesState } => !!props.parent && !!props.group?.parent
+
+const isMember = (props: Props): props is Props & { group: BoxesState; value: string } =>
+  !props.parent && props.group !== null && props.value !== undefined
+
+/** A group above has the last word. */
+function stateOf(props: Props) {
+  const { checked = false, indeterminate = false, disabled = false, group } = props
+  const parent = isParent(props) ? props.group.parent : null
+  return {
+    checked: parent?.checked ?? (isMember(props) ? props.group.value.includes(props.value) : checked),
+    indeterminate: indeterminate || !!parent?.indeterminate,
+    disabled: disabled || !!group?.disabled,
+  }
+}
+
+const idOf = ({ id }: Props, make: (name: string) => string) => id ?? make('root')

@@ -4,7 +4,9 @@ import '../kit.css'
 import { Collapsible } from './collapsible.tsx'
 
 /** A panel whose owner does as it is asked. */
-function showCollapsible(props: { keepMounted?: boolean | 'css'; hiddenUntilFound?: boolean } = {}) {
+function showCollapsible(
+  props: { keepMounted?: boolean | 'css'; hiddenUntilFound?: boolean; disabled?: boolean } = {},
+) {
   const log: Array<string> = []
   const stage = show(Stage, {
     draw: (scene, play) => (
@@ -72,4 +74,9 @@ test('what is searched for on the page is found in a closed panel, and opens it'
   panel()!.dispatchEvent(new Event('beforematch', { bubbles: true }))
   await vi.waitFor(() => expect(log).toEqual(['open']))
   expect([panel()!.hidden, panel()!.clientHeight]).toEqual([false, 80])
+
+  const { panel: locked } = showCollapsible({ hiddenUntilFound: true, disabled: true })
+  locked()!.dispatchEvent(new Event('beforematch', { bubbles: true }))
+  locked()!.removeAttribute('hidden') // as the browser does then
+  await vi.waitFor(() => expect(locked()!.getAttribute('hidden')).toBe('until-found'))
 })

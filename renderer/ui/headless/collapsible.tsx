@@ -43,7 +43,7 @@ interface CollapsibleShape {
     /** While the panel grows or shrinks. */
     size: PanelSize | null
   }
-  messages: { ClickedTrigger: {}; FoundInPanel: {} } & PanelMessages
+  messages: { ClickedTrigger: {} } & PanelMessages
   events: {
     /** Asks the owner for another `open`. */
     Toggled: { open: boolean }
@@ -57,6 +57,7 @@ interface PanelMessages {
   RenderedFirstFrame: {}
   RenderedSize: {}
   FinishedTransition: { open: boolean }
+  MatchedFind: {}
 }
 
 /** In pixels. */
@@ -76,7 +77,7 @@ export const Collapsible = component<CollapsibleShape>('Collapsible', {
   init: ({ open }) => ({ mounted: open, started: open, ending: false, size: null }),
   update: {
     ClickedTrigger: (model, _, { open, disabled }) => (disabled ? model : [model, Event.Toggled({ open: !open })]),
-    FoundInPanel: (model, _, { open }) => (open ? model : [model, Event.Toggled({ open: true })]),
+    MatchedFind: (model, _, { open, disabled }) => (open || disabled ? model : [model, Event.Toggled({ open: true })]),
     MeasuredPanel: (model, { size }) => set(model, { size, mounted: true, ending: false }),
     RenderedFirstFrame: (model, _, { open }) => (open ? set(model, { started: true }) : model),
     RenderedSize: (model, _, { open }) => (!open && model.mounted ? set(model, { ending: true }) : model),
@@ -125,7 +126,6 @@ export const Collapsible = component<CollapsibleShape>('Collapsible', {
           hidden: mounted ? false : hiddenUntilFound ? 'until-found' : keepMounted !== 'css',
           // What is inert isn't searched.
           inert: !open && (mounted || !hiddenUntilFound),
-          onbeforematch: () => send(Msg.FoundInPanel()),
           style: `--collapsible-panel-height:${length(size?.height)};--collapsible-panel-width:${length(size?.width)}`,
         }))
         panelId = ownElement(panel).props.id
@@ -169,6 +169,14 @@ const TrackPanel = port<Tagged<PanelMessages>, TransitionState>('ui/Collapsible/
     afterPainting(() => !state.open && emit(Msg.RenderedSize()))
   }
 
+  /** The browser shows what it has found. Unless the owner opens the panel, it is hidden again. */
+  const found = (event: Event) => {
+    if (event.target !== panel) return
+    emit(Msg.MatchedFind())
+    setTimeout(() => nextFrame(() => !state.open && panel.isConnected && panel.setAttribute('hidden', 'until-found')))
+  }
+  panel.addEventListener('beforematch', found)
+
   if (state.open && !state.started) moveIn()
   return {
     change: (next, before) => {
@@ -180,6 +188,7 @@ const TrackPanel = port<Tagged<PanelMessages>, TransitionState>('ui/Collapsible/
       follower.follow(before, next)
     },
     detach: () => {
+      panel.removeEventListener('beforematch', found)
       lastStep++
       follower.cancel()
     },

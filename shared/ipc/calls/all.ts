@@ -24,6 +24,7 @@ import type { SessionCalls } from './sessions.ts'
 import type { SplitRoutingCalls } from './split-routing.ts'
 import type { VantrelOsCalls } from './vantrel-os.ts'
 import type { DictationCalls, VoiceCalls } from './voice.ts'
+import type { WalletCalls } from './wallet.ts'
 import type { WorkspaceCalls } from './workspace.ts'
 
 /** Every call that pages can make. */
@@ -53,4 +54,5 @@ export interface AllCalls
     SurgicalLoraCalls,
     VantrelOsCalls,
     VoiceCalls,
+    WalletCalls,
     WorkspaceCalls {}

@@ -136,7 +136,8 @@ export interface ModelSwarmCalls {
     direct?: boolean
     dryRun?: boolean
   }): SwarmPublishReport
-  localModelSwarmDriftmarkPyramid(): { view: SwarmPyramid }
+  /** No catalogue is set: then there is nothing to try again. */
+  localModelSwarmDriftmarkPyramid(): { view?: SwarmPyramid; hasCatalogue?: boolean }
 }
 
 type SeederKey = { pubkeyHex: string; npub: string }

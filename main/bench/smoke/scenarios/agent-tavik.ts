@@ -1,9 +1,8 @@
-import { statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
-import { desktopShell } from '../../../host/base/shell.ts'
-import { AgentTavikClient } from '../../../tavik/control/client.ts'
+import type { AgentTavikClient } from '../../../tavik/control/client.ts'
+import { askCli, callTool, connectFromOutside, findDesktopCli, isKeyPrivate } from '../outside.ts'
 import { chooseModel, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
@@ -19,18 +18,27 @@ const longestTurnMs = 60_000
 
 /** Agent Tavik works for the person in the window and for programs outside, and each sees what it should of the other. */
 export async function playAgentTavik(host: SmokeHost, page: SmokePage) {
-  const client = await connect()
+  const client = await connectFromOutside()
   return withSmokeWorkspace(host, file, async (cwd) => {
     const uiToProgrammatic = await askInWindow(page, client)
     const programmaticToUi = await askFromOutside(page, client, cwd)
     const headlessIsolation = await askUnseen(page, client, cwd)
     const openAiCompat = await askAsChatModel(client, cwd)
     const mcpControl = await askByTools(client, cwd)
+    const cliSubprocess = await askByCommand(host, client)
     const discovery = {
       manifestPath: client.manifestSourcePath ?? null,
-      mode0600: isPrivate(client.manifestSourcePath),
+      mode0600: isKeyPrivate(client),
     }
-    const parts = { discovery, uiToProgrammatic, programmaticToUi, headlessIsolation, openAiCompat, mcpControl }
+    const parts = {
+      discovery,
+      uiToProgrammatic,
+      programmaticToUi,
+      headlessIsolation,
+      openAiCompat,
+      mcpControl,
+      cliSubprocess,
+    }
     const ok =
       discovery.mode0600 &&
       uiToProgrammatic.secretMatchedInUi &&
@@ -45,23 +53,11 @@ export async function playAgentTavik(host: SmokeHost, page: SmokePage) {
       mcpControl.listedAgentTavikModel &&
       mcpControl.settledStatus === 'completed' &&
       mcpControl.assistantReplyCaptured &&
-      mcpControl.ledgerFetched
+      mcpControl.ledgerFetched &&
+      (cliSubprocess === null || (cliSubprocess.statusOk && cliSubprocess.runStdoutMatched))
     return { ok, ...parts }
   })
 }
-
-/** As every program on this computer finds this one. */
-async function connect(): Promise<AgentTavikClient> {
-  const places = { userDataDir: desktopShell.app.userDataPath }
-  for (const end = Date.now() + patienceMs; Date.now() < end; await wait(40)) {
-    const client = AgentTavikClient.tryConnectDesktop(places)
-    if (client) return client
-  }
-  return AgentTavikClient.connectDesktop(places)
-}
-
-/** The file holds the key to the program. */
-const isPrivate = (manifest = '') => process.platform === 'win32' || (statSync(manifest).mode & 0o777) === 0o600
 
 async function askInWindow(page: SmokePage, client: AgentTavikClient) {
   const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
@@ -122,11 +118,7 @@ async function askAsChatModel(client: AgentTavikClient, cwd: string) {
 }
 
 async function askByTools(client: AgentTavikClient, workspacePath: string) {
-  const call = async (name: string, args: JsonRecord = {}): Promise<JsonRecord> => {
-    const request = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }
-    const { result } = await client.requestJson('POST', '/mcp/vantrel', request, longestTurnMs)
-    return recordOf(recordOf(result)?.structuredContent) ?? {}
-  }
+  const call = (name: string, args?: JsonRecord) => callTool(client, name, args)
   const { models } = await call('ListModels')
   const prompt = 'Reply with the single word MCP_OK.'
   const created = await call('CreateSession', { harness: 'agent-tavik', workspacePath, prompt, syncUi: false })
@@ -142,6 +134,15 @@ async function askByTools(client: AgentTavikClient, workspacePath: string) {
     ),
     ledgerFetched: (await call('GetAgentTavikLedger', { sessionId })).ok === true,
   }
+}
+
+/** Null without the command-line client. */
+async function askByCommand(host: SmokeHost, client: AgentTavikClient) {
+  const cli = findDesktopCli(host, client)
+  if (!cli) return null
+  const status = await askCli(cli, 'status')
+  const printed = await cli(['run', 'Reply with CLI_PONG only.', '--headless'], longestTurnMs)
+  return { statusOk: status.ok === true && status.hostMode === 'desktop', runStdoutMatched: printed.trim() !== '' }
 }
 
 /** Whether the conversation that the window shows has a text. The list beside it may name others. */

@@ -42,8 +42,8 @@ export class AntigravityProgram {
   #models: readonly AcpModel[] = []
   #modes: readonly string[] = knownModes
   #quota: { readonly buckets: readonly AntigravityQuotaBucket[]; readonly at: number } = { buckets: [], at: 0 }
-  /** The sign-in that the maker's service has refused. */
-  #refusedSignIn = ''
+  /** What the maker's service has said to a sign-in. */
+  #access: { readonly signIn: string; readonly isDenied: boolean } | undefined
   #signIn: SignIn | undefined
   #isInstalling = false
   #error: string | null = null
@@ -63,6 +63,7 @@ export class AntigravityProgram {
     const installed = binaryPath !== null
     return {
       ...{ enabled, installed, configured, authMode, profileMode, hasApiKey, activeRuns },
+      access: this.#accessNow,
       ready: installed && isSupported && configured && !this.#isInstalling,
       ...{ binaryPath, binarySource: source, detectedVersion: version, latestAvailableVersion: this.#latestVersion },
       minVersionMet: isSupported,
@@ -128,7 +129,7 @@ export class AntigravityProgram {
 
   /** Whether the maker's service knows the person, as a run has shown. */
   setAccess(isDenied: boolean): void {
-    this.#refusedSignIn = isDenied ? this.#signInMark : ''
+    this.#access = { signIn: this.#signInMark, isDenied }
     if (isDenied) this.#quota = { buckets: [], at: 0 }
   }
 
@@ -195,11 +196,14 @@ export class AntigravityProgram {
     const { at, buckets } = this.#quota
     const hasReset = buckets.some(({ resetsAtMs }) => resetsAtMs !== null && resetsAtMs <= Date.now())
     const isFresh = Date.now() - at < quotaFreshMs && !hasReset
-    if (this.#refusedSignIn === this.#signInMark || (isFresh && !force)) return
+    if (this.#accessNow === 'refused' || (isFresh && !force)) return
     const quota = await readAntigravityQuota(binaryPath, await this.#launch(await this.#resolveEnv()))
     if (quota === 'denied') this.setAccess(true)
     // No answer says nothing, and is asked for again.
-    else if (quota.length > 0) this.#quota = { buckets: quota, at: Date.now() }
+    else if (quota.length > 0) {
+      this.setAccess(false)
+      this.#quota = { buckets: quota, at: Date.now() }
+    }
   }
 
   #launch(base: Environment, home?: string): Promise<PreparedLaunch> {
@@ -214,6 +218,11 @@ export class AntigravityProgram {
 
   get #apiKey(): string {
     return this.#options.apiKey.load()?.trim() ?? ''
+  }
+
+  get #accessNow(): AntigravityDelegateStatus['access'] {
+    if (this.#access?.signIn !== this.#signInMark) return null
+    return this.#access.isDenied ? 'refused' : 'granted'
   }
 
   /** Differs from another sign-in. */

@@ -5,7 +5,10 @@ import { messageOf } from '#shared/text/message-of.ts'
 export const describeAntigravityError = (error: unknown, what: string): string =>
   isNodeMissing(error)
     ? `Node.js is required on PATH to run ${what}. Install Node.js and ensure 'node' is available on PATH.`
-    : messageOf(error)
+    : messageOf(error).replace(ended, 'Antigravity has ended')
+
+/** How the protocol's own error begins. */
+const ended = /^\[acp:\w+\] (?:exit: )?ACP child process exited/
 
 /** Some copies are scripts, and then systems and shells complain in words of their own. */
 const complaints = [

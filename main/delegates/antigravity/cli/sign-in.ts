@@ -60,6 +60,7 @@ export async function startAntigravityLogin(binaryPath: string, { args, env }: P
     submit(input) {
       const code = normalizeAuthCodeInput(input)
       entered.push(code)
+      told = '' // only what follows is about the code
       child.stdin.write(`${code}\n`)
     },
     cancel: () => stopChild(child, graceMs),

@@ -115,7 +115,10 @@ function foldOwnAnswers(fields: readonly ElicitationField[]): ElicitationField[]
     )
     if (!mayFold || !own || folded.has(own.shown.key)) return field
     folded.add(own.shown.key)
-    return { ...field, shown: { ...field.shown, custom: true }, ownAnswerKey: own.shown.key }
+    // That place stands for the choice which only says that there is another answer.
+    const other = findOther(field)?.id
+    const options = field.shown.options?.filter(({ value }) => value !== other)
+    return { ...field, shown: { ...field.shown, options, custom: true }, ownAnswerKey: own.shown.key }
   })
   return result.filter(({ shown }) => !folded.has(shown.key))
 }

@@ -1,6 +1,6 @@
 import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { AcpPermissionOption, AcpPermissionPrompt } from '../runner-events.ts'
-import { targetPath, toolInput } from './tool-call.ts'
+import { toolInput, touchedPaths } from './tool-call.ts'
 
 /** What a person or a rule says to a request. */
 export interface PermissionDecision {
@@ -43,16 +43,6 @@ export function pickPermissionOption(
   if (!isApproved) return first(isReject)
   const lasting = always ? first((kind) => kind === 'allow_always') : undefined
   return lasting ?? first((kind) => kind === 'allow_once') ?? first((kind) => !isReject(kind))
-}
-
-/** Agents name files in the input of a tool, in its locations and in the changes that they show. */
-function touchedPaths(call: JsonRecord): string[] {
-  const shown = listOf(call.content, recordOf)
-    .map((item) => recordOf(item.content) ?? item)
-    .flatMap((item) => [item, ...listOf(item.changes, recordOf)])
-  const records = [...listOf(call.locations, recordOf), ...shown]
-  const named = records.flatMap((record) => [record.path, record.oldPath])
-  return [...new Set([targetPath(toolInput(call)), ...named].flatMap((name) => trimmedTextOf(name) ?? []))]
 }
 
 function readOption(value: unknown): AcpPermissionOption | undefined {

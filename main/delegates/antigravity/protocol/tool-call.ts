@@ -1,4 +1,4 @@
-import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { normalizeAcpModelId } from './session-config.ts'
 
 /** What the agent does with a tool, as the transcript names it. */
@@ -41,6 +41,16 @@ export const toolInput = ({ input, rawInput }: JsonRecord): JsonRecord => record
 /** The file that a tool works on; agents have several names for it. */
 export const targetPath = ({ Path, path, file_path: file, TargetFile }: JsonRecord): string =>
   trimmedTextOf(Path ?? path ?? file ?? TargetFile) ?? ''
+
+/** Agents name files in the input of a tool, in its locations and in the changes that they show. */
+export function touchedPaths(call: JsonRecord): string[] {
+  const shown = listOf(call.content, recordOf)
+    .map((item) => recordOf(item.content) ?? item)
+    .flatMap((item) => [item, ...listOf(item.changes, recordOf)])
+  const records = [...listOf(call.locations, recordOf), ...shown]
+  const named = records.flatMap((record) => [record.path, record.oldPath])
+  return [...new Set([targetPath(toolInput(call)), ...named].flatMap((name) => trimmedTextOf(name) ?? []))]
+}
 
 /** Titles say what is done: "Running update_steps". */
 const withoutRun = (title: string) => title.trim().replace(/^(?:run|running)\s+([\w-]+)$/i, '$1')

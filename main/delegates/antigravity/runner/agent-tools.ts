@@ -1,7 +1,14 @@
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { projectAcpPlanSteps } from '../protocol/plan.ts'
 import { normalizeAcpModelId } from '../protocol/session-config.ts'
-import { classifyAcpToolCall, isUpdateStepsTool, targetPath, toolInput } from '../protocol/tool-call.ts'
+import {
+  classifyAcpToolCall,
+  isUpdateStepsTool,
+  type ToolClass,
+  targetPath,
+  toolInput,
+  touchedPaths,
+} from '../protocol/tool-call.ts'
 import { collectAcpToolDiffs, extractToolEnd, truncateMiddleUtf8 } from '../protocol/tool-output.ts'
 import { readTranscriptModel } from '../protocol/transcript-model.ts'
 import type { WorkspaceFiles } from '../protocol/workspace-files.ts'
@@ -58,7 +65,7 @@ export class AgentTools {
     // A message to a helper that has finished sets it to work again.
     const recipient = found.toolName === 'send_message' ? trimmedTextOf(input.Recipient ?? input.recipient) : undefined
     const revived = recipient && !this.#findHelper(recipient) ? recipient : undefined
-    const about = revived ? revivedHelper(revived) : { ...found, argsText: describeInput(input, found.isSubagentTask) }
+    const about = revived ? revivedHelper(revived) : { ...found, label: describeCall(call, { input, ...found }) }
     const isSteps = isUpdateStepsTool(call)
     const tool: OpenTool = {
       ...{ call, isSteps, output: '', helper: revived },
@@ -142,15 +149,20 @@ export class AgentTools {
 }
 
 const revivedHelper = (id: string) => ({
-  ...{ toolName: 'Task', title: `Revived subagent (${id.slice(0, 12)})`, argsText: `revive: ${id}` },
+  ...{ toolName: 'Task', title: `Revived subagent (${id.slice(0, 12)})`, label: `Task revive: ${id}` },
   ...{ isSubagentTask: true, revived: true as const },
 })
 
-/** One line that says what a tool is used for. */
-function describeInput(input: JsonRecord, isHelper: boolean): string {
-  if (isHelper) return `${textOf(input.subagent_type)}: ${textOf(input.description)}`
-  const about = trimmedTextOf(input.CommandLine ?? input.command) ?? targetPath(input)
-  return about || (Object.keys(input).length > 0 ? JSON.stringify(input) : '')
+/** Agents have names of their own for what people know by these. */
+const knownKinds: Readonly<Record<string, string>> = { edit: 'Edit', read: 'Read' }
+
+function describeCall(call: JsonRecord, { input, isSubagentTask, toolName }: ToolClass): string {
+  if (isSubagentTask) return `${toolName} ${textOf(input.subagent_type)}: ${textOf(input.description)}`
+  const command = trimmedTextOf(input.CommandLine ?? input.command)
+  if (command) return call.kind === 'execute' ? command : `${toolName} ${command}`
+  const [file] = touchedPaths(call)
+  if (file) return `${knownKinds[textOf(call.kind) ?? ''] ?? toolName} ${file}`
+  return Object.keys(input).length > 0 ? `${toolName} ${JSON.stringify(input)}` : toolName
 }
 
 /** The session of the helper that an update names. */

@@ -11,7 +11,7 @@ import {
   validateSwarmSearchPayload,
   validateSwarmSubmitPayload,
 } from '../../../host/ipc/payload-checks.ts'
-import { fetchDriftmarkPyramid } from '../../../models/swarm/driftmark-pyramid.ts'
+import { answerWithPyramid } from '../../../models/swarm/driftmark-pyramid.ts'
 import type { ModelSwarm } from '../../../models/swarm/model-swarm.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { checked } from './checked.ts'
@@ -76,7 +76,7 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
     return report
   },
 
-  localModelSwarmDriftmarkPyramid: async () => ({ ok: true, view: await fetchDriftmarkPyramid() }),
+  localModelSwarmDriftmarkPyramid: answerWithPyramid,
 })
 
 type Action = Exclude<ReturnType<typeof checkedAction>, 'revealInFinder'>

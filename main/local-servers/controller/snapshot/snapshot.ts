@@ -48,7 +48,7 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
   const variants = modelCatalog.map((variant) =>
     variantView(variant, {
       ...{ prefs, companions, status: store.getStatus(variant.id), receipt: sources.findReceipt(variant) },
-      isServed: servedQwen4VariantId(paths) === variant.id,
+      servedFile: servedQwen4VariantId(paths) === variant.id ? paths.modelPath : null,
       verdict: hardware.lastVerdict(variant),
       hasServer: sources.hasZuzuravProgram || isQwen4VariantId(variant.id),
     }),

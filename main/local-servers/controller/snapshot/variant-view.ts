@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { LocalModelVariantView } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { modelFamilyOf } from '../../../models/catalogue/catalogue.ts'
@@ -10,8 +11,8 @@ import type { FileStatus } from '../weight-store.ts'
 export interface VariantFacts {
   readonly prefs: Readonly<DesktopPrefs>
   readonly status: FileStatus
-  /** The server of Qwen4 has found the variant's files, whoever has put them there. */
-  readonly isServed: boolean
+  /** What the server of Qwen4 has found of the variant, whoever has put it there. */
+  readonly servedFile: string | null
   /** There is a program that serves such models. */
   readonly hasServer: boolean
   /** Null until somebody has looked at the hardware. */
@@ -23,15 +24,16 @@ export interface VariantFacts {
 
 /** What people see of a variant in the list of models. */
 export function variantView(variant: ModelVariant, facts: VariantFacts): LocalModelVariantView {
-  const { hasServer, isServed, receipt, status, verdict } = facts
-  const { id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB } = variant
+  const { hasServer, receipt, servedFile, status, verdict } = facts
+  const { id, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB } = variant
   const { isCustom, baseVariantId, requiresHFToken, overlayKind, gpuResidentBytes, pleMmapBytes, shards } = variant
   const { downloadedBytes, error } = status
+  const isServed = servedFile !== null
   const isFoundThere = isServed && status.state === 'not_installed'
   // The catalogue doesn't know what a file of the person's own needs.
   const fit = isServed && isCustom ? { supported: true, reason: '' } : hasServer ? (verdict ?? notLookedYet) : noServer
   return {
-    ...{ id, name, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB },
+    ...{ id, name: nameOf(variant, facts), shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB },
     ...{ isCustom, baseVariantId, requiresHFToken, overlayKind, modelFamily: modelFamilyOf(variant) },
     ...(gpuResidentBytes && { gpuResidentBytes }),
     ...(pleMmapBytes && { pleMmapBytes }),
@@ -49,6 +51,13 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
       qualificationPassed: receipt.mandatoryPassed,
     }),
   }
+}
+
+/** A file of the person's own is called what they call it. */
+function nameOf({ fileName, isCustom, name }: ModelVariant, { servedFile, status }: VariantFacts): string {
+  const served = servedFile && path.basename(servedFile)
+  const own = status.sourceName ?? (served === fileName ? null : served)
+  return isCustom && own ? own.replace(/\.gguf$/i, '') : name
 }
 
 export const noServer = { supported: false, reason: 'quorlix-zuzurav-serve binary not found.' }

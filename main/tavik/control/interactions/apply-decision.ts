@@ -41,8 +41,16 @@ export function buildDecisionConstraintRule({ interactionId, title }: AskedDecis
   return redactDecisionText(rule).slice(0, longestRule)
 }
 
-/** With this the agent goes on. */
-export function buildResolvedAskResumePrompt({ interactionId, prompt }: AskedDecision, decision: Decision): string {
+/** Whether the question was answered before. */
+export const isDecided = (ledger: TavikSymbolicStateLedger | null, { interactionId }: AskedDecision): boolean =>
+  ledger?.compactionImmuneConstraints.some(({ scopePath }) => scopePath === scopeOf(interactionId)) === true
+
+/** With this the agent goes on. It may have been told an earlier answer, or be told both at once. */
+export function buildResolvedAskResumePrompt(
+  { interactionId, prompt }: AskedDecision,
+  decision: Decision,
+  isNewAnswer = false,
+): string {
   const { channel, choiceLabel, freeformText, respondentLabel } = decision
   const answer = [
     ...(choiceLabel ? [`Selected Option: ${choiceLabel}`] : []),
@@ -52,6 +60,7 @@ export function buildResolvedAskResumePrompt({ interactionId, prompt }: AskedDec
     `[Resolved Ask ${interactionId} · ${respondentLabel} via ${channel}]`,
     `Question: ${prompt}`,
     ...(isFromOutside(decision) ? quoteForeignText(answer.join('\n')) : answer),
+    ...(isNewAnswer ? ['This answer takes the place of the earlier one to the same question.'] : []),
     'Apply this decision as a locked constraint and continue execution.',
   ].join('\n')
 }
@@ -68,7 +77,7 @@ export function foldDecisionIntoLedger(
   asked: AskedDecision,
   decision: Decision,
 ): TavikSymbolicStateLedger {
-  const scopePath = `${interactionScope}${asked.interactionId}`
+  const scopePath = scopeOf(asked.interactionId)
   const others = ledger.compactionImmuneConstraints.filter((constraint) => constraint.scopePath !== scopePath)
   const settled = chosenHypothesis(ledger, decision.choiceId)
   return {
@@ -77,6 +86,8 @@ export function foldDecisionIntoLedger(
     activeHypotheses: ledger.activeHypotheses.filter((hypothesis) => hypothesis !== settled),
   }
 }
+
+const scopeOf = (interactionId: string) => `${interactionScope}${interactionId}`
 
 /** Keeps a decision where no compaction and no restart loses it. */
 export const applyDecisionToLedger = (ledgerPath: string, asked: AskedDecision, decision: Decision) =>

@@ -8,6 +8,7 @@ import {
   applyDecisionToLedger,
   buildDecisionConstraintRule,
   buildResolvedAskResumePrompt,
+  isDecided,
   isFromOutside,
   quoteForeignText,
 } from './apply-decision.ts'
@@ -50,7 +51,7 @@ export async function resolveInteraction(
 
   const settled = known.ledger && chosenHypothesis(known.ledger, resolution.choiceId)
   const ledger = await applyDecisionToLedger(ledgerPath, interaction, resolution)
-  const resumePrompt = buildResolvedAskResumePrompt(interaction, resolution)
+  const resumePrompt = buildResolvedAskResumePrompt(interaction, resolution, isDecided(known.ledger, interaction))
   const conversationId = known.conversationId ?? id
   const applied = {
     ...{ ok: true, ledgerPath, ledger, epochLedgerXml: renderSymbolicStateLedger(ledger), resumePrompt },

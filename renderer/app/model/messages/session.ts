@@ -12,6 +12,8 @@ export interface SessionMessages {
   /** Without `gen` the person has closed the toast. */
   DismissedToast: { gen?: number }
 
+  /** What waited for the cloud won't happen: it has refused. */
+  CloudRefused: { notice: string }
   CreditsClickedRefresh: {}
   CreditsStatusLoaded: { credits: CreditsStatus | null }
   CreditsLiveSynced: { accountId: string; credits: CloudCreditStatus }

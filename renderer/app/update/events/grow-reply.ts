@@ -37,7 +37,7 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
     case 'turn_status':
       return { ...reply, statusPhase: event.phase, statusDetail: event.detail }
     case 'answer_started': {
-      const begun = event.again ? dropAnswer(reply) : reply
+      const begun = event.again ? dropAnswer(reply) : endText(reply, at)
       const heard = event.again ? heardOfAnswer(reply) : ''
       return { ...begun, answerStart: { items: begun.activity.length, text: begun.rawText, heard } }
     }

@@ -82,7 +82,8 @@ test('of an attempt that failed nothing stays', () => {
   const asked = (again = false): AgentWorkerEvent => ({ kind: 'answer_started', again, conversationId: 'c' })
   const begun = [asked(), reply('Done. '), asked(), thought('Really?'), reply('Let me che'), asked(true)]
   const { model } = play(atWork(signedIn), ...begun)
-  expect(lastOf(model)).toMatchObject({ text: 'Done. ', rawText: 'Done. ', activity: [] })
+  expect(rowsOf(model)).toEqual([['said', 'Done.']])
+  expect(lastOf(model)).toMatchObject({ text: '', rawText: '' })
 
   const whole = play(model, thought('Sure?'), reply('It is.'), ended('finished')).model
   expect(rowsOf(whole)).toEqual([

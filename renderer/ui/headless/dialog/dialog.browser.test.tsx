@@ -21,7 +21,7 @@ const drawDialog = (props: Props & { open: boolean; id: string }, children: Comp
       dialog.portal(
         <div>
           {dialog.viewport(
-            <div id={`around ${props.id}`} style="position:fixed;inset:0">
+            <div id={`around ${props.id}`} style={props.modal === undefined ? 'position:fixed;inset:0' : ''}>
               {dialog.popup(<div style="position:fixed;inset:20%;background:grey">{children}</div>)}
             </div>,
           )}
@@ -145,6 +145,36 @@ test('a press closes it that begins and ends beside it', async () => {
   const click = new MouseEvent('click', { bubbles: true, cancelable: true })
   button('Open dialog').dispatchEvent(click)
   expect([log.length, click.defaultPrevented]).toEqual([2, true]) // what lies below isn't pressed
+})
+
+test('a dialog that is not modal leaves the page usable, and closes when the person turns to it', async () => {
+  const { log } = showDialog({ modal: false })
+  const other = document.body.appendChild(document.createElement('button'))
+  other.textContent = 'Other'
+  await userEvent.click(button('Open dialog'))
+  await vi.waitFor(() => expect([focused(), other.inert]).toEqual(['First', false]))
+  await userEvent.click(button('Last'))
+  expect(log).toEqual(['opened'])
+  await userEvent.keyboard('{Tab}')
+  await vi.waitFor(() => expect([log, focused()]).toEqual([['opened', 'focus-out', 'gone'], 'Other']))
+
+  await userEvent.click(button('Open dialog'))
+  await userEvent.click(other)
+  await vi.waitFor(() => expect([log.slice(4), focused()]).toEqual([['outside-press', 'gone'], 'Other']))
+  other.remove()
+})
+
+test('a dialog may keep only the Tab key inside', async () => {
+  showDialog({ modal: 'trap-focus', disablePointerDismissal: true })
+  const other = document.body.appendChild(document.createElement('button'))
+  other.textContent = 'Other'
+  await userEvent.click(button('Open dialog'))
+  await userEvent.click(button('Last'))
+  await userEvent.keyboard('{Tab}')
+  expect([focused(), other.inert, other.ariaHidden]).toEqual(['First', false, 'true'])
+  await userEvent.click(other)
+  expect(focused()).toBe('Other')
+  other.remove()
 })
 
 test('of dialogs in one another, only the last one closes', async () => {

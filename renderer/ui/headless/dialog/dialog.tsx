@@ -9,12 +9,23 @@ import { openStateAttrs, type TransitionStatus, transitionStatus } from '../tran
 import { TrackDialog } from './track-dialog.ts'
 
 /** Why a dialog closes. */
-export type DialogCloseReason = 'trigger-press' | 'outside-press' | 'escape-key' | 'close-press' | 'close-watcher'
+export type DialogCloseReason =
+  'trigger-press' | 'outside-press' | 'escape-key' | 'close-press' | 'focus-out' | 'close-watcher'
+
+/**
+ * `true`: nothing else can be used or scrolled until it is closed. `trap-focus`: only the Tab key stays inside. `false`: it
+ * stands beside the page, and closes when the focus leaves it.
+ */
+export type Modality = boolean | 'trap-focus'
 
 interface DialogShape {
   props: {
     open: boolean
-    /** Presses beside the dialog don't close it. */
+    /** True when left out. */
+    modal?: Modality
+    /** Above everything else on the page; true when left out. Otherwise it is never modal. */
+    topLayer?: boolean
+    /** Neither presses beside the dialog close it nor the focus that leaves it. */
     disablePointerDismissal?: boolean
     /** The button that it belongs to, when it wasn't opened by one of its own. */
     triggerId?: string | null
@@ -68,6 +79,7 @@ interface DialogShape {
 export interface DialogPortMessages extends OpeningMessages {
   PressedEscape: {}
   PressedOutside: { by: InteractionType }
+  FocusedOutside: {}
   CancelledCloseWatcher: {}
 }
 
@@ -103,9 +115,12 @@ const Event = tagged<DialogShape['events']>()
 const Nest = share<{ open: boolean }, number>('Dialog')
 
 const portalStyle =
-  'position:fixed;inset:0;width:auto;height:0;max-width:none;max-height:none;margin:0;padding:0;border:0;overflow:visible;background:transparent;color:inherit'
+  'max-width:none;max-height:none;margin:0;padding:0;border:0;overflow:visible;background:transparent;color:inherit'
 
-/** A popup above everything else, which has to be dealt with before the page can be used again. */
+const inTopLayer = 'position:fixed;inset:0;width:auto;height:0'
+const inPlace = 'position:static;inset:auto;width:auto;height:auto'
+
+/** A popup above everything else, which usually has to be dealt with before the page can be used again. */
 export const Dialog = component<DialogShape>('Dialog', {
   init: () => ({
     mounted: false,
@@ -135,6 +150,10 @@ export const Dialog = component<DialogShape>('Dialog', {
       isTopmost(model, props) ? requestClose(model, 'escape-key', 'keyboard') : model,
     PressedOutside: (model, { by }, props) =>
       isTopmost(model, props) && !props.disablePointerDismissal ? requestClose(model, 'outside-press', by) : model,
+    FocusedOutside: (model, _, props) =>
+      isTopmost(model, props) && modalityOf(props) === false && !props.disablePointerDismissal
+        ? requestClose(model, 'focus-out', null)
+        : model,
     CancelledCloseWatcher: (model, _, props) =>
       isTopmost(model, props) ? requestClose(model, 'close-watcher', null) : model,
     ChangedNested: (model, { count }) => set(model, { nestedOpen: count }),
@@ -154,6 +173,7 @@ export const Dialog = component<DialogShape>('Dialog', {
     const mounted = open || model.mounted
     const openMethod = props.openMethod ?? model.openMethod
     const popupId = props.id ?? id('popup')
+    const modality = modalityOf(props)
     const stateAttrs = {
       ...openStateAttrs(opening),
       'data-nested': presentAttr(outer !== null),
@@ -190,8 +210,11 @@ export const Dialog = component<DialogShape>('Dialog', {
       portal: (element) => {
         if (!mounted && !props.keepMounted) return null
         const portal = amend(element, ({ children }) => ({
-          style: portalStyle,
-          children: [<OverlayBlocker key="blocker" active={open} />, children as ComponentChildren],
+          style: `${props.topLayer === false ? inPlace : inTopLayer};${portalStyle}`,
+          children: [
+            modality === true && <OverlayBlocker key="blocker" active={open} />,
+            children as ComponentChildren,
+          ],
         }))
         return (
           <Port
@@ -199,18 +222,18 @@ export const Dialog = component<DialogShape>('Dialog', {
             of={TrackDialog}
             args={{
               ...opening,
-              popupId,
+              ...{ modality, popupId },
               triggerId: currentTrigger,
               dismissible: !props.disablePointerDismissal,
               initialFocus: props.initialFocus !== false,
               finalFocus: props.finalFocus !== false,
               openMethod,
               closeMethod: model.closeMethod,
-              closedByOutsidePress: model.closeReason === 'outside-press',
+              closedFromOutside: model.closeReason === 'outside-press' || model.closeReason === 'focus-out',
             }}
             on={send}
           >
-            {topLayerPresence(portal, { shown: mounted })}
+            {topLayerPresence(portal, { topLayer: props.topLayer, shown: mounted })}
           </Port>
         )
       },
@@ -233,7 +256,7 @@ export const Dialog = component<DialogShape>('Dialog', {
           ...stateAttrs,
           id: popupId,
           role: 'dialog',
-          'aria-modal': 'true',
+          'aria-modal': modality === false ? undefined : 'true',
           tabIndex: -1,
           inert: !open,
           style: `--nested-dialogs:${nestedOpen}`,
@@ -264,6 +287,14 @@ export const Dialog = component<DialogShape>('Dialog', {
 })
 
 type Model = DialogShape['model']
+
+const modalityOf = ({
+  modal = true,
+  topLayer,
+}: {
+  readonly modal?: Modality
+  readonly topLayer?: boolean
+}): Modality => (topLayer === false ? false : modal)
 
 const isTopmost = ({ nestedOpen }: Model, { open }: { readonly open: boolean }) => open && nestedOpen === 0
 

@@ -3,7 +3,7 @@ import { type FocusRing, focusElement, focusVisibleFor, focusVisibleForField } f
 import { restoreFinalFocus, watchFocusReturn } from '../document/focus-return.ts'
 import { documentActiveElement, isHtmlElement } from '../document/nodes.ts'
 import { isShownAndEnabled, tabbableElements } from '../document/tabbable.ts'
-import { isTopmostHoldingFocus } from '../overlay/layers.ts'
+import { isTopmostHoldingFocus, isTopmostOverlay } from '../overlay/layers.ts'
 import { isBlocked } from '../overlay/page-hiding.ts'
 import type { TrackDialogArgs } from './track-dialog.ts'
 
@@ -23,7 +23,8 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
 
   const focused = () => documentActiveElement(document)
   const hasLostFocus = () => focused() === null || focused() === document.body
-  const isOurs = () => args().open && isTopmostHoldingFocus(portal)
+  const isOurs = () =>
+    args().open && (args().modality === false ? isTopmostOverlay(portal) : isTopmostHoldingFocus(portal))
 
   const followFocus = ({ target }: FocusEvent) => {
     if (!args().open || !isHtmlElement(target)) return
@@ -36,8 +37,10 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
   const turnAround = (event: KeyboardEvent) => {
     const { key, defaultPrevented, altKey, ctrlKey, metaKey } = event
     if (key !== 'Tab' || defaultPrevented || altKey || ctrlKey || metaKey || !isOurs()) return
-    const stops = tabbableElements(popup)
+    const { modality } = args()
     const now = focused()
+    if (modality === false || (modality !== true && !hasLostFocus() && !portal.contains(now))) return
+    const stops = tabbableElements(popup)
     const isAtEnd = now === (event.shiftKey ? stops[0] : stops.at(-1)) || (event.shiftKey && now === popup)
     if (stops.length > 0 && popup.contains(now) && !isAtEnd) return
     event.preventDefault()
@@ -86,13 +89,13 @@ export function holdFocus(portal: HTMLElement, popup: HTMLElement, args: () => T
   }
 
   function moveBack() {
-    const { popupId: overlayId, finalFocus, closeMethod: method, closedByOutsidePress } = args()
+    const { popupId: overlayId, finalFocus, closeMethod: method, closedFromOutside } = args()
     const isHere = hasLostFocus() || portal.contains(focused())
     if (!finalFocus) {
       if (isHere) (focused() as HTMLElement | null)?.blur()
       return
     }
-    if (!isHere && closedByOutsidePress) return
+    if (!isHere && closedFromOutside) return
     const candidates = returns().filter((element) => isHtmlElement(element))
     const fallback = candidates.find(isShownAndEnabled) ?? candidates.find(({ isConnected }) => isConnected) ?? null
     restoreFinalFocus({ root: document, overlayId, fallback, force: isHere, method })

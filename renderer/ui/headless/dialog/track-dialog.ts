@@ -6,20 +6,22 @@ import { addPageHidingLayer } from '../overlay/page-hiding.ts'
 import { lockScrollFor } from '../overlay/scroll-lock.ts'
 import type { InteractionType } from '../pointer.ts'
 import type { TransitionState } from '../transition.ts'
-import type { DialogPortMessages } from './dialog.tsx'
+import type { DialogPortMessages, Modality } from './dialog.tsx'
 import { holdFocus } from './hold-focus.ts'
 import { watchBackdrop } from './watch-backdrop.ts'
+import { watchPageBeside } from './watch-page-beside.ts'
 
 export interface TrackDialogArgs extends TransitionState {
+  readonly modality: Modality
   readonly popupId: string
   readonly triggerId: string | null
-  /** Presses beside the popup close it. */
+  /** Presses beside the popup close it, and so does the focus that leaves it for the page. */
   readonly dismissible: boolean
   readonly initialFocus: boolean
   readonly finalFocus: boolean
   readonly openMethod: InteractionType | null
   readonly closeMethod: InteractionType | null
-  readonly closedByOutsidePress: boolean
+  readonly closedFromOutside: boolean
 }
 
 const Msg = tagged<DialogPortMessages>()
@@ -34,25 +36,36 @@ export const TrackDialog = port<Tagged<DialogPortMessages>, TrackDialogArgs>(
     const opening = followOpening(popup, first, emit)
     const focus = holdFocus(portal, popup, () => args, stopped.signal)
     watchBackdrop(portal, popup, stopped.signal, {
+      isModal: () => args.modality === true,
       listens: () => args.open && args.dismissible,
       pressed: (by) => emit(Msg.PressedOutside({ by })),
     })
+    watchPageBeside(portal, popup, stopped.signal, {
+      triggerId: () => args.triggerId,
+      listens: () => args.open && args.dismissible && args.modality !== true,
+      pressed: (by) => emit(Msg.PressedOutside({ by })),
+      focused: () => emit(Msg.FocusedOutside()),
+    })
 
     let release = () => {}
-    const open = () => {
-      focus.remember()
+    const hold = () => {
+      const { modality } = args
       const undo = [
         pushOverlayLayer({
           node: portal,
-          holdsFocus: true,
+          holdsFocus: modality !== false,
           dismissed: (by) => emit(by === 'escape-key' ? Msg.PressedEscape() : Msg.CancelledCloseWatcher()),
         }),
-        addPageHidingLayer({ node: portal, inert: true }),
-        lockScrollFor(portal, false),
+        modality !== false && addPageHidingLayer({ node: portal, inert: modality === true }),
+        modality === true && lockScrollFor(portal, false),
       ]
       release = () => {
-        for (const step of undo) step()
+        for (const step of undo) if (step) step()
       }
+    }
+    const open = () => {
+      focus.remember()
+      hold()
       focus.moveIn()
     }
 
@@ -64,6 +77,10 @@ export const TrackDialog = port<Tagged<DialogPortMessages>, TrackDialogArgs>(
         if (!next.open && before.open) {
           release()
           focus.moveBack()
+        }
+        if (next.open && before.open && next.modality !== before.modality) {
+          release()
+          hold()
         }
         opening.change(next, before)
       },

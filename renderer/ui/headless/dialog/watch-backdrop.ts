@@ -2,17 +2,24 @@ import { isTopmostOverlay } from '../overlay/layers.ts'
 import { type InteractionType, isOnScrollbar, pointerKind } from '../pointer.ts'
 import { captureClickAfterPress } from '../press.ts'
 
+interface BackdropWatcher {
+  readonly isModal: () => boolean
+  readonly listens: () => boolean
+  readonly pressed: (by: InteractionType) => void
+}
+
 /**
- * Tells of presses beside a dialog's popup. With a mouse, both ends of the press have to lie there: one may begin to mark a
+ * Tells of presses beside the popup of a modal dialog. With a mouse, both ends of the press have to lie there: one may begin to mark a
  * text in the popup and let go outside.
  */
 export function watchBackdrop(
   portal: HTMLElement,
   popup: Element,
   signal: AbortSignal,
-  { listens, pressed }: { readonly listens: () => boolean; readonly pressed: (by: InteractionType) => void },
+  { isModal, listens, pressed }: BackdropWatcher,
 ): void {
   const isBeside = (target: EventTarget | null): target is Element =>
+    isModal() &&
     target instanceof Element &&
     target !== portal &&
     portal.contains(target) &&
@@ -60,7 +67,7 @@ export function watchBackdrop(
   portal.addEventListener('mousedown', keepFocus, { signal })
 
   const keepStill = (event: TouchEvent) => {
-    if (event.touches.length < 2 && !popup.contains(event.target as Node)) event.preventDefault()
+    if (isModal() && event.touches.length < 2 && !popup.contains(event.target as Node)) event.preventDefault()
   }
   portal.addEventListener('touchmove', keepStill, { passive: false, signal })
 }

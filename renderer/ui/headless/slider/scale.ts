@@ -22,7 +22,7 @@ export function steppedValue(value: number, distance: number, scale: Scale): num
 export const percentOf = (value: number, { min, max }: Scale): number =>
   max === min ? 0 : roundTo(3, ((value - min) / (max - min)) * 100)
 
-const roundTo = (decimals: number, value: number) => Number(value.toFixed(decimals))
+export const roundTo = (decimals: number, value: number) => Number(value.toFixed(decimals))
 
 function decimalsOf(value: number): number {
   const [digits = '', exponent = '0'] = String(value).split('e')

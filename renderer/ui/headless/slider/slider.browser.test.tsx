@@ -76,3 +76,46 @@ test('a disabled one stays where it is', () => {
   const { point, log } = showSlider({ disabled: true })
   expect([point('pointerdown', 30), point('pointerup', 30, 0), log]).toEqual(['50', '50', []])
 })
+
+test('of several thumbs the nearest follows the pointer, and takes the focus along when it changes places', () => {
+  const { element } = show(Stage, {
+    draw: (value, play) => (
+      <Slider
+        value={JSON.parse(value || '[20,40]') as number[]}
+        thumbCollisionBehavior="swap"
+        onMoved={({ value }) => play(JSON.stringify(value))}
+      >
+        {({ control, thumb, values }) =>
+          control(
+            <div style="position:absolute;left:10px;top:10px;width:100px;height:20px">
+              {values.map((_, index) =>
+                thumb(
+                  <div style="position:absolute;left:calc(var(--slider-thumb-position) - 5px);width:10px;height:20px" />,
+                  <input aria-label={`Thumb ${index}`} />,
+                  index,
+                ),
+              )}
+            </div>,
+          )
+        }
+      </Slider>
+    ),
+  })
+  const inputs = [...element.querySelectorAll('input')]
+  const point = (type: string, value: number) => {
+    const init = {
+      bubbles: true,
+      cancelable: true,
+      pointerId: 1,
+      button: 0,
+      buttons: 1,
+      clientX: 10 + value,
+      clientY: 20,
+    }
+    document.elementFromPoint(init.clientX, 20)!.dispatchEvent(new PointerEvent(type, init))
+    return [inputs.map(({ value }) => value).join(), inputs.indexOf(document.activeElement as HTMLInputElement)]
+  }
+  expect(point('pointerdown', 30)).toEqual(['20,30', 1])
+  expect(point('pointermove', 10)).toEqual(['10,20', 0])
+  expect(point('pointermove', 50)).toEqual(['20,50', 1])
+})

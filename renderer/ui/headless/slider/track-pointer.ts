@@ -4,6 +4,8 @@ import { trackPointerDrag } from '../press.ts'
 import { Msg, type SliderPointerMessages } from './shape.ts'
 
 interface ControlState {
+  /** The thumb that is being dragged, or -1. */
+  readonly pressed: number
   readonly disabled: boolean
   readonly vertical: boolean
 }
@@ -17,15 +19,20 @@ export const TrackPointer = port<Tagged<SliderPointerMessages>, ControlState>(
 
     const press = (event: PointerEvent) => {
       if (state.disabled || endDrag || event.button !== 0 || event.defaultPrevented) return
-      const input = control.querySelector<HTMLElement>('input[type=range]')
-      const thumb = input?.parentElement
+      const at = positionOf(event, state.vertical)
+      const distance = (thumb: Thumb) => Math.abs(at - middleOf(thumb.element, state.vertical))
+      const thumbs = thumbsIn(control)
+      const touched = thumbs.find(({ element }) => element.contains(event.target as Node))
+      // Of two that are equally close, the later one.
+      const { element: thumb, input } =
+        touched ?? thumbs.toReversed().sort((a, b) => distance(a) - distance(b))[0] ?? {}
       if (!input || !thumb) return
       event.preventDefault()
-      const onThumb = thumb.contains(event.target as Node)
+      const onThumb = touched !== undefined
       // Whoever takes hold of the thumb beside its middle doesn't want it to jump there.
-      const grabbedAt = onThumb ? positionOf(event, state.vertical) - middleOf(thumb, state.vertical) : 0
-      const fraction = (at: PointerEvent) =>
-        fractionAt(control, positionOf(at, state.vertical) - grabbedAt, state.vertical)
+      const grabbedAt = onThumb ? at - middleOf(thumb, state.vertical) : 0
+      const fraction = (event: PointerEvent) =>
+        fractionAt(control, positionOf(event, state.vertical) - grabbedAt, state.vertical)
 
       const release = trackPointerDrag(
         control,
@@ -41,14 +48,19 @@ export const TrackPointer = port<Tagged<SliderPointerMessages>, ControlState>(
         emit(Msg.ReleasedPointer())
       }
       focusElement(input, false)
-      emit(Msg.PressedPointer({ fraction: fraction(event), onThumb }))
+      emit(Msg.PressedPointer({ index: Number(thumb.dataset.index), fraction: fraction(event), onThumb }))
     }
 
     control.addEventListener('pointerdown', press)
     return {
       change(next) {
+        const isOther = next.pressed >= 0 && next.pressed !== state.pressed
         state = next
         if (next.disabled) endDrag?.()
+        // The one in hand may be another than the one that was touched.
+        const input =
+          isOther && thumbsIn(control).find(({ element }) => element.dataset.index === String(next.pressed))?.input
+        if (input && input !== input.ownerDocument.activeElement) focusElement(input, false)
       },
       detach() {
         control.removeEventListener('pointerdown', press)
@@ -57,6 +69,17 @@ export const TrackPointer = port<Tagged<SliderPointerMessages>, ControlState>(
     }
   },
 )
+
+interface Thumb {
+  readonly element: HTMLElement
+  readonly input: HTMLInputElement
+}
+
+const thumbsIn = (control: Element): readonly Thumb[] =>
+  [...control.querySelectorAll<HTMLElement>('[data-index]')].flatMap((element) => {
+    const input = element.querySelector<HTMLInputElement>('input[type=range]')
+    return input ? { element, input } : []
+  })
 
 const positionOf = ({ clientX, clientY }: PointerEvent, vertical: boolean) => (vertical ? clientY : clientX)
 

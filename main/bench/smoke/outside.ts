@@ -1,0 +1,58 @@
+import { execFile } from 'node:child_process'
+import { existsSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { type JsonRecord, parseRecord, recordOf } from '#shared/json/fields.ts'
+import { desktopShell } from '../../host/base/shell.ts'
+import { AgentTavikClient } from '../../tavik/control/client.ts'
+import type { SmokeHost } from './smoke-host.ts'
+import { patienceMs } from './smoke-page.ts'
+
+/** Finds the running program as every other program on this computer does. */
+export async function connectFromOutside(): Promise<AgentTavikClient> {
+  const places = { userDataDir: desktopShell.app.userDataPath }
+  for (const end = Date.now() + patienceMs; Date.now() < end; await wait(40)) {
+    const client = AgentTavikClient.tryConnectDesktop(places)
+    if (client) return client
+  }
+  return AgentTavikClient.connectDesktop(places)
+}
+
+/** The file by which it was found holds the key to the program. */
+export const isKeyPrivate = ({ manifestSourcePath = '' }: AgentTavikClient) =>
+  process.platform === 'win32' || (statSync(manifestSourcePath).mode & 0o777) === 0o600
+
+/** As agents of other programs do. */
+export async function callTool(client: AgentTavikClient, name: string, args: JsonRecord = {}): Promise<JsonRecord> {
+  const request = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }
+  const { result } = await client.requestJson('POST', '/mcp/vantrel', request, 60_000)
+  return recordOf(recordOf(result)?.structuredContent) ?? {}
+}
+
+/** Gives what the command-line client prints. Fails when that fails. */
+export type DesktopCli = (args: readonly string[], withinMs?: number) => Promise<string>
+
+/** The program's command-line client, which is installed apart from it. Null without one. */
+export function findDesktopCli({ localServers }: SmokeHost, client: AgentTavikClient): DesktopCli | null {
+  const { env, repoRoot } = localServers.places
+  const script = [...(repoRoot ? [repoRoot] : []), process.cwd()]
+    .map((folder) => path.join(folder, 'apps/web/public/vx-desktop.cjs'))
+    .find((file) => existsSync(file))
+  if (!script) return null
+  // The file tells it where the program is. Everyone can read arguments, so the key isn't one.
+  const connection = ['--control-file', client.manifestSourcePath ?? '']
+  return async (args, withinMs = patienceMs) => {
+    const all = [script, 'agent-tavik', ...args, ...connection]
+    const { stdout } = await promisify(execFile)(env.VX_NODE_BIN?.trim() || 'node', all, { timeout: withinMs })
+    return stdout
+  }
+}
+
+/** The same for commands that answer with a record. */
+export async function askCli(cli: DesktopCli, ...args: readonly string[]): Promise<JsonRecord> {
+  const printed = await cli([...args, '--json'])
+  const answer = parseRecord(printed)
+  if (answer) return answer
+  throw new Error(`The command ${args.join(' ')} doesn't answer with JSON: ${printed.slice(0, 200)}`)
+}

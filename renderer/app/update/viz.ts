@@ -1,0 +1,26 @@
+import { set } from '#platform/page/index.ts'
+import { canShowQwen4Viz } from '../../rsi/viz/shown-viz.ts'
+import type { AppModel, VizPane } from '../model/app-model.ts'
+import type { AppHandlers } from '../model/app-shape.ts'
+import type { VizMessages } from '../model/messages/viz.ts'
+import type { PageFacts } from '../model/page-facts.ts'
+import { showChat } from '../model/show-conversation.ts'
+
+/** The panes that show a model from inside. */
+export const vizHandlers: AppHandlers<VizMessages> = {
+  ToggledViz: (model, { pane }, { page }) => toggleViz(model, pane, page),
+  OpenedViz: (model, { pane }, { page }) => openViz(model, pane, page),
+  ClosedViz: (model, { pane }) => closeViz(model, pane),
+  PoppedOutViz: (model, { pane }) => closeViz(model, pane),
+}
+
+export const toggleViz = (model: AppModel, pane: VizPane, page: PageFacts): AppModel =>
+  model.rightPaneMode === pane ? closeViz(model, pane) : openViz(model, pane, page)
+
+function openViz(model: AppModel, pane: VizPane, page: PageFacts): AppModel {
+  if (pane === 'qwen4_inference' && !canShowQwen4Viz(model)) return model
+  return set(showChat(model, page), { rightPaneMode: pane })
+}
+
+const closeViz = (model: AppModel, pane: VizPane): AppModel =>
+  model.rightPaneMode === pane ? set(model, { rightPaneMode: 'closed', rightPaneExpanded: false }) : model

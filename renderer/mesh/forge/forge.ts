@@ -1,0 +1,42 @@
+import { set } from '#platform/page/index.ts'
+import { CreateForgeJob, FetchForgeJobDetail } from '../commands.ts'
+import { type ForgeMessages, type MeshHandlers, type MeshPageModel, Msg } from '../page-shape.ts'
+import type { MeshForgeJob } from '../records.ts'
+import { begin, end, failure, goTo, info, loaded, success } from '../steps.ts'
+
+export const forgeHandlers: MeshHandlers<ForgeMessages> = {
+  GotJobs: (model, { answer }) => loaded(model, 'jobs', answer, ({ jobs }) => ({ jobs })),
+  ChangedForge: (model, { changes }) => set(model, { forge: set(model.forge, changes) }),
+  SelectedJob: (model, { id }) => [
+    set(model, { forge: set(model.forge, { selectedId: id }) }),
+    FetchForgeJobDetail({ id }).as((answer) => Msg.GotJob({ answer })),
+  ],
+  // The list tells of it too, so nobody misses an answer that doesn't come.
+  GotJob: (model, { answer: { value } }) => (value ? set(model, { jobs: withJob(model, value) }) : model),
+
+  OrderedJob: (model) => {
+    const { name, baseModel, mode } = model.forge
+    if (!name.trim()) return set(model, { notice: { tone: 'warning', text: 'Enter an adapter name first.' } })
+    const ordered = CreateForgeJob({ name: name.trim(), baseModel, mode })
+    return [begin(model, 'job'), ordered.as((answer) => Msg.QueuedJob({ answer }))]
+  },
+  QueuedJob: (model, { answer: { value: job, error } }) => {
+    if (!job) return end(model, 'job', failure(error))
+    return set(end(model, 'job', success('Forge job queued.')), {
+      forge: set(model.forge, { formOpen: false, name: '', selectedId: job.jobId }),
+      jobs: [job, ...(model.jobs ?? []).filter(({ jobId }) => jobId !== job.jobId)],
+    })
+  },
+
+  TriedJob: (model, { job: { name, baseModel } }) => {
+    const prompt = `Evaluate adapter ${name} on a concise test task.`
+    const tried = set(model, { playground: set(model.playground, { model: baseModel, prompt }) })
+    return goTo(tried, 'playground', info(`Loaded ${name} in Playground.`))
+  },
+}
+
+/** In its place, or before all others. */
+function withJob({ jobs }: MeshPageModel, job: MeshForgeJob): readonly MeshForgeJob[] {
+  const index = jobs?.findIndex(({ jobId }) => jobId === job.jobId) ?? -1
+  return index < 0 ? [job, ...(jobs ?? [])] : jobs!.with(index, job)
+}

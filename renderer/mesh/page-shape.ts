@@ -1,0 +1,199 @@
+import { type Handlers, type Next, tagged } from '#platform/page/index.ts'
+import type { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
+import { type GraphState, initialGraphState } from '../ui/graph/graph.ts'
+import type { Answer, Claim, Credits, JobList, KeyList, NewKey, PairingCode, PreferenceChange } from './commands.ts'
+import type { CompletionNews, CompletionRequest } from './playground/completion.ts'
+import type {
+  EarnPreferencesUpdate,
+  MeshApiKey,
+  MeshEarnStatus,
+  MeshForgeJob,
+  MeshOverview,
+  MeshTopology,
+} from './records.ts'
+import type { MeshTab } from './tabs.ts'
+
+export interface MeshPageShape {
+  props: {
+    /** The tab that the page's address names. Without one the page chooses by itself. */
+    readonly tab?: MeshTab
+    /** The id of who is signed in, or null. */
+    readonly account: string | null
+    /** Offers a way to the conversations. */
+    readonly hasBack?: boolean
+  }
+  model: MeshPageModel
+  messages: PageMessages & EarnMessages & NetworkMessages & PlaygroundMessages & ForgeMessages & KeyMessages
+  events: {
+    ChoseTab: { readonly tab: MeshTab }
+    WentBack: {}
+    WantedSignIn: {}
+  }
+}
+
+/** What the page asks the cloud for. */
+export type LoadName = 'overview' | 'earn' | 'topology' | 'jobs' | 'keys' | 'credits'
+
+/** What the cloud or this computer is doing for the person just now. */
+export type Work =
+  | ('earning' | 'claim' | 'fleet' | 'pair' | 'job' | 'new-key')
+  | `${'class' | 'seed' | 'key'}:${string}`
+  | `pay:${number}`
+
+export interface Notice {
+  readonly tone: 'success' | 'info' | 'warning' | 'danger'
+  readonly text: string
+}
+
+/** Whatever is null hasn't been told yet. */
+export interface MeshPageModel {
+  readonly tab: MeshTab
+  readonly now: number
+  readonly notice: Notice | null
+  readonly loading: readonly LoadName[]
+  /** Why something hasn't been told yet. */
+  readonly failures: Readonly<Partial<Record<LoadName, string>>>
+  readonly working: readonly Work[]
+  readonly overview: MeshOverview | null
+  readonly earn: MeshEarnStatus | null
+  readonly topology: MeshTopology | null
+  /** The newest first. */
+  readonly jobs: readonly MeshForgeJob[] | null
+  readonly keys: readonly MeshApiKey[] | null
+  readonly credits: Credits | null
+  readonly openActivityId: string | null
+  readonly network: NetworkChoice & { readonly fleetSynced: boolean; readonly pairingCode: string | null }
+  readonly playground: Playground
+  readonly forge: Forge
+  /** That new keys get. */
+  readonly keyTier: MeshPrivacyTier
+  readonly newKey: { readonly secret: string; readonly label: string } | null
+}
+
+export interface NetworkChoice {
+  readonly view: 'graph' | 'swarm' | 'fleets'
+  readonly graph: GraphState
+  readonly detailsOpen: boolean
+}
+
+export interface PlaygroundDraft {
+  readonly model: string
+  readonly tier: MeshPrivacyTier
+  readonly temperature: number
+  readonly maxTokens: number
+  readonly prompt: string
+  readonly codeOpen: boolean
+}
+
+export interface Playground extends PlaygroundDraft {
+  /** What the model is answering just now. */
+  readonly run: CompletionRequest | null
+  readonly output: string
+  /** How fast the answer came, and what it cost. */
+  readonly telemetry: string | null
+  readonly error: string | null
+}
+
+export interface Forge {
+  readonly filter: 'all' | 'running' | 'done' | 'failed'
+  readonly selectedId: string | null
+  readonly formOpen: boolean
+  readonly name: string
+  readonly mode: MeshForgeJob['mode']
+  readonly baseModel: string
+}
+
+interface PageMessages {
+  /** A tab is shown, or another person looks at it. */
+  Entered: {}
+  ChoseTab: { readonly tab: MeshTab }
+  WentBack: {}
+  WantedSignIn: {}
+  DismissedNotice: {}
+  MinutePassed: {}
+  LoadedAgain: { readonly name: LoadName }
+  CameBack: {}
+  GotOverview: { readonly answer: Answer<MeshOverview> }
+  GotCredits: { readonly answer: Answer<Credits> }
+  WantedCredits: { readonly cents: number }
+  OpenedCheckout: { readonly cents: number; readonly error: string | null }
+}
+
+interface EarnMessages {
+  GotEarnStatus: { readonly answer: Answer<MeshEarnStatus> }
+  ChangedPreferences: PreferenceChange
+  SavedPreferences: { readonly change: PreferenceChange; readonly answer: Answer<typeof EarnPreferencesUpdate.Type> }
+  ClaimedRewards: {}
+  GotRewards: { readonly answer: Answer<Claim> }
+  ToggledActivity: { readonly id: string }
+}
+
+interface NetworkMessages {
+  GotTopology: { readonly answer: Answer<MeshTopology> }
+  ChangedNetwork: { readonly choice: Partial<NetworkChoice> }
+  TriedNode: { readonly id: string }
+  ToggledSeeding: { readonly modelId: string; readonly seeding: boolean }
+  SettledSeeding: { readonly modelId: string; readonly seeding: boolean; readonly error: string | null }
+  SyncedFleet: {}
+  SettledFleet: { readonly answer: Answer<unknown> }
+  PairedComputer: {}
+  GotPairingCode: { readonly answer: Answer<PairingCode> }
+  DismissedPairingCode: {}
+}
+
+interface PlaygroundMessages {
+  ChangedPlayground: { readonly draft: Partial<PlaygroundDraft> }
+  StartedRun: {}
+  Heard: { readonly news: CompletionNews }
+}
+
+interface ForgeMessages {
+  GotJobs: { readonly answer: Answer<JobList> }
+  ChangedForge: { readonly changes: Partial<Forge> }
+  SelectedJob: { readonly id: string }
+  GotJob: { readonly answer: Answer<MeshForgeJob> }
+  OrderedJob: {}
+  QueuedJob: { readonly answer: Answer<MeshForgeJob> }
+  TriedJob: { readonly job: MeshForgeJob }
+}
+
+interface KeyMessages {
+  GotKeys: { readonly answer: Answer<KeyList> }
+  ChangedNewKeyTier: { readonly tier: MeshPrivacyTier }
+  /** In place of an old one, when that is given. */
+  WantedKey: { readonly old?: MeshApiKey }
+  GotKey: { readonly old?: MeshApiKey; readonly answer: Answer<NewKey> }
+  DismissedSecret: {}
+  ChangedKeyTier: { readonly keyId: string; readonly tier: MeshPrivacyTier }
+  RevokedKey: { readonly keyId: string }
+  ChangedKey: { readonly keyId: string; readonly done: Notice; readonly answer: Answer<MeshApiKey> }
+}
+
+export const Msg = tagged<MeshPageShape['messages']>()
+export const Event = tagged<MeshPageShape['events']>()
+export type MeshStep = Next<MeshPageShape>
+/** The handlers of one part of the page. */
+export type MeshHandlers<Messages extends object> = Handlers<
+  MeshPageShape,
+  keyof Messages & keyof MeshPageShape['messages']
+>
+export type { EarnMessages, ForgeMessages, KeyMessages, NetworkMessages, PageMessages, PlaygroundMessages }
+
+/** What the cloud chooses a model for by itself. */
+export const AUTOMATIC_MODEL = 'vantrel'
+
+export const initialModel = (now: number): MeshPageModel => ({
+  ...{ tab: 'earn', now, notice: null, loading: [], failures: {}, working: [] },
+  ...{ overview: null, earn: null, topology: null, jobs: null, keys: null, credits: null, openActivityId: null },
+  network: { view: 'graph', graph: initialGraphState, detailsOpen: false, fleetSynced: false, pairingCode: null },
+  playground: {
+    ...{ model: AUTOMATIC_MODEL, tier: 'auto', temperature: 0.7, maxTokens: 1024, prompt: '', codeOpen: false },
+    ...{ run: null, output: '', telemetry: null, error: null },
+  },
+  forge: {
+    ...{ filter: 'all', selectedId: null, formOpen: false },
+    ...{ name: '', mode: 'surgical_lora', baseModel: AUTOMATIC_MODEL },
+  },
+  keyTier: 'private',
+  newKey: null,
+})

@@ -1,0 +1,71 @@
+import { type Here, tagged } from '#platform/page/index.ts'
+import type {
+  ExitExport,
+  PaymentAnswer,
+  PaymentQuote,
+  PaymentReceipt,
+  PaymentRequest,
+  SweepCheck,
+  WalletBackup,
+  WalletRail,
+  WalletStatus,
+} from '#shared/contracts/wallet.ts'
+import type { Payable } from '../../wallet/open-payments.ts'
+import type { WalletAnswer } from '../../wallet/wallet-answers.ts'
+import type { Asked, WalletNews } from './commands.ts'
+
+export interface WalletTabModel {
+  readonly status: WalletAnswer<WalletStatus> | null
+  readonly receipts: readonly PaymentReceipt[]
+  readonly backup: WalletBackup | null
+  /** The wallet does one thing at a time. */
+  readonly busy: 'refresh' | 'receive' | 'quote' | 'pay' | 'export-exit' | 'p2mr' | null
+  readonly notice: string | null
+  readonly error: string | null
+  /** As typed. */
+  readonly drafts: Drafts
+  readonly receiveRail: WalletRail
+  readonly received: WalletAnswer<PaymentRequest> | null
+  /** Waits to be confirmed. What is paid is what was asked for, whatever stands in the fields. */
+  readonly quoted: { readonly asked: Payable; readonly quote: PaymentQuote } | null
+  readonly paid: WalletAnswer<PaymentAnswer> | null
+  readonly openReceipt: string | null
+  readonly advancedOpen: boolean
+  readonly exported: WalletAnswer<ExitExport> | null
+  readonly checked: SweepCheck | null
+}
+
+export interface Drafts {
+  readonly receiveAmount: string
+  readonly destination: string
+  readonly amount: string
+  readonly sweepTo: string
+}
+
+export interface WalletTabShape {
+  props: { testId?: string }
+  model: WalletTabModel
+  messages: {
+    Refreshed: {}
+    GotNews: { news: WalletNews }
+    Typed: { drafts: Partial<Drafts> }
+    ChoseRail: { rail: WalletRail }
+    AskedForPayment: {}
+    GotRequest: { answer: Asked<WalletAnswer<PaymentRequest>> }
+    AskedQuote: {}
+    GotQuote: { asked: Payable; answer: Asked<WalletAnswer<PaymentQuote>> }
+    DroppedQuote: {}
+    Confirmed: {}
+    Paid: { answer: Asked<WalletAnswer<PaymentAnswer>> }
+    ToggledReceipt: { id: string; open: boolean }
+    ToggledAdvanced: { open: boolean }
+    Exported: {}
+    GotExport: { answer: Asked<WalletAnswer<ExitExport>> }
+    AskedSweep: {}
+    GotSweepCheck: { answer: Asked<WalletAnswer<SweepCheck>> }
+  }
+  events: {}
+}
+
+export const Msg = tagged<WalletTabShape['messages']>()
+export type Shown = Here<WalletTabShape>

@@ -1,0 +1,89 @@
+import { component, type Handlers, once, set } from '#platform/page/index.ts'
+import { AskForPayment, CheckSweep, ExportExit, Pay, QuotePayment, RefreshWallet } from './commands.ts'
+import { Msg, type WalletTabModel, type WalletTabShape } from './tab-shape.ts'
+import { parseSats } from './wallet-texts.ts'
+import { WalletView } from './wallet-view.tsx'
+
+const begin = (model: WalletTabModel, busy: WalletTabModel['busy']) => set(model, { busy, error: null, notice: null })
+
+const refresh = (model: WalletTabModel) =>
+  [set(model, { busy: 'refresh' }), RefreshWallet().as((news) => Msg.GotNews({ news }))] as const
+
+const update: Handlers<WalletTabShape> = {
+  Refreshed: (model) => refresh(begin(model, 'refresh')),
+  GotNews: (model, { news: { backup, error, receipts, told } }) =>
+    set(model, { busy: null, status: told, receipts, backup, error: error ?? model.error }),
+
+  // Another destination or amount is another payment.
+  Typed: (model, { drafts }) => {
+    const isOther = drafts.destination !== undefined || drafts.amount !== undefined
+    return set(model, { drafts: set(model.drafts, drafts), quoted: isOther ? null : model.quoted })
+  },
+
+  ChoseRail: (model, { rail }) => set(model, { receiveRail: rail }),
+  AskedForPayment: (model) => [
+    begin(model, 'receive'),
+    AskForPayment({ kind: model.receiveRail, amountSats: parseSats(model.drafts.receiveAmount) }).as((answer) =>
+      Msg.GotRequest({ answer }),
+    ),
+  ],
+  GotRequest: (model, { answer: { error, told } }) =>
+    set(model, { busy: null, received: told, error, notice: error === null ? 'Receive request ready.' : null }),
+
+  AskedQuote: (model) => {
+    const destination = model.drafts.destination.trim()
+    if (!destination) return set(model, { error: 'Enter a payment destination.' })
+    const asked = { destination, amountSats: parseSats(model.drafts.amount) }
+    return [
+      set(begin(model, 'quote'), { paid: null }),
+      QuotePayment(asked).as((answer) => Msg.GotQuote({ asked, answer })),
+    ]
+  },
+  GotQuote: (model, { answer: { error, told }, asked }) =>
+    set(model, { busy: null, quoted: told?.ok ? { asked, quote: told } : null, error }),
+  DroppedQuote: (model) => set(model, { quoted: null }),
+  Confirmed: (model) =>
+    model.quoted && model.busy === null
+      ? [begin(model, 'pay'), Pay(model.quoted.asked).as((answer) => Msg.Paid({ answer }))]
+      : model,
+  Paid: (model, { answer: { error, told } }) => {
+    const notice = error === null ? 'Payment submitted.' : null
+    return refresh(set(model, { quoted: null, paid: told, error, notice }))
+  },
+
+  ToggledReceipt: (model, { id, open }) => set(model, { openReceipt: open ? id : null }),
+  ToggledAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
+  Exported: (model) => [
+    set(model, { busy: 'export-exit', error: null }),
+    ExportExit().as((answer) => Msg.GotExport({ answer })),
+  ],
+  GotExport: (model, { answer: { error, told } }) => {
+    const exported = set(model, { busy: null, exported: told, error })
+    return told?.ok ? refresh(exported) : exported // there is a backup now
+  },
+  AskedSweep: (model) => {
+    const destAddress = model.drafts.sweepTo.trim()
+    if (!destAddress) return set(model, { error: 'Enter a destination address.' })
+    const balanceSat = model.status?.balanceSats ?? 10_000
+    return [
+      set(model, { busy: 'p2mr', error: null }),
+      CheckSweep({ destAddress, balanceSat }).as((answer) => Msg.GotSweepCheck({ answer })),
+    ]
+  },
+  GotSweepCheck: (model, { answer: { error, told } }) => set(model, { busy: null, checked: told, error }),
+}
+
+/** The developer's small bitcoin wallet. It keeps what it shows by itself; draw it only while `isWalletOn()`. */
+export const WalletTab = component<WalletTabShape>('WalletTab', {
+  init: () => ({
+    ...{ status: null, receipts: [], backup: null, busy: null, notice: null, error: null },
+    drafts: { receiveAmount: '', destination: '', amount: '', sweepTo: '' },
+    ...{ receiveRail: 'spark', received: null, quoted: null, paid: null, openReceipt: null },
+    ...{ advancedOpen: false, exported: null, checked: null },
+  }),
+  // Answers don't reach a tab that has been left, and what was quoted then may cost something else now.
+  keep: { as: () => '', restore: (model) => set(model, { busy: null, quoted: null, notice: null, error: null }) },
+  subscriptions: () => [once('wallet/Entered', Msg.Refreshed())],
+  update,
+  view: WalletView,
+})

@@ -1,0 +1,76 @@
+import type { PaymentReceipt } from '#shared/contracts/wallet.ts'
+
+const SATS_PER_BITCOIN = 100_000_000
+
+/** `25,000` */
+export const satsText = (sats: number): string =>
+  Math.trunc(Number.isFinite(sats) && sats > 0 ? sats : 0).toLocaleString('en-US')
+
+/** `0.00025000 BTC` */
+export const bitcoinText = (sats: number): string => {
+  const whole = Math.trunc(Math.max(0, sats))
+  return `${Math.floor(whole / SATS_PER_BITCOIN)}.${`${whole % SATS_PER_BITCOIN}`.padStart(8, '0')} BTC`
+}
+
+/** What a person has typed as an amount. Undefined leaves the amount to whoever is paid. */
+export function parseSats(typed: string): number | undefined {
+  const sats = Number.parseInt(typed.trim().replace(/,(?=\d{3}(?!\d))/g, ''), 10)
+  return sats > 0 ? sats : undefined
+}
+
+/** Both ends of a long address. */
+export function shortened(text: string, head: number, tail: number): string {
+  const whole = text.trim()
+  return whole.length <= head + tail + 1 ? whole : `${whole.slice(0, head)}…${whole.slice(-tail)}`
+}
+
+export function firstWords(text: string, most: number): string {
+  const words = text.replaceAll('·', '-').trim().split(/\s+/)
+  return words.length > most ? `${words.slice(0, most).join(' ')}…` : words.join(' ')
+}
+
+export function railName(rail: string): string {
+  const name = rail.toLowerCase()
+  if (name === 'lightning') return 'Lightning'
+  return name === 'bitcoin' ? 'Bitcoin' : 'Spark'
+}
+
+/** Phones tell milliseconds. */
+const FIRST_MILLISECONDS = 10 ** 10
+
+/** `2026-12-30 17:05`, in UTC. */
+export function receiptTime(timestamp: number): string {
+  if (!(timestamp > 0)) return '—'
+  const time = new Date(timestamp < FIRST_MILLISECONDS ? timestamp * 1000 : timestamp)
+  return Number.isNaN(time.getTime()) ? '—' : time.toISOString().slice(0, 16).replace('T', ' ')
+}
+
+const outcomes = [
+  { names: ['sent', 'completed', 'ok'], word: 'sent', state: 'done' },
+  { names: ['received', 'settled'], word: 'received', state: 'done' },
+  { names: ['pending'], word: 'pending', state: 'waiting' },
+] as const
+
+/** What became of a payment, and how that is shown. */
+export function describeReceipt({ outcome, rail, reason = '' }: PaymentReceipt) {
+  const name = outcome.toLowerCase()
+  const failed = { word: name.includes('refused') ? 'blocked' : 'failed', state: 'failed' } as const
+  const { state, word } = outcomes.find(({ names }) => names.some((known) => known === name)) ?? failed
+  const isPayout = /stoba|payout|split/i.test(reason)
+  return { state, title: isPayout ? 'Stoba payout' : `${railName(rail)} ${word}` }
+}
+
+const custodies = [
+  { part: 'keychain', name: 'Keychain' },
+  { part: 'keystore', name: 'Keystore' },
+  { part: 'safe-storage', name: 'Safe storage' },
+  { part: 'safe_storage', name: 'Safe storage' },
+  { part: 'env', name: 'Dev seed' },
+  { part: 'none', name: 'No seed' },
+] as const
+
+/** Who looks after the seed. */
+export function custodyName(kind: string): string {
+  const known = custodies.find(({ part }) => kind.toLowerCase().includes(part))
+  return known?.name ?? (firstWords(kind, 2) || 'Custody')
+}

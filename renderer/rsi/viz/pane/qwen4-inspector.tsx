@@ -1,0 +1,79 @@
+import type { Here } from '#platform/page/index.ts'
+import { type Qwen4TelemetryFrame, qwen4ModelCard } from '#shared/contracts/qwen4-telemetry.ts'
+import { InspectorCard } from '../../../ui/graph/inspector-card.tsx'
+import type { StatusRingProps } from '../../../ui/primitives/status-ring.tsx'
+import { type Figure, Figures } from './figures.tsx'
+import { qwen4FocusTexts } from './focus-texts.ts'
+import { qwen4LayerChoices, qwen4LayerDescriptor } from './layer-descriptor.ts'
+import { Msg, type Qwen4PaneShape } from './qwen4-shape.ts'
+import { ViewDetails } from './view-details.tsx'
+
+interface InspectorProps extends Here<Qwen4PaneShape> {
+  readonly frame: Qwen4TelemetryFrame
+  readonly ring: StatusRingProps
+}
+
+/** What there is to know of the part that the scene shows. */
+export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => {
+  const { focus, isFrozen, selectedLayer } = model
+  const { cacheHitRate, completionTokens, decodeTokPerSec, ttftMs } = frame.metrics
+  const text = qwen4FocusTexts[focus]
+  const layer = qwen4LayerDescriptor(selectedLayer)
+  return (
+    <>
+      <InspectorCard
+        name={text.word}
+        ring={ring}
+        bullets={[
+          `${decodeTokPerSec.toFixed(1)} tok/s`,
+          `${ttftMs} ms to start`,
+          `${percent(cacheHitRate)}% cache hits`,
+          `${completionTokens} tokens out`,
+        ]}
+        summary={text.summary}
+        action={{ label: isFrozen ? 'Resume' : 'Freeze', onPress: () => send(Msg.ToggledFreeze()) }}
+        testId="app-qwen4-viz-inspector"
+      />
+      <ViewDetails
+        text={text}
+        prefix="app-qwen4-viz"
+        equationTestId="app-qwen4-viz-math-eq-primary"
+        open={model.detailsOpen}
+        layer={selectedLayer}
+        layers={qwen4LayerChoices}
+        layerLabel="Layer"
+        onOpen={(open) => send(Msg.ToggledDetails({ open }))}
+        onLayer={(layerIndex) => send(Msg.SelectedLayer({ layerIndex }))}
+      >
+        <p>10×(3 GDN → 1 QSA) + nextn</p>
+        <h4 data-testid="app-qwen4-viz-layer-title">{layer.title}</h4>
+        <pre>{layer.equation}</pre>
+        <p>{layer.memoryNote}</p>
+        <p>{text.whyUnique}</p>
+        <div data-testid="app-qwen4-viz-kpis">
+          <Figures label="Live numbers" figures={liveNumbers(frame)} />
+        </div>
+      </ViewDetails>
+    </>
+  )
+}
+
+const percent = (rate: number) => Math.round(rate * 100)
+
+function liveNumbers({ hardware, metrics }: Qwen4TelemetryFrame): readonly Figure[] {
+  const { activeWeightsGbPerToken, routedExperts, topKvBlocks, gdnTotalStateMb } = qwen4ModelCard
+  const { completionTokens, promptTokens, reasoningTokens, speculativeSpeedup, visionTokens } = metrics
+  const experts = `8+1/${routedExperts} (${activeWeightsGbPerToken} GB)`
+  const speedup = speculativeSpeedup > 1 ? ` (${speculativeSpeedup.toFixed(2)}x)` : ''
+  const cache = `${percent(metrics.cacheHitRate)}% cache`
+  const images = visionTokens > 0 ? `${visionTokens} image tokens` : metrics.visionReady ? 'mmproj ready' : 'text mode'
+  const values = {
+    speed: ['Speed', `${metrics.decodeTokPerSec.toFixed(1)} tok/s · ${metrics.ttftMs} ms`],
+    ple: ['Memory', `${(hardware.pleMmapMb / 1024).toFixed(1)} GB · 0 MB VRAM (${metrics.pleStreamedKb} KB)`],
+    qsa: ['Attention', `${gdnTotalStateMb} MB S_t · ${metrics.qsaActiveBlocks}/${topKvBlocks} blk (${cache})`],
+    mtp: ['Experts', `${experts} · ${metrics.mtpActive ? `K=${metrics.draftK}${speedup}` : 'MTP standby'}`],
+    tokens: ['Tokens', `in ${promptTokens} · think ${reasoningTokens} · out ${completionTokens}`],
+    vision: ['Vision', `${images} · ${metrics.toolCallCount} tools`],
+  } as const
+  return Object.entries(values).map(([name, [label, value]]) => ({ label, value, testId: `app-qwen4-viz-kpi-${name}` }))
+}

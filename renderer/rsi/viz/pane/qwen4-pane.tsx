@@ -1,0 +1,113 @@
+import { component, type Message, set, subscription, tagged } from '#platform/page/index.ts'
+import {
+  decodeQwen4ViewerSettings,
+  defaultQwen4ViewerSettings,
+  type Qwen4ViewerSettings,
+  type Qwen4VizFocus,
+  qwen4ModelCard,
+} from '#shared/contracts/qwen4-telemetry.ts'
+import { recordOf } from '#shared/json/fields.ts'
+import { AppMsg } from '../../../app/model/messages.ts'
+import { getIdeBridge } from '../../../host-bridge/ide-bridge.ts'
+import { PopOutViz, SaveQwen4VizPrefs } from '../commands.ts'
+import { decodeQwen4TelemetryFrame } from './decode-frame.ts'
+import { Msg, type Qwen4PaneShape } from './qwen4-shape.ts'
+import { Qwen4PaneView } from './qwen4-view.tsx'
+import type { VizPaneProps } from './side-pane.tsx'
+
+const Event = tagged<Qwen4PaneShape['events']>()
+
+const draftLayer = qwen4ModelCard.trunkLayers
+const layerOf = (index: number) => Math.min(draftLayer, Math.max(0, Math.round(index)))
+
+/** The layer that goes with a view, when it has one of its own. */
+function layerFor(focus: Qwen4VizFocus, layer: number): number {
+  if (focus === 'ple_ngram') return qwen4ModelCard.pleLayerIndex
+  if (focus === 'mtp_nextn') return draftLayer
+  return focus === 'hybrid_stack' && layer === draftLayer ? 3 : layer
+}
+
+function focusFor(layer: number, focus: Qwen4VizFocus): Qwen4VizFocus {
+  if (layer === draftLayer) return 'mtp_nextn'
+  if (layer === qwen4ModelCard.pleLayerIndex) return 'ple_ngram'
+  return focus === 'overview' ? 'hybrid_stack' : focus
+}
+
+/** Shows Qwen4 while it answers: a picture of its parts, and what they do just now. */
+const Qwen4Pane = component<Qwen4PaneShape>('Qwen4Pane', {
+  init: () => ({
+    ...{ focus: defaultQwen4ViewerSettings.defaultFocus, accent: defaultQwen4ViewerSettings.accentMode },
+    ...{ selectedLayer: 1, isFrozen: false, detailsOpen: false, frame: null, seq: 0 },
+  }),
+  // Much may have happened since.
+  keep: { as: () => '', restore: (model) => set(model, { frame: null }) },
+  subscriptions: (_, { isPopout = false }) => [qwen4News({ isPopout })],
+  update: {
+    SelectedFocus: (model, { focus, layerIndex = layerFor(focus, model.selectedLayer) }) => [
+      set(model, { focus, selectedLayer: layerOf(layerIndex) }),
+      SaveQwen4VizPrefs({ defaultFocus: focus }),
+    ],
+    SelectedLayer: (model, { layerIndex }) => {
+      const selectedLayer = layerOf(layerIndex)
+      const focus = focusFor(selectedLayer, model.focus)
+      return [set(model, { selectedLayer, focus }), SaveQwen4VizPrefs({ defaultFocus: focus })]
+    },
+    ToggledDetails: (model, { open }) => set(model, { detailsOpen: open }),
+    ToggledFreeze: (model) => set(model, { isFrozen: !model.isFrozen }),
+    ToggledAccent: (model) => {
+      const accent = model.accent === 'cyan' ? 'monochrome' : 'cyan'
+      return [set(model, { accent }), SaveQwen4VizPrefs({ accentMode: accent })]
+    },
+    RequestedPopout: (model) => [model, PopOutViz({ pane: 'qwen4_inference' })],
+    Resized: (model, { widthPx }) => [model, SaveQwen4VizPrefs({ widthPx })],
+    GotFrame: (model, { frame }) => set(model, { frame, seq: Math.max(model.seq + 1, frame.seq) }),
+    Opened: (model, settings) => [
+      showAs(model, settings),
+      Event.Told({ message: AppMsg.RightPaneResized({ widthPx: settings.widthPx, commit: true }) }),
+    ],
+    GotPrefs: showAs,
+  },
+  view: Qwen4PaneView,
+})
+
+function showAs(model: Qwen4PaneShape['model'], { accentMode, defaultFocus }: Qwen4ViewerSettings) {
+  return set(model, { accent: accentMode, focus: defaultFocus })
+}
+
+export const Qwen4InferencePane = (props: VizPaneProps) => (
+  <Qwen4Pane {...props} onTold={({ message }) => props.onMessage(message)} />
+)
+
+/** The host tells what the model does as long as somebody listens. A pop-out it tells anyway. */
+const qwen4News = subscription<Message<Qwen4PaneShape>, { isPopout: boolean }>(
+  'vantrel/Qwen4News',
+  (emit, { isPopout }) => {
+    const bridge = getIdeBridge()
+    if (!bridge) return
+    const hear = (told: unknown) => {
+      const frame = decodeQwen4TelemetryFrame(told)
+      if (frame) emit(Msg.GotFrame({ frame }))
+    }
+    const listen = (subscribed: boolean) => {
+      if (!isPopout) bridge.invokeIde('qwen4InferenceSetSubscribed', { subscribed }).catch(() => {}) // it's only slower
+    }
+    const stop = bridge.onIdeEvent?.((told) => {
+      const event = recordOf(told)
+      if (event?.kind === 'qwen4_inference_telemetry') hear(event.frame)
+      if (event?.kind === 'qwen4_inference_prefs') emit(Msg.GotPrefs(decodeQwen4ViewerSettings(event.qwen4Viewer)))
+    })
+    listen(true)
+    bridge.invokeIde('qwen4InferenceGetState').then(
+      ({ ok, frame, qwen4Viewer }) => {
+        if (!ok) return
+        emit(Msg.Opened(decodeQwen4ViewerSettings(qwen4Viewer)))
+        hear(frame)
+      },
+      () => {}, // the page knows enough by itself
+    )
+    return () => {
+      stop?.()
+      listen(false)
+    }
+  },
+)

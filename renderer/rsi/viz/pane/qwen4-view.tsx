@@ -1,0 +1,122 @@
+import { type Here, Port } from '#platform/page/index.ts'
+import { type Qwen4TelemetryFrame, type Qwen4VizFocus, qwen4ViewerFocusIds } from '#shared/contracts/qwen4-telemetry.ts'
+import { AppMsg } from '../../../app/model/messages.ts'
+import { PanelHeader } from '../../../ui/controls/rows/panel-header.tsx'
+import { StyledTabs } from '../../../ui/controls/styled-tabs.tsx'
+import type { StatusRingProps } from '../../../ui/primitives/status-ring.tsx'
+import { ActionsMenu, placeActions } from './actions-menu.tsx'
+import { AttachQwen4Scene } from './attach-scene.ts'
+import { deriveQwen4Frame } from './derive-frame.ts'
+import { qwen4FocusTexts } from './focus-texts.ts'
+import { Qwen4Inspector } from './qwen4-inspector.tsx'
+import { Msg, type Qwen4PaneShape } from './qwen4-shape.ts'
+import { SidePane } from './side-pane.tsx'
+
+type Shown = Here<Qwen4PaneShape>
+
+const phaseLabels: Readonly<Record<Qwen4TelemetryFrame['phase'], string>> = {
+  ...{ idle: 'Idle', booting: 'Starting', prefill: 'Reading', reasoning: 'Thinking', tool_call: 'Tool call' },
+  ...{ streaming: 'Writing', verifying: 'Checking', error: 'Failed' },
+}
+
+function ringOf(phase: Qwen4TelemetryFrame['phase']): StatusRingProps {
+  const label = phaseLabels[phase]
+  if (phase === 'error') return { state: 'semantic', tone: 'alert', label }
+  return { state: phase === 'idle' ? 'idle' : 'working', label }
+}
+
+/** The others are in the menu. */
+const tabs: readonly Qwen4VizFocus[] = ['overview', 'hc_streams', 'hybrid_stack', 'moe_256', 'vision_mmproj']
+const isFocus = (value: string): value is Qwen4VizFocus => qwen4ViewerFocusIds.some((id) => id === value)
+
+export const Qwen4PaneView = (here: Shown) => {
+  const { model, props, send, id } = here
+  const { accent, focus, isFrozen, selectedLayer } = model
+  const { isPopout = false } = props
+  const frame = deriveQwen4Frame(props.model, model.frame, model.seq, Date.now())
+  const ring = ringOf(frame.phase)
+  const isExpanded = isPopout || props.model.rightPaneExpanded
+  return (
+    <SidePane
+      {...props}
+      mode="qwen4_inference"
+      label="Qwen4 3D Inference Visualizer"
+      onResized={({ widthPx, commit }) => commit && send(Msg.Resized({ widthPx }))}
+    >
+      <section
+        class="vx-viz-pane"
+        aria-label="Qwen4 view"
+        data-accent={accent}
+        data-focus={focus}
+        data-phase={frame.phase}
+        data-expanded={isExpanded ? 'true' : 'false'}
+        data-frozen={isFrozen ? 'true' : 'false'}
+        data-testid="app-qwen4-viz-pane"
+      >
+        <div class="vx-viz-top">
+          <PanelHeader
+            title="Qwen4"
+            titleId={id('title')}
+            ring={ring}
+            testId="app-qwen4-viz-header"
+            onClose={isPopout ? undefined : () => props.onMessage(AppMsg.ClosedViz({ pane: 'qwen4_inference' }))}
+          />
+          <span class="vx-viz-status" data-testid="app-qwen4-viz-status">
+            {ring.label} <span>$0.00</span>
+          </span>
+          <PaneMenu {...here} />
+        </div>
+        <StyledTabs
+          className="vx-viz-tabs"
+          value={tabs.includes(focus) ? focus : 'overview'}
+          tabs={tabs.map((value) => ({
+            value,
+            label: qwen4FocusTexts[value].word,
+            panel: () => focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} />,
+          }))}
+          testId="app-qwen4-viz-modes"
+          onSelect={(value) => send(Msg.SelectedFocus({ focus: isFocus(value) ? value : 'overview' }))}
+        />
+        <Port
+          of={AttachQwen4Scene}
+          args={{ data: frame, focus, selectedLayer, accent, isFrozen, showsLabels: false }}
+          on={(event) => {
+            if (event.kind === 'toggled_accent') send(Msg.ToggledAccent())
+            else if (event.kind === 'toggled_freeze') send(Msg.ToggledFreeze())
+            else send(Msg.SelectedFocus(event))
+          }}
+        >
+          <div class="vx-viz-canvas" data-testid="app-qwen4-viz-canvas-host" />
+        </Port>
+      </section>
+    </SidePane>
+  )
+}
+
+const PaneMenu = ({ model, props, send }: Shown) => (
+  <ActionsMenu
+    label="More Qwen4 actions"
+    testId="app-qwen4-viz-more"
+    actions={[
+      ...qwen4ViewerFocusIds
+        .filter((focus) => !tabs.includes(focus))
+        .map((focus) => ({
+          value: `focus:${focus}`,
+          label: qwen4FocusTexts[focus].word,
+          run: () => send(Msg.SelectedFocus({ focus })),
+        })),
+      {
+        value: 'freeze',
+        label: model.isFrozen ? 'Resume' : 'Freeze',
+        separatorBefore: true,
+        run: () => send(Msg.ToggledFreeze()),
+      },
+      { value: 'accent', label: 'Switch palette', run: () => send(Msg.ToggledAccent()) },
+      ...placeActions(props, () => send(Msg.RequestedPopout()), {
+        value: 'surgery',
+        label: 'Surgery 3D',
+        run: () => props.onMessage(AppMsg.OpenedViz({ pane: 'surgery_studio' })),
+      }),
+    ]}
+  />
+)

@@ -1,0 +1,97 @@
+import { component, type Here, once, set, tagged } from '#platform/page/index.ts'
+import type { SwarmXpStatus } from '#shared/contracts/swarm-xp.ts'
+import { Button } from '../../ui/primitives/button.tsx'
+import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { RewardsCard } from './rewards-card.tsx'
+import { CheckModel, ClaimCredits, FetchRewards, LinkKey, type Outcome, type RewardsWork } from './rewards-commands.ts'
+import './rewards.css'
+
+interface RewardsShape {
+  props: {
+    /** Whose rewards they are; null while nobody is signed in. */
+    readonly account: string | null
+  }
+  model: {
+    /** Null until the cloud has told. */
+    readonly status: SwarmXpStatus | null
+    readonly ownKey: string | null
+    readonly work: RewardsWork | null
+    readonly notice: string | null
+    readonly error: string | null
+  }
+  messages: {
+    Began: { readonly work: RewardsWork }
+    Settled: { readonly outcome: Outcome }
+    PressedLogIn: {}
+  }
+  events: { WantedSignIn: {} }
+}
+const Msg = tagged<RewardsShape['messages']>()
+const Event = tagged<RewardsShape['events']>()
+
+const atRest = { work: null, notice: null, error: null }
+
+/** What an account gets for the models that it shares, and how this computer proves that it has them. */
+export const SeedingRewards = component<RewardsShape>('SeedingRewards', {
+  init: () => ({ ...atRest, status: null, ownKey: null }),
+  keep: { as: ({ account }) => account ?? '', restore: (model) => set(model, atRest) },
+  subscriptions: (_, { account }) => [account !== null && once('swarm/RewardsShown', Msg.Began({ work: 'refresh' }))],
+  update: {
+    Began: (model, { work }) => [
+      set(model, { ...atRest, work }),
+      commandFor(work, model).as((outcome) => Msg.Settled({ outcome })),
+    ],
+    Settled: (model, { outcome }) => set(model, { work: null, ...outcome }),
+    PressedLogIn: (model) => [model, Event.WantedSignIn()],
+  },
+  view: (here) => (
+    <section class="vx-rewards" aria-label="Seeding rewards" data-testid="swarm-xp-rewards-section">
+      {here.model.status ? (
+        <RewardsCard {...here.model} status={here.model.status} onBegan={(work) => here.send(Msg.Began({ work }))} />
+      ) : (
+        <Unknown {...here} />
+      )}
+    </section>
+  ),
+})
+
+function commandFor(work: RewardsWork, { ownKey, status }: RewardsShape['model']) {
+  if (work === 'refresh' || !status) return FetchRewards()
+  if (work === 'link') return LinkKey({ accountId: status.accountId })
+  if (work === 'claim') return ClaimCredits()
+  return CheckModel({ seederPubkey: ownKey ?? '', btmh: work.check })
+}
+
+/** Stands where there are no rewards to show, and says why. */
+const Unknown = ({ model: { error, work }, props: { account }, send }: Here<RewardsShape>) => {
+  if (account !== null && !error) return <LoadingRing size={14} label="Loading" />
+  return (
+    <div class="vx-rewards-unknown">
+      <h2>Seeding rewards</h2>
+      {account === null ? (
+        <>
+          <p>Log in to earn credits with the models that you share.</p>
+          <Button size="sm" testId="swarm-xp-login-btn" onClick={() => send(Msg.PressedLogIn())}>
+            Log in
+          </Button>
+        </>
+      ) : (
+        <>
+          <p role="alert" data-testid="swarm-xp-error">
+            {error}
+          </p>
+          <Button
+            color="secondary"
+            variant="outline"
+            size="sm"
+            loading={work !== null}
+            testId="swarm-xp-refresh-btn"
+            onClick={() => send(Msg.Began({ work: 'refresh' }))}
+          >
+            Try again
+          </Button>
+        </>
+      )}
+    </div>
+  )
+}
