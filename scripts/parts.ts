@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
 import { buildWalletPolicy, policySource } from '#platform/wallet-policy/build.ts'
@@ -38,12 +38,20 @@ const runner = path.join(root, 'main/exec/runner/daemon.ts')
 /** The service worker keeps files of this folder by the hash in their name. */
 const hashed = 'assets/[name].[hash]'
 const serviceWorker = 'service-worker'
+/** What a page says of itself where no program tells its version. */
+const pageBuild = {
+  'import.meta.env.VX_VERSION': JSON.stringify(
+    JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8')).version,
+  ),
+  'import.meta.env.VX_CHANNEL': JSON.stringify(process.env.VX_RELEASE_CHANNEL ?? ''),
+}
 const pageSources = ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
 
 /** Pages that lie side by side in the same folder of the build, each with a root of its own. */
 const pagesIn = (folder: string, input: string[]): InlineConfig => ({
   root: folder,
   cacheDir: path.join(root, 'node_modules/.vite', path.basename(folder)),
+  define: pageBuild,
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   plugins: [limitFirstLoad, orderFirstRequests, writePagePolicy],
   build: {

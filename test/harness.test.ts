@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
+import { makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { type Answer, type ChatModelPeer, type ChatRequest, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { startInternet } from '#test/peers/internet.ts'
+import { startMcpPeer } from '#test/peers/mcp-server.ts'
 import { startSearchPeer } from '#test/peers/search.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
@@ -94,6 +96,12 @@ const edit = (file: string, oldString: string, newString: string): Answer => [
   { call: 'edit', input: { path: file, oldString, newString } },
 ]
 
+/** Tools that agents seldom need are called by way of this one. */
+const gateway = (namespace: string, toolName: string, input: object) => ({
+  call: 'call_dynamic_tool',
+  input: { namespace, toolName, arguments: input },
+})
+
 test('an agent reads nothing a third time, and is sent back when it claims what it has not done', async () => {
   const read = [{ call: 'read', input: { path: 'birds.txt' } }]
   const change = edit('birds.txt', 'heron', 'crane')
@@ -114,8 +122,7 @@ test('an agent reads nothing a third time, and is sent back when it claims what 
 test('two workers change the same file, each in a worktree that their agent hears of', async () => {
   const worker = (word: string) => {
     scripts.set(word, [edit(path.join(project, 'birds.txt'), 'heron', word), ['It is done.']])
-    const task = { agent: 'worker', description: word, prompt: word, worktree: true }
-    return { call: 'call_dynamic_tool', input: { namespace: 'vantrel', toolName: 'subagent', arguments: task } }
+    return gateway('vantrel', 'subagent', { agent: 'worker', description: word, prompt: word, worktree: true })
   }
   const thanks = ['Fine.']
   await say('FLOCK', [worker('jay'), worker('wren')], thanks, thanks, thanks)
@@ -130,17 +137,63 @@ test('two workers change the same file, each in a worktree that their agent hear
   expect(readFileSync(path.join(project, 'birds.txt'), 'utf8')).toBe('heron\n')
 })
 
+/** Waits for the only question that is open, and says yes to it. */
+async function allow(): Promise<object> {
+  const permission = await vi.waitFor(async () => {
+    const { pendingPermissions } = await invoke<{ pendingPermissions: { id: string }[] }>('ideGetState')
+    expect(pendingPermissions).toHaveLength(1)
+    return pendingPermissions[0]!
+  })
+  await invoke('ideReplyPermission', { id: permission.id, decision: 'once' })
+  return permission
+}
+
+test('a tool server does for a subagent only what the person allows', async () => {
+  const peer = await startMcpPeer()
+  const { server } = await invoke<{ server: { id: string } }>('mcpUpsertServer', { name: 'peer', url: peer.url })
+  await vi.waitUntil(() => peer.sessions() > 0)
+  scripts.set('messenger', [[gateway('peer', 'draw.dot', {})], ['It is drawn.']])
+  const task = { agent: 'worker', description: 'messenger', prompt: 'messenger' }
+  await say('ERRAND', [gateway('vantrel', 'subagent', task)], ['It has gone out.'], ['Fine.'])
+  expect(JSON.stringify(await allow())).toContain('peer')
+  await vi.waitFor(() => expect(heard.get('messenger')).toHaveLength(2))
+  expect(JSON.stringify(heard.get('messenger')![1]!.body.messages.at(-1))).not.toMatch(/denied|blocked/i)
+  await invoke('mcpRemoveServer', { serverId: server.id })
+  await peer.close()
+})
+
+test('what another agent has done lands among changes that are not committed, if it passes its check', async () => {
+  const { program } = makeAcpPeer(folder)
+  await invoke('delegateAntigravitySetConfig', { enabled: true, binaryPath: program })
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
+  const file = (name: string) => path.join(project, name)
+  const read = () => ['birds.txt', 'new.txt', 'trees.txt'].map((name) => readFileSync(file(name), 'utf8').split('\n'))
+  writeFileSync(file('plants.txt'), 'oak\n')
+  git('add', 'plants.txt')
+  renameSync(file('plants.txt'), file('trees.txt'))
+  writeFileSync(file('birds.txt'), 'heron\nmine\n')
+  writeFileSync(file('new.txt'), 'rough\n')
+  const [staged, before] = [git('diff', '--cached'), read()]
+
+  const prompt = 'edit birds.txt\nedit new.txt\nedit trees.txt'
+  const delegate = (verifyCommand: string) => {
+    const task = { target: 'antigravity', description: 'Mend', prompt, verifyCommand }
+    return { call: 'delegate_agent', input: task }
+  }
+  const results = async (word: string, verifyCommand: string) => {
+    await say(word, [delegate(verifyCommand)], ['So be it.'])
+    return heard.get(word)![1]!.body.messages.at(-1).content
+  }
+  expect(await results('BROKEN', 'ls missing.txt')).toMatch(/kept_worktree_verify_failed.*Preserved worktree at/s)
+  expect(read()).toEqual(before)
+  expect(await results('MENDED', 'ls new.txt')).toContain('landing="applied_cleanly"')
+  expect(read().map((lines, index) => lines.length - before[index]!.length)).toEqual([1, 1, 1])
+  expect(git('diff', '--cached')).toBe(staged)
+})
+
 test('a call that was stopped while it waited for a file leaves the file to others', async () => {
   const notes = path.join(folder, 'notes.txt')
   writeFileSync(notes, 'one')
-  const allow = async () => {
-    const { id } = await vi.waitFor(async () => {
-      const { pendingPermissions } = await invoke<{ pendingPermissions: { id: string }[] }>('ideGetState')
-      expect(pendingPermissions).toHaveLength(1)
-      return pendingPermissions[0]!
-    })
-    await invoke('ideReplyPermission', { id, decision: 'once' })
-  }
   const first = say('FIRST', edit(notes, 'one', 'two'), ['Done.'])
   await vi.waitFor(async () => expect(await invoke('ideGetState')).toMatchObject({ pendingPermissions: [{}] }))
   const second = say('SECOND', edit(notes, 'one', 'none'))

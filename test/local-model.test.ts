@@ -1,21 +1,18 @@
-import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
+import { holdUsualPort } from '#test/peers/usual-port.ts'
 
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 
-// Every program looks for a server there, also those of other tests. So the one of this test has to take another port.
-const usualPort = createServer((_, response) => response.writeHead(404).end())
-
+let usualPort: Awaited<ReturnType<typeof holdUsualPort>>
 let app: LaunchedApp
 let page: ShellPage
 beforeAll(async () => {
-  await once(usualPort.listen(8093, '127.0.0.1'), 'listening')
+  usualPort = await holdUsualPort()
   app = await launchApp({ script })
   page = (await app.firstWindow()).page
 })

@@ -24,6 +24,7 @@ let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
 let invoke: (method: string, said: object) => Promise<unknown>
+let focus: (selector: string) => Promise<unknown>
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'vantrel-agents-'))
   const buckets = [{ name: 'Week', window: 'weekly', remaining_fraction: 0.4 }]
@@ -38,6 +39,7 @@ beforeAll(async () => {
   const window = await app.firstWindow()
   await window.page.run('document.title') // however long the first page takes
   page = driver(window.page)
+  focus = (selector) => window.page.run(`document.querySelector(${JSON.stringify(selector)}).focus()`)
   invoke = (...said) => window.page.run(`VantrelDesktop.ide.invoke(...${JSON.stringify(said)})`)
 })
 afterAll(async () => {
@@ -57,40 +59,49 @@ const copyOf = (generation: 1 | 2) => `${app.home}-wt-aside-${generation}`
 
 const toldModel = (): string => model.requests.at(-1)!.body.messages.at(-1).content
 
-async function enter(field: string, text: string) {
-  await page.click(field)
-  await page.waitFor(`${field}:focus`)
-  await page.type(text)
+/** With the keyboard: while settings load, they move away under the mouse. */
+async function press(control: string) {
+  await page.waitFor(`${control}:enabled`)
+  await focus(control)
   await page.press('Enter')
 }
+
+async function enter(field: string, text: string, submit?: string) {
+  await page.waitFor(field)
+  await focus(field)
+  await page.type(text)
+  if (submit) await page.waitFor(`${submit}:enabled`)
+  await page.press('Enter')
+}
+
+const say = (text: string) => enter(byId('app-input'), text, byId('app-submit'))
 
 async function openSettings() {
   await page.click(byId('app-account-menu-trigger'))
   await page.click(byId('account-menu-item-settings'))
-  await page.waitFor(byId('app-settings'), 'Runs at') // until all is known, things still move
 }
 
 test('a person switches another agent on, signs in to it and gives it a task', async () => {
   await openSettings()
-  await page.click(`${section} button`)
+  await press(`${section} button`)
   await page.waitFor(`${section} [aria-expanded="true"]`)
-  await page.click(inSection('Hand tasks to it (Antigravity)'))
+  await press(inSection('Hand tasks to it (Antigravity)'))
   await page.waitFor(section, 'Not installed')
   await enter(inSection("Path of Antigravity's program"), agents[1].program)
   await page.waitFor(section, 'Ready · 1.5.30 · 40 % left')
-  await page.waitFor(`${byId('antigravity-sign-in')}:enabled`)
-  await page.click(byId('antigravity-sign-in'))
-  await enter(inSection('Code from the browser'), '4/right')
+  await press(byId('antigravity-sign-in'))
+  const code = '[aria-label="Code from the browser"]'
+  await enter(code, '4/right', `form:has(${code}) button`)
   await page.waitFor(section, 'Signed in')
   await page.click(byId('app-settings-close'))
 
   answers.push(delegate('Say hello', ['Hello.']), ['It has said so.'])
-  await enter(byId('app-input'), 'Say hello')
+  await say('Say hello')
   await page.waitFor(requests, 'Hand a task to Antigravity?')
   await page.click(byId('permission-always'))
   await page.waitFor(thread, 'It has said so.')
   await openSettings()
-  await page.click(inSection('Model of Antigravity'))
+  await press(inSection('Model of Antigravity'))
   await page.waitFor('.vx-select-popup', 'deep')
   await page.press('Escape')
   await page.click(byId('app-settings-close'))
@@ -110,7 +121,7 @@ for (const generation of [1, 2] as const) {
     const before = sessions().length
     const steps = ['think Which files?', 'run rm -rf build', 'edit notes.txt', 'ask', 'watch make dev', 'All is tidy.']
     answers.push(delegate('Tidy up', steps), ['It is tidy.'])
-    await enter(byId('app-input'), 'Tidy up')
+    await say('Tidy up')
     await page.waitFor(requests, 'rm -rf build')
     await page.click(byId('permission-deny'))
     await page.waitFor(requests, 'Which colour?')
@@ -136,7 +147,7 @@ for (const generation of [1, 2] as const) {
   test(`generation ${generation}: an agent that is stopped or dies can be talked to again`, async () => {
     const before = sessions()
     answers.push(delegate('Remove it', ['run rm -rf dist']), delegate('Try it', ['Hm.', 'die']), ['Neither.'])
-    await enter(byId('app-input'), 'Go on')
+    await say('Go on')
     await page.waitFor(requests, 'rm -rf dist')
     await page.click('[data-testid^="act-subagent-stop-"]')
     await page.waitFor(thread, 'Neither.')
@@ -162,7 +173,7 @@ for (const generation of [1, 2] as const) {
     ])
     await page.click(byId('app-new-chat'))
     await page.waitFor('h1', 'New chat')
-    await enter(byId('app-input'), 'Note it')
+    await say('Note it')
     await page.click(row)
     await page.waitFor(pane, '+edited')
     await page.click(byId('app-new-chat'))

@@ -82,6 +82,12 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
   })
   expect(service.received.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true)
   await page.waitFor(byId('app-input'), 'Hello there.') // what was begun here is still here
-  await page.click(byId('vx-composer-voice'))
+
+  // It goes on in other places, and ends there.
+  await page.click(byId('app-sidebar-place-swarm'))
+  await page.click(byId('app-header-menu'))
+  await page.click(byId('app-header-voice-end-btn'))
+  await page.click(byId('app-header-menu'))
+  await page.click(byId('app-settings-back'))
   await page.waitFor(`${byId('vx-composer-voice')}[aria-pressed="false"]`)
 })

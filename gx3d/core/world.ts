@@ -113,9 +113,19 @@ export class Scene {
   /** Dies when the world is full. */
   spawnScoped(options: SpawnOptions): Scoped<EntityHandle> {
     return Effect.acquireRelease(
-      Effect.sync(() => this.#entities.spawn(options)),
-      ({ id }) => Effect.sync(() => this.#entities.release(id)),
+      Effect.sync(() => this.spawn(options)),
+      (entity) => Effect.sync(() => this.release(entity)),
     )
+  }
+
+  /** For callers with thousands of entities that come and go one by one: the caller releases each. Throws when it is full. */
+  spawn(options: SpawnOptions): EntityHandle {
+    return this.#entities.spawn(options)
+  }
+
+  /** The handle must not be used afterwards. */
+  release({ id }: EntityHandle): void {
+    this.#entities.release(id)
   }
 
   /** Changes an entity that is a camera, and no other. */

@@ -52,10 +52,11 @@ export const spawnBoxes = Effect.fnUntraced(function* (label: string, capacity: 
   return yield* world.createInstancedBatch({ label, geometryHandleId, capacity, gpuBufferHandleId, visible })
 })
 
-/** Its sides are darker than its top: boxes that shine by themselves would run into each other else. */
+/** Darker at its sides than on top, or boxes that shine by themselves would run into each other. */
+const SHADES = [0.8, 0.8, 1, 0.5, 0.62, 0.62]
 const UNIT_BOX = BoxGeometry.create(
   ...([1, 1, 1] as const),
-  [0.8, 0.8, 1, 0.5, 0.62, 0.62].map((shade) => [shade, shade, shade, 1] as const),
+  SHADES.map((shade) => [shade, shade, shade, 1] as const),
 )
 
 export const followFrames = <Handle>(handle: Handle, onFrame: PieceOptions<Handle>['onFrame']) =>

@@ -33,14 +33,14 @@ import { MAX_STROKE_SEGMENTS } from '../core/stroke-buffer.ts'
 import { alignBufferBytes, VramLedger } from '../core/vram-ledger.ts'
 import { wholeSide } from '../software/backend.ts'
 import { instanceBufferSize, strokeBufferBytes } from '../software/held-buffers.ts'
-import { type OpenDevice, openDevice, unavailable } from './device.ts'
+import { type OpenDevice, openDevice, showsPictures, unavailable } from './device.ts'
 import { EntityPicker } from './entity-picker.ts'
 import { type FrameBuffers, frameCapacity, makeFrameBuffers } from './frame-buffers.ts'
 import { FrameEncoder } from './frame-encoder.ts'
 import { FramePacker } from './frame-packer.ts'
 import { BUFFER_USE, GpuMemory, type Planned } from './gpu-memory.ts'
 import { GpuInstances, GpuStrokes, type HeldGeometry, type HeldShader } from './held-resources.ts'
-import { bindGroup, compileModule, createMeshPipelines, makePrograms, type Programs } from './programs.ts'
+import { bindGroup, compileMeshPipelines, makePrograms, type Programs } from './programs.ts'
 import { RenderTargets } from './render-targets.ts'
 
 /**
@@ -65,7 +65,12 @@ export const makeWebGpuBackend = (
     const targets = new RenderTargets(memory)
     yield* targets.resize('gx3d.depth', width, height, { ...config, hdrEnabled: false })
     yield* targets.configure(config)
-    const programs = yield* makePrograms(device, format)
+    // The card compiles while the page stands still and waits for a first picture.
+    const [programs, hasShown] = yield* Effect.all(
+      [makePrograms(device, format), Effect.sync(() => options.gpu !== undefined || showsPictures(opened))],
+      { concurrency: 'unbounded' },
+    )
+    if (!hasShown) return yield* unavailable('WebGPU pictures don’t reach the page')
     const capacity = frameCapacity(options)
     const buffers = yield* makeFrameBuffers(device, memory, programs, capacity, options.glyphAtlas)
     if (opened.isLost()) return yield* unavailable('The device was lost at the start')
@@ -183,10 +188,7 @@ class WebGpuBackend implements Backend {
     label: string,
     wgsl: string,
   ): Effect.Effect<ShaderHandle, ShaderCompileError | PipelineCompileError, Scope.Scope> {
-    return compileModule(this.#device, label, wgsl).pipe(
-      Effect.flatMap((module) =>
-        createMeshPipelines(this.#device, this.#programs.layouts, this.#format, label, module),
-      ),
+    return compileMeshPipelines(this.#device, this.#programs.layouts, this.#format, label, wgsl).pipe(
       Effect.flatMap((pipelines) =>
         Effect.orDie(this.#hold(this.#held.shaders, label, [], (id) => ({ handle: { id, label, wgsl }, pipelines }))),
       ),

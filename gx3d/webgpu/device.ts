@@ -32,7 +32,7 @@ export const openDevice = ({
       catch: (error) => unavailable(`requestAdapter failed: ${messageOf(error)}`),
     })
     if (!adapter) return yield* unavailable('No WebGPU adapter found')
-    const opened = yield* Effect.acquireRelease(
+    return yield* Effect.acquireRelease(
       Effect.map(
         Effect.tryPromise({
           try: () => adapter.requestDevice(),
@@ -42,8 +42,6 @@ export const openDevice = ({
       ),
       ({ close }) => Effect.sync(close),
     )
-    if (!gpu && !showsPictures(opened)) return yield* unavailable('WebGPU pictures don’t reach the page')
-    return opened
   })
 
 /** A lost device still takes all calls, and draws nothing. Its reason can't be trusted: it may name a `destroy` of ours. */
@@ -66,7 +64,7 @@ function watch(device: GPUDevice, format: GPUTextureFormat): OpenDevice & { read
 }
 
 /** Where the browser puts its windows together without the card, a canvas of WebGPU stays blank and nothing fails. */
-function showsPictures({ device, format }: OpenDevice): boolean {
+export function showsPictures({ device, format }: OpenDevice): boolean {
   const [source, copy] = [document.createElement('canvas'), document.createElement('canvas')]
   for (const canvas of [source, copy]) canvas.width = canvas.height = 1
   const [drawn, read] = [source.getContext('webgpu'), copy.getContext('2d')]

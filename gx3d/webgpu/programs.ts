@@ -32,31 +32,32 @@ export const makePrograms = (device: GPUDevice, format: GPUTextureFormat) => {
     createPipeline(device, layout, module, state)
   const inScene = (module: GPUShaderModule, layout: GPUBindGroupLayout, state: Omit<PipelineState, 'format'>) =>
     forBoth(format, (target) => draw(module, layout, { ...state, format: target }))
-  const built = (label: string, source: string) =>
-    Effect.mapError(compileModule(device, label, source), ({ message }) => {
-      return new PipelineCompileError({ label, stage: 'wgsl-compile', reason: message })
-    })
+  const built = <A>(label: string, source: string, make: Make<A>) =>
+    Effect.catchTag(compile(device, label, source, make), 'ShaderCompileError', ({ message }) =>
+      Effect.fail(new PipelineCompileError({ label, stage: 'wgsl-compile', reason: message })),
+    )
 
   const meshes = Effect.all(
     {
-      lit: compileModule(device, 'gx3d.default-lit', DEFAULT_LIT_WGSL).pipe(
-        Effect.mapError(({ message }) => unavailable(`Default WGSL shader failed to compile: ${message}`)),
-        Effect.flatMap((module) => createMeshPipelines(device, layouts, format, 'gx3d.default-lit', module)),
+      lit: Effect.catchTag(
+        compileMeshPipelines(device, layouts, format, 'gx3d.default-lit', DEFAULT_LIT_WGSL),
+        'ShaderCompileError',
+        ({ message }) => unavailable(`Default WGSL shader failed to compile: ${message}`),
       ),
-      instanced: Effect.flatMap(built('gx3d.instanced-mesh', INSTANCED_MESH_WGSL), (module) =>
+      instanced: built('gx3d.instanced-mesh', INSTANCED_MESH_WGSL, (module) =>
         inScene(module, layouts.mesh, { label: 'gx3d.instanced', stage: 'instanced', ...solidMesh }),
       ),
-      pick: Effect.flatMap(built('gx3d.pick-id', PICK_ID_WGSL), (module) =>
+      pick: built('gx3d.pick-id', PICK_ID_WGSL, (module) =>
         draw(module, layouts.mesh, { label: 'gx3d.pick-id', stage: 'pick-id', format: 'r32uint', ...solidMesh }),
       ),
-      grid: Effect.flatMap(built('gx3d.grid-plane', GRID_PLANE_WGSL), (module) =>
+      grid: built('gx3d.grid-plane', GRID_PLANE_WGSL, (module) =>
         inScene(module, layouts.grid, { label: 'gx3d.grid', stage: 'grid', depth: solidDepth }),
       ),
     },
     { concurrency: 'unbounded' },
   )
 
-  const strokes = Effect.flatMap(built('gx3d.stroke-sdf', STROKE_SDF_WGSL), (module) =>
+  const strokes = built('gx3d.stroke-sdf', STROKE_SDF_WGSL, (module) =>
     Effect.all(
       {
         worldStrokes: inScene(module, layouts.strokes, {
@@ -73,20 +74,20 @@ export const makePrograms = (device: GPUDevice, format: GPUTextureFormat) => {
 
   const post = Effect.all(
     {
-      bloomExtract: Effect.flatMap(built('gx3d.bloom-extract', BLOOM_EXTRACT_WGSL), (module) =>
+      bloomExtract: built('gx3d.bloom-extract', BLOOM_EXTRACT_WGSL, (module) =>
         draw(module, layouts.post, { label: 'gx3d.bloom-extract', stage: 'bloom-extract', format: HDR_FORMAT }),
       ),
-      blur: Effect.flatMap(built('gx3d.bloom-blur', BLOOM_BLUR_WGSL), (module) => {
+      blur: built('gx3d.bloom-blur', BLOOM_BLUR_WGSL, (module) => {
         const up = { label: 'gx3d.bloom-up', stage: 'bloom-up', fragment: 'fs_up', blend: sum } as const
-        return Effect.all([
-          draw(module, layouts.post, { label: 'gx3d.bloom-down', stage: 'bloom-down', format: HDR_FORMAT }),
-          draw(module, layouts.post, { ...up, format: HDR_FORMAT }),
-        ])
+        const down = { label: 'gx3d.bloom-down', stage: 'bloom-down' } as const
+        const bloomDown = draw(module, layouts.post, { ...down, format: HDR_FORMAT })
+        const bloomUp = draw(module, layouts.post, { ...up, format: HDR_FORMAT })
+        return Effect.all({ bloomDown, bloomUp }, { concurrency: 'unbounded' })
       }),
-      tonemap: Effect.flatMap(built('gx3d.tonemap', TONEMAP_WGSL), (module) =>
+      tonemap: built('gx3d.tonemap', TONEMAP_WGSL, (module) =>
         draw(module, layouts.tonemap, { label: 'gx3d.tonemap', stage: 'tonemap', format }),
       ),
-      hudQuads: Effect.flatMap(built('gx3d.hud-quad', HUD_QUAD_WGSL), (module) =>
+      hudQuads: built('gx3d.hud-quad', HUD_QUAD_WGSL, (module) =>
         draw(module, layouts.hudQuads, { label: 'gx3d.hud-quad', stage: 'hud-quad', format, blend: laidOver }),
       ),
     },
@@ -95,48 +96,52 @@ export const makePrograms = (device: GPUDevice, format: GPUTextureFormat) => {
 
   return Effect.map(
     Effect.all([meshes, strokes, post], { concurrency: 'unbounded' }),
-    ([meshes, strokes, { blur, ...post }]) => {
-      const [bloomDown, bloomUp] = blur
-      return { layouts, ...meshes, ...strokes, ...post, bloomDown, bloomUp }
-    },
+    ([meshes, strokes, { blur, ...post }]) => ({ layouts, ...meshes, ...strokes, ...post, ...blur }),
   )
 }
 
-export const compileModule = (
+/** For the engine's own program and for those of callers. */
+export const compileMeshPipelines = (
+  device: GPUDevice,
+  layouts: Layouts,
+  format: GPUTextureFormat,
+  label: string,
+  code: string,
+): Effect.Effect<ByTarget<GPURenderPipeline>, ShaderCompileError | PipelineCompileError> =>
+  compile(device, label, code, (module) =>
+    forBoth(format, (target) =>
+      createPipeline(device, layouts.mesh, module, { label, stage: 'mesh-opaque', format: target, ...solidMesh }),
+    ),
+  )
+
+type Make<A> = (module: GPUShaderModule) => Effect.Effect<A, PipelineCompileError>
+
+/** Asks for what is made of a program before it knows whether the program is right: a busy card takes long to answer. */
+const compile = <A>(
   device: GPUDevice,
   label: string,
   code: string,
-): Effect.Effect<GPUShaderModule, ShaderCompileError> =>
+  make: Make<A>,
+): Effect.Effect<A, PipelineCompileError | ShaderCompileError> =>
   Effect.gen(function* () {
     const problems = validateWgslSource(label, code)
     if (problems.length > 0) return yield* new ShaderCompileError({ label, diagnostics: problems })
     const module = device.createShaderModule({ label, code })
-    const messages = yield* Effect.promise(() =>
+    const messages = Effect.promise(() =>
       module.getCompilationInfo().then(
         (info) => info.messages,
         () => [],
       ),
     )
-    const diagnostics = messages
+    const [made, said] = yield* Effect.all([Effect.exit(make(module)), messages], { concurrency: 'unbounded' })
+    const diagnostics = said
       .filter(({ type }) => type === 'error')
       .map(({ lineNum, linePos, message }) =>
         lineNum ? `${label}:${lineNum}:${linePos}: ${message}` : `${label}: ${message}`,
       )
     if (diagnostics.length > 0) return yield* new ShaderCompileError({ label, diagnostics })
-    return module
+    return yield* made
   })
-
-/** For the engine's own program and for those of callers. */
-export const createMeshPipelines = (
-  device: GPUDevice,
-  layouts: Layouts,
-  format: GPUTextureFormat,
-  label: string,
-  module: GPUShaderModule,
-): Effect.Effect<ByTarget<GPURenderPipeline>, PipelineCompileError> =>
-  forBoth(format, (target) =>
-    createPipeline(device, layouts.mesh, module, { label, stage: 'mesh-opaque', format: target, ...solidMesh }),
-  )
 
 interface PipelineState {
   readonly label: string

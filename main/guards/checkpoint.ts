@@ -19,8 +19,9 @@ export const summaryHeadings = {
 /** Stands in what a forked subagent knows of its parent. */
 export const forkMark = '<fork_child_lineage/>'
 
-export const compactedHeader = (count: number): string =>
-  `[Compacted earlier conversation context — ${count} earlier messages summarized]`
+export const compactedOpening = '[Compacted earlier conversation context'
+
+export const compactedHeader = (count: number): string => `${compactedOpening} — ${count} earlier messages summarized]`
 
 export const wrapCheckpoint = (summary: string): string => `<${checkpointTag}>\n${summary}\n</${checkpointTag}>`
 
@@ -47,7 +48,7 @@ export function isCompactedContextText(text: string): boolean {
   const inner = stripCheckpointWrapper(text)
   return (
     inner.startsWith('[Compacted earlier') ||
-    inner.includes('\n[Compacted earlier conversation context') ||
+    inner.includes(`\n${compactedOpening}`) ||
     inner.includes(`${summaryHeadings.goal}\n`) ||
     inner.includes(`${summaryHeadings.constraints}\n`)
   )

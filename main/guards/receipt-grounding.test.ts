@@ -3,13 +3,13 @@ import { checkReceiptGrounding } from './receipt-grounding.ts'
 import { freshReceipts, type TurnReceipts } from './turn-receipts.ts'
 
 const passed: Partial<TurnReceipts> = { ranTest: true, lastTestOk: true }
-const edited: Partial<TurnReceipts> = { hasEdited: true, editedAfterTest: true }
+const edited: Partial<TurnReceipts> = { editedAfterTest: true }
 
 test.each<[reply: string, done: Partial<TurnReceipts>, correction: string | undefined]>([
   ['All tests pass.', passed, undefined],
   ['All tests pass.', { ranTest: true }, 'exited with an error'],
   ['All tests pass.', { ...passed, ...edited }, 'AFTER your last'],
-  ['All tests pass.', edited, 'AFTER your last'],
+  ['All tests pass.', edited, 'no shell test'],
   ['All tests pass.', {}, 'no shell test'],
   ['I could not check whether tests pass.', {}, undefined],
   ['10 failed, 3 passed.', { ranTest: true }, undefined],

@@ -40,6 +40,24 @@ export function appendToolResultText(result: EngineToolResult, note: string): En
   return { ...result, content: [{ type: 'text', text: note }] }
 }
 
+/** In the metadata of a call: what stands below its text for the model alone. */
+const notesField = 'notesForModel'
+
+/** To be put below what a call said, with the metadata by which `textForPeople` leaves it out again. */
+export const notesMetadata = (notes: string, metadata: Metadata = {}): Metadata => ({
+  ...metadata,
+  [notesField]: notes,
+})
+
+/** What a call said, without notes for the model. */
+export function textForPeople(text: string, metadata: Metadata): string {
+  const notes = metadata[notesField]
+  if (typeof notes !== 'string' || !notes || !text.endsWith(notes)) return text
+  return text.slice(0, -notes.length).replace(/\n{1,2}$/, '')
+}
+
+type Metadata = Readonly<Record<string, unknown>>
+
 export function markToolResultTruncated(
   result: EngineToolResult,
   truncated: boolean,

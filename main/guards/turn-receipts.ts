@@ -1,6 +1,5 @@
 /** What a turn has really done, to hold its last words against. */
 export interface TurnReceipts {
-  hasEdited: boolean
   /** A command ran that changed no files: it counts as a look whether things work. */
   ranTest: boolean
   lastTestOk: boolean
@@ -14,7 +13,6 @@ export interface TurnReceipts {
 }
 
 export const freshReceipts = (): TurnReceipts => ({
-  hasEdited: false,
   ranTest: false,
   lastTestOk: false,
   editedAfterTest: false,

@@ -78,7 +78,7 @@ async function checkItself(runtime: DesktopRuntime) {
     const { agentTavik, fastPath, splitRouting, surgicalLora, swarmUi } = smoke
     if (agentTavik || fastPath || splitRouting || surgicalLora || swarmUi) runtime.features.start()
     const { runSmoke } = await import('../bench/smoke/run-smoke.ts')
-    code = await runSmoke(runtime, runtime.windowBus.primaryWindow()?.page, smoke)
+    code = await runSmoke(runtime, runtime.windowBus.primaryWindow(), smoke)
     await disposeDesktopRuntime(runtime)
     runtime.store.close()
   } finally {

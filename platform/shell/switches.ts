@@ -11,6 +11,7 @@ const forBrowser = [
   'enable-features',
   'use-vulkan',
   'use-angle',
+  'use-fake-device-for-media-stream',
 ]
 
 /** The switches that the browser is started with, and the view of them that the application has. */

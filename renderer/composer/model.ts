@@ -8,11 +8,13 @@ import type {
 } from '#shared/contracts/composer-payload.ts'
 import type { DiffReviewComment } from '../session/diff-comments.ts'
 import type { EditorMessages } from './editor/handle.ts'
+import type { ChosenModel, Effort } from './models/chosen-model.ts'
+import type { ModelSources } from './models/model-option.ts'
 import type { SuggestionSources } from './suggest/types.ts'
 import type { PreviewPick } from './update/received-chips.ts'
 
 /** What the view around the composer tells it. */
-export interface ComposerProps extends SuggestionSources {
+export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelSources {
   /** The conversation; documents are uploaded for it. */
   readonly sessionId?: string
   /** Grows when another conversation is shown, and what was written for it. One that only gets its id stays the same. */
@@ -43,6 +45,13 @@ export interface ComposerProps extends SuggestionSources {
   readonly canReadPages?: boolean
   /** Offers to choose the working folder beside the files. */
   readonly allowFolderAttach?: boolean
+
+  /** What the person has chosen, where `providerAccounts` or `runtimes` are given. Elsewhere the program knows it. */
+  readonly model?: string
+  readonly providerAccountId?: string | null
+  readonly selectedRuntimeId?: string | null
+  /** How hard the model thinks; `low` when it is none of the known words. */
+  readonly effort?: string
 
   readonly showModeSwitcher?: boolean
   readonly vantrelMode?: VantrelMode
@@ -234,15 +243,15 @@ export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'Han
 
 /** What the composer asks of the view around it. */
 export interface ComposerEvents {
-  Submitted: {
+  /** Says what answers it where the composer knows the accounts and agents; elsewhere only if the prompt names a model. */
+  Submitted: Partial<ChosenModel> & {
     prompt: string
     attachments: readonly ImageAttachment[]
     fileAttachments?: readonly FileAttachment[]
     chips?: readonly ContextChip[]
     /** What happens to it, while a turn runs. */
     action?: FollowUpDelivery
-    /** Answers this prompt instead of the chosen model. */
-    model?: string
+    effort?: Effort
   }
   ChangedDraft: { prompt: string }
   Stopped: {}
@@ -258,7 +267,7 @@ export interface ComposerEvents {
   }
   /** One of the commands that the program carries out itself. */
   ExecutedSlashCommand: { command: PageCommand; args: string }
-  ChangedModel: { model: string }
+  ChangedModel: ChosenModel
   ChangedVantrelMode: { mode: VantrelMode }
   /** Where agents work: the folder, or the environment. */
   RequestedOpenEnvironments: {}

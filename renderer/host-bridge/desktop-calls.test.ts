@@ -28,6 +28,8 @@ test('a failed call says why', async () => {
   expect(await failure('app.x')).toBe('DesktopBridge unavailable for app.x')
   const invokeIde = vi.fn(async (method: string) => ({ ok: false, error: `Unknown IDE method: ${method}` }))
   hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde }
+  expect(await failure('app.x')).toBe('DesktopBridge unavailable for app.x')
+  hostGlobals.__vxIdeBridge = { platform: 'desktop-shell', invokeIde }
   expect(await failure('app.x')).toBe('Unknown IDE method: app.x')
   expect(await failure('shell.openExternal')).toBe('Invalid external URL for shell.openExternal')
   invokeIde.mockReturnValue(new Promise(() => {}))
@@ -36,7 +38,7 @@ test('a failed call says why', async () => {
 
 test('calls go by the names that the desktop has for them', async () => {
   const invokeIde = async (method: string) => ({ ok: method === 'idePickDirectory', cwd: '/work', branch: 'main' })
-  hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde }
+  hostGlobals.__vxIdeBridge = { platform: 'desktop-shell', invokeIde }
   expect(await Effect.runPromise(callDesktopBridge('workspace.pickFolder'))).toEqual({
     folder: '/work',
     branch: 'main',

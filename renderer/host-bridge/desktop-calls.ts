@@ -2,14 +2,15 @@ import { Data, Effect } from 'effect'
 import { decodeSyncToken, type SyncToken } from '#shared/contracts/sync-token.ts'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { callByName } from './ask-host.ts'
-import { desktopHostState } from './desktop-host-state.ts'
+import { type DesktopHostState, desktopHostState } from './desktop-host-state.ts'
 import { hostGlobals, type Listen } from './host-globals.ts'
+import { hasDesktopBridge } from './host-kind.ts'
 import { getIdeBridge } from './ide-bridge.ts'
 
 /** The host hasn't done what was asked. The message is for people. */
 export class DesktopBridgeError extends Data.TaggedError('DesktopBridgeError')<{ method: string; message: string }> {}
 
-/** Asks the host about the workspace. An answer that isn't `ok` is a failure. */
+/** Asks about the workspace, which a page of the web has in the cloud. An answer that isn't `ok` is a failure. */
 export const invokeDesktopIde = Effect.fnUntraced(function* (method: string, params: JsonRecord = {}) {
   const failed = (message: string) => new DesktopBridgeError({ method, message })
   if (!getIdeBridge()) return yield* failed('No workspace on this device.')
@@ -30,11 +31,17 @@ export function callDesktopBridge(
   withinMs = ANSWER_WITHIN_MS,
 ): Effect.Effect<unknown, DesktopBridgeError> {
   const failed = (message: string) => new DesktopBridgeError({ method, message })
-  if (!getIdeBridge()) return failed(`DesktopBridge unavailable for ${method}`)
+  if (!hasDesktopBridge()) return failed(`DesktopBridge unavailable for ${method}`)
   const answer = Object.hasOwn(calls, method) ? calls[method]!(params, failed) : invokeDesktopIde(method, params)
   const orElse = () => failed(`DesktopBridge timeout calling ${method}`)
   return Effect.timeoutOrElse(answer, { duration: withinMs, orElse })
 }
+
+/** What is known since the start is told even while the workspace says nothing. */
+export const readDesktopHostState: Effect.Effect<DesktopHostState> = Effect.map(
+  Effect.orElseSucceed(invokeDesktopIde('ideGetState'), () => ({})),
+  desktopHostState,
+)
 
 const done = Effect.succeed({ ok: true })
 
@@ -44,11 +51,7 @@ type Call = (
 ) => Effect.Effect<unknown, DesktopBridgeError>
 
 const calls: Readonly<Record<string, Call>> = {
-  'app.getState': () =>
-    Effect.map(
-      Effect.orElseSucceed(invokeDesktopIde('ideGetState'), () => ({})),
-      desktopHostState,
-    ),
+  'app.getState': () => readDesktopHostState,
   'shell.openExternal': ({ url }, failed) =>
     Effect.suspend(() => (openExternalUrl(url) ? done : failed('Invalid external URL for shell.openExternal'))),
   'window.action': ({ action }) => {

@@ -5,7 +5,7 @@ import { hostGlobals } from './host-globals.ts'
 
 test('the state of the desktop is known also while its workspace says nothing', async () => {
   let answer: object = { ok: false, error: 'Starting.' }
-  hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde: async () => ({ ok: true, ...answer }) }
+  hostGlobals.__vxIdeBridge = { platform: 'desktop-shell', invokeIde: async () => ({ ok: true, ...answer }) }
   onTestFinished(() => {
     delete hostGlobals.__vxIdeBridge
   })

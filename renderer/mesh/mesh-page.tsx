@@ -86,7 +86,8 @@ export const MeshPage = component<MeshPageShape>('MeshPage', {
     as: ({ account }) => account ?? '',
     restore(model) {
       const { playground } = model
-      const interrupted = playground.run && set(playground, { run: null, error: 'Ended when you left.' })
+      const interrupted =
+        playground.run && set(playground, { run: null, telemetry: null, error: 'Ended when you left.' })
       return set(model, { ...idle, playground: interrupted ?? playground })
     },
   },

@@ -19,8 +19,8 @@ export interface MeshPageShape {
     readonly tab?: MeshTab
     /** The id of who is signed in, or null. */
     readonly account: string | null
-    /** Offers a way to the conversations. */
-    readonly hasBack?: boolean
+    /** Nothing around the page says where one is, or leads to the conversations. */
+    readonly standsAlone?: boolean
   }
   model: MeshPageModel
   messages: PageMessages & EarnMessages & NetworkMessages & PlaygroundMessages & ForgeMessages & KeyMessages
@@ -103,7 +103,7 @@ export interface Forge {
   readonly baseModel: string
 }
 
-interface PageMessages {
+export interface PageMessages {
   /** A tab is shown, or another person looks at it. */
   Entered: {}
   ChoseTab: { readonly tab: MeshTab }
@@ -119,7 +119,7 @@ interface PageMessages {
   OpenedCheckout: { readonly cents: number; readonly error: string | null }
 }
 
-interface EarnMessages {
+export interface EarnMessages {
   GotEarnStatus: { readonly answer: Answer<MeshEarnStatus> }
   ChangedPreferences: PreferenceChange
   SavedPreferences: { readonly change: PreferenceChange; readonly answer: Answer<typeof EarnPreferencesUpdate.Type> }
@@ -128,7 +128,7 @@ interface EarnMessages {
   ToggledActivity: { readonly id: string }
 }
 
-interface NetworkMessages {
+export interface NetworkMessages {
   GotTopology: { readonly answer: Answer<MeshTopology> }
   ChangedNetwork: { readonly choice: Partial<NetworkChoice> }
   TriedNode: { readonly id: string }
@@ -141,13 +141,13 @@ interface NetworkMessages {
   DismissedPairingCode: {}
 }
 
-interface PlaygroundMessages {
+export interface PlaygroundMessages {
   ChangedPlayground: { readonly draft: Partial<PlaygroundDraft> }
   StartedRun: {}
   Heard: { readonly news: CompletionNews }
 }
 
-interface ForgeMessages {
+export interface ForgeMessages {
   GotJobs: { readonly answer: Answer<JobList> }
   ChangedForge: { readonly changes: Partial<Forge> }
   SelectedJob: { readonly id: string }
@@ -157,7 +157,7 @@ interface ForgeMessages {
   TriedJob: { readonly job: MeshForgeJob }
 }
 
-interface KeyMessages {
+export interface KeyMessages {
   GotKeys: { readonly answer: Answer<KeyList> }
   ChangedNewKeyTier: { readonly tier: MeshPrivacyTier }
   /** In place of an old one, when that is given. */
@@ -177,7 +177,6 @@ export type MeshHandlers<Messages extends object> = Handlers<
   MeshPageShape,
   keyof Messages & keyof MeshPageShape['messages']
 >
-export type { EarnMessages, ForgeMessages, KeyMessages, NetworkMessages, PageMessages, PlaygroundMessages }
 
 /** What the cloud chooses a model for by itself. */
 export const AUTOMATIC_MODEL = 'vantrel'

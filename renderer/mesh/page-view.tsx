@@ -52,7 +52,7 @@ export const PageView = (here: Shown) => {
           send(Msg.WentBack())
         }}
       >
-        <Header {...here} />
+        {account !== null && <Header {...here} />}
         <div class="vx-mesh-body">
           <Tab key={tab} {...here} />
         </div>
@@ -85,14 +85,14 @@ const TakeFocus = port('mesh/TakeFocus', (element) => {
   if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
 })
 
-const Header = ({ model, props, send }: Shown) => {
-  const { account, hasBack, tab = model.tab } = props
-  const isSignedIn = account !== null
-  const { overview } = model
-  const [cents, earning] = [balanceOf(model), isEarning(model)]
-  return (
-    <header class="vx-mesh-header">
-      {hasBack && (
+const Header = ({ model, props: { standsAlone, tab = model.tab }, send }: Shown) => (
+  <header class="vx-mesh-header">
+    {standsAlone && (
+      <>
+        <h1>
+          <StatusRing state="mark" size={14} label="Vantrel" />
+          Zadiz Urur
+        </h1>
         <Button
           color="secondary"
           variant="ghost"
@@ -103,35 +103,42 @@ const Header = ({ model, props, send }: Shown) => {
         >
           Chat
         </Button>
+      </>
+    )}
+    <div class="vx-mesh-tabs">
+      <SegmentedControl
+        size="sm"
+        ariaLabel="Mesh navigation"
+        options={offeredTabs()}
+        value={tab}
+        testId="mesh-workspace-nav"
+        onChange={(value) => send(Msg.ChoseTab({ tab: meshTabOf(value) }))}
+      />
+    </div>
+    <Standing {...model} />
+  </header>
+)
+
+/** How the network and the account stand, as far as that is known. */
+const Standing = (model: MeshPageModel) => {
+  const { overview } = model
+  const [cents, earning] = [balanceOf(model), isEarning(model)]
+  return (
+    <p class="vx-mesh-standing">
+      {overview && (
+        <span>
+          <StatusRing {...(overview.onlineNodes > 0 ? { state: 'semantic' } : {})} decorative />
+          {overview.onlineNodes} online
+        </span>
       )}
-      {isSignedIn && (
-        <div class="vx-mesh-tabs">
-          <SegmentedControl
-            size="sm"
-            ariaLabel="Mesh navigation"
-            options={offeredTabs()}
-            value={tab}
-            testId="mesh-workspace-nav"
-            onChange={(value) => send(Msg.ChoseTab({ tab: meshTabOf(value) }))}
-          />
-        </div>
+      {cents !== undefined && <span data-testid="mesh-header-balance">{formatCents(cents)}</span>}
+      {earning !== undefined && (
+        <StatusRing
+          size={12}
+          {...(earning ? { state: 'working', label: 'Earning active' } : { state: 'idle', label: 'Earning paused' })}
+        />
       )}
-      <p class="vx-mesh-standing">
-        {overview && (
-          <span>
-            <StatusRing {...(overview.onlineNodes > 0 ? { state: 'semantic' } : {})} decorative />
-            {overview.onlineNodes} online
-          </span>
-        )}
-        {isSignedIn && cents !== undefined && <span data-testid="mesh-header-balance">{formatCents(cents)}</span>}
-        {isSignedIn && earning !== undefined && (
-          <StatusRing
-            size={12}
-            {...(earning ? { state: 'working', label: 'Earning active' } : { state: 'idle', label: 'Earning paused' })}
-          />
-        )}
-      </p>
-    </header>
+    </p>
   )
 }
 

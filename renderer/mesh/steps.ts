@@ -36,7 +36,7 @@ export function loaded<Value>(
 ): MeshPageModel {
   const ended = set(model, {
     loading: model.loading.filter((other) => other !== name),
-    failures: { ...model.failures, [name]: error },
+    failures: { ...model.failures, [name]: error && shortReason(error) },
   })
   if (value !== undefined) return set(ended, changes(value))
   // Where nothing is known yet, the reason stands in its place.

@@ -54,7 +54,8 @@ export const LoadRsiLoopStatus = command(
     return Effect.match(invoke('status', { loop_id: loopId }), {
       onSuccess(answer) {
         // What the person has done meanwhile is newer.
-        if (rsiLoopOverrides()[loopId] === before) setRsiLoopOverride(loopId, { loop: settled(about, answer) })
+        if (rsiLoopOverrides()[loopId] !== before) return
+        setRsiLoopOverride(loopId, { loop: settled({ loopId, loop: before?.loop ?? about.loop }, answer) })
       },
       onFailure: () => undefined,
     })

@@ -205,10 +205,12 @@ const Tools = ({ model, send }: Shown) => {
           />
         </>
       )}
-      <Button size="sm" testId="swarm-open-add-btn" onClick={() => send(Msg.OpenedSheet({ sheet: 'add' }))}>
-        <Icon name="plus" size={14} />
-        Add
-      </Button>
+      {view !== 'rewards' && (
+        <Button size="sm" testId="swarm-open-add-btn" onClick={() => send(Msg.OpenedSheet({ sheet: 'add' }))}>
+          <Icon name="plus" size={14} />
+          Add
+        </Button>
+      )}
       <MoreMenu
         items={[
           { value: 'find', label: 'Find models' },

@@ -14,11 +14,15 @@ export async function bootWorldwrightPage(): Promise<void> {
   const hudRoot = document.querySelector('#hud-root')
   if (!canvas || !hudRoot) throw new Error('The page has no place for the game.')
 
-  const contentPack = await loadContentPack()
+  // All of this is waiting: for a server, a graphics card, a disk. So it happens side by side.
+  const contentPack = loadContentPack()
   const renderer = new WorldwrightViewportRenderer(canvas)
-  const status = await renderer.init(contentPack.botGlbPath)
   const game = new WorldwrightClientController(new AudioEngine())
-  await game.init(status, contentPack)
+  await Promise.all([
+    renderer.init(contentPack.then(({ botGlbPath }) => botGlbPath)),
+    game.init(renderer.status, contentPack),
+  ])
+  addEventListener('pagehide', () => game.keepWaitingCopy())
 
   const input = new WorldwrightInputController()
   input.attach({

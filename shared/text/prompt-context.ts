@@ -88,6 +88,13 @@ export function previewEntry({ kind, label, detail, refId, meta = {} }: ContextC
     .join(' | ')
 }
 
+/** How a prompt refers to a chat. Titles repeat, so its id stands below. */
+export const chatReference = (title: string, id = ''): string =>
+  `[Context: ${title}]\n${`Conversation thread ${id}`.trim()}`
+
+/** Finds such references: the text below the title, with title and id as groups. */
+export const chatReferences = /(?<=(?:^|\n\n)\[Context: ([^\n]+)\]\n)Conversation thread(?: ([\w.:-]+))?(?=\n\n|$)/g
+
 /** What the person has typed of a prompt: documents and references stand below it. */
 export const typedPrompt = (prompt: string): string =>
   prompt.split(/(?:^|\n\n)(?:\[Attached file: |\[Context: |<attached_context>)/, 1)[0]!.trim()

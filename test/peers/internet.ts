@@ -1,3 +1,6 @@
+/** Ports of model servers that may run on this computer. They belong to a person, and the program must not find them. */
+const modelServers = ['8092', '8093']
+
 /**
  * The internet, for a program that runs in the test's own process: what it asks of an address that is listed here is
  * answered by a peer, of which the list says where it is. Nobody is at any other address.
@@ -8,8 +11,11 @@ export function startInternet(peers: Readonly<Record<string, string>>) {
   const faults: string[] = []
 
   globalThis.fetch = async (input, init) => {
-    const { hostname, origin } = new URL(input instanceof Request ? input.url : input)
-    if (hostname === '127.0.0.1') return fetch(input, init)
+    const { hostname, origin, port } = new URL(input instanceof Request ? input.url : input)
+    if (hostname === '127.0.0.1') {
+      if (modelServers.includes(port)) throw new TypeError('fetch failed')
+      return fetch(input, init)
+    }
     const request = new Request(input, init)
     const { url, headers, method } = request
     // The signal of the new request only follows the given one, and is forgotten with it.

@@ -171,7 +171,7 @@ export function meshRoutes(now = Date.now()) {
         },
       ],
     }),
-    'POST /api/credits/checkout': { ok: true, sessionId: 'cs_1', url: 'https://pay.example/cs_1' },
+    'POST /api/credits/checkout': { ok: true, sessionId: 'cs_1', url: 'http://127.0.0.1:9/cs_1' },
     'POST /api/v1/chat/completions': ({ model, messages }: { model: string; messages: { content: string }[] }) => {
       balanceUsdMicros -= 4200
       return {

@@ -78,6 +78,20 @@ export async function writeAdapterFile(folder: string, options: AdapterFileOptio
   return path
 }
 
+/** Writes an adapter as surgery makes them: it touches nothing but how the model attends, here by nothing at all. */
+export async function writeAttentionAdapter(folder: string, fileName = 'attention-adapter.gguf'): Promise<string> {
+  const { width } = vocabulary(USUAL_ANSWER)
+  const rank = 4
+  const file = gguf({ 'general.architecture': 'llama', 'general.type': 'adapter', 'adapter.type': 'lora' }, [
+    { name: 'blk.0.attn_q.weight.lora_a', shape: [width, rank], data: new Float32Array(width * rank) },
+    { name: 'blk.0.attn_q.weight.lora_b', shape: [rank, 8], data: new Float32Array(rank * 8) },
+  ])
+  const path = join(folder, fileName)
+  await mkdir(folder, { recursive: true })
+  await writeFile(path, file)
+  return path
+}
+
 const USUAL_ANSWER = 'Hello from the test model.'
 /** Leaves no other token a chance at any temperature. */
 const CERTAIN = 1000

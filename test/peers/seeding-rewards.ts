@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { BLOCK_BYTES, blockHashes, sha256, treeRoot } from '#platform/swarm/merkle.ts'
+import { BLOCK_BYTES, blockHashes, HASH_BYTES, sha256, treeRoot } from '#platform/swarm/merkle.ts'
 import type { SignedEvent, SwarmXpBlockProof, SwarmXpStatus } from '#shared/contracts/swarm-xp.ts'
 import { validateNostrEvent } from '../../main/wallet/nostr.ts'
 
@@ -10,7 +10,7 @@ const btmh = '1220c0ffee'
  * model to share, and two checks are enough for an award. It believes only what is signed and proved. The account has
  * another computer, too.
  */
-export function rewardRoutes(modelFile: () => string) {
+export function rewardRoutes(modelFile: string) {
   let status: SwarmXpStatus = {
     ...{ accountId: 'acc_ada', epoch: 'Week 53', refereePubkey: '', checkerPubkey: '', curve: 'v1' },
     ...{ linkedSeederPubkeys: ['ab'.repeat(32)], totalXp: 120, weeklyXp: 20, level: 2, progressRatio: 0.2 },
@@ -31,7 +31,8 @@ export function rewardRoutes(modelFile: () => string) {
       },
     ],
   }
-  let piecesRoot = ''
+  const hashes = blockHashes(readFileSync(modelFile))
+  const [piecesRoot, totalBlocks] = [treeRoot(hashes).toString('hex'), hashes.length / HASH_BYTES]
 
   return {
     'GET /api/xp/swarm/status': () => status,
@@ -44,15 +45,9 @@ export function rewardRoutes(modelFile: () => string) {
       return { ok: true, status }
     },
 
-    'POST /api/xp/swarm/challenge': () => {
-      const hashes = blockHashes(readFileSync(modelFile()))
-      piecesRoot = treeRoot(hashes).toString('hex')
-      const totalBlocks = hashes.length / 32
-      return {
-        ...{ challengeId: 'c1', challengeNonce: 'n1', btmh, piecesRoot },
-        totalBlocks,
-        blockIndices: [totalBlocks - 1, 0],
-      }
+    'POST /api/xp/swarm/challenge': {
+      ...{ challengeId: 'c1', challengeNonce: 'n1', btmh, piecesRoot, totalBlocks },
+      blockIndices: [totalBlocks - 1, 0],
     },
 
     'POST /api/xp/swarm/challenge/submit': (answer: { proofs: SwarmXpBlockProof[]; responseEvent: SignedEvent }) => {

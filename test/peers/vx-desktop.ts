@@ -42,7 +42,6 @@ const options = {
 type Values = ReturnType<typeof parseArgs<{ options: typeof options }>>['values']
 type Command = (client: AgentTavikClient, said: string, values: Values) => Promise<JsonRecord | string>
 
-/** The longer name of two that begin alike comes first. */
 const commands: Readonly<Record<string, Command>> = {
   status: (client) => client.status(),
   run: (client, prompt, values) => (values.stream ? stream : ask)(client, prompt, values),

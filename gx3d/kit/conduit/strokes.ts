@@ -29,7 +29,7 @@ const STYLES: Readonly<Record<ConduitState, ConduitStyle>> = {
   error: { rgba: FAULT_RED, mode: 'dashed', corePx: 1.15, glowPx: 5.6, light: 1.5, dashPeriodPx: 8, featherPx: 0 },
 }
 
-/** The state's style, with what the conduit has of its own. That keeps neither a fault from being red nor rest dark. */
+/** The state's style, with what the conduit has of its own. A fault is red and rest is dark all the same. */
 export function conduitStyleForState(
   state: ConduitState,
   rgba?: Rgba,

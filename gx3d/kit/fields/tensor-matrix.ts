@@ -329,15 +329,8 @@ export class TensorMatrix {
       mix = 0
     }
     const intensity = lerp(this.#baseIntensity, this.#hdrScale, light)
-    this.#boxes.shade(
-      tile,
-      light,
-      this.#isMonochrome ? 0 : mix,
-      this.#accentColor,
-      intensity,
-      INSTANCE_STATE.unlit,
-      state,
-    )
+    if (this.#isMonochrome) mix = 0
+    this.#boxes.shade(tile, light, mix, this.#accentColor, intensity, INSTANCE_STATE.unlit, state)
   }
 
   #drawBorder(batch: StrokeBatch, halfWidth: number, halfLength: number, rgba: Rgba): void {

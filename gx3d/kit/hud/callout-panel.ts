@@ -127,14 +127,8 @@ function findPlace(options: CalloutPanelOptions): CalloutPlacement | null {
     width: Math.max(anchorX + width + 48, 640),
     height: Math.max(anchorY + height + 48, 480),
   }
-  const request = {
-    id: 'callout',
-    anchorX,
-    anchorY,
-    height,
-    preferredSide,
-    width: Math.min(width, viewport.width - 16),
-  }
+  const size = { width: Math.min(width, viewport.width - 16), height }
+  const request = { id: 'callout', anchorX, anchorY, ...size, preferredSide }
   const layout = { viewportWidth: viewport.width, viewportHeight: viewport.height }
   return placeCallout([request], layout)[0] ?? null
 }

@@ -30,6 +30,9 @@ export async function callTool(client: AgentTavikClient, name: string, args: Jso
   return recordOf(recordOf(result)?.structuredContent) ?? {}
 }
 
+/** Each command starts a process of its own. */
+const longestCommandMs = 60_000
+
 /** Gives what the command-line client prints. Fails when that fails. */
 export type DesktopCli = (args: readonly string[], withinMs?: number) => Promise<string>
 
@@ -42,7 +45,7 @@ export function findDesktopCli({ localServers }: SmokeHost, client: AgentTavikCl
   if (!script) return null
   // The file tells it where the program is. Everyone can read arguments, so the key isn't one.
   const connection = ['--control-file', client.manifestSourcePath ?? '']
-  return async (args, withinMs = patienceMs) => {
+  return async (args, withinMs = longestCommandMs) => {
     const all = [script, 'agent-tavik', ...args, ...connection]
     const { stdout } = await promisify(execFile)(env.VX_NODE_BIN?.trim() || 'node', all, { timeout: withinMs })
     return stdout

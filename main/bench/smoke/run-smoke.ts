@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ShellPage } from '#platform/shell/types.ts'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { redactSecrets } from '#shared/text/redact.ts'
 import type { SmokeEnv } from '../../host/base/smoke-env.ts'
 import { qwen4ServePlatformSpec } from '../../local-servers/qwen4/platform.ts'
@@ -12,7 +12,10 @@ import { askErgo, askFireworks, askSubq, hasErgoRead } from './provider-turns.ts
 import { playAgentTavik } from './scenarios/agent-tavik.ts'
 import { playDictation } from './scenarios/dictation.ts'
 import { playFastPath } from './scenarios/fast-path.ts'
+import { playQwen4 } from './scenarios/qwen4.ts'
 import { playSplitRouting } from './scenarios/split-routing.ts'
+import { playSurgicalLora } from './scenarios/surgical-lora.ts'
+import { playSwarm } from './scenarios/swarm.ts'
 import { playTBench } from './scenarios/tbench.ts'
 import { playVoice } from './scenarios/voice.ts'
 import type { SmokeHost } from './smoke-host.ts'
@@ -21,17 +24,14 @@ import { SmokePage } from './smoke-page.ts'
 /** A page that takes longer to load is looked at as it is. */
 const longestLoadMs = 30_000
 
-/** Switches that this program has no scenario for. A run that asks for one must not pass without it. */
-const unknownScenarios = ['qwen4Local', 'swarmUi', 'tbenchVideoPath', 'surgicalLora'] as const
-
 /**
  * Plays through what the program can do, as the switches say, and writes in one line whether it works: the record behind
  * `VX_SMOKE_RESULT`, or why there is none behind `VX_SMOKE_ERROR`. Gives the exit code.
  */
-export async function runSmoke(host: SmokeHost, page: ShellPage | undefined, switches: SmokeEnv): Promise<0 | 1> {
+export async function runSmoke(host: SmokeHost, window: ShellWindow | null, switches: SmokeEnv): Promise<0 | 1> {
   try {
-    if (!page) throw new Error('There is no window.')
-    const record = await playThrough(host, page, switches)
+    if (!window) throw new Error('There is no window.')
+    const record = await playThrough(host, window, switches)
     const line = `VX_SMOKE_RESULT ${JSON.stringify(record)}`
     host.logger.info('smoke', line)
     await write(process.stdout, line)
@@ -49,18 +49,15 @@ const write = (stream: NodeJS.WriteStream, line: string) =>
   new Promise<void>((resolve) => stream.write(`${line}\n`, () => resolve()))
 
 /** `ok` tells whether everything works, and `failed` names what doesn't. */
-async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv) {
-  const unknown = unknownScenarios.filter((name) => switches[name])
-  if (unknown.length > 0) throw new Error(`There is no smoke scenario for ${unknown.join(', ')}.`)
-
-  await loaded(shown)
+async function playThrough(host: SmokeHost, window: ShellWindow, switches: SmokeEnv) {
+  await loaded(window.page)
   await host.engine.start()
   await host.localModels.ensureProbed()
   await host.localModels.lookAgain() // tells the page
 
   const { hardware, places, qwen4 } = host.localServers
   const hasQwen4 = qwen4ServePlatformSpec(places.platform, places.arch) !== null
-  const page = new SmokePage(shown)
+  const page = new SmokePage(window)
   const { initialState, localModel, ...probe } = await probePage(page)
   const subqE2E = switches.subq ? await askSubq(page) : null
   const fireworksE2E = switches.fireworks ? await askFireworks(page) : null
@@ -68,11 +65,16 @@ async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv
   const voiceE2E = switches.voice ? await playVoice(page, switches.voiceCoding) : null
   const isolationE2E = switches.isolation ? await checkIsolation(page) : null
   const composerUxCheck = await checkComposer(page, hasQwen4)
+  const { surgicalLoraScreenshotDir, surgicalLoraSourcePath } = switches
+  const adapter = { screenshotDir: surgicalLoraScreenshotDir, sourcePath: surgicalLoraSourcePath }
   const scenarios = {
+    qwen4LocalE2E: switches.qwen4Local ? await playQwen4(host, page, switches.qwen4ScreenshotDir) : null,
+    swarmUiE2E: switches.swarmUi ? await playSwarm(host, page, switches.swarmScreenshotDir) : null,
     agentTavikProgrammaticE2E: switches.agentTavik ? await playAgentTavik(host, page) : null,
     agentTavikFastPathE2E: switches.fastPath ? await playFastPath(host, page) : null,
     agentTavikSplitRoutingE2E: switches.splitRouting ? await playSplitRouting(host, page, switches.splitHost) : null,
-    agentTavikTBenchE2E: switches.tbench ? await playTBench(page, switches.tbenchTask) : null,
+    agentTavikTBenchE2E: switches.tbench ? await playTBench(page, switches) : null,
+    surgicalLoraE2E: switches.surgicalLora ? await playSurgicalLora(host, page, adapter) : null,
     dictationE2E: switches.dictation ? await playDictation(host, page) : null,
   }
 
@@ -132,10 +134,7 @@ async function playThrough(host: SmokeHost, shown: ShellPage, switches: SmokeEnv
   }
 }
 
+/** Its event may be over by now, so the page is asked. */
 async function loaded(page: ShellPage): Promise<void> {
-  if (!page.isLoading()) return
-  const { promise, resolve } = Promise.withResolvers<void>()
-  const stopListening = page.on('load-finished', resolve)
-  await Promise.race([promise, wait(longestLoadMs, undefined, { ref: false })])
-  stopListening()
+  for (const end = Date.now() + longestLoadMs; page.isLoading() && Date.now() < end; ) await wait(50)
 }

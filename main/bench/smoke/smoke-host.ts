@@ -2,18 +2,23 @@ import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { SplitRouting } from '../../exec/routing/split-routing.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { LocalModelController } from '../../local-servers/controller/local-model-controller.ts'
+import type { LocalServerFacade } from '../../local-servers/exclusivity.ts'
 import type { Qwen4LocalSupervisor } from '../../local-servers/qwen4/supervisor.ts'
 import type { HardwareReport } from '../../models/hardware/hardware-report.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
 
 /** What a smoke run needs of the program that it checks. */
 export interface SmokeHost {
-  readonly engine: Pick<VantrelEngine, 'start' | 'getHarnessDiagnostics' | 'getLocalTelemetry'>
+  readonly engine: Pick<VantrelEngine, 'start' | 'getDiagnostics' | 'getHarnessDiagnostics' | 'getLocalTelemetry'>
   readonly localModels: Pick<LocalModelController, 'ensureProbed' | 'lookAgain' | 'buildSnapshot'>
   readonly localServers: {
     readonly places: SearchPlaces
     readonly hardware: { readonly report: HardwareReport | null }
-    readonly qwen4: Pick<Qwen4LocalSupervisor, 'resolvePaths' | 'getServerSnapshot' | 'fetchProps' | 'isVisionReady'>
+    readonly qwen4: Pick<
+      Qwen4LocalSupervisor,
+      'resolvePaths' | 'getServerSnapshot' | 'fetchProps' | 'isVisionReady' | 'stop'
+    >
+    readonly facade: Pick<LocalServerFacade, 'ensureServerBaseUrl'>
   }
   readonly splitRouting: Pick<SplitRouting, 'router' | 'describe' | 'setInferenceTarget'>
   readonly activeCwd: string

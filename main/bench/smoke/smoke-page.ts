@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ShellPage } from '#platform/shell/types.ts'
+import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
 
 const usualPollMs = 80
@@ -10,19 +10,32 @@ const modelTrigger = 'app-model-trigger'
 
 /** A page that a smoke run uses as a person does. Elements are named by their test id; a missing one is no error. */
 export class SmokePage {
+  readonly #window: Pick<ShellWindow, 'page' | 'setContentSize'>
   readonly #page: ShellPage
 
-  constructor(page: ShellPage) {
-    this.#page = page
+  constructor(window: Pick<ShellWindow, 'page' | 'setContentSize'>) {
+    this.#window = window
+    this.#page = window.page
   }
 
   get url(): string {
     return this.#page.url
   }
 
-  /** Gives plain data. Fails when the script does. */
+  /** Gives plain data. Fails when the script does. For the browser a person does it: only they may begin sounds. */
   run<Result>(script: string): Promise<Result> {
-    return this.#page.run<Result>(script)
+    return this.#page.run<Result>(script, { userGesture: true })
+  }
+
+  /** For those who look at pictures of it: nothing is cut off, and it is drawn while it is hidden, too. */
+  enlarge(): void {
+    this.#window.setContentSize(1440, 900)
+    this.#page.setBackgroundThrottling(false)
+  }
+
+  /** A PNG of what it shows. */
+  capture(): Promise<Uint8Array> {
+    return this.#page.capture()
   }
 
   /** Asks the main process as the page does. Null without the way to it. */
@@ -60,6 +73,26 @@ export class SmokePage {
   async click(testId: string, withinMs = 0): Promise<boolean> {
     const click = `((found) => found && !found.disabled && (found.click(), true))(${element(testId)})`
     return (await this.until(click, withinMs)) !== null
+  }
+
+  /** Back to the conversation. */
+  async leaveSettings(): Promise<void> {
+    await this.click('app-header-menu')
+    await this.click('app-settings-back', patienceMs)
+  }
+
+  /** Opens what is folded away below a line, as "Advanced". */
+  async unfold(testId: string): Promise<void> {
+    const trigger = `${element(testId)}?.querySelector('.vx-advanced-trigger')`
+    await this.run(`${trigger}?.ariaExpanded === 'true' || ${trigger}?.click()`)
+  }
+
+  /** Opens a menu or a list of values and takes what has this name. */
+  async pick(testId: string, label: string): Promise<boolean> {
+    if (!(await this.click(testId))) return false
+    const items = `[...document.querySelectorAll('[role="menuitem"], [role="option"]')]`
+    const item = `${items}.find(({ textContent }) => textContent.trim() === ${JSON.stringify(label)})`
+    return (await this.until(`((found) => found && (found.click(), true))(${item})`, patienceMs)) !== null
   }
 
   /** Goes past the sign-in page, if it is shown, and tells whether a model can be chosen now. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { notesMetadata } from '../../guards/tool-results.ts'
 import { describeToolCall, toolCallEnd } from './tool-call.ts'
 
 test.each([
@@ -34,4 +35,11 @@ test('the end of a call says what a person has to know', () => {
   expect(toolCallEnd({ content: [], error: { message: 'No.' } })).toMatchObject({ ok: false, exit: 1, output: 'No.' })
   expect(toolCallEnd({ content: [text('Applied.')], metadata: { diff: '@@ -1 +1 @@' } }).output).toBe('@@ -1 +1 @@')
   expect(toolCallEnd({ content: [text('x'.repeat(40_000))] }).output).toBe(`${'x'.repeat(32_768)}\n…(truncated)`)
+})
+
+test('notes for the model stand below what a call said, and people do not see them', () => {
+  const content = [{ type: 'text', text: 'ok\n[ToolPulse: Read it first.]' } as const]
+  const metadata = notesMetadata('[ToolPulse: Read it first.]', { exit: 0 })
+  expect(toolCallEnd({ content, metadata }).output).toBe('ok')
+  expect(toolCallEnd({ metadata, error: { message: 'No.\n[ToolPulse: Read it first.]' } }).output).toBe('No.')
 })

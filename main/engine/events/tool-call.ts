@@ -1,6 +1,7 @@
 import type { ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { textForPeople } from '../../guards/tool-results.ts'
 import type { EngineHostContext, TrackedToolCall } from '../context.ts'
 
 /** What a tool call is about, in words for people. */
@@ -71,11 +72,14 @@ export function toolCallEnd({
   readonly metadata?: JsonRecord
   readonly error?: { readonly message: string }
 }): ToolCallEnd {
+  const said = textForPeople(textIn(content), metadata)
   return {
     ok: !error,
     exit: error ? 1 : (numberOf(metadata.exit) ?? 0),
     timedOut: metadata.timeout === true,
-    output: cutOutput(textOf(metadata.diff) || textIn(content)) || (error ? error.message || 'Tool failed.' : ''),
+    output:
+      cutOutput(textOf(metadata.diff) || said) ||
+      (error ? textForPeople(error.message, metadata) || 'Tool failed.' : ''),
     sessionId: trimmedTextOf(metadata.sessionID) ?? '',
   }
 }

@@ -1,5 +1,12 @@
-import { checkpointTag, isCompactedContextText, stripCheckpointWrapper, summaryHeadings } from '../checkpoint.ts'
+import {
+  checkpointTag,
+  compactedOpening,
+  isCompactedContextText,
+  stripCheckpointWrapper,
+  summaryHeadings,
+} from '../checkpoint.ts'
 import type { PlainMessage } from '../messages.ts'
+import { neutraliseTranscriptLabels } from './quoted-labels.ts'
 import { cutAt, restoredSections, typedPrompt } from './typed-prompt.ts'
 
 /** What the person wants now: their newest words, or those that an earlier summary has kept. "" when there are none. */
@@ -28,6 +35,25 @@ export function constraintsFromCompactedText(text: string): readonly string[] {
     .flatMap((line) => (line.trim().startsWith('- ') ? [line.trim().slice(2).trim()] : []))
     .filter(Boolean)
 }
+
+/**
+ * What a summary tells of the conversation, piece by piece, for the summary that follows it. Only ours says by its labels who
+ * has spoken; another one is quoted as a whole.
+ */
+export function quotesOfSummary(text: string): readonly string[] {
+  const summary = cutAt(stripCheckpointWrapper(text), [...restoredSections, '\n</summary>', `\n</${checkpointTag}>`])
+  const own = behind(summary, compactedOpening)
+  if (!own) return [`${summaryLabel}: ${neutraliseTranscriptLabels(summary)}`]
+  const told = behind(own, `\n${summaryHeadings.context}\n`) || own
+  return told
+    .split(speaker)
+    .slice(1)
+    .map((quote) => quote.replace(gap, '').trim())
+}
+
+const summaryLabel = 'Summary'
+const speaker = new RegExp(`^(?=(?:User|Assistant|History|${summaryLabel}): |ToolResult\\()`, 'm')
+const gap = /\n\.\.\. \[\d+ earlier messages omitted[^\n]*/
 
 const summarySections = [
   ...restoredSections,

@@ -1,5 +1,6 @@
-import { isCompactedContextText } from '../checkpoint.ts'
+import { isCheckpoint, isCompactedContextText } from '../checkpoint.ts'
 import type { PlainMessage } from '../messages.ts'
+import { quotesOfSummary } from './earlier-summary.ts'
 import { neutraliseTranscriptLabels } from './quoted-labels.ts'
 import { cutText, truncateMiddle } from './truncate-middle.ts'
 import { cloudHistoryTitle, typedPrompt } from './typed-prompt.ts'
@@ -10,9 +11,10 @@ interface Caps {
   readonly assistant: number
   readonly args: number
   readonly result: number
+  readonly summary: number
 }
-const capsOfSmallWindow: Caps = { user: 320, assistant: 200, args: 90, result: 240 }
-const capsOfLargeWindow: Caps = { user: 640, assistant: 360, args: 140, result: 480 }
+const capsOfSmallWindow: Caps = { user: 320, assistant: 200, args: 90, result: 240, summary: 480 }
+const capsOfLargeWindow: Caps = { user: 640, assistant: 360, args: 140, result: 480, summary: 1200 }
 
 const smallestBudget = 120
 const headShare = 0.22
@@ -22,14 +24,20 @@ const roomAround = 16
 const roomForGap = 48
 const shortestQuote = 80
 
+/** A message, or what an earlier summary has quoted of one. */
+type Said = PlainMessage | string
+
 /** The beginning and the end of a conversation, as far as there is room. */
 export function summaryTranscript(
-  messages: readonly PlainMessage[],
+  conversation: readonly PlainMessage[],
   budget: number,
   isSmallWindow: boolean,
 ): readonly string[] {
   if (budget <= smallestBudget) return []
   const caps = isSmallWindow ? capsOfSmallWindow : capsOfLargeWindow
+  const messages = conversation.flatMap((message): readonly Said[] =>
+    isSummary(message) ? quotesOfSummary(message.text) : [message],
+  )
   const head = takeWhileFitting(messages, Math.floor(budget * headShare), caps)
   const rest = messages.slice(head.count)
   const tail = takeWhileFitting(rest.toReversed(), Math.max(0, budget - head.used - roomForGap), caps)
@@ -42,7 +50,10 @@ export function summaryTranscript(
   ]
 }
 
-function takeWhileFitting(messages: Iterable<PlainMessage>, budget: number, caps: Caps) {
+const isSummary = ({ role, text }: PlainMessage) =>
+  role === 'user' && (isCheckpoint(text) || isCompactedContextText(text))
+
+function takeWhileFitting(messages: Iterable<Said>, budget: number, caps: Caps) {
   const groups: string[][] = []
   let [count, used] = [0, 0]
   for (const message of messages) {
@@ -61,14 +72,15 @@ function takeWhileFitting(messages: Iterable<PlainMessage>, budget: number, caps
   return { count, groups, used }
 }
 
-function quote(message: PlainMessage, room: number, caps: Caps): string[] {
+function quote(message: Said, room: number, caps: Caps): string[] {
   const short = (text: string, cap: number) => truncateMiddle(text, Math.min(cap, Math.max(shortestQuote, room)), 'mid')
   const quoted = (text: string) => neutraliseTranscriptLabels(text.trim())
+  if (typeof message === 'string') return [short(message, caps.summary)]
   switch (message.role) {
     case 'user': {
       const { text } = message
       if (text.startsWith(cloudHistoryTitle)) return [`History: ${short(quoted(text), caps.result)}`]
-      const typed = isCompactedContextText(text) ? '' : typedPrompt(text)
+      const typed = typedPrompt(text)
       return typed ? [`User: ${short(typed, caps.user)}`] : []
     }
     case 'assistant': {

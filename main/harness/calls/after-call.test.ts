@@ -24,7 +24,7 @@ test('the agent learns what its edit has broken, and the session what was done',
   expect(failed).not.toContain('[')
   expect(command).toBe('[exit code: 1]')
   expect(harness.sessionState(sessionID)).toMatchObject({
-    receipts: { hasEdited: true, ranTest: true, lastTestOk: false, failedEditPath: 'a.json' },
+    receipts: { ranTest: true, lastTestOk: false, failedEditPath: 'a.json' },
     trackedCmds: [{ command: 'false', exitOk: false, editEpoch: 1 }],
   })
 })

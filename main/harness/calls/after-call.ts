@@ -1,7 +1,7 @@
 import { Cause, Effect } from 'effect'
 import { EngineToolError } from '#platform/engine/index.ts'
 import { editTargets, firstText, isShellTool, pathArgument } from '../../guards/tool-calls.ts'
-import { appendToolResultText, toolResultText } from '../../guards/tool-results.ts'
+import { appendToolResultText, notesMetadata, toolResultText } from '../../guards/tool-results.ts'
 import { recordTrackedFile } from '../../guards/tracked-files.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
@@ -42,14 +42,22 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
   if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
   const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, signal)
   if (outer) outer.innerNotes.push(...notes)
-  else addNotes(event, notes.join('\n'))
+  else addNotes(event, notes)
 }
 
-function addNotes(event: EndedCall, notes: string): void {
-  if (event.result) event.result = appendToolResultText(event.result, notes)
-  else if (event.error && notes) {
+/** What was done to files of the person, or kept from them, is for their eyes, too. */
+const isForPeople = (note: string) => /^\[(?:Security|Store)\b/.test(note)
+
+function addNotes(event: EndedCall, notes: readonly string[]): void {
+  const forModel = notes.filter((note) => !isForPeople(note)).join('\n')
+  const all = [...notes.filter(isForPeople), forModel].filter(Boolean).join('\n')
+  if (!all) return
+  if (event.result) {
+    const result = appendToolResultText(event.result, all)
+    event.result = { ...result, metadata: notesMetadata(forModel, result.metadata) }
+  } else if (event.error) {
     const { message, metadata } = event.error
-    event.error = new EngineToolError({ message: `${message}\n${notes}`, metadata })
+    event.error = new EngineToolError({ message: `${message}\n${all}`, metadata: notesMetadata(forModel, metadata) })
   }
 }
 
@@ -68,7 +76,7 @@ async function notesOn(scene: CallScene, event: EndedCall, signal: AbortSignal):
   if (outcome === 'passed') {
     const isRead = tool === 'read' || tool === 'read_pdf'
     if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false)
-    if (scene.isRemote && targets.length > 0) Object.assign(state.receipts, { hasEdited: true, editedAfterTest: true })
+    if (scene.isRemote && targets.length > 0) state.receipts.editedAfterTest = true
     else for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
     hasMutated = targets.length > 0
   }

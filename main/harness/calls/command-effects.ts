@@ -66,7 +66,7 @@ export async function noteCommand(
   state.trackedCmds = [...state.trackedCmds, tracked].slice(-keptCommands)
   const { receipts } = state
   const done: Partial<TurnReceipts> = hasEdited
-    ? { hasEdited: true, editedAfterTest: true }
+    ? { editedAfterTest: true }
     : { ranTest: true, lastTestOk: hasPassed, editedAfterTest: false }
   Object.assign(receipts, done)
   if (callsGit(command, 'commit')) {

@@ -36,7 +36,7 @@ export async function noteEdit(
   if (impact) diag.depSyncHints += 1
 
   const { receipts } = state
-  Object.assign(receipts, { hasEdited: true, editedAfterTest: true })
+  receipts.editedAfterTest = true
   if (path.basename(receipts.failedEditPath) === path.basename(named)) receipts.failedEditPath = ''
   if (cfg.pmCoder) {
     state.sameFileChurn = state.lastEditedPath === file ? state.sameFileChurn + 1 : 1

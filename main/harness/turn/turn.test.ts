@@ -108,10 +108,10 @@ test('a turn counts its steps and what it has done from its beginning, also when
   })
   const state = harness.sessionState(sessionID)
   await ask('Write.')
-  expect(state).toMatchObject({ turnStepCount: 1, receipts: { hasEdited: true } })
+  expect(state).toMatchObject({ turnStepCount: 1, receipts: { editedAfterTest: true } })
   state.faithRetries = 1
   await ask('Is it there?')
-  expect(state).toMatchObject({ turnStepCount: 0, faithRetries: 0, receipts: { hasEdited: false } })
+  expect(state).toMatchObject({ turnStepCount: 0, faithRetries: 0, receipts: { editedAfterTest: false } })
   Object.assign(state, { turnStepCount: 5, receipts: { ...state.receipts, ranTest: true } })
   await ask('Quickly!')
   expect(state).toMatchObject({ turnStepCount: 5, receipts: { ranTest: true } })

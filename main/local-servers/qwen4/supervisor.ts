@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -21,6 +22,7 @@ import {
   type LoraUpdateResult,
   parseLoraAdapterList,
   postAdapters,
+  type WantedAdapters,
 } from './adapters.ts'
 import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
@@ -307,7 +309,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       const root = await this.#rootOf(ensureRunning)
       if (!root) return changed(false)
       if (!wasThere && isLoaded() && (!adapter || wanted.scale === 1)) return changed(true)
-      const response = await postAdapters(root, wanted, timeoutMs)
+      const response = await this.#postWhenIdle(root, wanted, timeoutMs)
       if ([404, 405, 501].includes(response.status) && fallbackRestart) {
         await this.restartServerBaseUrl()
         // A server of the person's own goes on as it was.
@@ -327,6 +329,15 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     } catch (error) {
       this.#adapter = before
       throw error
+    }
+  }
+
+  /** What the server reads ahead was just called off. It notices in a moment, and until then it takes no adapter. */
+  async #postWhenIdle(root: string, wanted: WantedAdapters, timeoutMs: number): Promise<Response> {
+    for (const end = Date.now() + timeoutMs; ; await wait(100)) {
+      const response = await postAdapters(root, wanted, timeoutMs)
+      const isReadingAhead = response.status === 409 && !this.#options.isTurnActive?.()
+      if (!isReadingAhead || Date.now() >= end) return response
     }
   }
 

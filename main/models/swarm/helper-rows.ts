@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
 import {
   decodeSwarmSeeding,
@@ -20,11 +21,18 @@ export function readHelperRows(record: unknown): HelperRows {
   const { discovery, peers = [], torrents = [], trackers = [] } = decodeSwarmSeeding(record, nothingComes, [])
   const shown = torrents.map((torrent) => ({
     ...torrent,
+    files: torrent.files.length > 0 ? torrent.files : [onlyFileOf(torrent)],
     magnet: redactTrackerCredentials(torrent.magnet),
     error: redactTrackerCredentials(torrent.error),
   }))
   return { discovery, peers, trackers, torrents: shown }
 }
+
+/** What the helper shares is one file each, which it doesn't list again. */
+const onlyFileOf = ({ filePath, piecesRoot, sha256, totalBytes, verifiedBytes }: SwarmTransfer) => ({
+  ...{ path: filePath, relativePath: path.basename(filePath), bytes: totalBytes, sha256, piecesRoot },
+  verified: totalBytes > 0 && verifiedBytes >= totalBytes,
+})
 
 const nothingComes: LocalModelDownloadView = {
   ...{ active: false, variantId: null, phase: 'idle', downloadedBytes: 0, totalBytes: 0 },

@@ -42,6 +42,7 @@ test('a computer that the account does not know is registered, without paths', a
     getSyncToken: async () => ({ ok: true, ...backend.grant() }),
   }
   let uploadBytesPerSec = 0
+  let isLocalOnly = true
   let notify = () => {}
   const buildSnapshot = () => ({
     ...decodeLocalModelSnapshot({
@@ -60,7 +61,7 @@ test('a computer that the account does not know is registered, without paths', a
       },
       buildSnapshot,
     },
-    ...{ isLocalOnly: () => false, appVersion: '1.0.0', warn: console.warn, debounceMs: 10 },
+    ...{ isLocalOnly: () => isLocalOnly, appVersion: '1.0.0', warn: console.warn, debounceMs: 10 },
   })
   onTestFinished(async () => {
     sync.close()
@@ -73,6 +74,8 @@ test('a computer that the account does not know is registered, without paths', a
 
   account.currentSession = session
   tell(session)
+  isLocalOnly = false
+  sync.onPrefsChange({ localOnlyMode: false }, { localOnlyMode: true })
   const paths = () => backend.calls.map(({ path }) => path.replace('desktop:', ''))
   await expect.poll(paths).toEqual(['heartbeatHost', 'registerHost'])
   expect(backend.calls[1]!.args).toMatchObject({

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SwarmSummary } from '#shared/contracts/swarm-summary.ts'
 import { type JsonRecord, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -52,14 +53,22 @@ export class HostSwarmSync implements Feature {
   start(): void {
     this.#options.models.onPush((snapshot) => this.#notify(snapshot))
     if (this.#options.isEnabled === false) return
-    this.#stopListening = this.#options.account().onSessionChange(() => this.#follow())
+    const { account, heartbeatMs = 30_000 } = this.#options
+    this.#stopListening = account().onSessionChange(() => this.#follow())
+    this.#heartbeat = setInterval(() => this.#follow(), heartbeatMs).unref()
     this.#follow()
+  }
+
+  /** Who logs in is still local-only when the session comes. */
+  onPrefsChange(after: Pick<DesktopPrefs, 'localOnlyMode'>, before: Pick<DesktopPrefs, 'localOnlyMode'>): void {
+    if (after.localOnlyMode !== before.localOnlyMode) this.#follow()
   }
 
   close(): void {
     this.#isClosed = true
     this.#stopListening()
-    this.#rest()
+    clearInterval(this.#heartbeat)
+    clearTimeout(this.#soon)
   }
 
   #notify(snapshot = this.#options.models.buildSnapshot()) {
@@ -78,18 +87,8 @@ export class HostSwarmSync implements Feature {
   }
 
   #follow() {
-    if (!this.#isOnline) return this.#rest()
-    const { heartbeatMs = 30_000 } = this.#options
-    this.#heartbeat ??= setInterval(() => (this.#isOnline ? void this.#push() : this.#rest()), heartbeatMs).unref()
-    void this.#push()
-  }
-
-  #rest() {
-    clearInterval(this.#heartbeat)
-    clearTimeout(this.#soon)
-    this.#heartbeat = undefined
-    this.#soon = undefined
-    this.#pushed = ''
+    if (this.#isOnline) void this.#push()
+    else this.#pushed = ''
   }
 
   /** One at a time; whoever asks meanwhile is served after it. Never fails. */

@@ -101,12 +101,14 @@ test('a link to a file on the web is enough, and a failure stays until it is tri
   await swarm.transfers.detach('dl:gone/gone.gguf')
   expect(status().torrents).toHaveLength(1)
 
-  await swarm.transfers.start({ webseedUrl: `${host.url}/later.gguf` })
+  const wantsLogin = host.url.replace('//', '//ada:s%20cret@')
+  await swarm.transfers.start({ webseedUrl: `${wantsLogin}/later.gguf` })
   await expect.poll(() => status().torrents?.[0]?.state).toBe('error')
   isLater = true
   expect(swarm.transfers.pause('dl:later/later.gguf', false)).toBe(true)
   expect(status().torrents?.[0]).toMatchObject({ state: 'downloading', error: '' })
   await expect.poll(() => status().torrents?.map(({ state }) => state)).toEqual(['seeding', 'seeding'])
+  expect(host.requests.at(-1)!.headers.authorization).toBe(`Basic ${btoa('ada:s cret')}`)
   expect(await swarm.catalogue.search({ query: 'small' })).toMatchObject({
     ok: false,
     error: expect.stringContaining('Driftmark'),

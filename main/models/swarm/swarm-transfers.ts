@@ -74,8 +74,13 @@ export class SwarmTransfers {
     const row = firstRow(plan, id, outPath)
     const entry: Entry = { id, outPath, plan, helper: null, row, peers: [], trackers: [] }
     const isForHuggingFace = plan.webseedUrl !== undefined && isHuggingFaceUrl(plan.webseedUrl)
-    const run = new HelperProcess(helper, this.#argumentsOf(plan, outPath), {
-      secrets: { HF_TOKEN: isForHuggingFace ? getHfToken() : null, DRIFTMARK_KEY: getDriftmarkKey() },
+    const { address, login } = withoutLogin(plan.webseedUrl)
+    const run = new HelperProcess(helper, this.#argumentsOf({ ...plan, webseedUrl: address }, outPath), {
+      secrets: {
+        HF_TOKEN: isForHuggingFace ? getHfToken() : null,
+        DRIFTMARK_KEY: getDriftmarkKey(),
+        VANTREL_WEB_LOGIN: login,
+      },
       onRecord: (record) => {
         if (entry.helper !== run) return
         Object.assign(entry, progressOf(entry, record))
@@ -185,6 +190,16 @@ export class SwarmTransfers {
   #find(key: string): Entry | undefined {
     return this.#entries.get(key) ?? [...this.#entries.values()].find(({ row }) => isMeant(row, key))
   }
+}
+
+/** An address may begin with a name and a password, `https://ada:secret@host/`. They stay as they are written there. */
+function withoutLogin(address: string | undefined) {
+  const url = address === undefined ? null : URL.parse(address)
+  if (!url?.username && !url?.password) return { address, login: null }
+  const login = `${url.username}:${url.password}`
+  url.username = ''
+  url.password = ''
+  return { address: url.href, login }
 }
 
 function firstRow({ expectedBytes, magnet, pathInRepo, sha256 }: TransferPlan, id: string, outPath: string) {

@@ -1,5 +1,5 @@
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import { typedPrompt } from '#shared/text/prompt-context.ts'
+import { chatReferences, typedPrompt } from '#shared/text/prompt-context.ts'
 import { truncateMiddle } from '../../guards/compaction/truncate-middle.ts'
 import { readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
@@ -8,33 +8,32 @@ import { conversationMessages } from '../invokes/conversation-messages.ts'
 
 type Host = Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>
 
-/** As a page writes it below a prompt: only the title says which chat is meant. */
-const reference = /(?<=(?:^|\n\n)\[Context: ([^\n]+)\]\n)Conversation thread(?=\n\n|$)/g
-
 /** In characters. A small window has to bear several. */
 const longestChat = 4000
 const longestMessage = 1000
 
-/** The prompt with the last words of the chats that it refers to. Of chats with the same title the newest counts. */
+/** The prompt with the last words of the chats that it refers to. */
 export async function readReferencedChats(host: Host, text: string, conversationId: string): Promise<string> {
-  const titles = new Set([...text.matchAll(reference)].map(([, title = '']) => title.trim()))
-  if (titles.size === 0) return text
+  const references = [...text.matchAll(chatReferences)]
+  if (references.length === 0) return text
   const chats = new Map<string, string>()
-  for (const title of titles) {
-    const id = findChat(host, title, conversationId)
-    const said = id && lastWords(await readChat(host, id))
-    if (said) chats.set(title, said)
+  for (const [whole, title = '', id] of references) {
+    const found = findChat(host, conversationId, title.trim(), id)
+    const said = found && lastWords(await readChat(host, found))
+    if (said) chats.set(title + whole, said)
   }
-  return text.replace(reference, (whole, title: string) => {
-    const said = chats.get(title.trim())
+  return text.replace(chatReferences, (whole, title: string) => {
+    const said = chats.get(title + whole)
     return said ? `${whole}. It ended so:\n${said}` : whole
   })
 }
 
-function findChat({ authManager }: Host, title: string, besides: string): string | undefined {
+/** Without an id, as older prompts are when they are sent again, the newest chat of that title. */
+function findChat({ authManager }: Host, besides: string, title: string, wanted?: string): string | undefined {
   using index = new ConversationSearchIndex()
   const { conversations } = index.listLocalConversations(authManager.currentSession?.accountId)
-  return conversations.find((chat) => chat.id !== besides && chat.title.trim() === title)?.id
+  const isMeant = (chat: { id: string; title: string }) => (wanted ? chat.id === wanted : chat.title.trim() === title)
+  return conversations.find((chat) => chat.id !== besides && isMeant(chat))?.id
 }
 
 async function readChat({ engine, transcriptKey }: Host, id: string): Promise<readonly EngineSessionMessage[]> {

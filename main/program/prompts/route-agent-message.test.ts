@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { chatReference } from '#shared/text/prompt-context.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
@@ -48,17 +49,26 @@ test('the agent hears why it has no text of a document', async () => {
   )
 })
 
-test('an agent reads how a chat ended that the person refers to', async () => {
-  const { model, page, say } = await startTestRuntime({ answers: [['It is **green**.'], ['Green.']] })
-  say({ method: 'submit', conversationId: 'c1', text: 'Paint the fence' })
-  await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
-  await conversationArchive.settled()
-  const reference = '[Context: Paint the fence]\nConversation thread'
-  say({ method: 'submit', conversationId: 'c2', text: `Which colour?\n\n${reference}\n\n[Context: src]` })
-  await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c2' })
-  expect(model.requests[1]!.body.messages.at(-1).content).toBe(
-    `Which colour?\n\n${reference}. It ended so:\nUser: Paint the fence\nAssistant: It is **green**.\n\n[Context: src]`,
-  )
+test('an agent reads how a chat ended that the person refers to, also when a newer one has its title', async () => {
+  const answers = [['It is **green**.'], ['It is blue.'], ['Green.'], ['Blue.']]
+  const { model, page, say } = await startTestRuntime({ answers })
+  const ask = async (conversationId: string, text: string) => {
+    say({ method: 'submit', conversationId, text })
+    await page.hears({ kind: 'ended', ending: 'finished', conversationId })
+    await conversationArchive.settled()
+    return model.requests.at(-1)!.body.messages.at(-1).content
+  }
+  await ask('c1', 'Paint the fence')
+  await ask('c2', 'Paint the fence')
+  for (const [asking, id, said] of [
+    ['c3', 'c1', 'It is **green**.'],
+    ['c4', undefined, 'It is blue.'],
+  ] as const) {
+    const reference = chatReference('Paint the fence', id)
+    expect(await ask(asking, `Which colour?\n\n${reference}\n\n[Context: src]`)).toBe(
+      `Which colour?\n\n${reference}. It ended so:\nUser: Paint the fence\nAssistant: ${said}\n\n[Context: src]`,
+    )
+  }
 })
 
 test('a conversation goes on in its own folder, and the page shows that', async () => {

@@ -6,11 +6,12 @@ import { maybeFlag, number, recordReader, text } from '#shared/json/readers.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { readStoredStringList, writeStoredStringList } from '../../base/stored-lists.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
-import { CloudSync, type CloudTranscript } from '../../cloud/sync/cloud-sync.ts'
+import { CloudSync, type CloudTranscript, type ReadHere } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
+import { conversationTitleFromText } from '../../session/conversation-title.ts'
 import {
   HydrateAppConvex,
   ListMoreConversations,
@@ -110,6 +111,8 @@ const resumeInCloud = Effect.fnUntraced(function* (
   accountId: string,
   before?: Place,
 ): Effect.fn.Return<Latest, never, CloudSync> {
+  const cloud = yield* CloudSync
+  yield* Effect.promise(() => cloud.saveLeftWrites(accountId, lastSaidHere))
   const told = yield* latestInCloud(accountId, before?.conversationId)
   const latest = told.conversations ? olderHere(told) : yield* latestHere(before?.conversationId)
   if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
@@ -192,6 +195,18 @@ export const loadHere = Effect.fnUntraced(function* (
   } while (before && messages.length < wanted)
   return { messages: localToAppMessages(messages, id), ...(before && { earlier: before }) }
 })
+
+export const lastSaidHere: ReadHere = async (conversationId) => {
+  const { messages = [] } = (await Effect.runPromise(loadHere(conversationId))) ?? {}
+  const prompt = messages.findLast(({ role }) => role === 'user')
+  const reply = messages.findLast(({ role, streaming }) => role === 'assistant' && !streaming)
+  return {
+    ...(prompt && {
+      prompt: { text: prompt.text, attachments: prompt.attachments, title: conversationTitleFromText(prompt.text) },
+    }),
+    ...(reply && { reply: { text: reply.text, activity: reply.activity, errorText: reply.errorText } }),
+  }
+}
 
 /** Conversations whose beginning is on this machine alone. */
 const BEGUN_HERE_KEY = 'vx.conversations.begunHere.v1'

@@ -23,9 +23,7 @@ export const pageCommands = Layer.mergeAll(
   // Called without arguments, a command has none.
   page.FocusComposer.layer(({ force = false } = {}) => onceDrawn(() => focusInput(force))),
   page.FocusField.layer(({ testId, select }) => onceDrawn(() => focusField(testId, select === true))),
-  page.RevealElement.layer(({ testId }) =>
-    onceDrawn(() => elementOf(testId)?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })),
-  ),
+  page.RevealElement.layer(({ testId }) => onceDrawn(() => revealElement(testId))),
   page.FollowThread.layer(() => onceDrawn(followThread)),
 
   page.PrefillComposer.layer(({ text, append }) => onceDrawn(() => void prefillComposer(text, append))),
@@ -48,6 +46,13 @@ export const pageCommands = Layer.mergeAll(
 )
 
 const onceDrawn = (act: () => void) => Effect.sync(() => afterDraw(act))
+
+/** Some parts of the page come a moment later, when the host has told of them. */
+function revealElement(testId: string, patienceMs = 2000) {
+  const element = elementOf(testId)
+  if (element) element.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+  else if (patienceMs > 0) setTimeout(() => revealElement(testId, patienceMs - 50), 50)
+}
 
 const elementOf = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
 

@@ -10,7 +10,7 @@ import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { trimmedTextOf } from '#shared/json/fields.ts'
 import { decodeModelList } from '#shared/models/picker-models.ts'
 import { askHost, callByName } from '../../host-bridge/ask-host.ts'
-import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import * as providers from '../model/commands/providers.ts'
 import { AppMsg } from '../model/messages.ts'
 import { decodeClaudeDelegateSettings } from '../model/providers.ts'
@@ -20,7 +20,7 @@ export const providerCommands = Layer.mergeAll(
   providers.FetchLocalModelState.layer(() =>
     Effect.gen(function* () {
       const noSnapshot = { ok: true, snapshot: null, error: null }
-      if (!getIdeBridge()) return AppMsg.LocalModelActionSettled(noSnapshot)
+      if (!hasDesktopBridge()) return AppMsg.LocalModelActionSettled(noSnapshot)
       const reply = yield* askHost('localModelGetState')
       const snapshot = snapshotOf(reply) ?? snapshotOf(yield* askHost('ideGetState'))
       return AppMsg.LocalModelActionSettled({ ...noSnapshot, snapshot })

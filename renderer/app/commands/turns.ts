@@ -17,7 +17,7 @@ import {
 } from '../model/commands/turns.ts'
 import { AppMsg } from '../model/messages.ts'
 import { CloudWriter } from './cloud-writer.ts'
-import { loadHere, noteBeginningHere } from './conversations.ts'
+import { lastSaidHere, noteBeginningHere } from './conversations.ts'
 
 const FADE_MS = 650
 
@@ -49,7 +49,7 @@ export const turnCommands = Layer.mergeAll(
     Effect.gen(function* () {
       const [cloud, writer] = [yield* CloudSync, yield* CloudWriter]
       if (startedByHost && !writer.isThisWindow()) return
-      const readWhole = () => Effect.runPromise(lastReplyHere(turn.conversationId))
+      const readWhole = async () => (await lastSaidHere(turn.conversationId)).reply ?? null
       yield* Effect.promise(() => cloud.saveAssistantTurn(turn, isPartial ? readWhole : undefined))
     }),
   ),
@@ -101,10 +101,3 @@ function named(conversationId = ''): { conversationId?: string } {
   const id = conversationId.trim()
   return id ? { conversationId: id } : {}
 }
-
-/** The last one that is complete, as the host has it. */
-const lastReplyHere = (conversationId: string) =>
-  Effect.map(loadHere(conversationId), (loaded) => {
-    const reply = loaded?.messages.findLast(({ role, streaming }) => role === 'assistant' && !streaming)
-    return reply ? { text: reply.text, activity: reply.activity, errorText: reply.errorText } : null
-  })

@@ -6,6 +6,7 @@ import { type ChatInfoFields, initialChatInfo } from './chat-info.ts'
 import { type ComposerFields, initialComposer } from './composer-fields.ts'
 import { initialSidebar, type SidebarFields } from './conversations.ts'
 import { type EnvironmentState, initialEnvironments } from './environments.ts'
+import type { VoiceCall } from './messages/voice.ts'
 import type { AppMsg } from './messages.ts'
 import { initialModelChoice, type ModelChoiceFields } from './model-choice.ts'
 import type { PageFacts } from './page-facts.ts'
@@ -30,6 +31,7 @@ export interface AppModel
   /** Where the person was when the page was loaded again, until that is shown. */
   placeBefore: Place | null
   activeView: 'chat' | 'swarm' | 'mesh'
+  voiceCall: VoiceCall
   settingsOpen: boolean
   /** Sections of the settings that are unfolded. */
   settingsAdvancedOpen: readonly string[]
@@ -98,6 +100,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     chatInfoOpen: wide,
     placeBefore: null,
     activeView: 'chat',
+    voiceCall: 'none',
     settingsOpen: false,
     settingsAdvancedOpen: [],
     rightPaneMode: 'closed',

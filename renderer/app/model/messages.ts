@@ -13,6 +13,7 @@ import type { SettingsMessages } from './messages/settings.ts'
 import type { SwarmMessages } from './messages/swarm.ts'
 import type { TeamMessages } from './messages/teams.ts'
 import type { VizMessages } from './messages/viz.ts'
+import type { VoiceMessages } from './messages/voice.ts'
 import type { WorkMessages } from './messages/work.ts'
 import type { WorldwrightMessages } from './messages/worldwright.ts'
 
@@ -32,6 +33,7 @@ export interface AppMessages
     EnvironmentMessages,
     SwarmMessages,
     MeshMessages,
+    VoiceMessages,
     VizMessages,
     WorldwrightMessages {}
 

@@ -33,7 +33,9 @@ export class AccountLive implements CloudLive {
     const refused = (notice: string) => hear(AppMsg.CloudRefused({ notice }))
     const ends = [
       this.#outbox.installLifecycleListeners(),
-      this.#outbox.onFailure(({ lastError }) => refused(lastError ?? 'The cloud has refused what you sent.')),
+      this.#outbox.onFailure(({ label, lastError }) =>
+        refused(`${label}: ${lastError ?? 'The cloud has refused it.'}`),
+      ),
       this.#sync.onProjectRefused(() => refused('This chat could not be added to its project.')),
     ]
     const queries = new LiveQueries(this.#access, this.#sync)

@@ -3,7 +3,7 @@ import { ConvexBrowserClient } from '../../cloud/convex-browser-client.ts'
 import { AppConvexSync } from '../../cloud/sync/app-convex-sync.ts'
 import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { e2eeRegistryOf } from '../../cloud/sync/e2ee-transport.ts'
-import { LocalCache } from '../../cloud/sync/local-cache.ts'
+import { CloudCopies, LocalCache } from '../../cloud/sync/local-cache.ts'
 import { clearLocalWorkspaceState } from '../../cloud/sync/local-workspace.ts'
 import { OfflineOutbox, Outbox } from '../../cloud/sync/offline-outbox.ts'
 import { StreamDeltaUpload } from '../../cloud/sync/stream-delta-upload.ts'
@@ -13,7 +13,9 @@ import { CloudLive } from '../subscriptions/cloud-live.ts'
 import { AccountLive } from './account-live.ts'
 
 /** The account's cloud as the page's commands and subscriptions use it. */
-export const cloudServices: Layer.Layer<CloudSync | CloudLive | Outbox | E2eeSecurity> = Layer.effectContext(
+export const cloudServices: Layer.Layer<
+  CloudSync | CloudLive | CloudCopies | ConvexBrowserClient | Outbox | E2eeSecurity
+> = Layer.effectContext(
   Effect.map(Effect.all([ConvexBrowserClient, E2eeSecurity]), ([access, security]) => {
     const cache = new LocalCache()
     const outbox = new OfflineOutbox(cache)
@@ -31,6 +33,10 @@ export const cloudServices: Layer.Layer<CloudSync | CloudLive | Outbox | E2eeSec
       },
       saveUserMessage: (message) => sync.saveUserMessage(message),
       saveAssistantTurn: (turn, readWhole) => sync.saveAssistantTurn(turn, readWhole),
+      saveLeftWrites(accountId, readHere) {
+        sync.enter(accountId)
+        return sync.saveLeftWrites(readHere)
+      },
       bufferStreamDelta: (...delta) => deltas.buffer(...delta),
       discardStreamDeltas: (conversationId) => deltas.drop(conversationId),
       refresh: () => live.refresh({ force: true }),
@@ -43,10 +49,14 @@ export const cloudServices: Layer.Layer<CloudSync | CloudLive | Outbox | E2eeSec
         clearLocalWorkspaceState()
       },
     }
-    return Context.make(CloudSync, cloudSync).pipe(Context.add(CloudLive, live), Context.add(Outbox, outbox))
+    return Context.make(CloudSync, cloudSync).pipe(
+      Context.add(CloudLive, live),
+      Context.add(CloudCopies, cache),
+      Context.add(Outbox, outbox),
+    )
   }),
 ).pipe(
   Layer.provideMerge(e2eeSecurityLayer),
   Layer.provide(Layer.effect(E2eeRegistry, Effect.map(ConvexBrowserClient, e2eeRegistryOf))),
-  Layer.provide(ConvexBrowserClient.layer),
+  Layer.provideMerge(ConvexBrowserClient.layer),
 )

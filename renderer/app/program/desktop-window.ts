@@ -65,7 +65,7 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
   }
   if (!desktop) {
     const { appVersion: version, channel } = readMobileInit() ?? {}
-    return { ...remembered, appVersion: formatVersionLabel({ version, channel }) }
+    return { ...remembered, appVersion: formatVersionLabel({ version, channel }) ?? readBuildEnvInfo() }
   }
   const state = desktop.initialState
   const cwd = state.cwd.trim()
@@ -76,6 +76,12 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
     recentCwds: [...new Set(folders)],
     appVersion: state.appVersionLabel.trim() || formatVersionLabel(state),
   }
+}
+
+/** The version that the page itself was built as; null in tests, which aren't. */
+const readBuildEnvInfo = (): string | null => {
+  const { VX_CHANNEL: channel, VX_VERSION: version } = import.meta.env
+  return formatVersionLabel({ version, channel })
 }
 
 export const readPageFacts = (desktop: DesktopWindow | null): PageFacts => ({

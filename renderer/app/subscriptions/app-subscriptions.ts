@@ -13,6 +13,7 @@ import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
 import { placeMemory, queueMemory } from './reload-memory.ts'
 import { qwen4VizKeys, shortcutKeys } from './shortcuts.ts'
+import { webWorkspace } from './web-workspace.ts'
 import { windowWidth } from './window-width.ts'
 import { workspaceEvents } from './workspace-events.ts'
 
@@ -21,14 +22,14 @@ const JOB_POLL_MS = 2000
 
 /** What the page's program listens to. */
 export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
-  const { activeJobId, authAccountId, jobs } = model
+  const { activeJobId, authAccountId, conversationId, jobs, messages, streaming } = model
   const isAtWork = [...model.subagents, ...jobs].some(isRunning)
   const watchedJob = model.chatInfoOpen ? jobs.find((job) => job.id === activeJobId && isRunning(job)) : undefined
   const accountId = model.authState === 'signed_in' ? authAccountId : ''
   const hostsOf = model.env.localPairedOrigin ?? accountId
   return [
     hostEvents(),
-    page.desktop && workspaceEvents(),
+    page.desktop ? workspaceEvents() : !streaming && webWorkspace({ conversationId, messages }),
     focusOnReturn(),
     prewarmOnFocus(),
     shortcutKeys,

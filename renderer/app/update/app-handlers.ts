@@ -13,6 +13,7 @@ import { settingsHandlers } from './settings.ts'
 import { swarmHandlers } from './swarm.ts'
 import { teamHandlers } from './teams.ts'
 import { vizHandlers } from './viz.ts'
+import { voiceHandlers } from './voice.ts'
 import { workHandlers } from './work.ts'
 import { worldwrightHandlers } from './worldwright.ts'
 
@@ -32,6 +33,7 @@ export const appHandlers = mergeHandlers(
   swarmHandlers,
   teamHandlers,
   vizHandlers,
+  voiceHandlers,
   workHandlers,
   worldwrightHandlers,
 )

@@ -1,6 +1,7 @@
 import type { ContextChip, FileAttachment } from '#shared/contracts/composer-payload.ts'
 import {
   attachedFileBlock,
+  chatReference,
   diffReviewEntry,
   PROMPT_DOCUMENT_BUDGET_CHARS,
   previewEntry,
@@ -49,6 +50,7 @@ function chipBlock(prompt: string, chip: ContextChip): string {
   if (chip.meta?.source === 'diff-review') return diffReviewEntry(chip, prompt)
   if (chip.kind.startsWith('preview-')) return previewEntry(chip)
   const label = chip.label.trim()
+  if (chip.kind === 'thread') return chatReference(label, chip.refId)
   const detail = chip.detail?.trim()
   if (detail) return `[Context: ${label}]\n${detail}`
   return label && `[Context: ${label}]`

@@ -157,6 +157,8 @@ test('documents and references follow the prompt, once', () => {
   const chip = { id: 'c', kind: 'file' as const, label: ' src ', detail: '' }
   const web = { ...chip, kind: 'citation' as const, meta: { source: 'web-reader', text: 'News' } }
   const failed = { ...document, status: 'error' as const }
+  const chat = { ...chip, kind: 'thread' as const, label: 'Fence', detail: 'Conversation thread', refId: 'c1' }
+  expect(composePromptText({ text: 'Look', chips: [chat] })).toBe('Look\n\n[Context: Fence]\nConversation thread c1')
   const parts = { text: ' Look ', fileAttachments: [document, failed], chips: [chip, web] }
   const text = composePromptText(parts)
   expect(text).toMatch(/^Look\n\n\[Attached file: a.txt\]\nText of the file\n\n\[Context: src\]\n\n<untrusted_web/)

@@ -1,5 +1,5 @@
 import { Effect, Layer } from 'effect'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { component } from '#platform/page/index.ts'
 import { show } from '#platform/page/stage.fixture.tsx'
@@ -12,6 +12,7 @@ import { SendAppSubagentMessage } from '../../app/model/commands/work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { appHandlers } from '../../app/update/app-handlers.ts'
 import { desktop, local, message } from '../../app/update/tell.fixture.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import '../../ui/kit.css'
 import { AppChatInfoSidebar } from './app-chat-info-sidebar.tsx'
 
@@ -93,4 +94,23 @@ test('a subagent can be told more while it works', async () => {
   await userEvent.type(find('app-subagent-input')!, 'Only in src{Enter}')
   await vi.waitFor(() => expect(find('app-subagent-input')).toHaveProperty('value', ''))
   expect(sent).toEqual([{ subagentId: 's', text: 'Only in src' }])
+})
+
+test('files that only the unloaded beginning of a long chat names are listed, too', async () => {
+  const said = { role: 'user', text: '', turn: 1, thinking: '', tools: [], ending: null, streaming: false }
+  const piece = (name: string, earlier?: string) => ({
+    ok: true,
+    messages: [{ ...said, id: name, activity: [{ id: name, kind: 'view', path: `/p/${name}.md`, found: true }] }],
+    earlier,
+  })
+  const pieces: Record<string, object> = { m3: piece('second', 'm2'), m2: piece('first') }
+  hostGlobals.__vxIdeBridge = {
+    platform: 'desktop',
+    invokeIde: async (_, params) => ({ ok: true, ...pieces[String(params?.before)] }),
+  }
+  onTestFinished(() => {
+    hostGlobals.__vxIdeBridge = undefined
+  })
+  open({ cwd: '/p', conversationId: 'c', earlier: 'm3', messages: [message('m3', 'user', 'Go on')] })
+  await vi.waitFor(() => expect(textOf('right-sidebar-outputs')).toBe('Files & Outputssecond.mdfirst.md'))
 })

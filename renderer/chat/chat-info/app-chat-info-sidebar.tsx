@@ -1,4 +1,4 @@
-import { derive, memo } from '#platform/page/index.ts'
+import { component, derive, memo, tagged } from '#platform/page/index.ts'
 import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
@@ -13,29 +13,52 @@ import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
 import { ChatInfoSidebar, type ChatInfoSidebarProps } from './chat-info-sidebar.tsx'
 import type { ChatInfoContext } from './context-section.tsx'
+import { type EarlierOutputs, earlierOutputs } from './earlier-outputs.ts'
 import { collectMessageOutputs } from './message-outputs.ts'
-import type { ChatInfoOutputItem } from './output-item.ts'
+import { type ChatInfoOutputItem, uniqueByName } from './output-item.ts'
 import type { ChatInfoScope } from './scope-section.tsx'
 import { workItems } from './work-items.tsx'
 
-/** What belongs to the shown conversation. While a reply grows, it has nothing to draw. */
-export const AppChatInfoSidebar = ({ model, desktop, onMessage }: AppPartProps) => (
-  <Panel
-    {...pick(model, shownFields)}
-    local={desktop || model.authState === 'local_only'}
-    running={model.streaming || model.submitting}
-    stats={model.messages.findLast(({ stats }) => stats)?.stats}
-    contextLimit={chosenContextLimit(model)}
-    outputs={outputsOf(model.messages)}
-    loop={loopOf(model.messages)}
-    adapterPath={activeAdapterServer(model)?.activeLoraPath}
-    scorecard={activeAdapterServer(model)?.activeSurgicalScorecard}
-    accountConversation={model.authState === 'signed_in' ? model.conversationId : ''}
-    onMessage={onMessage}
-  />
-)
+interface SidebarShape {
+  props: AppPartProps
+  model: EarlierOutputs
+  messages: { ReadEarlier: { earlier: EarlierOutputs } }
+  events: {}
+}
+const Msg = tagged<SidebarShape['messages']>()
 
+/** What belongs to the shown conversation. While a reply grows, it has nothing to draw. */
+export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', {
+  init: () => ({ conversationId: '', outputs: [] }),
+  subscriptions: (_, { model: { conversationId, earlier } }) => [
+    earlier !== '' && earlierOutputs({ conversationId, before: earlier }).as((earlier) => Msg.ReadEarlier({ earlier })),
+  ],
+  update: { ReadEarlier: (_, { earlier }) => earlier },
+  view: ({ model: earlier, props: { model, desktop, onMessage } }) => (
+    <Panel
+      {...pick(model, shownFields)}
+      local={desktop || model.authState === 'local_only'}
+      running={model.streaming || model.submitting}
+      stats={model.messages.findLast(({ stats }) => stats)?.stats}
+      contextLimit={chosenContextLimit(model)}
+      outputs={allOutputs(
+        outputsOf(model.messages),
+        earlier.conversationId === model.conversationId ? earlier.outputs : none,
+      )}
+      loop={loopOf(model.messages)}
+      adapterPath={activeAdapterServer(model)?.activeLoraPath}
+      scorecard={activeAdapterServer(model)?.activeSurgicalScorecard}
+      accountConversation={model.authState === 'signed_in' ? model.conversationId : ''}
+      onMessage={onMessage}
+    />
+  ),
+})
+
+const none: readonly never[] = []
 const outputsOf = derive(collectMessageOutputs)
+const allOutputs = derive((loaded: readonly ChatInfoOutputItem[], earlier: readonly ChatInfoOutputItem[]) =>
+  uniqueByName([...loaded, ...earlier]),
+)
 
 const shownFields = [
   ...(['activeJobId', 'activeSubagentId', 'jobLoadingId', 'jobStoppingId', 'jobs', 'subagents'] as const),

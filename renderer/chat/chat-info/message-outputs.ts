@@ -6,7 +6,7 @@ import { describeActivityItem } from '../activity/describe-item.ts'
 import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from './output-item.ts'
 
 /** Older messages aren't searched any more once there are so many. */
-const ENOUGH_OUTPUTS = 20
+export const ENOUGH_OUTPUTS = 20
 /** What is longer is no path. */
 const LONGEST_PATH = 260
 

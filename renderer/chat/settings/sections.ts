@@ -10,10 +10,10 @@ import { ServersSection } from './servers-section.tsx'
 import { ToolsSection } from './tools-section.tsx'
 
 /** The settings, from top to bottom. What nobody can set here, a section leaves out itself. */
-export const settingsSections: readonly AppPart[] = [
-  AccountSection,
-  ProgramSection,
-  PermissionsSection,
+export const settingsSections: readonly AppPart[] = [AccountSection, ProgramSection, PermissionsSection]
+
+/** They follow, and stand on what the host tells. */
+export const hostSections: readonly AppPart[] = [
   LocalModels,
   ServersSection,
   AgentsSection,

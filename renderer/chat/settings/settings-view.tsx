@@ -3,12 +3,14 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import type { AppPartProps } from '../app-part.ts'
-import { settingsSections } from './sections.ts'
+import { hostSections, settingsSections } from './sections.ts'
 import './settings-view.css'
 
 /** Everything that can be set, in place of the conversation. What the host hasn't told of isn't shown. */
 export const SettingsView = (props: AppPartProps) => {
+  const isWaiting = isHostSilent(props)
   const close = () => props.onMessage(AppMsg.ClosedSettings())
   return (
     <Port of={TakeFocus}>
@@ -18,7 +20,10 @@ export const SettingsView = (props: AppPartProps) => {
         tabIndex={-1}
         data-testid="app-settings"
         onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.defaultPrevented && !hasOverlay()) close()
+          if (event.key !== 'Escape' || event.defaultPrevented || hasOverlay()) return
+          // What stands half written in a form would be gone.
+          if (isTextField(event.target)) event.currentTarget.focus({ preventScroll: true })
+          else close()
         }}
       >
         <div class="vx-settings-column">
@@ -37,11 +42,29 @@ export const SettingsView = (props: AppPartProps) => {
           {settingsSections.map((Section) => (
             <Section key={settingsSections.indexOf(Section)} {...props} />
           ))}
+          <div class="vx-settings-of-host" data-waiting={isWaiting || undefined}>
+            {isWaiting && (
+              <div class="vx-settings-waiting">
+                <LoadingRing size={14} label="Loading" />
+              </div>
+            )}
+            {hostSections.map((Section) => (
+              <Section key={hostSections.indexOf(Section)} {...props} />
+            ))}
+          </div>
         </div>
       </main>
     </Port>
   )
 }
+
+/** Just after the start. Sections that came one by one would push away what somebody is about to click. */
+const isHostSilent = ({ desktop, model }: AppPartProps) =>
+  desktop && [model.localModel, model.ergoStatus, model.claudeDelegateStatus].includes(null)
+
+const isTextField = (target: EventTarget | null) =>
+  target instanceof HTMLTextAreaElement ||
+  (target instanceof HTMLInputElement && !['checkbox', 'radio', 'range'].includes(target.type))
 
 /** The keyboard goes on where the person looks, unless a form has opened that wants to be filled in. */
 const TakeFocus = port('chat/TakeFocus', (element) => {

@@ -70,7 +70,6 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
   },
   view: ({ model, props, send }) => {
     const { adding, busy, connections, error, found, state } = model
-    if (!state) return null
     const change = (change: Run<string>, closesForm = false) => send(Msg.Began({ change, closesForm }))
     const leave = () => send(Msg.ChoseWay({ way: null }))
     return (
@@ -78,7 +77,7 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
         title="Tools"
         testId="app-settings-tools"
         rows={[
-          ...state.servers.map((server) => {
+          ...(state?.servers.map((server) => {
             const { id: serverId, name, transport } = server
             return (
               <ToolsRow
@@ -95,7 +94,7 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
                 onRemove={() => change(changeToolServers('mcpRemoveServer', { serverId }))}
               />
             )
-          }),
+          }) ?? []),
           <Row
             key="add"
             size="settings"
@@ -105,8 +104,8 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
               <DropdownMenu
                 triggerLabel="Add"
                 align="end"
-                disabled={busy}
-                items={waysToAdd(state)}
+                disabled={busy || !state}
+                items={state ? waysToAdd(state) : []}
                 testId="app-tools-add"
                 onPicked={({ value }) => {
                   const way = ways.find((way) => way.value === value)

@@ -1,11 +1,12 @@
 import { Layer } from 'effect'
 import type { ConvexBrowserClient } from '../convex-browser-client.ts'
+import type { CloudCopies } from '../sync/local-cache.ts'
 import type { Outbox } from '../sync/offline-outbox.ts'
 import { accountCommands } from './account-commands.ts'
 import { connectionCommands } from './connection-commands.ts'
 import { mcpCommands } from './mcp-commands.ts'
 import { SignInWithNostr } from './nostr-sign-in.ts'
-import { PlatformCapabilitiesQuery } from './platform-capabilities.ts'
+import { DesktopHostStateQuery, PlatformCapabilitiesQuery } from './platform-capabilities.ts'
 import { projectCommands } from './projects/project-commands.ts'
 import { projectQueries } from './projects/project-queries.ts'
 import { sourceControlCommands } from './projects/source-control-commands.ts'
@@ -18,7 +19,6 @@ import { accountQueries } from './queries/account-queries.ts'
 import { connectionQueries } from './queries/connection-queries.ts'
 import { conversationQueries } from './queries/conversation-queries.ts'
 import { DesktopHostsQuery } from './queries/desktop-hosts-query.ts'
-import type { CloudCopies } from './queries/live-read.ts'
 import { PublicGraphQuery, PublicProjectQuery, PublicTeamQuery } from './queries/public-projects.ts'
 import { sessionCommands } from './session-commands.ts'
 
@@ -50,8 +50,9 @@ const queries = Object.values({
 const merged = <Needs>(layers: readonly Layer.Layer<never, never, Needs>[]): Layer.Layer<never, never, Needs> =>
   layers.reduce((all, layer) => Layer.merge(all, layer), Layer.empty)
 
-const everywhere = [PlatformCapabilitiesQuery.layerAuto]
-const ofAnybody = [PublicGraphQuery, PublicProjectQuery, PublicTeamQuery].map(({ layerBrowser }) => layerBrowser)
+const everywhere = [PlatformCapabilitiesQuery.layerAuto, DesktopHostStateQuery.layerAuto]
+const publicQueries = [PublicGraphQuery, PublicProjectQuery, PublicTeamQuery]
+const ofAnybody = publicQueries.map(({ layerBrowser }) => layerBrowser)
 
 export const cloudCommands: Layer.Layer<never, never, Outbox> = merged<Outbox>(
   commands.map(({ layerBrowser }) => layerBrowser),
@@ -74,6 +75,6 @@ export const cloudQueriesLive: Layer.Layer<never, never, ConvexBrowserClient | C
 ])
 /** For a page without the cloud. */
 export const cloudQueriesNoop: Layer.Layer<never> = merged([
-  ...queries.map(({ layerNoop }) => layerNoop),
+  ...[...queries, ...publicQueries].map(({ layerNoop }) => layerNoop),
   ...everywhere,
 ])

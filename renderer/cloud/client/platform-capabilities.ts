@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { query } from '#platform/page/index.ts'
-import { desktopHostState } from '../../host-bridge/desktop-host-state.ts'
+import { readDesktopHostState } from '../../host-bridge/desktop-calls.ts'
+import { type DesktopHostState, desktopHostState } from '../../host-bridge/desktop-host-state.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import { hasMobileBridge, readMobileInit } from '../../host-bridge/phone-bridge.ts'
 
@@ -51,4 +52,11 @@ const flags = <Name extends string>(names: readonly Name[], has: (name: Name) =>
 /** Asked anew each time: a host may put its bridge on the page late. */
 export const PlatformCapabilitiesQuery = query<{}, PlatformCapabilities>('vantrel/PlatformCapabilitiesQuery').hosts({
   layerAuto: () => Effect.sync(detectPlatform),
+})
+
+/** The desktop program around the page; null without one. */
+export const DesktopHostStateQuery = query<{ readonly refresh: number }, DesktopHostState | null>(
+  'vantrel/DesktopHostStateQuery',
+).hosts({
+  layerAuto: () => Effect.suspend(() => (hasDesktopBridge() ? readDesktopHostState : Effect.succeed(null))),
 })

@@ -8,8 +8,8 @@ import type {
 } from './public-roadmap.ts'
 
 /** The service's own team has short addresses. */
-const OWN_TEAM = 'vantrel'
-const FEATURED_PROJECT = 'quorlix-ergo'
+export const OWN_TEAM = 'vantrel'
+export const FEATURED_PROJECT = 'quorlix-ergo'
 
 const TEAM_DISTANCE = 18
 const PART_DISTANCE = 5.5

@@ -109,6 +109,28 @@ test('what is said without a network outlives the page, and reaches the cloud on
   expect(await storedTexts()).toEqual([])
 })
 
+test('what a page had no time to store is stored by the next one, in the same account', async () => {
+  const sealing = vi.spyOn(SubtleCrypto.prototype, 'encrypt').mockReturnValue(new Promise(() => {}))
+  const left = open()
+  left.enter('eve')
+  void left.saveUserMessage({ ...turn, title: 'Hi' })
+  void left.saveAssistantTurn(reply)
+  await vi.waitFor(() => expect(sealing).toHaveBeenCalled())
+  sealing.mockRestore()
+
+  const said = { prompt: { text: 'Hi', title: 'Hi' }, reply: { text: 'Hello.', activity: [], errorText: '' } }
+  for (const accountId of ['bob', 'eve', 'eve']) {
+    const page = open()
+    page.enter(accountId)
+    await page.saveLeftWrites(async () => said)
+    await vi.waitFor(() => expect(page.hasInFlightWrite('c')).toBe(false))
+  }
+  expect(calls.map(({ args }) => [args.operation, args.title, args.output])).toEqual([
+    ['app-u:c:t', 'Hi', undefined],
+    ['app-a:c:t', undefined, 'Hello.'],
+  ])
+})
+
 test.each([
   ['is busy', () => new Response('', { status: 503 }), [true, ['app-a:c:t', 'app-a:c:t']]],
   ['has the turn', () => ({ status: 'error', errorData: { _tag: 'SyncConflictError' } }), [true, ['app-a:c:t']]],

@@ -7,8 +7,9 @@ import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { encodeAttachmentsToolArgs } from '../../base/images.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
-import type { CloudSync, CloudTranscript } from './cloud-sync.ts'
+import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
 import { toConversationSummaries } from './conversation-summaries.ts'
+import { type LeftWrite, noteWrite, readLeftWrites } from './left-writes.ts'
 import { LocalCache } from './local-cache.ts'
 import { isSealed, SealedTexts } from './sealed-texts.ts'
 import { readSessionSnapshot, readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
@@ -78,20 +79,48 @@ export class AppConvexSync {
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
     const write = { ...writeOf('app-u', message), userText: text, ...(title && { title }), events }
-    return this.#writes.add(conversationId, async () => {
-      return { operation: write.operation, conversationId, writes: [write], ...(projectId && { projectId }) }
+    const onStored = this.#note('prompt', message, { isFirst: Boolean(title), projectId })
+    const make = async () => ({
+      ...{ operation: write.operation, conversationId, writes: [write] },
+      ...(projectId && { projectId }),
     })
+    return this.#writes.add(conversationId, make, onStored)
   }
 
   /** A turn that is too much for the backend is stored with its reply alone. */
   saveAssistantTurn(...[turn, readWhole]: Parameters<CloudSync['saveAssistantTurn']>): Promise<boolean> {
-    const { conversationId, turnId } = turn
+    const { conversationId, ending, turnId } = turn
     const createdMs = Date.now()
     this.#rememberEnd(keyOf(conversationId, turnId))
-    return this.#writes.add(conversationId, async () => {
+    const onStored = this.#note('reply', turn, { ending })
+    const make = async () => {
       const writes = turnWrites({ ...turn, ...(await readWhole?.()) }, createdMs)
       return { operation: writes[0].operation, conversationId, writes }
-    })
+    }
+    return this.#writes.add(conversationId, make, onStored)
+  }
+
+  #note(
+    said: LeftWrite['said'],
+    { conversationId, cwd, model = '', turnId }: UserMessage | AssistantTurn,
+    { ending = '', isFirst = false, projectId = '' }: Partial<LeftWrite>,
+  ) {
+    const { accountId } = this.#writes
+    return noteWrite({ said, accountId, conversationId, turnId, cwd, model, ending, isFirst, projectId })
+  }
+
+  /** Stores what an earlier page had no time for. */
+  async saveLeftWrites(readHere: ReadHere): Promise<void> {
+    const { accountId } = this.#writes
+    for (const write of readLeftWrites().filter((left) => left.accountId === accountId)) {
+      const { prompt, reply } = await readHere(write.conversationId)
+      noteWrite(write)()
+      if (write.said === 'reply' && reply) void this.saveAssistantTurn({ ...write, ...reply })
+      else if (write.said === 'prompt' && prompt) {
+        const { title, ...message } = prompt
+        void this.saveUserMessage({ ...write, ...message, ...(write.isFirst && { title }) })
+      }
+    }
   }
 
   /** Lets other devices see a reply grow. It is not stored, so a delta that gets lost is no loss. */

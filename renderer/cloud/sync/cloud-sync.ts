@@ -29,6 +29,8 @@ export interface CloudSync {
     turn: SaidInTurn & { conversationId: string; turnId: string; ending: string; cwd: string; model?: string },
     readWhole?: () => Promise<SaidInTurn | null>,
   ): Promise<boolean>
+  /** Stores what earlier pages had no time for when they were left. */
+  saveLeftWrites(accountId: string, readHere: ReadHere): Promise<void>
   /** Text of a reply that still grows; sent in batches. */
   bufferStreamDelta(conversationId: string, turnId: string, kind: 'thinking_delta' | 'text_delta', text: string): void
   /** Drops what has not been sent yet, without an id of all conversations. */
@@ -44,6 +46,18 @@ export interface SaidInTurn {
   activity: readonly ActivityItem[]
   errorText: string
 }
+
+/** What was said last in a conversation, as the host has it. */
+export type ReadHere = (conversationId: string) => Promise<{
+  readonly prompt?: {
+    readonly text: string
+    readonly attachments?: readonly ImageAttachment[]
+    /** Of a conversation that begins with it. */
+    readonly title: string
+  }
+  /** The last one that is complete. */
+  readonly reply?: SaidInTurn
+}>
 
 export interface CloudTranscript {
   /** Empty when there is none. */
@@ -75,6 +89,7 @@ export const withoutCloudSync = Layer.succeed(CloudSync)({
   loadConversationSnapshot: async () => null,
   saveUserMessage: async () => false,
   saveAssistantTurn: async () => false,
+  saveLeftWrites: async () => {},
   bufferStreamDelta() {},
   discardStreamDeltas() {},
   refresh() {},

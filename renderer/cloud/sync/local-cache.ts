@@ -1,3 +1,4 @@
+import { Context } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { SealedStore } from './sealed-store.ts'
 
@@ -73,6 +74,9 @@ export class LocalCache {
     return this.delete(accountId, 'turnWrite', operation)
   }
 }
+
+/** For reads that show a copy first. */
+export class CloudCopies extends Context.Service<CloudCopies, LocalCache>()('vantrel/LocalCache') {}
 
 const keyOf = (accountId: string, kind: CacheKind, id = '') => [accountId, kind, ...(id ? [id] : [])].join(':')
 

@@ -72,8 +72,12 @@ export class TurnWrites {
     return this.#leftOvers
   }
 
-  /** Whether the backend has taken it. `make` is called at once. */
-  add(conversationId: string, make: () => Promise<Omit<TurnWrite, 'createdAtMs'>>): Promise<boolean> {
+  /** Whether the backend has taken it. `make` is called at once, `onStored` when the write outlives the page. */
+  add(
+    conversationId: string,
+    make: () => Promise<Omit<TurnWrite, 'createdAtMs'>>,
+    onStored = () => {},
+  ): Promise<boolean> {
     const session = this.#session
     // Two of the same moment would lose their order.
     this.#lastMs = Math.max(Date.now(), this.#lastMs + 1)
@@ -82,6 +86,7 @@ export class TurnWrites {
       const write = { ...made, createdAtMs }
       this.#waiting.set(write.operation, write)
       await this.#cache.putTurnWrite(session.accountId, write)
+      onStored()
       return write
     })
     return this.#run(session, conversationId, stored)

@@ -45,7 +45,7 @@ export const ModelDialog = ({ query, sections, active, props, send, id }: ModelD
           attrs={{
             autofocus: true,
             autocomplete: 'off',
-            autocorrect: 'off',
+            autoCorrect: 'off',
             autocapitalize: 'off',
             spellcheck: false,
             role: 'combobox',

@@ -1,4 +1,6 @@
 import { type ComposerModel, type ComposerNext, type ComposerProps, Event, type PageCommand } from '../model.ts'
+import { isUnavailableModelOption, offeredModels, toChosenModel } from '../models/chosen-model.ts'
+import type { ComposerModelOption } from '../models/model-option.ts'
 import { emptyComposer, rewrite } from './rewrite.ts'
 
 /** Commands that the program carries out itself. All others are prompts, which the agent's side understands. */
@@ -21,15 +23,16 @@ export function runPageCommand(
   model: ComposerModel,
   command: PageCommand,
   args: string,
-  { models = [] }: ComposerProps,
+  props: ComposerProps,
 ): ComposerNext {
   const done = command === 'clear' ? emptyComposer(model) : rewrite(model, { prompt: '' }, { attachmentError: null })
   const wanted = command === 'model' && args.toLowerCase()
-  const chosen =
-    wanted && models.find(({ id, label, disabled }) => !disabled && `${id}\n${label}`.toLowerCase().includes(wanted))
+  const isWanted = ({ id, label, runtimeId = '' }: ComposerModelOption) =>
+    wanted && [id, label, runtimeId].some((name) => name.toLowerCase().includes(wanted))
+  const chosen = offeredModels(props).find((row) => !isUnavailableModelOption(row) && isWanted(row))
   return [
     done,
     Event.ChangedDraft({ prompt: '' }),
-    chosen ? Event.ChangedModel({ model: chosen.id }) : Event.ExecutedSlashCommand({ command, args }),
+    chosen ? Event.ChangedModel(toChosenModel(chosen)) : Event.ExecutedSlashCommand({ command, args }),
   ]
 }

@@ -1,4 +1,5 @@
 import type { ComposerModel, ComposerProps } from '../model.ts'
+import { offeredModels } from '../models/chosen-model.ts'
 import { LOOSE_MATCH } from '../suggest/score-match.ts'
 import { searchComposerSuggestions } from '../suggest/search.ts'
 import { detectComposerTrigger } from '../suggest/trigger.ts'
@@ -20,7 +21,7 @@ export function openPopover(model: ComposerModel, props: ComposerProps): Popover
   if (!trigger || trigger.from === dismissedTriggerFrom) return null
   // A follow-up is no command, whatever it begins with.
   if (model.editing && ['slash-command', 'tbench-arg'].includes(trigger.kind)) return null
-  const items = searchComposerSuggestions(trigger, props)
+  const items = searchComposerSuggestions(trigger, { ...props, models: offeredModels(props) })
   const index = Math.min(mentionIndex ?? 0, items.length - 1)
   const item = items[index]
   if (!item) return null

@@ -11,6 +11,7 @@ import {
   editorTestId,
   type SubmitMessages,
 } from '../model.ts'
+import { modelOfPrompt } from '../models/chosen-model.ts'
 import { readPageCommand, runPageCommand } from './page-commands.ts'
 import { draftOf, emptyComposer, isEmptyDraft, joinDrafts, rewrite } from './rewrite.ts'
 
@@ -69,7 +70,7 @@ function submitted(
     ...(fileAttachments.length > 0 && { fileAttachments }),
     ...(chips.length > 0 && { chips }),
     ...(props.running && { action: deliveryOf(otherWay, props) }),
-    ...(mentioned && { model: mentioned.refId }),
+    ...modelOfPrompt(props, mentioned?.refId),
   })
 }
 

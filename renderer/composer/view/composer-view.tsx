@@ -50,7 +50,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
               onPick={(index) => send(Msg.PickedMentionIndex({ index }))}
             />
           )}
-          <div class="vx-composer-main">
+          <div class="vx-composer-main" data-text={sizeOf(model.prompt)}>
             <ComposerAttachControl
               title={props.attachDisabledReason ?? (isFull(model) ? 'Attachment limit reached' : undefined)}
               disabled={props.submitting || isFull(model)}
@@ -100,6 +100,14 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
       </Port>
     </div>
   )
+}
+
+/** In characters: what fits between the buttons of a narrow field, and of a wide one. */
+const [shortText, longestLine] = [14, 44]
+
+const sizeOf = (prompt: string) => {
+  if (prompt.length > longestLine || prompt.includes('\n')) return 'long'
+  return prompt.length > shortText ? 'phrase' : undefined
 }
 
 const modes = [

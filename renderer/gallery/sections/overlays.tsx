@@ -5,6 +5,7 @@ import { Input } from '../../ui/controls/input.tsx'
 import { ModalDialog, type ModalDialogProps } from '../../ui/controls/modal-dialog.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { MenuSamples } from '../menu-samples.tsx'
 import { type GallerySection, Specimen } from '../section.tsx'
 
 const actions: ReadonlyArray<MenuItemSpec> = [
@@ -68,6 +69,9 @@ export const section: GallerySection = {
         <DropdownMenu triggerLabel="Long" items={many} />
         <DropdownMenu triggerLabel="Disabled" items={actions} disabled />
         {overflowMenu({ key: 'more', label: 'More', items: actions, onPick: () => {} })}
+      </Specimen>
+      <Specimen name="Menus with more">
+        <MenuSamples />
       </Specimen>
       <Specimen name="Dialogs">
         <Opener name="Small" dialog={{ title: 'Rename the chat', size: 'sm' }}>

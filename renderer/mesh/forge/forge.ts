@@ -31,7 +31,7 @@ export const forgeHandlers: MeshHandlers<ForgeMessages> = {
   TriedJob: (model, { job: { name, baseModel } }) => {
     const prompt = `Evaluate adapter ${name} on a concise test task.`
     const tried = set(model, { playground: set(model.playground, { model: baseModel, prompt }) })
-    return goTo(tried, 'playground', info(`Loaded ${name} in Playground.`))
+    return goTo(tried, 'playground', info(`Playground has the base model of ${name}.`))
   },
 }
 

@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { InitDesktopPair, ToggleDesktopSwarmSeed, UpdateEarnPrefs } from '../commands.ts'
+import { tierLabels } from '../labels.ts'
 import { type MeshHandlers, type MeshPageModel, Msg, type NetworkMessages } from '../page-shape.ts'
 import type { MeshTopology } from '../records.ts'
 import { begin, end, failure, goTo, info, load, loaded, success } from '../steps.ts'
@@ -15,7 +16,7 @@ export const networkHandlers: MeshHandlers<NetworkMessages> = {
     const node = model.topology?.nodes.find((known) => known.id === id)
     const tier = node?.privacyTier ?? model.playground.tier
     const tried = set(model, { playground: set(model.playground, { tier }) })
-    return goTo(tried, 'playground', info(`Routed Playground to ${node?.label ?? 'node'}.`))
+    return goTo(tried, 'playground', info(`Playground asks for ${tierLabels[tier]}.`))
   },
 
   ToggledSeeding: (model, { modelId, seeding }) => [

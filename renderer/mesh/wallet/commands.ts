@@ -4,6 +4,7 @@ import type { WalletRail } from '#shared/contracts/wallet.ts'
 import { closePayment, openPayment, type Payable } from '../../wallet/open-payments.ts'
 import type { WalletAnswer } from '../../wallet/wallet-answers.ts'
 import { DevWalletClient } from '../../wallet/wallet-client.ts'
+import { refusalText } from './wallet-texts.ts'
 
 /** What the wallet has said, and what is to be shown when that was no good news. */
 export interface Asked<Told> {
@@ -20,7 +21,11 @@ const settled = <Told extends WalletAnswer<object>, Failure extends { readonly m
   question: Effect.Effect<Told, Failure>,
 ): Effect.Effect<Asked<Told>> =>
   Effect.match(question, {
-    onSuccess: (told) => ({ told, error: told.ok ? null : (told.error ?? FAILED) }),
+    onSuccess(told) {
+      if (told.ok) return { told, error: null }
+      const error = refusalText(told.error ?? FAILED)
+      return { told: { ...told, error }, error }
+    },
     onFailure: ({ message }) => ({ told: null, error: message }),
   })
 

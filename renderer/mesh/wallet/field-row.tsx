@@ -17,6 +17,12 @@ interface FieldRowProps extends Shown {
   readonly children?: ComponentChildren
 }
 
+/** What Enter does with what was typed. */
+const asks = {
+  ...{ destination: Msg.AskedQuote, amount: Msg.AskedQuote },
+  ...{ receiveAmount: Msg.AskedForPayment, sweepTo: Msg.AskedSweep },
+}
+
 /** A line in which something is typed. */
 export const FieldRow = ({ draft, explanation, id, model, send, ...props }: FieldRowProps) => (
   <Row
@@ -32,8 +38,13 @@ export const FieldRow = ({ draft, explanation, id, model, send, ...props }: Fiel
           value={model.drafts[draft]}
           placeholder={props.placeholder}
           ariaLabel={props.name}
-          disabled={model.busy !== null}
+          readOnly={model.busy !== null} // a disabled one would lose the focus
           testId={props.testId}
+          onKeyDown={({ composing, key }) => {
+            if (key !== 'Enter' || composing) return false
+            if (model.busy === null) send(asks[draft]())
+            return true
+          }}
           onInput={(value) => send(Msg.Typed({ drafts: { [draft]: value } }))}
         />
         {props.children}

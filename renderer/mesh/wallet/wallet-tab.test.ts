@@ -10,6 +10,7 @@ import {
   firstWords,
   parseSats,
   receiptTime,
+  refusalText,
   satsText,
   shortened,
 } from './wallet-texts.ts'
@@ -39,7 +40,7 @@ test('amounts, addresses and times read as people write them', () => {
   expect([satsText(25_000.9), satsText(-1), satsText(Number.NaN)]).toEqual(['25,000', '0', '0'])
   expect([bitcoinText(100_000), bitcoinText(250_000_001)]).toEqual(['0.00100000 BTC', '2.50000001 BTC'])
   expect([' 1,000 ', '25,000,000', '20 sats'].map(parseSats)).toEqual([1000, 25_000_000, 20])
-  for (const typed of ['0', '-5', 'all', '']) expect(parseSats(typed)).toBeUndefined()
+  for (const typed of ['0', '-5', 'all', '1.5', '1,5', '2e3', '']) expect(parseSats(typed)).toBeUndefined()
   expect([shortened('x'.repeat(29), 18, 10), shortened('x'.repeat(30), 18, 10)]).toEqual([
     'x'.repeat(29),
     `${'x'.repeat(18)}…${'x'.repeat(10)}`,
@@ -53,6 +54,11 @@ test('amounts, addresses and times read as people write them', () => {
   expect(['desktop-safe-storage-hkdf', 'env', 'none', ''].map(custodyName)).toEqual([
     ...['Safe storage', 'Dev seed', 'No seed', 'Custody'],
   ])
+})
+
+test('a refusal says which limit it was', () => {
+  expect(refusalText('Vesk wallet-rpc.vesk refused spend (over_daily_limit)')).toBe('Over the daily limit.')
+  expect(refusalText('No route (timeout)')).toBe('No route (timeout)')
 })
 
 test('a receipt says what became of the payment', () => {

@@ -1,4 +1,4 @@
-import { component, type Handlers, once, set } from '#platform/page/index.ts'
+import { component, type Handlers, type Next, once, set } from '#platform/page/index.ts'
 import { AskForPayment, CheckSweep, ExportExit, Pay, QuotePayment, RefreshWallet } from './commands.ts'
 import { Msg, type WalletTabModel, type WalletTabShape } from './tab-shape.ts'
 import { parseSats } from './wallet-texts.ts'
@@ -8,6 +8,17 @@ const begin = (model: WalletTabModel, busy: WalletTabModel['busy']) => set(model
 
 const refresh = (model: WalletTabModel) =>
   [set(model, { busy: 'refresh' }), RefreshWallet().as((news) => Msg.GotNews({ news }))] as const
+
+/** The amount that was typed. Where none is, whoever is paid names it; what is no amount must never count as none. */
+function withAmount(
+  model: WalletTabModel,
+  typed: string,
+  ask: (amountSats: number | undefined) => Next<WalletTabShape>,
+): Next<WalletTabShape> {
+  const amountSats = parseSats(typed)
+  const isWrong = typed.trim() !== '' && amountSats === undefined
+  return isWrong ? set(model, { error: 'Enter the amount in whole sats.' }) : ask(amountSats)
+}
 
 const update: Handlers<WalletTabShape> = {
   Refreshed: (model) => refresh(begin(model, 'refresh')),
@@ -21,23 +32,24 @@ const update: Handlers<WalletTabShape> = {
   },
 
   ChoseRail: (model, { rail }) => set(model, { receiveRail: rail }),
-  AskedForPayment: (model) => [
-    begin(model, 'receive'),
-    AskForPayment({ kind: model.receiveRail, amountSats: parseSats(model.drafts.receiveAmount) }).as((answer) =>
-      Msg.GotRequest({ answer }),
-    ),
-  ],
+  AskedForPayment: (model) =>
+    withAmount(model, model.drafts.receiveAmount, (amountSats) => [
+      begin(model, 'receive'),
+      AskForPayment({ kind: model.receiveRail, amountSats }).as((answer) => Msg.GotRequest({ answer })),
+    ]),
   GotRequest: (model, { answer: { error, told } }) =>
     set(model, { busy: null, received: told, error, notice: error === null ? 'Receive request ready.' : null }),
 
   AskedQuote: (model) => {
     const destination = model.drafts.destination.trim()
     if (!destination) return set(model, { error: 'Enter a payment destination.' })
-    const asked = { destination, amountSats: parseSats(model.drafts.amount) }
-    return [
-      set(begin(model, 'quote'), { paid: null }),
-      QuotePayment(asked).as((answer) => Msg.GotQuote({ asked, answer })),
-    ]
+    return withAmount(model, model.drafts.amount, (amountSats) => {
+      const asked = { destination, amountSats }
+      return [
+        set(begin(model, 'quote'), { paid: null }),
+        QuotePayment(asked).as((answer) => Msg.GotQuote({ asked, answer })),
+      ]
+    })
   },
   GotQuote: (model, { answer: { error, told }, asked }) =>
     set(model, { busy: null, quoted: told?.ok ? { asked, quote: told } : null, error }),

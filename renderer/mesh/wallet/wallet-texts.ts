@@ -12,10 +12,11 @@ export const bitcoinText = (sats: number): string => {
   return `${Math.floor(whole / SATS_PER_BITCOIN)}.${`${whole % SATS_PER_BITCOIN}`.padStart(8, '0')} BTC`
 }
 
-/** What a person has typed as an amount. Undefined leaves the amount to whoever is paid. */
+/** What a person has typed as an amount: `1,000` or `20 sats`. Undefined for all else, as for a part of a satoshi. */
 export function parseSats(typed: string): number | undefined {
-  const sats = Number.parseInt(typed.trim().replace(/,(?=\d{3}(?!\d))/g, ''), 10)
-  return sats > 0 ? sats : undefined
+  const [, digits = ''] = /^([\d,]+)(?:\s*sats?)?$/i.exec(typed.trim()) ?? []
+  const sats = Number(digits.replace(/,(?=\d{3}(?!\d))/g, ''))
+  return sats > 0 && Number.isSafeInteger(sats) ? sats : undefined
 }
 
 /** Both ends of a long address. */
@@ -59,6 +60,17 @@ export function describeReceipt({ outcome, rail, reason = '' }: PaymentReceipt) 
   const isPayout = /stoba|payout|split/i.test(reason)
   return { state, title: isPayout ? 'Stoba payout' : `${railName(rail)} ${word}` }
 }
+
+const refusals: Readonly<Record<string, string>> = {
+  not_ready: 'The wallet isn’t ready.',
+  bad_amount: 'That is no amount.',
+  over_fee_cap: 'Over the fee limit.',
+  over_daily_limit: 'Over the daily limit.',
+  expired: 'The invoice has expired.',
+}
+
+/** The wallet's rules name a verdict at the end of what they say. Other errors stay as they are. */
+export const refusalText = (error: string): string => refusals[/\((\w+)\)$/.exec(error)?.[1] ?? ''] ?? error
 
 const custodies = [
   { part: 'keychain', name: 'Keychain' },

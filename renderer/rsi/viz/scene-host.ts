@@ -10,11 +10,13 @@ import type { SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { maxRatioOf } from './choose-backend.ts'
 import { type PictureSize, pictureSize } from './picture-size.ts'
-import { type Qwen4SceneEntity, qwen4Scene } from './qwen4/scene.ts'
+import { qwen4Scene } from './qwen4/scene.ts'
+import type { Qwen4SceneEntity } from './qwen4/section.ts'
 import type { SceneConfiguration, SceneEntity } from './scene-section.ts'
 import { openStage, type Stage } from './stage.ts'
 import type { SurgeryMode } from './surgery/modes.ts'
-import { type SurgerySceneEntity, surgeryScene } from './surgery/scene.ts'
+import { surgeryScene } from './surgery/scene.ts'
+import type { SurgerySceneEntity } from './surgery/section.ts'
 
 /** What a scene shows. `Data` drives it, and `Focus` names the views that its camera flies to. */
 export interface SceneView<Data, Focus> {
@@ -154,7 +156,6 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
       this.#selectedKey = null
       this.#flyTo(focus)
     }
-    if (this.#view.isFrozen && !before.isFrozen) this.#stage?.rig.pauseIdleOrbit()
     this.#colorize()
     if (SETTINGS.some((name) => this.#view[name] !== before[name])) this.#markActivity()
   }
@@ -195,7 +196,6 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
         this.#stage = stage
         this.#hasShownParts = false
         stage.rig.flyTo(this.#view.focus, { instant: true })
-        if (this.#view.isFrozen) stage.rig.pauseIdleOrbit()
       },
       onFrame: (frame) => this.#update(frame),
       onDrawn: ({ backend, drawCalls }) => {
@@ -207,10 +207,12 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
   }
 
   #update({ dt, elapsed }: FrameContext): void {
-    const { backend, drawHud, entities, rig, sections, world } = this.#stage!
+    if (!this.#stage) return
+    const { backend, drawHud, entities, rig, sections, world } = this.#stage
     const { data, focus, isFrozen, selectedLayer, showsLabels } = this.#view
     this.#fit(backend)
-    if (!isFrozen || !rig.getState().isSettled) stepCameraRig(rig, dt)
+    if (isFrozen) rig.pauseIdleOrbit() // each time, since a reset lets it go on
+    stepCameraRig(rig, dt)
     showSides(rig, backend.width / backend.height)
 
     const selectedKey = this.#selectedKey
@@ -222,7 +224,7 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     const viewProj = world.getLastSnapshot()?.viewProjMatrix
     if (!viewProj) return
     const selected = entities.find(({ key }) => key === selectedKey)
-    const named = showsLabels ? (selected ?? this.#scene.calloutsOf(entities, focus)[0]) : undefined
+    const named = showsLabels ? (selected ?? this.#scene.calloutOf(entities, focus)) : undefined
     const { dpr } = backend.getRenderGraphConfig()
     drawHud({
       ...{ viewProj, elapsed, width: backend.width / dpr, height: backend.height / dpr },
@@ -232,7 +234,8 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
   }
 
   #pick({ entityId, xPx, yPx }: PickEvent): void {
-    const { backend, entities, world } = this.#stage!
+    if (!this.#stage) return
+    const { backend, entities, world } = this.#stage
     const entityOf = (id: number | null) => entities.find((entity) => entity.entityId === id)
     // Whoever clicks on a plate means what stands on it.
     const around = () => pickEntitiesAlongRay(world, null, xPx, yPx, backend.width, backend.height, entities)
@@ -272,6 +275,7 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     return pictureSize(width || DEFAULT_SIZE.width, height || DEFAULT_SIZE.height, devicePixelRatio, maxRatio)
   }
 
+  /** Without colours, the whole picture is: each part would have to know of it else. */
   #colorize(): void {
     if (this.#canvas) this.#canvas.style.filter = this.#view.accent === 'monochrome' ? 'grayscale(1)' : ''
   }

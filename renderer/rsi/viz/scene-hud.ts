@@ -39,20 +39,20 @@ export const makeSceneHud = Effect.gen(function* () {
       return inFront && x >= EDGE_PX && x <= width - EDGE_PX && y >= EDGE_PX && y <= height - EDGE_PX ? { x, y } : null
     }
 
+    const theme = CYAN_THEME
     const ring = selected && seen(selected)
-    if (ring)
-      drawHudReticle(list, { ...ring, radius: 15, rotationRad: 0.55 * elapsed, locked: true, theme: CYAN_THEME })
+    if (ring) drawHudReticle(list, { ...ring, radius: 15, rotationRad: 0.55 * elapsed, locked: true, theme })
 
     if (!callout || !seen(callout.anchor)) return
     const { anchor: worldPos, label: title, summary } = callout
-    const texts = { title, subtitle: summary.subtitle, valueText: summary.value }
+    const place = { worldPos, viewProj, viewport: { width, height } }
     drawCalloutPanel(list, {
-      ...texts,
-      worldPos,
-      viewProj,
-      viewport: { width, height },
+      ...place,
+      title,
+      subtitle: summary.subtitle,
+      valueText: summary.value,
       active: true,
-      theme: CYAN_THEME,
+      theme,
     })
   }
 })

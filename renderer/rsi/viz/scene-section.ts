@@ -54,8 +54,6 @@ export interface SceneConfiguration<Data, Focus extends string, Entity extends S
   /** One for each focus. The first is where the camera returns to. */
   readonly bookmarks: readonly (CameraBookmark & { readonly id: Focus })[]
   readonly lastLayer: number
-  /** Where the container has no size yet, in CSS pixels. */
-  readonly defaultWidth: number
   readonly clearColor: Rgba
   readonly ambientLight: number
   readonly light: { readonly direction: Vec3; readonly intensity: number }
@@ -65,8 +63,8 @@ export interface SceneConfiguration<Data, Focus extends string, Entity extends S
   readonly bloom: { readonly threshold: number; readonly mix: number }
   /** Freezing holds the parts as well, not only the camera. */
   readonly freezesParts: boolean
-  /** What is happening moves the scene: it is drawn at the full rate. */
+  /** What happens moves the scene, which is then drawn at the full rate. */
   isBusy(data: Data): boolean
-  /** Those that have a callout while nothing is selected, the first choice first. */
-  calloutsOf(entities: readonly Entity[], focus: Focus): readonly Entity[]
+  /** The part that has a callout while nothing is selected. */
+  calloutOf(entities: readonly Entity[], focus: Focus): Entity | undefined
 }

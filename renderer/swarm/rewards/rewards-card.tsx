@@ -29,7 +29,8 @@ export const RewardsCard = (props: RewardsCardProps) => {
   const { error, notice, ownKey, status } = props
   const { claimableRewardMicros, epoch, grants, quests, verifiedAwardsCount } = status
   const isLinked = ownKey !== null && status.linkedSeederPubkeys.includes(ownKey)
-  const canClaim = isLinked && claimableRewardMicros > 0
+  // Perhaps with another computer.
+  const canClaim = claimableRewardMicros > 0
   const quiet = { color: 'secondary', variant: 'outline' } as const
   return (
     <>
@@ -37,7 +38,7 @@ export const RewardsCard = (props: RewardsCardProps) => {
         <h2>Seeding rewards</h2>
         {epoch && <p>{epoch}</p>}
         {!isLinked && (
-          <Begin {...props} begins="link" testId="swarm-xp-link-btn">
+          <Begin {...props} {...(canClaim && quiet)} begins="link" testId="swarm-xp-link-btn">
             Link key
           </Begin>
         )}
@@ -50,9 +51,9 @@ export const RewardsCard = (props: RewardsCardProps) => {
           Refresh
         </Begin>
       </header>
-      <Figures status={status} />
-      {notice && <Alert description={notice} testId="swarm-xp-notice" />}
       {error && <Alert color="danger" description={error} testId="swarm-xp-error" />}
+      {notice && <Alert className="vx-rewards-notice" description={notice} testId="swarm-xp-notice" />}
+      <Figures status={status} />
       {quests.length > 0 && (
         <SettingsSection
           title="Seeded models"

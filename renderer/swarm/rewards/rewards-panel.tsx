@@ -1,4 +1,4 @@
-import { component, type Here, once, set, tagged } from '#platform/page/index.ts'
+import { component, every, type Here, once, set, tagged } from '#platform/page/index.ts'
 import type { SwarmXpStatus } from '#shared/contracts/swarm-xp.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
@@ -22,6 +22,7 @@ interface RewardsShape {
   messages: {
     Began: { readonly work: RewardsWork }
     Settled: { readonly outcome: Outcome }
+    NoticeEnded: {}
     PressedLogIn: {}
   }
   events: { WantedSignIn: {} }
@@ -29,19 +30,24 @@ interface RewardsShape {
 const Msg = tagged<RewardsShape['messages']>()
 const Event = tagged<RewardsShape['events']>()
 
+const NOTICE_MS = 5000
 const atRest = { work: null, notice: null, error: null }
 
 /** What an account gets for the models that it shares, and how this computer proves that it has them. */
 export const SeedingRewards = component<RewardsShape>('SeedingRewards', {
   init: () => ({ ...atRest, status: null, ownKey: null }),
   keep: { as: ({ account }) => account ?? '', restore: (model) => set(model, atRest) },
-  subscriptions: (_, { account }) => [account !== null && once('swarm/RewardsShown', Msg.Began({ work: 'refresh' }))],
+  subscriptions: ({ notice }, { account }) => [
+    account !== null && once('swarm/RewardsShown', Msg.Began({ work: 'refresh' })),
+    notice !== null && every(`swarm/RewardsNotice:${notice}`, NOTICE_MS, () => Msg.NoticeEnded()),
+  ],
   update: {
     Began: (model, { work }) => [
       set(model, { ...atRest, work }),
       commandFor(work, model).as((outcome) => Msg.Settled({ outcome })),
     ],
     Settled: (model, { outcome }) => set(model, { work: null, ...outcome }),
+    NoticeEnded: (model) => set(model, { notice: null }),
     PressedLogIn: (model) => [model, Event.WantedSignIn()],
   },
   view: (here) => (
@@ -63,7 +69,7 @@ function commandFor(work: RewardsWork, { ownKey, status }: RewardsShape['model']
 }
 
 /** Stands where there are no rewards to show, and says why. */
-const Unknown = ({ model: { error, work }, props: { account }, send }: Here<RewardsShape>) => {
+const Unknown = ({ model: { error }, props: { account }, send }: Here<RewardsShape>) => {
   if (account !== null && !error) return <LoadingRing size={14} label="Loading" />
   return (
     <div class="vx-rewards-unknown">
@@ -84,7 +90,6 @@ const Unknown = ({ model: { error, work }, props: { account }, send }: Here<Rewa
             color="secondary"
             variant="outline"
             size="sm"
-            loading={work !== null}
             testId="swarm-xp-refresh-btn"
             onClick={() => send(Msg.Began({ work: 'refresh' }))}
           >

@@ -52,6 +52,7 @@ export const SelectControl = component<SelectControlShape>('SelectControl', {
         value={props.value}
         values={props.values}
         items={items}
+        alignItemWithTrigger={false}
         align="start"
         sideOffset={4}
         placeholder={props.placeholder}

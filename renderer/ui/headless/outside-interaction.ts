@@ -6,9 +6,9 @@ export interface OutsideInteraction {
   readonly open: () => boolean
   /** Whether a node belongs to the popup: lies in it, or in its trigger. */
   readonly inside: (node: Node) => boolean
-  readonly pressed: (type: InteractionType) => void
+  readonly pressed: (type: InteractionType, target: Node) => void
   /** The focus has moved out. */
-  readonly focused?: () => void
+  readonly focused?: (target: Node) => void
   /** Other buttons than the main one count too. */
   readonly anyButton?: () => boolean
 }
@@ -29,7 +29,7 @@ export function watchOutsideInteraction(popup: Element, signal: AbortSignal, wat
       if (!open() || !event.isPrimary || !isOutside(event) || (event.button !== 0 && !anyButton?.())) return
       if (event.pointerType === 'touch') isTouching = true
       else if (!(isElementNode(event.target) && isOnScrollbar(event.target, event))) {
-        pressed(pointerKind(event.pointerType))
+        pressed(pointerKind(event.pointerType), event.target as Node)
       }
     },
     options,
@@ -38,12 +38,13 @@ export function watchOutsideInteraction(popup: Element, signal: AbortSignal, wat
     popup,
     'click',
     (event) => {
-      if (isTouching && open() && isOutside(event)) pressed('touch')
+      if (isTouching && open() && isOutside(event)) pressed('touch', event.target as Node)
       isTouching = false
     },
     options,
   )
-  if (focused) listenAcrossRoots(popup, 'focusin', (event) => open() && isOutside(event) && focused(), options)
+  if (focused)
+    listenAcrossRoots(popup, 'focusin', (event) => open() && isOutside(event) && focused(event.target as Node), options)
 }
 
 /** Whether a press that began on a popup's trigger has ended elsewhere. */

@@ -68,7 +68,7 @@ export class RunningDictation {
       return { ok: true, needsDownload: false, error: null }
     } catch (error) {
       this.#cancel()
-      return { ok: false, needsDownload: false, error: messageOf(error) || 'Failed to capture microphone audio.' }
+      return { ok: false, needsDownload: false, error: `No microphone (${messageOf(error)}).` }
     }
   }
 

@@ -1,14 +1,21 @@
-import { subscription } from '#platform/page/index.ts'
+import { Effect } from 'effect'
+import { command, subscription } from '#platform/page/index.ts'
 
-/** Lets other places of the page begin a conversation, which stands beside the composer. */
+/** Lets other places of the page begin, mute and end a conversation, which stands beside the composer. */
 
-const listeners = new Set<() => void>()
+export type VoiceWish = 'begin' | 'mute' | 'end'
 
-export function beginVoice(): void {
-  for (const listener of listeners) listener()
+const listeners = new Set<(wish: VoiceWish) => void>()
+
+const tell = (wish: VoiceWish) => {
+  for (const listener of listeners) listener(wish)
 }
 
-export const voiceWanted = subscription<void>('voice/Wanted', (emit) => {
+export const beginVoice = (): void => tell('begin')
+
+export const SteerVoice = command<{ wish: VoiceWish }>('voice/Steer', ({ wish }) => Effect.sync(() => tell(wish)))
+
+export const voiceWanted = subscription<VoiceWish>('voice/Wanted', (emit) => {
   listeners.add(emit)
   return () => listeners.delete(emit)
 })

@@ -63,6 +63,8 @@ interface LiveVoiceShape {
     ChatBegan: { awaited: AwaitedChat; id: string }
     ChatRefused: { awaited: AwaitedChat }
     ChatEnded: { id: string }
+    /** The rest of the page has to hear of it. */
+    CallChanged: {}
     ToggledMute: {}
     TypedText: { value: string }
     WroteText: {}
@@ -87,15 +89,22 @@ const noCall = {
 /** A conversation with the assistant by voice, which goes on while the person works. The composer stands within it. */
 export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
   init: () => ({ ...noCall, conversation: newConversation }),
-  subscriptions: ({ awaited, settings, working }, { model }) => [
-    !settings && voiceWanted().as(() => Msg.Toggled()),
-    settings && voiceCall(settings).as((event) => Msg.Heard({ event, now: Date.now() })),
-    ...awaited.map((chat) => {
-      const id = findBegunChat(chat, model)
-      return id !== undefined && once(`voice/ChatBegan:${chat.call.id}`, Msg.ChatBegan({ awaited: chat, id }))
-    }),
-    ...working.map((id) => !isAtWork(model, id) && once(`voice/ChatEnded:${id}`, Msg.ChatEnded({ id }))),
-  ],
+  subscriptions(voice, { model }) {
+    const { awaited, settings, working } = voice
+    return [
+      voiceWanted().as((wish) => {
+        if (wish === 'mute') return settings && Msg.ToggledMute()
+        return (wish === 'begin') === (settings === null) ? Msg.Toggled() : null
+      }),
+      callOf(voice) !== model.voiceCall && once(`voice/Changed:${callOf(voice)}`, Msg.CallChanged()),
+      settings && voiceCall(settings).as((event) => Msg.Heard({ event, now: Date.now() })),
+      ...awaited.map((chat) => {
+        const id = findBegunChat(chat, model)
+        return id !== undefined && once(`voice/ChatBegan:${chat.call.id}`, Msg.ChatBegan({ awaited: chat, id }))
+      }),
+      ...working.map((id) => !isAtWork(model, id) && once(`voice/ChatEnded:${id}`, Msg.ChatEnded({ id }))),
+    ]
+  },
   update: {
     Toggled: (model, _, props, fresh) => {
       if (model.settings) return set(model, noCall)
@@ -173,6 +182,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
       const conversation = nameEnd(model.conversation, id)
       return [set(model, { working, conversation }), InCall({ act: (call) => call.tell(note) })]
     },
+    CallChanged: (model) => [model, Event.Messaged({ message: AppMsg.VoiceCallChanged({ call: callOf(model) }) })],
     ToggledMute: (model) => {
       const muted = !model.muted
       return [set(model, { muted }), InCall({ act: (call) => call.setMuted(muted) })]
@@ -186,7 +196,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     },
     OpenedSettings: (model) => [
       set(model, { error: null, needsKey: false }),
-      Event.Messaged({ message: AppMsg.RequestedOpenSettings() }),
+      Event.Messaged({ message: AppMsg.RequestedOpenVoiceSettings() }),
     ],
   },
   view: ({ model, props, send }) => {
@@ -218,6 +228,8 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     )
   },
 })
+
+const callOf = ({ muted, settings }: LiveVoiceShape['model']) => (settings ? (muted ? 'muted' : 'open') : 'none')
 
 /** Tells the assistant what came of its call. */
 const answer = (call: ToolCall, { error, result }: ToolResult) =>

@@ -1,6 +1,7 @@
 import { memo } from '#platform/page/index.ts'
 import type { VoiceAction, VoiceTranscriptEntry } from '#shared/contracts/voice.ts'
 import { Input } from '../../ui/controls/input.tsx'
+import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import './voice-panel.css'
 
@@ -68,18 +69,21 @@ export const VoicePanel = memo((props: VoicePanelProps) => {
           />
         </form>
       )}
-      <div class="vx-voice-controls">
-        <Button
-          color="secondary"
-          variant="ghost"
-          size="sm"
-          attrs={{ 'aria-pressed': muted ? 'true' : 'false' }}
-          testId="voice-mute"
-          onClick={props.onMute}
-        >
-          {muted ? 'Unmute' : 'Mute'}
-        </Button>
-      </div>
+      {!micNotice && (
+        <div class="vx-voice-controls">
+          <Button
+            color="secondary"
+            variant="ghost"
+            size="2xs"
+            attrs={{ 'aria-pressed': muted ? 'true' : 'false' }}
+            testId="voice-mute"
+            onClick={props.onMute}
+          >
+            <Icon name={muted ? 'mic-off' : 'mic'} />
+            {muted ? 'Unmute' : 'Mute'}
+          </Button>
+        </div>
+      )}
     </section>
   )
 })

@@ -38,7 +38,7 @@ export class WorldwrightClientController {
   }
 
   /** Opens a world, and then what the page's address asks for. */
-  async init(rendererStatus: RendererStatus, contentPack?: ContentPack): Promise<void> {
+  async init(rendererStatus: RendererStatus, contentPack?: ContentPack | Promise<ContentPack>): Promise<void> {
     const { pathname, searchParams } = new URL(location.href)
     const wanted = searchParams.get('world') ?? undefined
     await worlds.startWithWorld(this.#session, rendererStatus, contentPack, wanted)
@@ -76,7 +76,12 @@ export class WorldwrightClientController {
     this.#session.patch({ kickedReason: undefined, lockBanner: undefined })
   }
 
-  /** The page is left. */
+  /** The page may be left at once. */
+  keepWaitingCopy(): void {
+    this.#session.keepWaitingCopy()
+  }
+
+  /** The game is over for this page. */
   dispose(): void {
     this.#session.approvals?.close()
     this.#session.hangUp('session_disposed')

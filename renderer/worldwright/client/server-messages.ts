@@ -73,7 +73,7 @@ function syncWorld(session: WorldwrightSession, { snapshot, audioCue, notice }: 
   const me = edited.players.get(actorId)
   session.remotePlayers.pushBatch(world.players.values(), performance.now(), world.tick, actorId)
   session.remotePlayers.pruneMissing(world.players)
-  void session.keep(snapshot)
+  session.keepCopy(snapshot)
   session.patch(session.showing(me ? withPlayer(edited, corrected(session, edited, me)) : edited))
   if (audioCue) session.playCue(audioCue)
   if (notice) session.notify(notice)

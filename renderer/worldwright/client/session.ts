@@ -12,6 +12,8 @@ import { nearestPieceId } from './nearest-piece.ts'
 import type { Tone, WorldwrightClientState } from './state.ts'
 
 const TOAST_MS = 4500
+/** How often at most the copy of a server's world is saved while people build in it. */
+const COPY_MS = 1000
 const TICKS_PER_SECOND = 30
 
 /** Plays sounds. The page brings the engine that makes them. */
@@ -63,6 +65,7 @@ export class WorldwrightSession {
   #state: WorldwrightClientState | undefined
   #toastSeq = 0
   #toastTimer: ReturnType<typeof setTimeout> | undefined
+  #copy: { snapshot: WorldSnapshot; readonly timer: ReturnType<typeof setTimeout> } | undefined
   readonly #listeners = new Set<(state: WorldwrightClientState) => void>()
 
   constructor(sound: GameSound) {
@@ -134,6 +137,7 @@ export class WorldwrightSession {
 
   /** Leaves the server. The world stays as it is shown. */
   hangUp(reason = 'switch world'): void {
+    this.keepWaitingCopy()
     const { socket, retry } = this.connection ?? {}
     this.connection = undefined // first: the socket's end is no drop any more
     clearTimeout(retry)
@@ -156,8 +160,27 @@ export class WorldwrightSession {
     return { world, terrainDigest: terrainDigest(seed, generatorVersion), targetedPieceId }
   }
 
+  /** For each change of a world that a server holds. This device's copy of it may be a moment behind. */
+  keepCopy(snapshot: WorldSnapshot): void {
+    if (this.#copy?.snapshot.manifest.worldId === snapshot.manifest.worldId) {
+      this.#copy.snapshot = snapshot
+      return
+    }
+    this.keepWaitingCopy()
+    this.#copy = { snapshot, timer: setTimeout(() => this.keepWaitingCopy(), COPY_MS) }
+  }
+
+  /** The copy doesn't wait any longer. */
+  keepWaitingCopy(): void {
+    if (this.#copy) void this.keep(this.#copy.snapshot)
+  }
+
   /** Saves a world on this device, and shows it among the others there. Nobody has to wait for it. */
   async keep(snapshot: WorldSnapshot): Promise<void> {
+    if (this.#copy?.snapshot.manifest.worldId === snapshot.manifest.worldId) {
+      clearTimeout(this.#copy.timer) // an older state
+      this.#copy = undefined
+    }
     const record = { worldId: snapshot.manifest.worldId, updatedAtMs: Date.now(), snapshot }
     this.patch({ localWorlds: [record, ...this.state.localWorlds.filter(({ worldId }) => worldId !== record.worldId)] })
     try {

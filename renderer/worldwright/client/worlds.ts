@@ -7,7 +7,7 @@ import { readWorldArchive } from '../files/world-archive.ts'
 import { listLocalWorlds, loadLastLocalWorld, loadLocalWorld } from '../files/world-store.ts'
 import { defaultContentPack } from '../world/content-pack.ts'
 import { createWorldState, enterWorld } from '../world/create-world.ts'
-import type { ContentPack, WorldState } from '../world/model.ts'
+import type { ContentPack, WorldSnapshot, WorldState } from '../world/model.ts'
 import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { terrainDigest } from '../world/terrain.ts'
 import { randomPrefixedId } from './random-id.ts'
@@ -22,12 +22,14 @@ const FIRST_TEMPLATE = 'mars-42-frontier'
 export async function startWithWorld(
   session: WorldwrightSession,
   rendererStatus: RendererStatus,
-  contentPack: ContentPack = defaultContentPack,
+  offered: ContentPack | Promise<ContentPack> = defaultContentPack,
   wantedWorldId?: string,
 ): Promise<void> {
-  const identity = await loadOrCreateGuestIdentity()
-  const wanted = wantedWorldId ? await loadLocalWorld(wantedWorldId).catch(() => null) : null
-  const stored = wanted ?? (await loadLastLocalWorld())
+  const [identity, stored, contentPack] = await Promise.all([
+    loadOrCreateGuestIdentity(),
+    loadFirstWorld(wantedWorldId),
+    offered,
+  ])
   const world = stored
     ? enterWorld(stateOfSnapshot(stored), identity)
     : createWorldState({
@@ -48,6 +50,11 @@ export async function startWithWorld(
   // Reading all worlds takes long when they are large, and nobody needs them to begin.
   void listWorlds(session)
   void requestPersistentStorage().then(({ persisted }) => session.patch({ storagePersisted: persisted }))
+}
+
+async function loadFirstWorld(wantedWorldId: string | undefined): Promise<WorldSnapshot | null> {
+  const wanted = wantedWorldId ? await loadLocalWorld(wantedWorldId).catch(() => null) : null
+  return wanted ?? loadLastLocalWorld()
 }
 
 export async function createOfflineWorld(

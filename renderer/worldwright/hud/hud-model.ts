@@ -61,7 +61,7 @@ export function initialHudModel(game: WorldwrightClientState, nowMs: number): Hu
       gateHandles: '',
       opensAt: '15:00',
       closesAt: '18:00',
-      timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+      timeZone: '',
       warningMinutes: '5',
       twitchChannel: '',
       chat: '!drop supply crate!',

@@ -5,6 +5,8 @@ import { type Act, GameDesk } from './game-desk.ts'
 import { type HudModel, initialHudModel, type TypedTexts } from './hud-model.ts'
 import { Screen } from './screen.tsx'
 
+const AFTER_FIRST_PICTURES_MS = 500
+
 interface HudShape {
   props: { game: WorldwrightClientState; startedAtMs: number }
   model: HudModel
@@ -59,5 +61,10 @@ export function mountWorldwrightHud(element: Element, desk: GameDesk['Service'])
   const props = { game: game.state, startedAtMs: Date.now() }
   const hud = mount(WorldwrightHud, element, props, Layer.succeed(GameDesk)(desk))
   game.subscribe((state) => hud.send(Msg.Synced({ game: state })))
+  // The browser's first answer about time zones takes longer than all of the screen, and few people ask for it.
+  const fillTimeZone = () => hud.send(Msg.Typed({ field: 'timeZone', value: ownTimeZone() }))
+  setTimeout(fillTimeZone, AFTER_FIRST_PICTURES_MS)
   return hud
 }
+
+const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'

@@ -1,5 +1,5 @@
 import { clampNumber } from '#gx3d/core/numbers.ts'
-import { isEditableTarget } from '#gx3d/index.ts'
+import { isEditableTarget } from '#gx3d/interact/orbit-controls.ts'
 import { WorldwrightGamepadButtons as buttons, readGamepad } from './gamepad.ts'
 
 export interface InputActions {

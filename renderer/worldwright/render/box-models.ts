@@ -1,6 +1,6 @@
 import { type Geometry, type GeometryPart, mergeGeometries } from '#gx3d/core/geometry.ts'
+import { BoxGeometry } from '#gx3d/core/mesh-shapes.ts'
 import type { Rgba, Vec3 } from '#gx3d/core/numbers.ts'
-import { BoxGeometry } from '#gx3d/index.ts'
 import type { PieceKind } from '../world/model.ts'
 import { writeGlb } from './write-glb.ts'
 

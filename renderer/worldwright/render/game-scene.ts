@@ -34,9 +34,9 @@ export class GameScene {
   readonly #backend: Backend
   readonly #models: Models
   readonly #scene: Scene
-  readonly #camera: Held<EntityHandle>
-  readonly #pieces = new Map<string, Held<EntityHandle>>()
-  readonly #players = new Map<string, Held<EntityHandle>>()
+  readonly #camera: EntityHandle
+  readonly #pieces = new Map<string, EntityHandle>()
+  readonly #players = new Map<string, EntityHandle>()
   #ground?: Held<Ground>
   #groundKey = ''
 
@@ -45,7 +45,7 @@ export class GameScene {
     this.#models = models
     this.#scene = World.make({ maxEntities, clearColor: [0.16, 0.08, 0.06, 1] })
     this.#scene.setDirectionalLight({ direction: [0.58, 0.85, 0.48], color: [1, 0.94, 0.86, 1], intensity: 1.15 })
-    this.#camera = hold(this.#scene.spawnScoped({ transform: { position: [0, 7, 13] }, camera: CAMERA }))
+    this.#camera = this.#scene.spawn({ transform: { position: [0, 7, 13] }, camera: CAMERA })
   }
 
   get capacity(): number {
@@ -59,14 +59,12 @@ export class GameScene {
     this.#light(manifest, view.contentPack, time)
     this.#showPieces(view, time)
     this.#showPlayers(view)
-    this.#scene.updateCamera(this.#camera.it.id, cameraBehind(view))
+    this.#scene.updateCamera(this.#camera.id, cameraBehind(view))
     return this.#backend.renderFrame(this.#scene.stepFrame(dt, aspect))
   }
 
   dispose(): void {
-    for (const held of [...this.#pieces.values(), ...this.#players.values()]) held.release()
     this.#ground?.release()
-    this.#camera.release()
   }
 
   #showGround(manifest: WorldManifest): void {
@@ -88,7 +86,7 @@ export class GameScene {
   }
 
   #showPieces({ world, targetedPieceId, pendingPieceIds }: GameView, time: number): void {
-    releaseOthers(this.#pieces, (id) => world.pieces.has(id))
+    this.#releaseOthers(this.#pieces, (id) => world.pieces.has(id))
     for (const piece of world.pieces.values()) {
       const model = this.#models.pieces.get(piece.kind)
       if (!model) continue
@@ -104,7 +102,7 @@ export class GameScene {
 
   #showPlayers({ world, me }: GameView): void {
     const isHere = (player: PlayerState | undefined) => player?.connected || player?.inReconnectHold
-    releaseOthers(this.#players, (actorId) => isHere(world.players.get(actorId)) === true)
+    this.#releaseOthers(this.#players, (actorId) => isHere(world.players.get(actorId)) === true)
     for (const player of world.players.values()) {
       if (!isHere(player)) continue
       const entity = this.#entityOf(this.#players, player.actorId, this.#models.avatar, { ...player, rotY: player.yaw })
@@ -115,29 +113,27 @@ export class GameScene {
   }
 
   #entityOf(
-    known: Map<string, Held<EntityHandle>>,
+    known: Map<string, EntityHandle>,
     id: string,
     model: GeometryHandle,
     { x, y, z, rotY }: Pick<WorldPiece, 'x' | 'y' | 'z' | 'rotY'>,
   ): EntityHandle {
-    const entity =
-      known.get(id) ??
-      hold(
-        this.#scene.spawnScoped({
-          transform: { position: [x, y, z], rotation: [0, rotY, 0] },
-          mesh: { geometryHandleId: model.id, shaderHandleId: DEFAULT_SHADER, tint: WHITE },
-        }),
-      )
+    const there = known.get(id)
+    if (there) return there
+    const entity = this.#scene.spawn({
+      transform: { position: [x, y, z], rotation: [0, rotY, 0] },
+      mesh: { geometryHandleId: model.id, shaderHandleId: DEFAULT_SHADER, tint: WHITE },
+    })
     known.set(id, entity)
-    return entity.it
+    return entity
   }
-}
 
-function releaseOthers(known: Map<string, Held<EntityHandle>>, stays: (id: string) => boolean): void {
-  for (const [id, entity] of known) {
-    if (stays(id)) continue
-    entity.release()
-    known.delete(id)
+  #releaseOthers(known: Map<string, EntityHandle>, stays: (id: string) => boolean): void {
+    for (const [id, entity] of known) {
+      if (stays(id)) continue
+      this.#scene.release(entity)
+      known.delete(id)
+    }
   }
 }
 

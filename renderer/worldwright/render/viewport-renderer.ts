@@ -32,7 +32,7 @@ export class WorldwrightViewportRenderer {
   }
 
   /** Fails when there is no way to draw, or when the server's bot can't be read. */
-  async init(botPath = '/assets/bot.glb'): Promise<RendererStatus> {
+  async init(botPath: string | Promise<string> = '/assets/bot.glb'): Promise<RendererStatus> {
     const scope = Scope.makeUnsafe()
     const options = {
       ...this.#size.for(this.#canvas),
@@ -75,7 +75,7 @@ export class WorldwrightViewportRenderer {
   }
 
   /** The graphics card is gone, and the canvas with it. A new one works at once. */
-  async #startAgain(botPath: string): Promise<void> {
+  async #startAgain(botPath: string | Promise<string>): Promise<void> {
     const canvas = Object.assign(document.createElement('canvas'), { id: this.#canvas.id })
     this.#canvas.replaceWith(canvas)
     this.#canvas = canvas
@@ -91,9 +91,18 @@ export class WorldwrightViewportRenderer {
 const startEngine = Effect.fn('WorldwrightViewportRenderer.init')(function* (
   canvas: HTMLCanvasElement,
   options: WebGpuBackendOptions,
-  botPath: string,
+  botPath: string | Promise<string>,
 ) {
-  const { geometry, triangleCount: botTriangles } = yield* loadBot(botPath)
-  const backend = Context.get(yield* Layer.build(webGpuOrCanvas2dLayer(canvas, options)), GpuBackend)
+  const [{ geometry, triangleCount: botTriangles }, services] = yield* Effect.all(
+    [
+      Effect.flatMap(
+        Effect.promise(async () => botPath),
+        loadBot,
+      ),
+      Layer.build(webGpuOrCanvas2dLayer(canvas, options)),
+    ],
+    { concurrency: 'unbounded' },
+  )
+  const backend = Context.get(services, GpuBackend)
   return { backend, models: yield* uploadModels(backend, geometry), botTriangles }
 })

@@ -47,8 +47,12 @@ export function worldStateToSnapshot(state: WorldState): WorldSnapshot {
 const mapBy = <Item>(list: readonly Item[], key: (item: Item) => string) =>
   new Map(list.map((item) => [key(item), item]))
 
-const { compare } = new Intl.Collator()
+/** Made for the first world that is saved: the rules of the person's language take a while to load. */
+let collator: Intl.Collator | undefined
 
 /** The keys are the ids of the records. */
-const sorted = <Item>(map: ReadonlyMap<string, Item>): Item[] =>
-  [...map].sort(([a], [b]) => compare(a, b)).map(([, item]) => item)
+function sorted<Item>(map: ReadonlyMap<string, Item>): Item[] {
+  collator ??= new Intl.Collator()
+  const { compare } = collator
+  return [...map].sort(([a], [b]) => compare(a, b)).map(([, item]) => item)
+}

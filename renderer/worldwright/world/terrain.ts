@@ -29,6 +29,12 @@ export const generateTerrainLayout = (seed: string, version = 1) => terrainGener
 
 /** A fingerprint of the ground: eight hexadecimal digits. */
 export function terrainDigest(seed: string, version = 1): string {
+  const shape = shapeOf(seed, version)
+  shape.digest ??= digestOf(seed, version)
+  return shape.digest
+}
+
+function digestOf(seed: string, version: number): string {
   const steps = [-20, -15, -10, -5, 0, 5, 10, 15, 20]
   const heights = steps.flatMap((x) => steps.map((z) => sampleTerrainHeight(seed, x, z, version)))
   return fnv1a64Hex(`${seed}:v${version}:${heights.join(',')}`)
@@ -67,6 +73,8 @@ interface Shape {
   readonly duneSeed: number
   readonly craterX: number
   readonly craterZ: number
+  /** Made when it is first asked for. */
+  digest?: string
 }
 
 /** Heights are asked for thousands of times in a row, and deriving the seeds takes longest. */
@@ -79,7 +87,7 @@ function shapeOf(seed: string, version: number): Shape {
   if (known) return known
   const base = hashCombineU64(seed, 'mars-terrain', version)
   const random = new SeededRng(hashCombineU64(base, 'crater'))
-  const shape = {
+  const shape: Shape = {
     formula: version === 1 ? firstFormula : secondFormula,
     hillSeed: foldSeedU32(base),
     duneSeed: foldSeedU32(hashCombineU64(base, 'dunes')),

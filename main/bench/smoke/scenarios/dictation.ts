@@ -36,6 +36,7 @@ async function transcribe(page: SmokePage, recording: Buffer) {
   const composerInsertedText = transcribedText && (await dictate(page, recording))
   const parts = {
     ...facts,
+    composerButtonFound: await page.has('vx-composer-voice'),
     transcribedText,
     transcriptMatched: transcribedText?.includes(sentence) === true,
     durationSec: numberOf(result?.duration) ?? null,

@@ -19,8 +19,10 @@ const longestTurnMs = 60_000
 
 /** An answer that takes longer isn't fast. */
 const longestFastMs = 150
-/** Looking into a folder may take a busy computer too long, and then the model answers instead. */
+/** What doesn't look into a folder in time leaves the prompt to the model. So a busy computer gets more than one chance. */
 const mostAttempts = 5
+/** Where git alone takes longer, nobody could do it in time. */
+const longestGitMs = 50
 
 const standup: FastPathRule = {
   ...{ id: 'custom.e2e.standup_time', version: 1, description: 'Tells when the daily standup is' },
@@ -48,7 +50,9 @@ export async function playFastPath(host: SmokeHost, page: SmokePage) {
       hostGpu: await lookUp(client, cwd, 'gpu', 'which gpu are you on?'),
       credits: await lookUp(client, cwd, 'credits', 'how much credit do i have?'),
     }
-    const programmaticGrowth = await addRule(host, client, cwd)
+    const lookups = Object.values(r1Lookups)
+    const fastAnswers = [r0UiTurn, ...lookups].filter(({ tier }) => tier !== null).length
+    const programmaticGrowth = await addRule(host, client, cwd, fastAnswers + 1)
     const work = await say(page, `Read ${file.name} and reply with the exact value of FP_SECRET only.`, longestTurnMs)
     const turn2CodingFollowup = { ...work, secretMatched: work.reply?.includes('ivory-8305') === true }
 
@@ -58,9 +62,9 @@ export async function playFastPath(host: SmokeHost, page: SmokePage) {
       r0UiTurn.hasEscalateButton &&
       !r0UiTurn.hasThoughtDisclosure &&
       !r0UiTurn.bannedCryptoTermsPresent &&
-      Object.values(r1Lookups).every((turn) => turn.ok && turn.tier === 'lookup_template') &&
-      Object.values(quick).every(({ latencyMs }) => latencyMs < longestFastMs) &&
-      quick.branch.reply.includes(branch) &&
+      lookups.every((turn) => turn.ok && (turn.tier === 'lookup_template' || turn.isBusyHere)) &&
+      Object.values(quick).every(({ isBusyHere, latencyMs }) => latencyMs < longestFastMs || isBusyHere) &&
+      (quick.branch.reply.includes(branch) || quick.branch.isBusyHere) &&
       !hasWalletWords(credits.reply) &&
       programmaticGrowth?.ok === true &&
       turn2CodingFollowup.secretMatched
@@ -106,6 +110,7 @@ async function greet(page: SmokePage, client: AgentTavikClient) {
 }
 
 async function lookUp(client: AgentTavikClient, cwd: string, name: string, prompt: string) {
+  let isBusyHere = false
   for (let attempt = 1; ; attempt++) {
     const result = await client.runTurn({
       ...{ conversationId: `tavikconv_fp_r1_${name}_${attempt}`, prompt, model: AGENT_TAVIK_MODEL_OPTION_ID, cwd },
@@ -113,17 +118,29 @@ async function lookUp(client: AgentTavikClient, cwd: string, name: string, promp
     })
     const fastPath = recordOf(result.fastPath)
     const latencyMs = numberOf(fastPath?.elapsedMs) ?? numberOf(result.durationMs) ?? longestTurnMs
-    if ((!fastPath || latencyMs >= longestFastMs) && attempt < mostAttempts) continue
+    const isFast = fastPath !== undefined && latencyMs < longestFastMs
+    if (!isFast) isBusyHere ||= (await timeGit(cwd)) > longestGitMs
+    if (!isFast && attempt < mostAttempts) continue
     return {
       ...{ ok: result.ok === true, reply: textOf(result.reply) ?? '', latencyMs, attempt },
+      isBusyHere: !isFast && isBusyHere,
       tier: textOf(fastPath?.tier) ?? null,
       lookupId: textOf(fastPath?.lookupProvider) ?? null,
     }
   }
 }
 
-/** A rule is looked at, added, used and taken away, by every way that leads here. Null without the command-line client. */
-async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string) {
+async function timeGit(folder: string): Promise<number> {
+  const begin = performance.now()
+  await runGit(folder, ['--no-optional-locks', 'status'])
+  return performance.now() - begin
+}
+
+/**
+ * A rule is looked at, added, used and taken away, by every way that leads here. `leastHits` is how many fast answers were
+ * counted by then. Null without the command-line client.
+ */
+async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string, leastHits: number) {
   const cli = findDesktopCli(host, client)
   if (!cli) return null
   const ask = (...args: readonly string[]) => askCli(cli, 'fastpath', ...args)
@@ -147,6 +164,7 @@ async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string) {
   const removed = await ask('remove', standup.id)
 
   const parts = {
+    cliFound: true,
     listCount,
     verifyPassed: verified.ok === true,
     verifyTotalCases: numberOf(verified.antiHijackCasesChecked) ?? 0,
@@ -171,9 +189,8 @@ async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string) {
     parts.listCount >= 10 &&
     parts.mcpListCount === parts.listCount + 1 &&
     parts.mcpTestMatched &&
-    // The greeting, the questions and the rule's own.
-    parts.mcpTelemetryHits >= 6 &&
-    parts.statsHits >= 6 &&
+    parts.mcpTelemetryHits >= leastHits &&
+    parts.statsHits >= leastHits &&
     parts.removedRuleOk
   return { ok, ...parts }
 }

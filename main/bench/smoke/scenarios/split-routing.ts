@@ -22,6 +22,7 @@ const pageControl = 'split-routing-bar'
 /** The model runs on another computer, the tools on this one, and secrets of this one stay here. */
 export async function playSplitRouting(host: SmokeHost, page: SmokePage, preferredHost = '') {
   const client = await connectFromOutside()
+  const mode0600 = isKeyPrivate(client)
   const { router } = host.splitRouting
   const hosts = await router.refreshHosts({ force: true })
   const target = chooseHost(hosts, preferredHost)
@@ -30,6 +31,7 @@ export async function playSplitRouting(host: SmokeHost, page: SmokePage, preferr
     try {
       const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
       const uiClicks = { selectedAgentTavik: choice.rowFound, splitBarVisible: await page.has(pageControl, 1000) }
+      await host.localServers.qwen4.stop()
       const conversationId = `tavikconv_packaged_split_${Date.now()}`
       const cliSplitTurn = target && (await askByCommand(host, client, conversationId, target.hostLabel))
       const warmTurn = target && (await askAgain(client, conversationId, target.hostLabel))
@@ -40,11 +42,13 @@ export async function playSplitRouting(host: SmokeHost, page: SmokePage, preferr
         telemetryRouteLocation: textOf(frame?.inferenceLocation) ?? null,
         telemetryHostLabel: textOf(frame?.inferenceHostLabel) ?? null,
         telemetryRttMs: numberOf(frame?.networkRttMs) ?? null,
+        turn2CachedTokens: numberOf(recordOf(frame?.metrics)?.cachedTokens) ?? null,
+        turn2PromptTokens: numberOf(recordOf(frame?.metrics)?.promptTokens) ?? null,
         slashInferStatusOk: await answers(page, '/infer status'),
         slashExecStatusOk: await answers(page, '/exec status'),
       }
       const checks = {
-        discovery: isKeyPrivate(client) && target !== undefined,
+        discovery: mode0600 && target !== undefined,
         pageControls: uiClicks.selectedAgentTavik && uiClicks.splitBarVisible,
         commandLine: Boolean(cliSplitTurn?.hostsOutputMatched && cliSplitTurn.streamTokenMatched),
         warmTurn: warmTurn?.turn2Ok === true,
@@ -57,6 +61,7 @@ export async function playSplitRouting(host: SmokeHost, page: SmokePage, preferr
         failed,
         error: uiClicks.splitBarVisible ? null : `The page has no ${pageControl}: nobody can choose a computer there.`,
         discovery: {
+          mode0600,
           discoveredHosts: hosts.map(({ baseUrl, hostLabel }) => `${hostLabel}@${baseUrl}`),
           targetHostLabel: target?.hostLabel ?? null,
           targetBaseUrl: target?.baseUrl ?? null,

@@ -1,5 +1,8 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { SmokeEnv } from '../../../host/base/smoke-env.ts'
 import { say, type Turn } from '../provider-turns.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
+import { PageVideo } from '../video.ts'
 
 const longestPracticeMs = 360_000
 const longestReplyMs = 25_000
@@ -12,17 +15,36 @@ const stages = {
   verifyStage: 'Terminal-Bench Verifier:',
 }
 
+/** Those who watch a film of it want to see each letter come, and to read what has come. */
+const letterMs = 100
+const readingMs = 1400
+/** A film that is shorter shows nothing. */
+const leastFilmBytes = 20_000
+
 /** The agent practises with a task in a container, is graded, and the container is gone when the person wants it so. */
-export async function playTBench(page: SmokePage, taskSlug = 'fix-git') {
+export async function playTBench(page: SmokePage, { tbenchTask, tbenchVideoPath }: SmokeEnv) {
   await page.enterChat()
-  const completed = await completeCommand(page, taskSlug)
+  const video = tbenchVideoPath ? new PageVideo(page, tbenchVideoPath) : null
+  const record = await practise(page, tbenchTask ?? 'fix-git', video).catch(async (error) => {
+    await video?.finish()
+    throw error
+  })
+  const film = (await video?.finish()) ?? null
+  return { ...record, ok: record.ok && (!video || (film?.bytes ?? 0) > leastFilmBytes), video: film }
+}
+
+async function practise(page: SmokePage, taskSlug: string, video: PageVideo | null) {
+  const completed = await completeCommand(page, taskSlug, video)
   const run = await say(page, `/tbench ${taskSlug}`, longestPracticeMs)
   await page.run(openActivities)
   const thread = `(${element('app-thread')}?.innerText ?? '')`
   await page.until(`${thread}.includes('${stages.bootStage}')`, patienceMs)
   const transcript = await page.run<string>(thread)
+  await show(video, 'verdict')
   const status = await say(page, '/tbench status', longestReplyMs)
+  await show(video, 'status')
   const stop = await say(page, '/tbench stop', longestReplyMs)
+  await show(video, 'stopped')
 
   const seen = Object.entries(stages).map(([stage, label]) => [stage, transcript.includes(label)] as const)
   const reward = /reward\s*=\s*([\d.]+)/i.exec(transcript)?.[1]
@@ -46,19 +68,35 @@ export async function playTBench(page: SmokePage, taskSlug = 'fix-git') {
 const says = ({ reply }: Turn, text: string) => reply?.includes(text) === true
 
 /** Types the beginning of the command and of the task's name, and lets the composer write the rest. */
-async function completeCommand(page: SmokePage, slug: string) {
-  await page.write('/tbench')
+async function completeCommand(page: SmokePage, slug: string, video: PageVideo | null) {
+  await type(page, '/tbench', video)
   const slashPopoverFoundTBench = await offers(page, '/tbench')
+  await show(video, 'slash-popover')
   await page.press('Tab')
   const tasks = `document.querySelectorAll('[data-testid="composer-mention-option"][data-mention-kind="tbench-task"]')`
   const runNameAutocompleteFoundTasks = (await page.until(`${tasks}.length`, patienceMs)) !== null
-  await page.write(`/tbench ${slug.slice(0, Math.max(3, slug.length - 2))}`)
+  await show(video, 'tasks')
+  await type(page, `/tbench ${slug.slice(0, Math.max(3, slug.length - 2))}`, video)
   await offers(page, slug)
+  await show(video, 'filtered-tasks')
   await page.press('Tab')
   const written = `((field) => (field.value ?? field.textContent).trim())(${element('app-input')})`
   const isWritten = `${written} === ${JSON.stringify(`/tbench ${slug}`)}`
   const runNameTabCompletedTarget = (await page.until(isWritten, patienceMs)) !== null
   return { slashPopoverFoundTBench, runNameAutocompleteFoundTasks, runNameTabCompletedTarget }
+}
+
+async function type(page: SmokePage, text: string, video: PageVideo | null): Promise<void> {
+  for (let letters = 1; video && letters < text.length; letters++) {
+    await page.write(text.slice(0, letters))
+    await wait(letterMs)
+  }
+  await page.write(text)
+}
+
+async function show(video: PageVideo | null, moment: string): Promise<void> {
+  await video?.keyframes.take(moment)
+  if (video) await wait(readingMs)
 }
 
 /** Whether it is what Tab would take. */

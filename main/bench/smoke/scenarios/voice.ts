@@ -19,7 +19,8 @@ export const playVoice = (page: SmokePage, coding: boolean) =>
     const errText = await page.run<string | null>(
       `document.querySelector('[data-voice-state="error"] [data-testid="composer-voice-status"]')?.textContent ?? null`,
     )
-    await page.click(buttonFound ? 'vx-composer-voice' : 'app-settings-back')
+    if (connected) await page.click('vx-composer-voice')
+    if (!buttonFound) await page.leaveSettings()
     return { buttonFound, connected, replyText, codingFlow, errText: buttonFound ? errText : 'No key for the service.' }
   })
 

@@ -4,6 +4,8 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { handFilesToComposer } from '../../../session/composer-bridge.ts'
+import { openChatVoice } from '../../../voice/chat/open-chat-voice.ts'
+import { openSpeech } from '../../../voice/chat/speech.fixture.ts'
 import { ChatAppShell } from './chat-app-shell.tsx'
 import { chatRecovery } from './chat-recovery.ts'
 import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
@@ -48,6 +50,7 @@ function openHost(heard: string[]): ChatTransport {
       }),
     stopTurn: () => Effect.void,
     loadRightRailInfo: () => Effect.succeed({ ...emptyExecutionContext('desktop'), branchName: 'main' }),
+    openVoice: openChatVoice,
   }
 }
 
@@ -77,4 +80,40 @@ test('a thread is opened, and its agent answers', async () => {
   await say('Buy this')
   await vi.waitFor(() => expect(heard.at(-1)).toContain('Ten nails'), 5000)
   expect(shown('chat-shell-user-msg').last().element().textContent).toBe('Buy this')
+})
+
+test('a person dictates, and talks with the agent', async () => {
+  const speech = openSpeech()
+  const heard: string[] = []
+  show(
+    ChatAppShell,
+    { initialConversationId: 'b' },
+    Layer.succeed(ChatTransport)(openHost(heard)) as Layer.Layer<never>,
+  )
+  const voice = page.getByTestId('vx-composer-voice')
+
+  await userEvent.click(voice)
+  speech.hear('Half a thought')
+  await sees('composer-voice-partial', 'Half a thought')
+  await userEvent.click(voice)
+  await sees('chat-shell-input', 'Half a thought')
+
+  await userEvent.click(shown('chat-shell-header-menu'))
+  await userEvent.click(shown('chat-shell-menu-voice'))
+  await vi.waitFor(() => expect(speech.isListening()).toBe(true))
+  speech.hear('Hi')
+  await vi.waitFor(() => expect(heard).toEqual(['Hi']), 5000)
+  await vi.waitFor(() => expect(speech.spoken()).toEqual(['Hello there.']), 5000)
+  await userEvent.click(page.getByTestId('composer-voice-stop-btn'))
+  await sees('composer-voice-status', 'Listening')
+  await userEvent.click(voice)
+  await vi.waitFor(() => expect(speech.isListening()).toBe(false))
+})
+
+test('who has an account finds its recovery key', async () => {
+  const layer = Layer.succeed(ChatTransport)(openHost([])) as Layer.Layer<never>
+  show(ChatAppShell, { accountId: 'ada', userLabel: 'Ada' }, layer)
+  await userEvent.click(shown('chat-shell-account-trigger'))
+  await userEvent.click(page.getByText('Recovery Key / Privacy'))
+  await sees('account-recovery-modal', 'Generate recovery key')
 })

@@ -1,5 +1,6 @@
 import { tagged } from '#platform/page/index.ts'
 import type { AccountAction } from '../../../chat/shell/account-menu.tsx'
+import type { ChatVoiceNews, ChatVoiceView, VoiceMode } from '../../../voice/chat/chat-voice.ts'
 import type {
   ChatConversationSummary,
   ChatExecutionContext,
@@ -18,6 +19,8 @@ export interface ChatAppShellShape {
     userEmail?: string
     creditsBadge?: string
     signedIn?: boolean
+    /** Whose recovery key the person can make. */
+    accountId?: string
   }
   model: {
     platform: ChatTransportPlatform
@@ -29,6 +32,7 @@ export interface ChatAppShellShape {
     sidebarSearchOpen: boolean
     sidebarSearchQuery: string
     focusMode: boolean
+    recoveryModalOpen: boolean
 
     /** Empty for a new conversation. */
     conversationId: string
@@ -41,6 +45,9 @@ export interface ChatAppShellShape {
     chatInfoConnectorsOpen: boolean
     chatInfoFilesExpanded: boolean
     rightRail: ChatExecutionContext
+
+    /** Null where nothing hears or speaks. */
+    voice: ChatVoiceView | null
   }
   messages: {
     Started: {}
@@ -53,6 +60,9 @@ export interface ChatAppShellShape {
     SubmittedPrompt: { prompt: string }
     MessageSent: SentMessage & { to: string }
     RequestedStopTurn: {}
+    HeardVoice: { news: ChatVoiceNews }
+    ToggledVoice: { what: VoiceMode }
+    StoppedVoice: {}
     ToggledSidebar: {}
     ClosedSidebar: {}
     ToggledSidebarSearch: {}
@@ -63,6 +73,7 @@ export interface ChatAppShellShape {
     ToggledChatInfoFiles: {}
     ToggledFocusMode: {}
     PickedAccountItem: { action: AccountAction }
+    ClosedRecoveryModal: {}
   }
   /** The page around it knows the account. */
   events: { PickedAccountAction: { action: AccountAction } }

@@ -1,6 +1,7 @@
 import { type Here, memo } from '#platform/page/index.ts'
 import { ChatInfoSidebar } from '../../../chat/chat-info/chat-info-sidebar.tsx'
 import { fileKindForPath, fileNameOf } from '../../../chat/chat-info/output-item.ts'
+import { accountMenu } from '../../../chat/shell/account-entries.ts'
 import { SidebarAccountMenu } from '../../../chat/shell/account-menu.tsx'
 import { ShellHeader } from '../../../chat/shell/header.tsx'
 import { Sidebar, type ThreadItem } from '../../../chat/shell/sidebar.tsx'
@@ -9,6 +10,7 @@ import { MarkdownMessage } from '../../../chat/transcript/markdown/markdown-mess
 import { MessageError } from '../../../chat/transcript/message-error.tsx'
 import { readPrompt } from '../../../chat/transcript/prompt-parts.ts'
 import { VXComposer } from '../../../composer/composer.tsx'
+import { AccountRecoveryModal } from '../../../e2ee/devices/recovery-modal.tsx'
 import { Input } from '../../../ui/controls/input.tsx'
 import { Icon } from '../../../ui/icons/icon.tsx'
 import { LoadingRing } from '../../../ui/primitives/status-ring.tsx'
@@ -20,8 +22,12 @@ import '../../../chat/transcript/transcript.css'
 
 type Shell = Here<ChatAppShellShape>
 
+const voiceItem = { value: 'voice', icon: 'audio-lines', testId: 'chat-shell-menu-voice' } as const
+
 export const ChatShellView = ({ model, props, send }: Shell) => {
   const infoShown = model.chatInfoOpen && !model.focusMode
+  const isTalking = model.voice?.voiceDuplexActive
+  const ring = model.streaming ? ({ state: 'working', label: 'Working' } as const) : undefined
   return renderAppViewportFrame({
     platform: model.platform,
     sidebarOpen: model.sidebarOpen,
@@ -32,7 +38,7 @@ export const ChatShellView = ({ model, props, send }: Shell) => {
         testId="chat-shell-header"
         title={model.title}
         titleTestId="chat-shell-header-title"
-        ring={model.streaming ? { state: 'working', label: 'Working' } : undefined}
+        ring={isTalking ? { state: 'active', label: 'Voice live' } : ring}
         sidebar={{
           open: model.sidebarOpen,
           title: 'Sidebar',
@@ -49,19 +55,37 @@ export const ChatShellView = ({ model, props, send }: Shell) => {
         }}
         menu={{
           testId: 'chat-shell-header-menu',
-          items: [{ value: 'focus', label: 'Focus', icon: 'maximize-2', testId: 'chat-shell-menu-focus' }],
+          items: [
+            ...(model.voice ? [{ ...voiceItem, label: isTalking ? 'End voice' : 'Voice' }] : []),
+            { value: 'focus', label: 'Focus', icon: 'maximize-2', testId: 'chat-shell-menu-focus' },
+          ],
         }}
         focus={{ on: model.focusMode, testId: 'chat-shell-exit-focus', onExit: () => send(Msg.ToggledFocusMode()) }}
-        onPick={() => send(Msg.ToggledFocusMode())}
+        onPick={(value) =>
+          send(value === voiceItem.value ? Msg.ToggledVoice({ what: 'conversation' }) : Msg.ToggledFocusMode())
+        }
       />
     ),
     sidebar: <Threads {...{ model, props, send }} />,
     center: <Center {...{ model, send }} />,
     rightPanel: infoShown && <ChatInfo {...{ model, send }} />,
+    overlays: (
+      <AccountRecoveryModal
+        key={`recovery-${props.accountId}`}
+        open={model.recoveryModalOpen}
+        accountId={props.accountId ?? null}
+        signedIn={props.signedIn !== false}
+        isDesktop={model.platform === 'desktop'}
+        onRequestedClose={() => send(Msg.ClosedRecoveryModal())}
+      />
+    ),
     sidebarBackdropTestId: 'chat-shell-sidebar-backdrop',
     onCloseSidebar: () => send(Msg.ClosedSidebar()),
   })
 }
+
+/** The recovery key is that of an account. */
+const entriesWithKey = accountMenu.filter(({ isShown, value }) => !isShown || value === 'privacy')
 
 const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>) => {
   const { conversationId, expandedProjectIds, sidebarSearchOpen: searchOpen } = model
@@ -128,6 +152,7 @@ const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>
           userEmail={props.userEmail}
           creditsBadge={props.creditsBadge ?? '$0.00'}
           creditsTestId="chat-shell-credits"
+          entries={props.accountId && props.signedIn !== false ? entriesWithKey : undefined}
           authAction={props.signedIn === false ? 'sign-in' : 'sign-out'}
           testId="chat-shell-account-trigger"
           onPicked={(picked) => send(Msg.PickedAccountItem(picked))}
@@ -138,7 +163,7 @@ const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>
 }
 
 const Center = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
-  const { conversationId, loadingConversation, messages, platform, streaming } = model
+  const { conversationId, loadingConversation, messages, platform, streaming, voice } = model
   return (
     <main
       class="vx-app-shell"
@@ -167,6 +192,12 @@ const Center = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
             placeholder="Ask anything"
             ariaLabel="Message"
             running={streaming}
+            {...voice}
+            voiceDictates={!voice?.voiceDuplexActive}
+            onToggledDictation={() =>
+              send(Msg.ToggledVoice({ what: voice?.voiceDuplexActive ? 'conversation' : 'dictation' }))
+            }
+            onStoppedVoice={() => send(Msg.StoppedVoice())}
             allowFolderAttach={false}
             attachDisabledReason="Images can't be sent from here."
             testId="chat-shell-composer-bar"

@@ -1,5 +1,6 @@
 import { Context, Data, type Effect } from 'effect'
 import type { E2eeSecurity } from '../../../e2ee/devices/security-service.ts'
+import type { ChatVoice } from '../../../voice/chat/chat-voice.ts'
 
 /** How a chat program reaches its conversations, whatever shows the page: a browser, the desktop or a phone. */
 export interface ChatTransport extends ChatRecovery {
@@ -16,6 +17,8 @@ export interface ChatTransport extends ChatRecovery {
   stopTurn(conversationId: string): Effect.Effect<void, ChatTransportError>
   /** Where a conversation runs, and what has changed there. */
   loadRightRailInfo(conversationId: string): Effect.Effect<ChatExecutionContext, ChatTransportError>
+  /** Null where nothing hears or speaks. */
+  openVoice(): ChatVoice | null
 }
 
 /** What people do with the recovery key of their account. */

@@ -1,5 +1,7 @@
 import { Effect } from 'effect'
-import { command } from '#platform/page/index.ts'
+import { command, subscription } from '#platform/page/index.ts'
+import { prefillComposer } from '../../../session/composer-bridge.ts'
+import type { ChatVoice, ChatVoiceNews } from '../../../voice/chat/chat-voice.ts'
 import {
   type ChatExecutionContext,
   type ChatIndexSnapshot,
@@ -69,6 +71,30 @@ export const StopTurn = command<{ conversationId: string }>(
   'vantrel/ChatShellStopTurn',
   ({ conversationId }) => ChatTransport.use((transport) => Effect.ignore(transport.stopTurn(conversationId))),
   { mode: 'queue' },
+)
+
+export const voiceNews = subscription<ChatVoiceNews>('vantrel/ChatShellVoice', (emit) =>
+  ChatTransport.use(({ openVoice }) =>
+    Effect.callback<never>(() => {
+      const stop = openVoice()?.subscribe(emit)
+      return Effect.sync(() => stop?.())
+    }),
+  ),
+)
+
+/** Does something with the voice, where there is one. */
+export const UseVoice = command<{ act: (voice: ChatVoice) => void }>('vantrel/ChatShellUseVoice', ({ act }) =>
+  ChatTransport.use(({ openVoice }) =>
+    Effect.sync(() => {
+      const voice = openVoice()
+      if (voice) act(voice)
+    }),
+  ),
+)
+
+/** Writes what was dictated behind what stands in the composer. */
+export const WriteDictated = command<{ text: string }>('vantrel/ChatShellWriteDictated', ({ text }) =>
+  Effect.sync(() => void prefillComposer(text, true)),
 )
 
 const orNull = <Value, Failure>(asked: Effect.Effect<Value, Failure>): Effect.Effect<Value | null> =>

@@ -2,6 +2,7 @@ import { Effect, Layer } from 'effect'
 import { fetchIdeGitChanges } from '../../../chat/chat-info/git-changes.ts'
 import { CloudSync } from '../../../cloud/sync/cloud-sync.ts'
 import { postDesktopMessage, postForAck } from '../../../host-bridge/channel.ts'
+import { openChatVoice } from '../../../voice/chat/open-chat-voice.ts'
 import { latestHere, latestInCloud, loadFromCloud, loadHere } from '../../commands/conversations.ts'
 import type { AppMessage } from '../../model/transcript.ts'
 import { chatRecovery } from './chat-recovery.ts'
@@ -80,6 +81,7 @@ const createHostChatTransport = (platform: 'desktop' | 'mobile', cloud: CloudSyn
       }),
       onFailure: () => emptyExecutionContext(platform),
     }),
+  openVoice: openChatVoice,
 })
 
 const openInHost = (conversation: { conversationId: string; projectId?: string }) =>

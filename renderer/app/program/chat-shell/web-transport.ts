@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { flag, number, oneOf, recordReader, text, textOrNull, trimmed } from '#shared/json/readers.ts'
 import { cloudRequest } from '../../../cloud/http-json.ts'
+import { openChatVoice } from '../../../voice/chat/open-chat-voice.ts'
 import { chatRecovery } from './chat-recovery.ts'
 import type {
   ChatConnector,
@@ -70,6 +71,7 @@ export const webChatTransport: ChatTransport = {
         }
       },
     ),
+  openVoice: openChatVoice,
 }
 
 /** The turn runs in the cloud; what it has said so far comes back. */

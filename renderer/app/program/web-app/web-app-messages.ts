@@ -1,4 +1,4 @@
-import type { Tagged } from '#platform/page/index.ts'
+import { type Tagged, tagged } from '#platform/page/index.ts'
 import type { SlashCommandName } from '#shared/commands/slash-commands.ts'
 import type { UpdateState } from '#shared/contracts/build.ts'
 import type {
@@ -8,7 +8,8 @@ import type {
   ImageAttachment,
 } from '#shared/contracts/composer-payload.ts'
 import type { EnvironmentRepoRef } from '../../../cloud/records/environments.ts'
-import type { HarnessId } from '../../../cloud/records/provider-accounts.ts'
+import type { BusSession } from '../../../cloud/records/session-bus.ts'
+import type { ChosenModel } from '../../../composer/models/chosen-model.ts'
 import type { AppRoute } from './app-routes.ts'
 import type { LocalFolderPickResult } from './desktop-account.ts'
 import type {
@@ -16,6 +17,7 @@ import type {
   AnnouncerLevel,
   StashEntry,
   TeamDocSync,
+  UndoToast,
   VoiceSettings,
   WebAppModel,
 } from './web-app-model.ts'
@@ -36,6 +38,7 @@ export interface WebAppMessages
     McpMessages {}
 
 export type WebAppMsg = Tagged<WebAppMessages>
+export const WebAppMsg = tagged<WebAppMessages>()
 
 interface Viewport {
   isMobile: boolean
@@ -89,15 +92,6 @@ interface AccountMessages {
   ChangedDesktopAccount: {}
 }
 
-interface ChosenModel {
-  model: string
-  providerAccountId?: string
-  harness?: HarnessId
-  runtimeId?: string
-  runtimeKind?: string
-  runtimeLabel?: string
-}
-
 interface LaunchedSession extends ChosenModel {
   sessionId: string
   title: string
@@ -122,6 +116,8 @@ interface SessionMessages {
   ForkedFromMessage: { messageId?: string; turnId?: string }
   SettledForkConversation: { ok: boolean; conversationId: string | null; message: string }
   SettledSessionUtility: { ok: boolean; message: string }
+  OpenedExternalSession: { session: BusSession }
+  ClosedExternalSession: {}
 
   SubmittedComposerTask: {
     task: string
@@ -177,6 +173,12 @@ interface ThreadMessages {
   RequestedCopyChat: { text: string }
   RestoredActiveArchivedThread: {}
   CompletedThreadHygieneRequest: { ok: boolean; message: string }
+  ShownUndoToast: { toast: UndoToast }
+  ExpiredUndoToast: { toastId: string }
+  DismissedUndoToast: { toastId: string }
+  /** Without an id, by the keyboard: the one that is shown. */
+  TriggeredUndoToast: { toastId?: string }
+  CompletedUndoToast: { ok: boolean; message: string }
 }
 
 /** Finding, listening and moving about by keyboard. */

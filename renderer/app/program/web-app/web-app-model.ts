@@ -6,6 +6,7 @@ import type {
   ImageAttachment,
 } from '#shared/contracts/composer-payload.ts'
 import type { HarnessId } from '../../../cloud/records/provider-accounts.ts'
+import type { BusSession } from '../../../cloud/records/session-bus.ts'
 import type { OutboxEntry } from '../../../cloud/sync/outbox-entry.ts'
 import type { VoiceState } from '../../../composer/model.ts'
 import type { AppRoute } from './app-routes.ts'
@@ -21,6 +22,7 @@ export interface WebAppModel
     TeamDocFields,
     FindFields,
     OutboxFields,
+    UndoFields,
     AccessibilityFields {
   route: AppRoute
   invalidations: Invalidations
@@ -63,6 +65,8 @@ interface SessionFields {
   activeTeamId: string | null
   activeProjectId: string | null
   activeConversationArchived: boolean
+  /** An agent elsewhere, whose chat can only be read. */
+  activeExternalSession: BusSession | null
 }
 
 export interface PendingPrompt {
@@ -161,6 +165,21 @@ interface OutboxFields {
   outboxItems: readonly OutboxEntry[]
   /** The thread that a link has asked for before it was known. */
   pendingDeepLinkThreadId: string | null
+}
+
+/** Says what was just done, and offers to take it back for a while. */
+export interface UndoToast {
+  id: string
+  notice: string
+  /** Taking it back changes the thread to this. */
+  threadId: string
+  undo: 'unarchive' | 'unsettle' | 'unsnooze'
+}
+
+interface UndoFields {
+  undoToast: UndoToast | null
+  /** It is being taken back. */
+  undoBusy: boolean
 }
 
 export type ActivityLogMode = 'show_all' | 'hide_successful' | 'hide_all' | 'zen'

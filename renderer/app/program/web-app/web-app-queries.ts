@@ -1,50 +1,54 @@
+import { watch } from '#platform/page/index.ts'
+import type { ChatSessionSnapshot } from '#shared/contracts/chat-session.ts'
+import { DesktopHostStateQuery, PlatformCapabilitiesQuery } from '../../../cloud/client/platform-capabilities.ts'
+import { projectQueries } from '../../../cloud/client/projects/project-queries.ts'
+import { accountQueries } from '../../../cloud/client/queries/account-queries.ts'
+import { connectionQueries } from '../../../cloud/client/queries/connection-queries.ts'
+import { conversationQueries } from '../../../cloud/client/queries/conversation-queries.ts'
+import { DesktopHostsQuery } from '../../../cloud/client/queries/desktop-hosts-query.ts'
+import { SessionStreamQuery } from '../../../cloud/client/queries/session-stream.ts'
+import { decodeTeamDocRef } from '../../../cloud/team-docs/team-doc.ts'
+import { WorkspaceTreeQuery } from '../../../session/workspace-query.ts'
 import { isAppRoute, isChatRoute, isMeshRoute, isUiGalleryRoute, routeTeamId } from './app-routes.ts'
+import { WebAppMsg } from './web-app-messages.ts'
 import type { WebAppModel } from './web-app-model.ts'
 
-/** A query of the cloud with its arguments. Other arguments, and a raised `refresh`, read it anew. */
-export interface QueryUse {
-  readonly query: string
-  readonly args: Readonly<Record<string, string | number | null>>
-}
-
-/** What the shown page needs to know. */
-export function webAppQueries(model: WebAppModel): readonly QueryUse[] {
-  const { route, sessionId, activeTeamId: teamId, activeProjectId: projectId, invalidations } = model
+/** What the shown page reads of the cloud, each under the name that its views have for it. A raised counter reads anew. */
+export function webAppQueries(model: WebAppModel) {
+  const { route, sessionId, activeTeamId, activeProjectId: projectId, invalidations } = model
   const { auth, balance, desktop, environments, hydrated, introspect, projects, sidebar, teams } = invalidations
-  const use = (query: string, args: QueryUse['args'] = {}): QueryUse => ({ query, args })
-
-  const ofTeam = { refresh: balance, teamId: routeTeamId(route) ?? teamId }
-  const ofPerson = [
-    use('vx-spike/SessionStream', { sessionId }),
-    use('vantrel/EnvironmentsQuery', { refresh: environments }),
-    use('vantrel/TeamsQuery', { refresh: teams }),
-    use('vantrel/ProjectsQuery', { refresh: projects, teamId }),
-    use('vantrel/AccountBalancesQuery', ofTeam),
-    use('vantrel/UsageSummaryQuery', ofTeam),
-    use('vantrel/IntrospectQuery', { refresh: introspect }),
-    use('vantrel/ProviderAccountsQuery', { refresh: auth }),
-    use('vantrel/RuntimesQuery', { refresh: auth, teamId }),
-    use('vantrel/DesktopHostsQuery', { refresh: desktop }),
-  ]
-  const mentions = [
-    use('vantrel/ConversationsStreamQuery', {
-      ...(teamId && { teamId }),
-      ...(projectId && { projectId }),
-      refresh: sidebar,
-    }),
-    ...(projectId ? [use('vantrel/ProjectWorkspaceQuery', { projectId, refresh: projects })] : []),
-  ]
   const isApp = isAppRoute(route)
-  return [
-    use('vantrel/DesktopHostStateQuery', { refresh: desktop }),
-    use('vantrel/PlatformCapabilitiesQuery'),
-    ...(isApp || isUiGalleryRoute(route) || isMeshRoute(route)
-      ? [use('vantrel/AuthStatusQuery', { refresh: auth })]
-      : []),
-    ...(isApp ? ofPerson : []),
-    ...(isChatRoute(route) && hydrated ? mentions : []),
-    ...(hasWorkspace(model) ? [use('vantrel/WorkspaceTreeQuery', { sessionId, dir: '', refresh: 0 })] : []),
-  ]
+  const isChat = isChatRoute(route) && hydrated
+  const ofTeam = { refresh: balance, teamId: routeTeamId(route) ?? activeTeamId }
+  return {
+    desktopHost: DesktopHostStateQuery({ refresh: desktop }),
+    platform: PlatformCapabilitiesQuery(),
+    ...((isApp || isUiGalleryRoute(route) || isMeshRoute(route)) && {
+      auth: accountQueries.AuthStatusQuery({ refresh: auth }),
+    }),
+    ...(isApp && {
+      session: SessionStreamQuery({ sessionId }),
+      environments: accountQueries.EnvironmentsQuery({ refresh: environments }),
+      teams: accountQueries.TeamsQuery({ refresh: teams }),
+      projects: projectQueries.ProjectsQuery({ refresh: projects, teamId: activeTeamId }),
+      balance: accountQueries.AccountBalancesQuery(ofTeam),
+      usage: accountQueries.UsageSummaryQuery(ofTeam),
+      introspect: accountQueries.IntrospectQuery({ refresh: introspect }),
+      providerAccounts: connectionQueries.ProviderAccountsQuery({ refresh: auth }),
+      runtimes: connectionQueries.RuntimesQuery({ refresh: auth, teamId: activeTeamId }),
+      desktopHosts: DesktopHostsQuery({ refresh: desktop }),
+    }),
+    ...(isChat && {
+      mentionConversations: conversationQueries.ConversationsStreamQuery({
+        ...(activeTeamId && { teamId: activeTeamId }),
+        ...(projectId && { projectId }),
+        refresh: sidebar,
+      }),
+    }),
+    ...(isChat &&
+      projectId && { mentionProjectWorkspace: projectQueries.ProjectWorkspaceQuery({ projectId, refresh: projects }) }),
+    ...(hasWorkspace(model) && { mentionWorkspaceTree: WorkspaceTreeQuery({ sessionId, dir: '', refresh: 0 }) }),
+  }
 }
 
 /** The server has files for the conversation; drafts and the demonstration have none. */
@@ -53,3 +57,30 @@ const hasWorkspace = ({ route, sessionId, ...model }: WebAppModel) =>
   model.invalidations.hydrated &&
   !['', 'demo', model.unsavedDraftSessionId].includes(sessionId) &&
   sessionId === model.verifiedExistingSessionId
+
+/** Messages that follow from what the queries tell. */
+export function webAppNews(model: WebAppModel) {
+  const { balance, session } = webAppQueries(model)
+  return [
+    balance && watch(balance).as(({ loading, value }) => (value && !loading ? WebAppMsg.SyncedBalanceClock() : null)),
+    session && watch(session).as(({ value }) => (value ? newestReply(value) : null)),
+  ]
+}
+
+/** The reply that a voice may read, and the document that it speaks of. Null as long as there is nothing of a thread. */
+export function newestReply({ messages, projectId, sessionId, teamId }: ChatSessionSnapshot): WebAppMsg | null {
+  const reply = messages.findLast(({ role }) => role === 'assistant')
+  const doc = reply && decodeTeamDocRef(reply)
+  const [sessionTeamId, sessionProjectId] = [teamId?.trim() || null, projectId?.trim() || null]
+  const hasExistingThread = messages.length > 0 || sessionTeamId !== null || sessionProjectId !== null
+  if (!hasExistingThread) return null
+  return WebAppMsg.UpdatedSessionAssistantVoice({
+    ...{ sessionId, messageId: reply?.id ?? '', text: reply?.text ?? '', complete: !reply?.streaming },
+    ...{ hasExistingThread, sessionTeamId, sessionProjectId },
+    ...(doc && {
+      detectedDocId: doc.docId,
+      detectedDocTeamId: doc.teamId,
+      detectedDocFromWriteTool: doc.fromWriteTool,
+    }),
+  })
+}

@@ -1,8 +1,15 @@
-import { expect, test } from 'vitest'
+import { Effect } from 'effect'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { watch } from '#platform/page/index.ts'
+import { openPage } from '#platform/page/page.ts'
+import type { ChatSessionSnapshot } from '#shared/contracts/chat-session.ts'
+import { startBackendPeer } from '#test/peers/backend.ts'
+import { SessionStreamQuery } from '../../../cloud/client/queries/session-stream.ts'
 import { site } from './app-routes.ts'
 import { decodeDesktopAuthResult } from './desktop-account.ts'
 import type { Invalidations, WebAppModel } from './web-app-model.ts'
-import { webAppQueries } from './web-app-queries.ts'
+import { newestReply, webAppQueries } from './web-app-queries.ts'
+import { webAppServices } from './web-app-services.ts'
 
 const invalidations: Invalidations = {
   ...{ hydrated: true, environments: 0, teams: 0, projects: 0, auth: 0, balance: 0 },
@@ -11,7 +18,10 @@ const invalidations: Invalidations = {
 
 const queriesAt = (address: string, model: Partial<WebAppModel> = {}) => {
   const shown = { route: site.match(address), sessionId: 's', activeTeamId: 'active', invalidations, ...model }
-  return new Map(webAppQueries(shown as WebAppModel).map(({ query, args }) => [query.replace(/.*\//, ''), args]))
+  const uses = Object.values(webAppQueries(shown as WebAppModel))
+  return new Map(
+    uses.map(({ watched: { args, name } }) => [name.replace(/.*\//, ''), (args as { args: unknown }).args]),
+  )
 }
 
 test('each page asks only for what it shows', () => {
@@ -43,4 +53,33 @@ test('nobody is signed in unless the host says so', () => {
   expect(decodeDesktopAuthResult({ state: 'need-org', organizations: [{ id: 'a' }, { name: 'B' }, 3] })).toEqual({
     ...{ _tag: 'NeedOrg', pending: '', organizations: [{ id: 'a', name: 'a' }] },
   })
+})
+
+test('a session in the cloud is followed as its turn goes on, and a voice hears of the reply', async () => {
+  const backend = await startBackendPeer()
+  onTestFinished(() => backend.close())
+  const { fetch: reallyFetch } = globalThis
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (path, init) =>
+    String(path).endsWith('/sync-token') ? Response.json(backend.grant()) : reallyFetch(path, init),
+  )
+  const { close, page } = openPage(webAppServices())
+  onTestFinished(close)
+  let session: ChatSessionSnapshot | undefined
+  const started = watch(SessionStreamQuery({ sessionId: 'c' })).start((state) => {
+    session = (state as { value?: ChatSessionSnapshot }).value
+  })
+  if (Effect.isEffect(started)) page.run('The watcher', started)
+
+  const at = Date.now()
+  const say = (operation: string, write: object) =>
+    backend.mutate('sync:applySync', { operation, conversation: 'c', turn: 't', title: 'Cellar', ...write })
+  say('u', { userText: 'Why?', events: [{ kind: 'user_message', text: 'Why?', createdMs: at }] })
+  backend.mutate('events:appendStreamDelta', { conversationId: 'c', turnId: 't', kind: 'text_delta', text: 'Because' })
+  await vi.waitFor(() => expect(session?.messages.at(-1)).toMatchObject({ text: 'Because', streaming: true }), 5000)
+  expect(session).toMatchObject({ title: 'Cellar', status: 'running', messages: [{ text: 'Why?' }, {}] })
+  expect(newestReply(session!)).toMatchObject({ text: 'Because', complete: false, hasExistingThread: true })
+
+  say('a', { events: [{ kind: 'completed', text: 'Because of /teams/t/docs/doc_0123abcd.', createdMs: at + 9 }] })
+  await vi.waitFor(() => expect(session?.status).toBe('ready'), 5000)
+  expect(newestReply(session!)).toMatchObject({ complete: true, detectedDocId: 'doc_0123abcd', detectedDocTeamId: 't' })
 })

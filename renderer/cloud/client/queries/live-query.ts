@@ -1,8 +1,9 @@
 import { Effect, type Layer } from 'effect'
 import { type QueryOptions, query } from '#platform/page/index.ts'
 import type { ConvexBrowserClient } from '../../convex-browser-client.ts'
+import type { CloudCopies } from '../../sync/local-cache.ts'
 import type { CloudQuery } from './cloud-query.ts'
-import { type CloudCopies, type LiveRead, liveRead } from './live-read.ts'
+import { type LiveRead, liveRead } from './live-read.ts'
 
 /** A query that follows the cloud where the page has a connection to its backend, and asks once elsewhere. */
 export type LiveCloudQuery<Args, Value, Failure> = CloudQuery<Args, Value, Failure> & {

@@ -1,13 +1,10 @@
-import { Context, Effect, Queue, Schema, Stream } from 'effect'
+import { Effect, Queue, Schema, Stream } from 'effect'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { ConvexBrowserClient } from '../../convex-browser-client.ts'
-import type { CacheKind, LocalCache } from '../../sync/local-cache.ts'
+import { type CacheKind, CloudCopies, type LocalCache } from '../../sync/local-cache.ts'
 import { readLastSyncAccountId } from '../../sync/local-workspace.ts'
 import { SealedTexts } from '../../sync/sealed-texts.ts'
-
-/** The copies of what the cloud has told, for reads that show them first. */
-export class CloudCopies extends Context.Service<CloudCopies, LocalCache>()('vantrel/LocalCache') {}
 
 /** A value of the cloud that is shown as it is now, and again after every change. */
 export interface LiveRead<Told, Value, Failure> {

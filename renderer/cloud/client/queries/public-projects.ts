@@ -3,9 +3,11 @@ import { query, queryTag } from '#platform/page/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { failureText } from '../../failure-text.ts'
 import { cloudRequest } from '../../http-json.ts'
+import { builtInGraph, builtInProjectPage, builtInTeamPage } from '../../records/built-in-roadmap.ts'
 import { ProjectGraph, PublicProjectPage, PublicTeamPage } from '../../records/public-roadmap.ts'
+import { segment } from '../ask-for.ts'
 
-/** What teams show the public of their projects; nobody has to be signed in. */
+/** What teams show the public of their projects; nobody has to be signed in. Without the cloud, that of the own team. */
 
 export class PublicProjectQueryError extends Data.TaggedError('PublicProjectQueryError')<{
   message: string
@@ -26,13 +28,15 @@ export const PublicGraphQuery = query<
     const search = new URLSearchParams(given)
     return ask(search.size > 0 ? `graph?${search}` : 'graph', ProjectGraph)
   },
+  layerNoop: ({ focusProjectSlug }) => Effect.sync(() => builtInGraph(focusProjectSlug?.trim())),
 })
 
 export const PublicTeamQuery = query<{ readonly teamSlug: string }, PublicTeamPage, PublicProjectQueryError>(
   'vantrel/PublicTeamQuery',
   options,
 ).hosts({
-  layerBrowser: ({ teamSlug }) => ask(`teams/${encodeURIComponent(teamSlug)}`, PublicTeamPage),
+  layerBrowser: ({ teamSlug }) => ask(`teams/${segment(teamSlug)}`, PublicTeamPage),
+  layerNoop: ({ teamSlug }) => known(builtInTeamPage(teamSlug), 'Public team not found.'),
 })
 
 export const PublicProjectQuery = query<
@@ -41,8 +45,13 @@ export const PublicProjectQuery = query<
   PublicProjectQueryError
 >('vantrel/PublicProjectQuery', options).hosts({
   layerBrowser: ({ teamSlug, projectSlug }) =>
-    ask(`teams/${encodeURIComponent(teamSlug)}/projects/${encodeURIComponent(projectSlug)}`, PublicProjectPage),
+    ask(`teams/${segment(teamSlug)}/projects/${segment(projectSlug)}`, PublicProjectPage),
+  layerNoop: ({ teamSlug, projectSlug }) =>
+    known(builtInProjectPage(teamSlug, projectSlug), 'Public project not found.'),
 })
+
+const known = <Page>(page: Page | null, message: string) =>
+  page ? Effect.succeed(page) : Effect.fail(new PublicProjectQueryError({ message, status: 404 }))
 
 const ask = <Shape extends Schema.ConstraintDecoder<unknown>>(path: string, shape: Shape) =>
   cloudRequest('GET', `/api/public/${path}`).pipe(

@@ -25,7 +25,7 @@ function ringOf(phase: Qwen4TelemetryFrame['phase']): StatusRingProps {
   return { state: phase === 'idle' ? 'idle' : 'working', label }
 }
 
-/** The others are in the menu. */
+/** The others are in the menu, and have a tab while they show. */
 const tabs: readonly Qwen4VizFocus[] = ['overview', 'hc_streams', 'hybrid_stack', 'moe_256', 'vision_mmproj']
 const isFocus = (value: string): value is Qwen4VizFocus => qwen4ViewerFocusIds.some((id) => id === value)
 
@@ -68,8 +68,8 @@ export const Qwen4PaneView = (here: Shown) => {
         </div>
         <StyledTabs
           className="vx-viz-tabs"
-          value={tabs.includes(focus) ? focus : 'overview'}
-          tabs={tabs.map((value) => ({
+          value={focus}
+          tabs={(tabs.includes(focus) ? tabs : [...tabs, focus]).map((value) => ({
             value,
             label: qwen4FocusTexts[value].word,
             panel: () => focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} />,

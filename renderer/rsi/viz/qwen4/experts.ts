@@ -7,8 +7,7 @@ import { type Qwen4TelemetryFrame, qwen4ModelCard } from '#shared/contracts/qwen
 import { spawnBlock, spawnLink } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
 import { hashStepSeed } from '../step-seed.ts'
-import { isWorking } from './phase.ts'
-import type { Qwen4SceneSection } from './scene.ts'
+import { isWorking, type Qwen4SceneSection } from './section.ts'
 
 const { activeRoutedExperts, expertGridCols, expertGridRows, routedExperts } = qwen4ModelCard
 

@@ -9,8 +9,7 @@ import { isQsaLayer, type Qwen4TelemetryFrame, qwen4ModelCard } from '#shared/co
 import { type SceneBox, spawnBlock, spawnLink, spawnSceneBoxes } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
 import { buildExperts } from './experts.ts'
-import { isWorking } from './phase.ts'
-import type { Qwen4SceneSection } from './scene.ts'
+import { isWorking, type Qwen4SceneSection } from './section.ts'
 
 const { pleLayerIndex, trunkLayers } = qwen4ModelCard
 

@@ -9,12 +9,11 @@ import { withAlpha } from '#gx3d/kit/palette.ts'
 import { type Qwen4TelemetryFrame, qwen4ModelCard } from '#shared/contracts/qwen4-telemetry.ts'
 import { type SceneBox, spawnBlock, spawnLink, spawnSceneBoxes } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
-import { isWorking } from './phase.ts'
-import type { Qwen4SceneSection } from './scene.ts'
+import { isWorking, type Qwen4SceneSection } from './section.ts'
 
 const { maxDraftK, rollbackSubsystemCount, trunkLayers } = qwen4ModelCard
 
-const SNAPSHOTS = [0.15, 0.35, 0.55, 0.75, 0.92].slice(0, rollbackSubsystemCount)
+const SNAPSHOTS = [0.15, 0.35, 0.55, 0.75, 0.92]
 
 /** The head that guesses the next words, its guesses, and the states to which the model returns after a wrong one. */
 const buildMtp = Effect.fnUntraced(function* (packetStream: DataPacketStream) {

@@ -1,14 +1,11 @@
 import { Effect } from 'effect'
 import type { CameraBookmark } from '#gx3d/interact/camera-rig.ts'
 import { type Qwen4TelemetryFrame, type Qwen4VizFocus, qwen4ModelCard } from '#shared/contracts/qwen4-telemetry.ts'
-import type { SceneConfiguration, SceneEntity, SceneSection } from '../scene-section.ts'
+import type { SceneConfiguration } from '../scene-section.ts'
 import { buildHybridStack } from './hybrid-stack.ts'
 import { buildMtpAndVision } from './mtp-and-vision.ts'
-import { isWorking } from './phase.ts'
+import { isWorking, type Qwen4SceneEntity } from './section.ts'
 import { buildTrunk } from './trunk.ts'
-
-export type Qwen4SceneEntity = SceneEntity<Qwen4TelemetryFrame, Qwen4VizFocus>
-export type Qwen4SceneSection = SceneSection<Qwen4TelemetryFrame, Qwen4SceneEntity>
 
 const bookmark = (
   id: Qwen4VizFocus,
@@ -38,7 +35,6 @@ export const qwen4Scene: SceneConfiguration<Qwen4TelemetryFrame, Qwen4VizFocus, 
     bookmark('vision_mmproj', '27L Vision', [0.74, 1, 8.1, 38], [4.7, 0.85, 4.9]),
   ],
   lastLayer: qwen4ModelCard.trunkLayers,
-  defaultWidth: 520,
   clearColor: [0.014, 0.018, 0.026, 1],
   ambientLight: 0.34,
   light: { direction: [0.58, 0.94, 0.56], intensity: 1.18 },
@@ -48,8 +44,6 @@ export const qwen4Scene: SceneConfiguration<Qwen4TelemetryFrame, Qwen4VizFocus, 
   bloom: { threshold: 1.08, mix: 0.14 },
   freezesParts: true,
   isBusy: isWorking,
-  calloutsOf: (entities, focus) =>
-    focus === 'overview'
-      ? entities.filter(({ key }) => ['qwen4:ple_ngram', 'qwen4:moe_256', 'qwen4:mtp_nextn'].includes(key))
-      : entities.filter((entity) => entity.focus === focus),
+  calloutOf: (entities, focus) =>
+    entities.find((entity) => entity.focus === (focus === 'overview' ? 'ple_ngram' : focus)),
 }

@@ -10,8 +10,7 @@ import { type Qwen4TelemetryFrame, qwen4ModelCard } from '#shared/contracts/qwen
 import { type SceneBox, spawnBlock, spawnLink, spawnSceneBoxes } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
 import { hashStepSeed } from '../step-seed.ts'
-import { isWorking } from './phase.ts'
-import type { Qwen4SceneSection } from './scene.ts'
+import { isWorking, type Qwen4SceneSection } from './section.ts'
 
 const AMBER: Rgba = [0.96, 0.68, 0.22, 1]
 const STREAM_CYAN: Rgba = [0.24, 0.85, 0.94, 0.92]
@@ -40,7 +39,7 @@ const buildStreams = Effect.fnUntraced(function* (packetStream: DataPacketStream
   const ends = { interiorFill: 0.35, edgeCorePx: 0.72, edgeGlowPx: 1.9 }
   const input = yield* spawnBlock([0, 0.42, 7.95], [2.5, 0.68, 0.78], INPUT_EDGE, 0.56, ends)
   const output = yield* spawnBlock([0, 0.42, -7.9], [2.4, 0.66, 0.72], INPUT_EDGE, 0.56, ends)
-  const streams = yield* Effect.forEach([-0.96, -0.32, 0.32, 0.96].slice(0, qwen4ModelCard.hcStreams), (x, index) =>
+  const streams = yield* Effect.forEach([-0.96, -0.32, 0.32, 0.96], (x, index) =>
     spawnLink({
       ...{ id: `qwen4.hc.stream.${index}`, from: [x, 1.24, 7.4], to: [x, 1.24, -7.4] },
       ...{ pathKind: 'manhattan', elevationY: 1.24 + 0.08 * (index % 2), rgba: STREAM_CYAN, glowPx: 2.2 },

@@ -9,7 +9,7 @@ import type { SurgeryArm } from '#shared/surgery/arms.ts'
 import type { SurgeryParetoPoint, SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
 import { PASS_GREEN, spawnBlock } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
-import type { SurgerySceneEntity, SurgerySceneSection } from './scene.ts'
+import type { SurgerySceneEntity, SurgerySceneSection } from './section.ts'
 
 const arms = [
   { id: 'arm1_base', label: 'Arm 1 · Base', x: -4.2, fill: 0.3 },

@@ -10,7 +10,7 @@ import type { SurgeryGateCard } from '#shared/surgery/gate-cards.ts'
 import type { SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
 import { PASS_GREEN, spawnBlock, spawnLink } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
-import type { SurgerySceneEntity, SurgerySceneSection } from './scene.ts'
+import type { SurgerySceneEntity, SurgerySceneSection } from './section.ts'
 
 type GateStatus = SurgeryGateCard['status']
 
@@ -46,6 +46,8 @@ const buildGate = Effect.fnUntraced(function* (gate: number, packetStream: DataP
     ...{ packetStream, packetRate: 2.8, packetShape: 'diamond', packetSpeed: 4.2, packetSize: 0.12 },
   })
   let gates = MOST_GATES
+  /** How far clicks find it from its middle: not at all while there is no such gate. */
+  let reach = 0
 
   const entity: SurgerySceneEntity = {
     ...{ key, entityId: pillar.entityId, focus: 'gates', gateNumber: gate, label: `Gate ${gate}` },
@@ -54,10 +56,10 @@ const buildGate = Effect.fnUntraced(function* (gate: number, packetStream: DataP
       return [x, 2.35, z]
     },
     get min(): Vec3 {
-      return [x - 0.65, 0.1, z - 0.65]
+      return [x - reach, 0.1, z - reach]
     },
     get max(): Vec3 {
-      return [x + 0.65, 2.5, z + 0.65]
+      return [x + reach, 2.5, z + reach]
     },
     summarize(snapshot) {
       const card = snapshot.gates[gate - 1]
@@ -87,6 +89,7 @@ const buildGate = Effect.fnUntraced(function* (gate: number, packetStream: DataP
     update(snapshot: SurgeryStudioSnapshot, moment: SceneMoment) {
       const card = snapshot.gates[gate - 1]
       link.strokeBatch.setVisible(card !== undefined)
+      reach = card ? 0.65 : 0
       if (!card) {
         pillar.setScale(0.001, 0.001, 0.001)
         link.setState('idle')

@@ -7,7 +7,7 @@ import type { ConduitState } from '#gx3d/kit/conduit/strokes.ts'
 import { spawnRingCylinder } from '#gx3d/kit/fields/ring-cylinder.ts'
 import type { SurgeryPipelineStage } from '#shared/surgery/snapshot.ts'
 import { spawnBlock, spawnLink } from '../scene-parts.ts'
-import type { SurgerySceneEntity, SurgerySceneSection } from './scene.ts'
+import type { SurgerySceneEntity, SurgerySceneSection } from './section.ts'
 
 type StageStatus = SurgeryPipelineStage['status']
 

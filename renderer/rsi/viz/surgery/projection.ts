@@ -9,7 +9,7 @@ import { StrokePen } from '#gx3d/kit/stroke-pen.ts'
 import type { SurgeryProjection } from '#shared/surgery/snapshot.ts'
 import { spawnBlock } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
-import type { SurgerySceneSection } from './scene.ts'
+import type { SurgerySceneSection } from './section.ts'
 
 /** Where the arrows of an update begin. */
 const ORIGIN: Vec3 = [-11.8, 0.55, 0.4]

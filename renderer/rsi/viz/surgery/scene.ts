@@ -1,22 +1,14 @@
 import { Effect } from 'effect'
 import type { CameraBookmark } from '#gx3d/interact/camera-rig.ts'
-import type { SurgeryArmId } from '#shared/surgery/arms.ts'
-import type { SurgeryPipelineStage, SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
-import type { SceneConfiguration, SceneEntity, SceneSection } from '../scene-section.ts'
+import type { SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
+import type { SceneConfiguration } from '../scene-section.ts'
 import { buildArms } from './arms.ts'
 import { buildGates } from './gates.ts'
 import type { SurgeryMode } from './modes.ts'
 import { buildPipeline } from './pipeline.ts'
 import { buildProjection } from './projection.ts'
+import type { SurgerySceneEntity } from './section.ts'
 import { buildSurface } from './surface.ts'
-
-/** A click on it also selects whatever it names here. */
-export interface SurgerySceneEntity extends SceneEntity<SurgeryStudioSnapshot, SurgeryMode> {
-  readonly armId?: SurgeryArmId
-  readonly gateNumber?: number
-  readonly stageId?: SurgeryPipelineStage['id']
-}
-export type SurgerySceneSection = SceneSection<SurgeryStudioSnapshot, SurgerySceneEntity>
 
 const bookmark = (
   id: SurgeryMode,
@@ -43,7 +35,6 @@ export const surgeryScene: SceneConfiguration<SurgeryStudioSnapshot, SurgeryMode
     bookmark('arms', 'Arms', [0.22, 1, 15.8, 42], [0, 1.05, 13]),
   ],
   lastLayer: 61,
-  defaultWidth: 560,
   clearColor: [0.008, 0.01, 0.014, 1],
   ambientLight: 0.35,
   light: { direction: [0.55, 0.95, 0.52], intensity: 1.2 },
@@ -53,5 +44,5 @@ export const surgeryScene: SceneConfiguration<SurgeryStudioSnapshot, SurgeryMode
   bloom: { threshold: 1.06, mix: 0.16 },
   freezesParts: false,
   isBusy: () => false,
-  calloutsOf: (entities, mode) => entities.filter((entity) => entity.focus === mode),
+  calloutOf: (entities, mode) => entities.find(({ focus }) => focus === mode),
 }

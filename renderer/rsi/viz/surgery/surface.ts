@@ -11,7 +11,7 @@ import type { SurgeryLayer } from '#shared/surgery/layer-map.ts'
 import type { SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
 import { type SceneBox, spawnBlock, spawnLink, spawnSceneBoxes } from '../scene-parts.ts'
 import type { SceneMoment } from '../scene-section.ts'
-import type { SurgerySceneSection } from './scene.ts'
+import type { SurgerySceneSection } from './section.ts'
 
 const MAX_LAYERS = 62
 const MTP_LAYER = 40

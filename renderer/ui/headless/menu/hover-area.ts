@@ -1,10 +1,14 @@
 import { inSafeTriangle, type Point } from '../hover-intent.ts'
+import { hoverOnly } from '../pointer.ts'
 
 export interface HoverArea {
   readonly popup: Element
-  readonly trigger: () => Element | null
+  /** Whether a node lies in a button of the menu. */
+  readonly isOnTrigger: (node: Node) => boolean
   /** Whether anybody wants to know at the moment. */
   readonly matters: () => boolean
+  /** What the pointer passes over on its way to the popup doesn't notice it. */
+  readonly hidesWay: () => boolean
   readonly left: () => void
   readonly returned: () => void
 }
@@ -13,26 +17,27 @@ export interface HoverArea {
  * Tells when the pointer leaves a menu that it has opened by resting on the button. On its way from there to the popup it
  * may pass over other things.
  */
-export function watchHoverArea({ popup, trigger, matters, left, returned }: HoverArea, signal: AbortSignal): void {
+export function watchHoverArea(area: HoverArea, signal: AbortSignal): void {
+  const { popup, isOnTrigger } = area
   let leftTriggerAt: Point | null = null
   let isInside = true
-  const isOnTrigger = (target: EventTarget | null) => trigger()?.contains(target as Node) === true
-  const leave = ({ target, clientX: x, clientY: y }: MouseEvent) => {
-    if (isOnTrigger(target)) leftTriggerAt = { x, y }
-  }
-  const follow = ({ target, clientX: x, clientY: y }: MouseEvent) => {
-    if (!matters()) return
+  const leave = hoverOnly(({ target, clientX: x, clientY: y }) => {
+    if (isOnTrigger(target as Node)) leftTriggerAt = { x, y }
+  })
+  const follow = hoverOnly((event) => {
+    const { target, clientX: x, clientY: y } = event
     const wasInside = isInside
-    isInside = isOnTrigger(target) || popup.contains(target as Node)
+    isInside = !area.matters() || isOnTrigger(target as Node) || popup.contains(target as Node)
     if (isInside) {
-      if (!wasInside) returned()
+      if (!wasInside) area.returned()
     } else if (leftTriggerAt && inSafeTriangle({ x, y }, leftTriggerAt, popup.getBoundingClientRect())) {
       isInside = wasInside
+      if (area.hidesWay()) event.stopPropagation()
     } else {
       leftTriggerAt = null
-      if (wasInside) left()
+      if (wasInside) area.left()
     }
-  }
-  document.addEventListener('mouseout', leave, { capture: true, passive: true, signal })
-  document.addEventListener('mousemove', follow, { capture: true, passive: true, signal })
+  })
+  document.addEventListener('pointerout', leave, { capture: true, passive: true, signal })
+  document.addEventListener('pointermove', follow, { capture: true, passive: true, signal })
 }

@@ -100,13 +100,13 @@ test('opened by a resting pointer, it stays while that is on its way to it', asy
   const { left, bottom } = named('Menu').getBoundingClientRect()
   const move = (x: number, y: number) => {
     const target = document.elementFromPoint(x, y)!
-    target.dispatchEvent(new MouseEvent('mousemove', { bubbles: true, clientX: x, clientY: y }))
+    target.dispatchEvent(new PointerEvent('pointermove', { bubbles: true, clientX: x, clientY: y }))
   }
   await userEvent.hover(named('Menu'))
   await vi.waitFor(() => expect(isOpen()).toBe(true))
   expect(document.activeElement).toBe(document.body)
   const leaving = { bubbles: true, clientX: left + 10, clientY: bottom }
-  named('Menu').dispatchEvent(new MouseEvent('mouseout', leaving))
+  named('Menu').dispatchEvent(new PointerEvent('pointerout', leaving))
   move(left + 12, bottom + 15)
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(isOpen()).toBe(true)

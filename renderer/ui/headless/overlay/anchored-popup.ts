@@ -46,6 +46,8 @@ export function followAnchoredPopup(
   positioner: HTMLElement,
   first: AnchoredPopupArgs,
   emit: (message: Tagged<AnchoredPopupMessages>) => void,
+  /** Whether what lies outside belongs to it all the same: a press there, or the focus, doesn't close it. */
+  belongs: (node: Node, by: 'press' | 'focus') => boolean = () => false,
 ): Required<Attached<AnchoredPopupArgs>> {
   let args = first
   const stopped = new AbortController()
@@ -60,8 +62,8 @@ export function followAnchoredPopup(
   watchOutsideInteraction(positioner, stopped.signal, {
     open: () => args.open,
     inside: (node) => (positioner.contains(node) && !isOverlayBlocker(node)) || trigger()?.contains(node) === true,
-    pressed: (by) => emit(Msg.PressedOutside({ by })),
-    focused: () => emit(Msg.FocusedOutside()),
+    pressed: (by, target) => belongs(target, 'press') || emit(Msg.PressedOutside({ by })),
+    focused: (target) => belongs(target, 'focus') || emit(Msg.FocusedOutside()),
   })
 
   // What lasts as long as it is open

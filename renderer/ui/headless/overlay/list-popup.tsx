@@ -67,7 +67,8 @@ export interface ListPopupParts {
   readonly open: boolean
   readonly mounted: boolean
   readonly transitionStatus: TransitionStatus
-  readonly side: Side
+  /** On which side of the button it is; `none` when it lies over it. */
+  readonly side: Side | 'none'
   readonly align: Align
   readonly highlighted: string | null
   readonly openMethod: InteractionType | null
@@ -87,18 +88,21 @@ interface ListPopupHere {
   readonly id: (name: string) => string
   readonly popupId: string
   readonly orientation?: Orientation
+  /** It lies over the button. */
+  readonly isOver?: boolean
   /** Opened by a pointer that only rests on the button: the page stays as it is. */
   readonly byHover?: boolean
 }
 
-export function listPopup({ model, props, id, popupId, orientation, byHover = false }: ListPopupHere) {
+export function listPopup({ model, props, id, popupId, orientation, isOver = false, byHover = false }: ListPopupHere) {
   const { open, topLayer = true } = props
   const { active, placement } = model
   const mounted = open || model.mounted
   const opening = { open, started: model.started, ending: model.mounted, holdExit: props.holdExit }
   const openMethod = props.openMethod ?? model.openMethod
   const modal = topLayer && props.modal !== false && !byHover
-  const side = placement?.side ?? props.side ?? 'bottom'
+  const placedSide = placement?.side ?? props.side ?? 'bottom'
+  const side = isOver ? 'none' : placedSide
   const align = placement?.align ?? props.align ?? 'center'
   const arrowId = id('arrow')
   const itemId = (value: string) => id(`item-${value}`)
@@ -128,7 +132,7 @@ export function listPopup({ model, props, id, popupId, orientation, byHover = fa
         'data-uncentered': presentAttr(placement?.arrowUncentered),
         'data-side': side,
         'data-align': align,
-        style: arrowStyle(side),
+        style: arrowStyle(placedSide),
       })),
     group: (element, key) => amend(element, () => ({ role: 'group', 'aria-labelledby': id(`group-label-${key}`) })),
     groupLabel: (element, key) => amend(element, () => ({ id: id(`group-label-${key}`) })),

@@ -52,6 +52,8 @@ export interface PlacementOptions {
 
 /** What `trackAnchoredPosition` needs. */
 export interface PositionerArgs {
+  /** Another finds its place; only sizes and the room are told to the style sheet. */
+  readonly placedElsewhere?: boolean
   readonly options: PlacementOptions
   readonly method: 'absolute' | 'fixed'
   readonly boundary: Boundary

@@ -125,7 +125,7 @@ function measure(positioner: HTMLElement, args: PositionerArgs) {
     args.options,
   )
   return {
-    style: styleFor(position, anchorRect),
+    style: styleFor(position, anchorRect, args.placedElsewhere),
     placement: {
       side: position.side,
       align: position.align,
@@ -135,10 +135,13 @@ function measure(positioner: HTMLElement, args: PositionerArgs) {
   }
 }
 
-function styleFor({ x, y, arrow, ...position }: AnchoredPosition, anchor: Rect): Readonly<Record<string, string>> {
+function styleFor(
+  { x, y, arrow, ...position }: AnchoredPosition,
+  anchor: Rect,
+  placedElsewhere = false,
+): Readonly<Record<string, string>> {
   return {
-    left: `${x}px`,
-    top: `${y}px`,
+    ...(!placedElsewhere && { left: `${x}px`, top: `${y}px` }),
     '--anchor-width': `${deviceLength(anchor.x, anchor.width)}px`,
     '--anchor-height': `${deviceLength(anchor.y, anchor.height)}px`,
     '--available-width': `${position.availableWidth}px`,

@@ -72,3 +72,30 @@ test('it closes when the focus leaves it', async () => {
   await userEvent.keyboard('{ArrowDown}{Tab}')
   await vi.waitFor(() => expect([trigger.ariaExpanded, focused().textContent]).toEqual(['false', 'Send']))
 })
+
+test('the list lies over the button with the selected option where it was, unless the window changes', async () => {
+  const { form, trigger } = showSelect()
+  const top = innerHeight / 2
+  form.style.marginTop = `${top}px`
+  trigger.focus()
+  await userEvent.keyboard('{ArrowDown}{End}')
+  for (let step = 0; step < 30; step++) await userEvent.keyboard('{ArrowUp}')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() =>
+    expect([trigger.textContent, document.querySelector('[role=listbox]')]).toEqual(['Option 29', null]),
+  )
+
+  const middle = (element: Element) => {
+    const { top, height } = element.getBoundingClientRect()
+    return Math.round(top + height / 2)
+  }
+  await userEvent.click(trigger)
+  const list = document.querySelector<HTMLElement>('[role=listbox]')!
+  const option = document.querySelector('[aria-selected=true]')!
+  const isOver = () => Math.abs(middle(option) - middle(trigger.querySelector('span')!)) <= 1
+  await vi.waitFor(() => expect(isOver()).toBe(true))
+  expect(list.dataset.side).toBe('none')
+
+  dispatchEvent(new Event('resize'))
+  await vi.waitFor(() => expect(trigger.ariaExpanded).toBe('false'))
+})

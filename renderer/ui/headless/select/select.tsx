@@ -10,14 +10,20 @@ import { selectHandlers } from './update.ts'
 
 /** A button with a popup of options, of which one is selected, or several. */
 export const Select = component<SelectShape>('Select', {
-  init: () => closedListPopup,
+  init: () => ({ ...closedListPopup, fellBack: false, scrollUp: false, scrollDown: false }),
   update: selectHandlers,
   view: ({ model, props, send, id, ref }) => {
     const { open, items, disabled = false, readOnly = false, required = false } = props
     const selected = selectedValues(props)
     const popupId = id('popup')
     const triggerId = props.id ?? id('trigger')
-    const list = listPopup({ model, props, id, popupId })
+    const isOver =
+      (open || model.mounted) &&
+      props.alignItemWithTrigger !== false &&
+      props.topLayer !== false &&
+      !model.fellBack &&
+      (props.openMethod ?? model.openMethod) !== 'touch'
+    const list = listPopup({ model, props, id, popupId, isOver })
     const byValue = new Map(items.map((item) => [item.value, item]))
     const itemOf = (value: string) => {
       const item = byValue.get(value)
@@ -28,10 +34,31 @@ export const Select = component<SelectShape>('Select', {
     const selectedLabel = selected.map((value) => byValue.get(value)?.label ?? value).join(', ')
     let trigger: VNode | undefined
     let popup: VNode | undefined
+    let listbox: VNode | undefined
+    const overTrigger = items.find(({ value }) => selected.includes(value)) ?? items[0]
+    const alignId = overTrigger ? id(`item-${overTrigger.value}`) : null
     let labelId: string | undefined
+    let listId = popupId
+    const scrolling = isOver ? 'position:relative;max-height:100%;overflow:hidden auto;scrollbar-width:none' : undefined
+    const listAttrs = {
+      role: 'listbox',
+      'aria-multiselectable': props.values ? 'true' : undefined,
+      'aria-readonly': readOnly ? 'true' : undefined,
+      style: scrolling,
+    } as const
+    const scrollArrow = (direction: 'up' | 'down', canScroll: boolean) => (element: VNode) =>
+      canScroll && list.parts.mounted && model.openMethod !== 'touch'
+        ? amend(element, () => ({
+            'aria-hidden': 'true',
+            'data-select-scroll-arrow': '',
+            'data-direction': direction,
+            style: 'position:absolute',
+          }))
+        : null
 
     const drawn = props.children({
       ...list.parts,
+      alignedWithTrigger: isOver,
       placeholder: isEmpty,
       label: (element) => {
         labelId = id('label')
@@ -45,7 +72,6 @@ export const Select = component<SelectShape>('Select', {
           disabled,
           'aria-haspopup': 'listbox',
           'aria-expanded': open ? 'true' : 'false',
-          'aria-controls': open ? popupId : undefined,
           'aria-readonly': readOnly ? 'true' : undefined,
           'aria-required': required ? 'true' : undefined,
           'data-popup-open': presentAttr(open),
@@ -78,6 +104,7 @@ export const Select = component<SelectShape>('Select', {
       },
       value: (element) =>
         amend(element, ({ children }) => ({
+          'data-select-value': '',
           'data-placeholder': presentAttr(isEmpty),
           children:
             (children as ComponentChildren) ?? (isEmpty && props.placeholder ? props.placeholder : selectedLabel),
@@ -85,6 +112,7 @@ export const Select = component<SelectShape>('Select', {
       icon: (element) => amend(element, () => ({ 'aria-hidden': 'true', 'data-popup-open': presentAttr(open) })),
       positioner: (element) => {
         if (!list.parts.mounted) return null
+        const args = list.args(triggerId)
         const dismiss = (
           <button
             key="dismiss"
@@ -97,7 +125,18 @@ export const Select = component<SelectShape>('Select', {
           />
         )
         return (
-          <Port key={element.key} of={TrackSelect} args={list.args(triggerId)} on={send}>
+          <Port
+            key={element.key}
+            of={TrackSelect}
+            args={{
+              ...args,
+              position: { ...args.position, placedElsewhere: isOver },
+              aligned: isOver,
+              alignId,
+              listId,
+            }}
+            on={send}
+          >
             {list.positioner(element, dismiss)}
           </Port>
         )
@@ -105,9 +144,7 @@ export const Select = component<SelectShape>('Select', {
       popup: (element) => {
         popup = amend(element, () => ({
           ...list.popupAttrs,
-          role: 'listbox',
-          'aria-multiselectable': props.values ? 'true' : undefined,
-          'aria-readonly': readOnly ? 'true' : undefined,
+          ...(listId === popupId ? listAttrs : { role: 'presentation' }),
           ...listPopupAttrs(
             model.active,
             (value) => send(Msg.PointedAt({ value })),
@@ -126,6 +163,14 @@ export const Select = component<SelectShape>('Select', {
         }))
         return popup
       },
+      list: (element) => {
+        listId = id('list')
+        listbox = amend(element, () => ({ ...listAttrs, id: listId }))
+        return listbox
+      },
+      itemText: (element) => amend(element, () => ({ 'data-select-item-text': '' })),
+      scrollUpArrow: scrollArrow('up', model.scrollUp),
+      scrollDownArrow: scrollArrow('down', model.scrollDown),
       item: (element, value) =>
         amend(element, () => ({
           ...list.itemAttrs(value, itemOf(value).disabled),
@@ -137,7 +182,9 @@ export const Select = component<SelectShape>('Select', {
         selected.includes(itemOf(value).value) ? amend(element, () => ({ 'aria-hidden': 'true' })) : null,
     })
     if (trigger) amendDrawn(trigger, labelledByFallback(ownElement(trigger).props, labelId))
-    if (popup) amendDrawn(popup, labelledByFallback(ownElement(popup).props, labelId ?? triggerId))
+    if (trigger && open) amendDrawn(trigger, { 'aria-controls': listId })
+    const named = listbox ?? popup
+    if (named) amendDrawn(named, labelledByFallback(ownElement(named).props, labelId ?? triggerId))
     return drawn
   },
 })

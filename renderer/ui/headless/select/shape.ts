@@ -21,10 +21,12 @@ export type OpenChangeReason =
   | 'focus-out'
   | 'close-press'
   | 'cancel-open'
+  | 'window-resize'
+  | 'none'
 
 export interface SelectShape {
   props: SelectProps
-  model: ListPopupModel
+  model: SelectModel
   messages: {
     PressedTrigger: { by: InteractionType }
     ReleasedPress: { release: PressRelease }
@@ -43,7 +45,7 @@ export interface SelectShape {
     /** The hidden field that a form sees. */
     FocusedInput: {}
     Autofilled: { text: string }
-  } & AnchoredPopupMessages
+  } & SelectPortMessages
   events: {
     /** Ask the owner for another `open`. */
     RequestedOpen: { reason: OpenChangeReason }
@@ -55,6 +57,23 @@ export interface SelectShape {
     /** The popup has come to rest. */
     Settled: { open: boolean }
   }
+}
+
+export interface SelectModel extends ListPopupModel {
+  /** There was no room for the list over the button, this time. */
+  readonly fellBack: boolean
+  /** The list can be scrolled this way. */
+  readonly scrollUp: boolean
+  readonly scrollDown: boolean
+}
+
+export interface SelectPortMessages extends AnchoredPopupMessages {
+  FellBack: {}
+  ChangedScrollArrows: { up: boolean; down: boolean }
+  ScrolledByArrow: {}
+  /** These two happen to a list that lies over the button. */
+  FocusedTrigger: {}
+  ResizedWindow: {}
 }
 
 export interface SelectProps extends ListPopupProps {
@@ -75,6 +94,8 @@ export interface SelectProps extends ListPopupProps {
   autoComplete?: string
   /** The button's. */
   id?: string
+  /** The list lies over the button, with the selected option where the button shows it; true when left out. */
+  alignItemWithTrigger?: boolean
   /** What screen readers call the hidden button that closes the list. */
   dismissLabel?: string
   children: (parts: SelectParts) => ComponentChildren
@@ -82,6 +103,7 @@ export interface SelectProps extends ListPopupProps {
 
 /** What the caller draws the select with, the button first. */
 export interface SelectParts extends ListPopupParts {
+  readonly alignedWithTrigger: boolean
   /** Nothing is selected. */
   readonly placeholder: boolean
   /** A text that names the select. */
@@ -94,7 +116,14 @@ export interface SelectParts extends ListPopupParts {
   /** Is placed beside the button and holds the popup; null while there is nothing to draw. */
   readonly positioner: (element: VNode) => VNode | null
   readonly popup: (element: VNode) => VNode
+  /** What scrolls in the popup, when it isn't the popup itself. */
+  readonly list: (element: VNode) => VNode
   readonly item: (element: VNode, value: string) => VNode
+  /** The part of an option that is to lie over the button's text. */
+  readonly itemText: (element: VNode) => VNode
+  /** Scroll the list while the pointer rests on them; null while there is no more that way. */
+  readonly scrollUpArrow: (element: VNode) => VNode | null
+  readonly scrollDownArrow: (element: VNode) => VNode | null
   /** Marks a selected option; null for all others. */
   readonly itemIndicator: (element: VNode, value: string) => VNode | null
 }

@@ -70,6 +70,14 @@ export const selectHandlers: Handlers<SelectShape> = {
     return canPick ? [model, picked(props, item.value)] : model
   },
 
+  // The list over the button
+
+  FellBack: (model) => set(model, { fellBack: true }),
+  ChangedScrollArrows: (model, { up, down }) => set(model, { scrollUp: up, scrollDown: down }),
+  ScrolledByArrow: (model) => set(model, { active: null }),
+  FocusedTrigger: (model, _, props) => close(model, props, 'none', null),
+  ResizedWindow: (model, _, props) => close(model, props, 'window-resize', null),
+
   // How far it has opened
 
   ChangedPlacement: (model, { placement }) => set(model, { placement }),
@@ -79,7 +87,8 @@ export const selectHandlers: Handlers<SelectShape> = {
     if (open !== props.open) return model
     if (open) return [model, Event.Settled({ open })]
     if (!model.mounted || props.holdExit) return model
-    return [set(model, { mounted: false, started: false, openMethod: null }), Event.Settled({ open })]
+    const gone = { mounted: false, started: false, openMethod: null }
+    return [set(model, { ...gone, fellBack: false, scrollUp: false, scrollDown: false }), Event.Settled({ open })]
   },
 }
 
@@ -92,11 +101,14 @@ function open(model: Model, props: Props, reason: OpenChangeReason, by: Interact
   const { items } = props
   const [first] = selectedValues(props)
   const selected = items.find((item) => item.value === first)
+  // Over the button, something has to lie under the pointer.
+  const isOver = props.alignItemWithTrigger !== false && by !== 'touch' && props.highlightItemOnHover !== false
   const opened = set(model, {
+    fellBack: false,
     openMethod: by,
     closeMethod: null,
     focusLeft: false,
-    active: (selected ?? (byKey ? items.at(fromEnd ? -1 : 0) : undefined))?.value ?? null,
+    active: (selected ?? (byKey || isOver ? items.at(fromEnd ? -1 : 0) : undefined))?.value ?? null,
     activeByKey: byKey,
     typeahead: initialTypeahead,
     spaceDown: false,

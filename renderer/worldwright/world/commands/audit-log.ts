@@ -27,12 +27,15 @@ export function appendAuditEntry(state: Pick<WorldState, 'tick' | 'nextAuditSeq'
     y: roundToHundredths(at.y),
     z: roundToHundredths(at.z),
     summary,
-    beforeJson: JSON.stringify(before ?? null),
-    afterJson: JSON.stringify(after ?? null),
+    beforeJson: jsonOf(before),
+    afterJson: jsonOf(after),
     undone: false,
   }
   return { entry, auditLog: [...state.auditLog, entry], nextAuditSeq: state.nextAuditSeq + 1 }
 }
+
+/** Most entries have nothing on one side: they share one text. */
+const jsonOf = (value: unknown) => (value === undefined ? 'null' : JSON.stringify(value))
 
 export interface AuditQuery {
   readonly targetId?: string

@@ -1,0 +1,185 @@
+import { QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { buildSplitPngProbeImage } from '../../../local-servers/qualification/probe-image.ts'
+import { chooseModel, say, type Turn } from '../provider-turns.ts'
+import { Screenshots } from '../screenshots.ts'
+import type { SmokeHost } from '../smoke-host.ts'
+import { element, modelRow, patienceMs, type SmokePage } from '../smoke-page.ts'
+import { hasWalletWords } from '../wallet-words.ts'
+import { withSmokeWorkspace } from '../workspace.ts'
+
+const file = { name: 'qwen4-probe.txt', text: 'QWEN4_TOOL_SECRET=birch-1365\nQWEN4_SECOND_FACT=quartz-506\n' }
+/** The first turn begins with the start of the server. */
+const longestTurnMs = 180_000
+
+const questions = {
+  cold: 'Compute 17 * 23 step by step, then reply in one short sentence containing the exact number 391 and the marker QWEN4_COLD_STREAM_OK. Do not call any tools.',
+  tool: `Use the read tool to read ${file.name} in the current workspace, then reply in one short sentence stating the exact value of QWEN4_TOOL_SECRET.`,
+  memory: `Without calling any tools, what was the exact value of QWEN4_SECOND_FACT from ${file.name}? Reply in one short sentence.`,
+  vision:
+    'Look carefully at the attached image. What color is the left half of the image and what color is the right half? Reply in one short sentence.',
+}
+
+/** Qwen4 on this computer thinks, drafts, reads files, remembers and sees, and people can watch it. Needs the real model. */
+export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
+  const { qwen4 } = host.localServers
+  const screenshots = new Screenshots(page, screenshotDir)
+  const picker = await lookAtPicker(page)
+  const settingsUi = await lookAtSettings(page)
+  await screenshots.take('qwen4-settings-local-models')
+  await page.leaveSettings()
+  const { triggerTextAfter } = await chooseModel(page, QWEN4_LOCAL_MODEL_OPTION_ID)
+  const zuzuravUrl = await startZuzurav(host)
+  const zuzuravAliveBeforeQwen4 = await isAlive(zuzuravUrl)
+
+  return withSmokeWorkspace(host, file, async () => {
+    await page.click('app-new-chat')
+    const coldStreamTurn1 = await ask(host, page, questions.cold)
+    const viz3d = await lookAtViz(page)
+    await screenshots.take('qwen4-live-3d-viz')
+    const sidecarMutex = {
+      ...{ zuzuravTested: zuzuravAliveBeforeQwen4, zuzuravAliveAfterQwen4: await isAlive(zuzuravUrl) },
+      qwen4ServerSnapshot: qwen4.getServerSnapshot(),
+      qwen4HealthOk: await isAlive(qwen4.getServerSnapshot().baseUrl),
+    }
+    const tool = await ask(host, page, questions.tool)
+    const toolCallTurn2A = { ...tool, secretMatched: says(tool, 'birch-1365') }
+    const memory = await ask(host, page, questions.memory)
+    const prefixCacheTurn2B = { ...memory, secondFactMatched: says(memory, 'quartz-506') }
+    await page.click('app-new-chat')
+    const attachmentPreviewRendered = await attach(page, buildSplitPngProbeImage())
+    const vision = await ask(host, page, questions.vision)
+    const visionTurn3 = {
+      ...{ ...vision, visionReady: qwen4.isVisionReady(), attachmentPreviewRendered },
+      identifiedRedAndBlue: says(vision, 'red', 'blue'),
+    }
+    await screenshots.take('qwen4-live-vision-chat')
+    const hiddenOnNonQwen4 = await leaveQwen4(page)
+
+    const { telemetry } = coldStreamTurn1
+    const checks = {
+      picker: picker.rowText?.includes('$0.00') === true && / ctx\W+Vision\W/.test(picker.detailsText ?? ''),
+      settings:
+        settingsUi.costBadgeText?.includes('$0') === true &&
+        /GPU.*disk/i.test(settingsUi.memorySplitText ?? '') &&
+        [settingsUi.mtpBadgeText, settingsUi.mmprojBadgeText].every((text) => /active|installed/i.test(text ?? '')) &&
+        !settingsUi.bannedCryptoTermsPresent,
+      oneServer:
+        sidecarMutex.qwen4ServerSnapshot.state === 'ready' &&
+        sidecarMutex.qwen4HealthOk &&
+        !sidecarMutex.zuzuravAliveAfterQwen4,
+      coldStream: says(coldStreamTurn1, '391') && Boolean(telemetry?.reasoningTokens && telemetry.decodeTokPerSec),
+      drafting: telemetry?.duzezeActive === true && (telemetry.avgAccept ?? 0) > 1,
+      toolCall: toolCallTurn2A.readToolExecuted && toolCallTurn2A.secretMatched,
+      memory:
+        prefixCacheTurn2B.secondFactMatched && [tool, memory].some((turn) => (turn.telemetry?.cachedTokens ?? 0) > 0),
+      vision: visionTurn3.visionReady && attachmentPreviewRendered && visionTurn3.identifiedRedAndBlue,
+      visualiser: viz3d.canvasWidth > 100 && viz3d.canvasHeight > 100 && hiddenOnNonQwen4,
+    }
+    const failed = Object.entries(checks).flatMap(([name, isRight]) => (isRight ? [] : name))
+    return {
+      ...{ ok: failed.length === 0, failed, picker: { ...picker, triggerTextAfter }, settingsUi, sidecarMutex },
+      ...{ coldStreamTurn1, toolCallTurn2A, prefixCacheTurn2B, visionTurn3 },
+      ...{ viz3d: { ...viz3d, hiddenOnNonQwen4 }, screenshots: screenshots.files },
+    }
+  })
+}
+
+async function lookAtPicker(page: SmokePage) {
+  const pickerFound = await page.enterChat()
+  const rowText = await page.findModel(QWEN4_LOCAL_MODEL_OPTION_ID)
+  await page.run(`${element(modelRow(QWEN4_LOCAL_MODEL_OPTION_ID))}?.dispatchEvent(
+    new PointerEvent('pointermove', { bubbles: true }),
+  )`)
+  return { pickerFound, rowText, detailsText: await page.text('model-picker-details') }
+}
+
+/** Goes there from the open list of models. */
+async function lookAtSettings(page: SmokePage) {
+  await page.click('model-picker-manage-btn')
+  const sectionFound = await page.has('app-local-model-qwen4-section', patienceMs)
+  await page.unfold('app-local-model-advanced')
+  await page.has('app-local-model-qwen4-ctx-row', patienceMs)
+  return {
+    sectionFound,
+    costBadgeText: await page.text('app-local-model-qwen4-cost-badge'),
+    memorySplitText: await page.text('app-local-model-qwen4-memory-split'),
+    mtpBadgeText: await page.text('app-local-model-qwen4-mtp-badge'),
+    mmprojBadgeText: await page.text('app-local-model-qwen4-mmproj-badge'),
+    ctxRowText: await page.text('app-local-model-qwen4-ctx-row'),
+    bannedCryptoTermsPresent: hasWalletWords(await page.visibleText()),
+  }
+}
+
+/** Only one model fits into the memory: this one has to make room. Null when it can't be started here. */
+async function startZuzurav({ localModels, localServers }: SmokeHost): Promise<string | null> {
+  const { variants } = localModels.buildSnapshot()
+  if (!variants.some(({ installed, modelFamily }) => installed && modelFamily !== 'qwen4-35b-a3b')) return null
+  return localServers.facade.ensureServerBaseUrl().catch(() => null)
+}
+
+async function isAlive(baseUrl: string | null): Promise<boolean> {
+  if (!baseUrl) return false
+  const health = `${baseUrl.replace(/(\/v1)?\/*$/, '')}/health`
+  const answer = fetch(health, { signal: AbortSignal.timeout(15_000) })
+  return answer.then(
+    ({ ok }) => ok,
+    () => false,
+  )
+}
+
+async function ask({ engine }: SmokeHost, page: SmokePage, question: string) {
+  const begin = Date.now()
+  const turn = await say(page, question, longestTurnMs)
+  const tools = engine.getDiagnostics().recentTools.filter(({ atMs }) => atMs >= begin)
+  const readToolExecuted = tools.some(({ name, ok }) => ok && /read/i.test(name))
+  return { ...turn, telemetry: engine.getLocalTelemetry(), readToolExecuted }
+}
+
+const says = ({ reply }: Turn, ...words: readonly string[]): boolean =>
+  words.every((word) => reply?.toLowerCase().includes(word))
+
+const pane = 'app-qwen4-viz-pane'
+const menuItem = 'app-header-qwen4-3d-btn'
+
+async function lookAtViz(page: SmokePage) {
+  if (!(await page.has(pane))) await page.click('app-header-menu')
+  const headerBtnFound = await page.click(menuItem, patienceMs)
+  const paneOpened = await page.has(pane, patienceMs)
+  await page.has('app-qwen4-viz-canvas', patienceMs)
+  const size = `(({ clientWidth: canvasWidth = 0, clientHeight: canvasHeight = 0 }) => ({ canvasWidth, canvasHeight }))`
+  const canvas = await page.run<{ canvasWidth: number; canvasHeight: number }>(
+    `${size}(${element('app-qwen4-viz-canvas')} ?? {})`,
+  )
+  await page.click('tab-moe_256')
+  await page.has('app-qwen4-viz-details', patienceMs)
+  await page.unfold('app-qwen4-viz-details')
+  const speedReadoutAfterTurn1 = await page.text('app-qwen4-viz-kpi-speed', patienceMs)
+  return { headerBtnFound, paneOpened, ...canvas, speedReadoutAfterTurn1 }
+}
+
+async function attach(page: SmokePage, png: Buffer): Promise<boolean> {
+  await page.run(`{
+    const bytes = Uint8Array.from(atob('${png.toString('base64')}'), (letter) => letter.charCodeAt(0))
+    const chosen = new DataTransfer()
+    chosen.items.add(new File([bytes], 'split-red-blue.png', { type: 'image/png' }))
+    const input = ${element('vx-attach-image-input')}
+    input.files = chosen.files
+    input.dispatchEvent(new Event('change', { bubbles: true }))
+  }`)
+  return page.has('vx-attachment-preview', patienceMs)
+}
+
+/** With another model there is nothing to watch. True, too, when there is no other. */
+async function leaveQwen4(page: SmokePage): Promise<boolean> {
+  await page.findModel(QWEN4_LOCAL_MODEL_OPTION_ID)
+  const others = `[...document.querySelectorAll('[data-testid^="model-picker-row-"]:enabled')]
+    .filter(({ dataset }) => !/qwen4|agent-tavik/.test(dataset.testid))`
+  const hasOther = await page.run<boolean>(`((other) => other !== undefined && (other.click(), true))(${others}[0])`)
+  if (!hasOther) return page.closeModelPicker().then(() => true)
+  const isGone = (await page.until(`${element(pane)} === null`, patienceMs)) !== null
+  await page.click('app-header-menu')
+  const isOffered = (await page.has('app-header-focus-btn', patienceMs)) && (await page.has(menuItem))
+  await page.press('Escape', 'app-header-focus-btn')
+  await chooseModel(page, QWEN4_LOCAL_MODEL_OPTION_ID)
+  return isGone && !isOffered
+}

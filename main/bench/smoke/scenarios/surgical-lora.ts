@@ -1,0 +1,151 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { type JsonRecord, numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { messageOf } from '#shared/text/message-of.ts'
+import { isFilledFile } from '../../../local-servers/filled-file.ts'
+import { locateAdapter } from '../../../models/surgery/adapter-locators.ts'
+import { locateSwarmHelper } from '../../../models/swarm/locate-helper.ts'
+import { sha256File } from '../../../support/file-hash.ts'
+import { carryFile } from '../adapter/carry-file.ts'
+import { type RelativeDeltas, readLoraModules } from '../adapter/lora-modules.ts'
+import { publishAdapter } from '../adapter/signed-scorecard.ts'
+import { chooseModel, say } from '../provider-turns.ts'
+import { Screenshots } from '../screenshots.ts'
+import type { SmokeHost } from '../smoke-host.ts'
+import { patienceMs, type SmokePage } from '../smoke-page.ts'
+import { hasWalletWords } from '../wallet-words.ts'
+
+/** The adapter, its folder and its file have one name. */
+const adapterName = 'quorlix-surgical-lora'
+const usualDeltas: RelativeDeltas = { mean: 0.008513058976733061, max: 0.02520704477203857 }
+const longestTurnMs = 120_000
+const question =
+  'In two concise sentences, explain how attention-only bounded-IPO LoRA adapters preserve base MoE knowledge while customizing model behavior.'
+
+interface Options {
+  /** In place of the adapter that lies with the model. */
+  readonly sourcePath?: string
+  readonly screenshotDir?: string
+}
+
+/** An adapter comes from another computer, is let in with the marks of an evaluator, and the model answers with it. */
+export async function playSurgicalLora(host: SmokeHost, page: SmokePage, { screenshotDir, sourcePath }: Options) {
+  const screenshots = new Screenshots(page, screenshotDir)
+  const folder = await mkdtemp(path.join(tmpdir(), 'vx-surgical-lora-'))
+  const installed = path.join(host.localServers.places.homeDir, '.vantrel/models/qwen4-35b-a3b', adapterName)
+  const sourceLoraPath = sourcePath ?? path.join(installed, `${adapterName}.gguf`)
+  const downloadedLoraPath = path.join(folder, `${adapterName}.gguf`)
+  const paths = { sourceLoraPath, downloadedLoraPath }
+  try {
+    const arrived = await fetchAdapter(host, paths, await readDeltas(path.join(installed, 'adapter_config.json')))
+    await chooseModel(page, QWEN4_LOCAL_MODEL_OPTION_ID)
+    const used = await useAdapter(host, page, arrived.spec)
+    const scorecardUi = await lookAtScorecard(page)
+    await screenshots.take('surgical-lora-scorecard-ready')
+    const turn = await say(page, question, longestTurnMs)
+    const bannedCryptoTermsAfterTurn = hasWalletWords(await page.visibleText())
+    await screenshots.take('surgical-lora-live-streamed-reply')
+    const { completionTokens, decodeMs, prefillMs } = host.engine.getLocalTelemetry() ?? {}
+    return {
+      ok:
+        arrived.bep52Swarm.btmh.length === 64 &&
+        arrived.bep52Swarm.piecesRootMatchedHelper &&
+        [used.ipcSetLoraResult.activeLoraPath, used.sidecarProps.activeLora].every(
+          (file) => file === downloadedLoraPath,
+        ) &&
+        scorecardUi.composerBannerVisible &&
+        scorecardUi.chatInfoSectionVisible &&
+        !scorecardUi.bannedCryptoTermsPresent &&
+        (turn.reply?.length ?? 0) > 20 &&
+        !bannedCryptoTermsAfterTurn,
+      ...paths,
+      ...arrived.facts,
+      bep52Swarm: arrived.bep52Swarm,
+      ...{ ...used, scorecardUi },
+      liveStreamTurn: { ...turn, prefillMs, decodeMs, completionTokens, bannedCryptoTermsAfterTurn },
+      screenshots: screenshots.files,
+    }
+  } catch (error) {
+    return { ok: false, ...paths, screenshots: screenshots.files, error: messageOf(error) }
+  } finally {
+    await host.localServers.qwen4.stop()
+    await page.invoke('localModelSetSurgicalLora', { spec: null }) // the next start would look for a file that is gone
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+/** As the adapter's maker has measured them, if they say so. */
+async function readDeltas(file: string): Promise<RelativeDeltas> {
+  const meta = recordOf(parseRecord(await readFile(file, 'utf8').catch(() => ''))?.[`${adapterName}_meta`])
+  return {
+    mean: numberOf(meta?.mean_rel_delta) ?? usualDeltas.mean,
+    max: numberOf(meta?.max_rel_delta) ?? usualDeltas.max,
+  }
+}
+
+async function fetchAdapter(
+  { localServers: { places, qwen4 } }: SmokeHost,
+  { downloadedLoraPath, sourceLoraPath }: { sourceLoraPath: string; downloadedLoraPath: string },
+  deltas: RelativeDeltas,
+) {
+  const { installed, modelPath } = qwen4.resolvePaths()
+  if (!installed || !modelPath) throw new Error('Qwen4 or its server is not on this computer.')
+  const helper = locateSwarmHelper(places)
+  if (!helper) throw new Error('The program that carries files is not on this computer.')
+  if (!isFilledFile(sourceLoraPath)) throw new Error(`There is no adapter at ${sourceLoraPath}`)
+  const [baseModelSha256, sha256] = await Promise.all([modelPath, sourceLoraPath].map(sha256File))
+  if (!baseModelSha256 || !sha256) throw new Error('The model or the adapter could not be read.')
+
+  const shared = await carryFile(helper, { from: sourceLoraPath, to: downloadedLoraPath, sha256 })
+  const bytes = await readFile(downloadedLoraPath)
+  const { adapterSha256, bep52PiecesRoot, byteLength: adapterBytes } = locateAdapter(downloadedLoraPath, bytes)
+  const { evalEventId, manifest, releaseEventId } = publishAdapter({
+    ...{ name: adapterName, baseModelSha256, adapterSha256, adapterBytes, shared },
+    modules: readLoraModules(bytes, path.basename(downloadedLoraPath), deltas),
+  })
+  return {
+    spec: { adapterPath: downloadedLoraPath, manifest, baseModelSha256 },
+    facts: {
+      ...{ baseModelPath: modelPath, baseModelSha256, adapterSha256, adapterBytes },
+      ...{ nipEvalEventId: evalEventId, nipExtReleaseEventId: releaseEventId },
+    },
+    bep52Swarm: {
+      ...{ swarmBinaryPath: helper.binaryPath, btmh: shared.btmh, piecesRoot: shared.piecesRoot },
+      ...{ pieceLength: shared.pieceLength, piecesRootMatchedHelper: bep52PiecesRoot === shared.piecesRoot },
+    },
+  }
+}
+
+async function useAdapter({ localServers: { qwen4 } }: SmokeHost, page: SmokePage, spec: JsonRecord) {
+  const answer = await page.invoke('localModelSetSurgicalLora', {
+    ...{ spec, ensureRunning: true, fallbackRestart: true, timeoutMs: longestTurnMs },
+  })
+  if (answer?.ok !== true) throw new Error(`The adapter was refused: ${textOf(answer?.error) ?? 'unknown error'}`)
+  const props = await qwen4.fetchProps({ ensureRunning: false })
+  return {
+    ipcSetLoraResult: {
+      ok: true,
+      activeLoraPath: textOf(answer.activeLoraPath) ?? null,
+      verdict: textOf(recordOf(answer.activeSurgicalScorecard)?.verdict) ?? null,
+    },
+    sidecarProps: {
+      ...{ ok: props?.ok === true, backend: props?.backend ?? null, activeLora: props?.activeLora ?? null },
+      ...{ mtpReady: props?.mtpReady === true, contextTokens: props?.contextTokens ?? null },
+    },
+  }
+}
+
+/** Below the composer, and beside the conversation. */
+async function lookAtScorecard(page: SmokePage) {
+  const section = 'chat-info-surgical-lora-section'
+  const composerBannerText = await page.text('app-surgical-lora-banner', patienceMs)
+  if (!(await page.has(section))) await page.click('app-chat-info-toggle')
+  const chatInfoSectionText = await page.text(section, patienceMs)
+  const bannedCryptoTermsPresent = hasWalletWords(await page.visibleText())
+  return {
+    ...{ composerBannerVisible: composerBannerText !== null, composerBannerText },
+    ...{ chatInfoSectionVisible: chatInfoSectionText !== null, chatInfoSectionText, bannedCryptoTermsPresent },
+  }
+}

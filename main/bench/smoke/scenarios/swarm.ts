@@ -1,0 +1,126 @@
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
+import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
+import { locateSwarmHelper } from '../../../models/swarm/locate-helper.ts'
+import { Screenshots } from '../screenshots.ts'
+import type { SmokeHost } from '../smoke-host.ts'
+import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
+import { hasWalletWords } from '../wallet-words.ts'
+
+const pane = 'app-swarm-client-pane'
+const steer = 'swarm-inspector-steer'
+const searchModal = 'swarm-modal-search'
+/** The larger files of a model have to be read before anybody can get them. */
+const longestCheckMs = 60_000
+
+/** This computer shares a model, and a person looks at it, stops it, and finds no secrets there. */
+export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
+  const screenshots = new Screenshots(page, screenshotDir)
+  const seeding = () => host.localModels.buildSnapshot().swarmSeeding
+  const before = seeding()
+  try {
+    await page.invoke('localModelSetSwarmConfig', { seedEnabled: true })
+    const shared = await waitForSharing(seeding)
+    const helper = locateSwarmHelper(host.localServers.places)?.binaryPath ?? null
+    await page.enterChat()
+    const entryFound = await page.click('app-sidebar-place-swarm')
+    const paneOpened = await page.has(pane, patienceMs)
+    const transfer = await lookAtTransfer(page, shared)
+    await screenshots.take('swarm-live-details')
+    const controls = { ...(await pauseAndResume(page)), ...(await changeLimit(page)) }
+    await page.pick('swarm-pane-more', 'Find models')
+    const searchModalOpened = await page.has(searchModal, patienceMs)
+    await screenshots.take('swarm-live-find-models')
+    const shown = await page.run<string>(`${element(pane)}?.innerText ?? ''`)
+    const markup = await page.run<string>('document.documentElement.outerHTML')
+    const searchModalOpenedAndClosed = searchModalOpened && (await closeSearch(page))
+    await page.press('Escape', pane)
+
+    const ui = { entryFound, paneOpened, ...transfer, ...controls, searchModalOpenedAndClosed }
+    const clean = {
+      snapshotSecretClean: !hasTrackerSecret(JSON.stringify(shared ?? {})),
+      domSecretClean: !hasTrackerSecret(markup.replaceAll('&lt;', '<').replaceAll('&gt;', '>')),
+      bannedCryptoTermsPresent: hasWalletWords(shown),
+    }
+    const bundledSwarmBinaryExists = isBundled(host, helper)
+    const activeTorrents = shared?.activeTorrents ?? 0
+    return {
+      ok:
+        bundledSwarmBinaryExists &&
+        activeTorrents > 0 &&
+        Object.values(ui).every((isRight) => isRight) &&
+        clean.snapshotSecretClean &&
+        clean.domSecretClean &&
+        !clean.bannedCryptoTermsPresent,
+      ...{ swarmBinaryPath: helper, bundledSwarmBinaryExists, activeTorrents, listenPort: shared?.listenPort ?? 0 },
+      ...{ torrentRowsCount: shared?.torrents?.length ?? 0, trackersCount: shared?.trackers?.length ?? 0 },
+      redactedPrivateTrackerPresent:
+        shared?.trackers?.some(({ url }) => url.includes(':6970/<redacted>/announce')) ?? false,
+      ...{ ui, ...clean, screenshots: screenshots.files },
+    }
+  } finally {
+    if (before) {
+      const { enabled: seedEnabled, maxDownloadMbps, maxUploadMbps } = before
+      await page.invoke('localModelSetSwarmConfig', { seedEnabled, maxDownloadMbps, maxUploadMbps })
+    }
+  }
+}
+
+/** Undefined when nothing is shared in time. */
+async function waitForSharing(seeding: () => SwarmSeedingStatus | undefined): Promise<SwarmSeedingStatus | undefined> {
+  for (const end = Date.now() + longestCheckMs; Date.now() < end; await wait(100)) {
+    const status = seeding()
+    if (status?.activeTorrents && status.torrents?.length) return status
+  }
+  return undefined
+}
+
+/** Opens the first one, with all that there is to know of it. */
+async function lookAtTransfer(page: SmokePage, shared: SwarmSeedingStatus | undefined) {
+  const rows = `[...document.querySelectorAll('[data-testid^="swarm-row-"]:has(.vx-row-main)')]`
+  const transferRowCount = await page.until<number>(`${rows}.length`, patienceMs)
+  const isOpen = `${element('swarm-detail-inspector')} !== null`
+  const press = `void ${rows}[0]?.querySelector('.vx-row-main').click()`
+  const inspectorOpened = (await page.until(`${isOpen} || ${press}`, patienceMs)) !== null
+  await page.unfold('swarm-advanced')
+  await page.unfold('swarm-inspector-details')
+  return {
+    ...{ transferRowCount, inspectorOpened },
+    sparklineRendered: await page.has('swarm-hud-sparkline', patienceMs),
+    generalOk: await page.has('swarm-inspector-general', patienceMs),
+    pieceMapRendered: await page.has('swarm-inspector-piece-map'),
+    peersOk: await page.has('swarm-inspector-peers'),
+    // It isn't there while nobody is asked.
+    trackersOk: (await page.has('swarm-inspector-trackers')) === Boolean(shared?.trackers?.length),
+    filesOk: (await page.text('swarm-inspector-files'))?.includes(shared?.torrents?.[0]?.displayName ?? '') === true,
+  }
+}
+
+/** In whichever state it is, it comes back to that. */
+async function pauseAndResume(page: SmokePage) {
+  const turnsTo = async (label: string) =>
+    (await page.click(steer)) && (await page.until(`${element(steer)}?.innerText === '${label}'`, patienceMs)) !== null
+  if ((await page.text(steer, patienceMs)) === 'Pause') {
+    return { pauseTransitioned: await turnsTo('Resume'), resumeTransitioned: await turnsTo('Pause') }
+  }
+  return { resumeTransitioned: await turnsTo('Pause'), pauseTransitioned: await turnsTo('Resume') }
+}
+
+async function changeLimit(page: SmokePage) {
+  const limit = 'swarm-hud-upload-limit'
+  const wanted = (await page.text(limit))?.includes('10 MB/s') ? '50 MB/s' : '10 MB/s'
+  await page.pick(limit, wanted)
+  const isChanged = `${element(limit)}?.textContent.includes('${wanted}')`
+  return { uploadLimitUpdated: (await page.until(isChanged, patienceMs)) !== null }
+}
+
+async function closeSearch(page: SmokePage): Promise<boolean> {
+  await page.click('vx-dialog-close-btn')
+  return (await page.until(`${element(searchModal)} === null`, patienceMs)) !== null
+}
+
+const isBundled = ({ localServers: { places } }: SmokeHost, helper: string | null): boolean =>
+  places.repoRoot !== undefined || helper?.startsWith(path.join(places.resourcesPath ?? '', 'quorlix')) === true
+
+const hasTrackerSecret = (text: string) => redactTrackerCredentials(text) !== text

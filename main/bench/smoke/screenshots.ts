@@ -1,0 +1,34 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { SmokePage } from './smoke-page.ts'
+
+/** Pictures of what a scenario has seen, for people. Nothing depends on them. */
+export class Screenshots {
+  /** In the order in which they were taken. */
+  readonly files: string[] = []
+  readonly #page: SmokePage
+  readonly #folder: string | undefined
+
+  /** Without a folder none are taken. */
+  constructor(page: SmokePage, folder: string | undefined) {
+    this.#page = page
+    this.#folder = folder
+    if (folder) page.enlarge()
+  }
+
+  /** Their names begin with their number. */
+  async take(name: string): Promise<void> {
+    if (!this.#folder) return
+    try {
+      const picture = await this.#page.capture()
+      if (picture.length === 0) return
+      await mkdir(this.#folder, { recursive: true })
+      const file = path.join(this.#folder, `${`${this.files.length + 1}`.padStart(2, '0')}-${name}.png`)
+      await writeFile(file, picture)
+      this.files.push(file)
+    } catch (error) {
+      logNonFatalError('desktop/smoke', error, 'screenshot')
+    }
+  }
+}

@@ -1,0 +1,10 @@
+/** What the build puts into the page; nothing of it is there in tests. */
+interface ImportMetaEnv {
+  readonly VX_VERSION?: string
+  /** `dev` or `production`; empty outside releases. */
+  readonly VX_CHANNEL?: string
+}
+
+interface ImportMeta {
+  readonly env: ImportMetaEnv
+}

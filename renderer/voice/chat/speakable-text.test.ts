@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { SpokenAnswer, speakableText } from './speakable-text.ts'
+
+test.each([
+  ['## A **bold** [link](https://a.example/x) to `code`', 'A bold link to code'],
+  ['> 1. See https://a.example/b.\n- 2*3*4 | __five__\n---\nEnd', 'See link. 2*3*4 five End'],
+  ['Look:\n```ts\nlet a\n```\nand ```half', 'Look: Code block omitted. and'],
+])('%j is read as a text', (markdown, text) => expect(speakableText(markdown)).toBe(text))
+
+/** Gives the answer letter by letter, as slowly as it can come. */
+function speak(text: string): string[] {
+  const answer = new SpokenAnswer()
+  const lengths = Array.from({ length: text.length }, (_, index) => index + 1)
+  return lengths.flatMap((length) => answer.read('a', text.slice(0, length), length === text.length))
+}
+
+test('an answer is spoken sentence by sentence, each once', () => {
+  expect(speak('Ask Dr. No about v2. It works! Yes! Ok. So it is.\n\nNext\n1. One thing here.\n2. Two.')).toEqual([
+    ...['Ask Dr. No about v2. It works!', 'Yes!', 'Ok. So it is.', 'Next One thing here.', 'Two.'],
+  ])
+  expect(speak('Run this:\n```\na. b! c?\n``` now.')).toEqual(['Run this:', 'Code block omitted.', 'now.'])
+})
