@@ -23,6 +23,7 @@ export async function buildStaleParts(...names: PartName[]) {
 
 /** Builds parts side by side. */
 export async function buildParts(...names: PartName[]) {
+  const { NODE_ENV } = process.env
   await Promise.all(
     names.map(async (name) => {
       const state = stateOf(name)
@@ -31,6 +32,8 @@ export async function buildParts(...names: PartName[]) {
       writeFileSync(stampOf(name), state)
     }),
   )
+  // Building sets it to `production`, and programs that start from here would take themselves for installed ones.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV
   for (const folder of ['main', 'renderer']) forgetOldFiles(path.join(dist, folder))
 }
 

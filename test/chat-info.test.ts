@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
@@ -42,4 +42,12 @@ test('what an agent has written is listed beside the conversation, and can be re
   await page.waitFor(byId('chat-info-diff-lines'), '+Tiles first')
   await page.click(byId('chat-info-preview-switch-mode'))
   expect(await page.text(byId('chat-info-file-content'))).toBe('# Roof\n\nTiles first')
+})
+
+test('the last turn can be taken back, with its files, and its prompt can be said better', async () => {
+  await page.click('[data-slot=message-actions-more]')
+  await page.click(byId('app-undo-turn'))
+  await page.waitFor(byId('app-input'), 'Plan the roof')
+  await page.waitFor(byId('app-empty'))
+  expect(existsSync(path.join(app.home, 'plan.md'))).toBe(false)
 })

@@ -112,7 +112,7 @@ test('an agent reads nothing a third time, and is sent back when it claims what 
     expect.stringMatching(/blocked.*heron/s),
     expect.stringContaining('Applied'),
     expect.stringContaining('crane'),
-    expect.stringContaining('Your reply states that tests pass'),
+    expect.stringContaining('no shell test/verification command was executed in this turn'),
   ])
   const { messages } = await invoke<{ messages: object[] }>('ideLoadLocalConversation', { id: 'CIRCLE' })
   expect(messages.at(-1)).toMatchObject({ text: 'I have run no tests.' })

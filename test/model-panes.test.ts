@@ -41,6 +41,13 @@ test('a person watches the model at work, beside the chat and in a window of its
   await person.waitFor(byId('app-qwen4-viz-status'), 'Reading')
   begins.resolve()
   await person.waitFor(byId('app-qwen4-viz-status'), 'Writing')
+  // A view that only the menu has, and back.
+  await person.click(byId('app-qwen4-viz-more'))
+  await person.press('Home')
+  await person.press('Enter')
+  await person.waitFor(byId('app-qwen4-viz-inspector'), 'Memory')
+  await person.click(byId('tab-overview'))
+  await person.waitFor(`${byId('app-qwen4-viz-pane')}[data-focus="overview"]`)
   await person.click(byId('tab-moe_256'))
   await person.waitFor(byId('app-qwen4-viz-inspector'), '2 tokens out')
 

@@ -85,6 +85,7 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
 
   // It goes on in other places, and ends there.
   await page.click(byId('app-sidebar-place-swarm'))
+  await page.waitFor(byId('app-swarm-client-pane')) // takes the focus when it comes, which closes menus
   await page.click(byId('app-header-menu'))
   await page.click(byId('app-header-voice-end-btn'))
   await page.click(byId('app-header-menu'))

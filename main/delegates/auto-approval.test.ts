@@ -17,6 +17,8 @@ test.each<[Partial<DelegateToolCall>, boolean]>([
   [runs('rm -Rf build'), false],
   [runs('cd build && rm -v -fr .'), false],
   [runs('make; git  push origin'), false],
+  [runs('git -C . --no-pager push'), false],
+  [runs('git -C . commit -m push'), true],
   [runs('gh pr view 12'), true],
   [runs('gh pr merge 12'), false],
   [edits('src/new/a.ts', path.join(worktreeRoot, 'b.ts')), true],

@@ -17,6 +17,9 @@ export interface DelegateToolCall {
   readonly readOnlyMode: boolean
 }
 
+/** What may stand between `git` and what it is to do, as in `git -C . push`. */
+const gitOptions = String.raw`(?:-c \S+ |-(?!c )\S+ )*`
+
 /** Can't be undone, or reach beyond the copy. */
 const critical = [
   /git push/,
@@ -28,7 +31,10 @@ const critical = [
   /sudo/,
   /(?:ssh|scp)\s/,
   /launchctl/,
-].map(({ source }) => new RegExp(`(?:^|[;&|\\s])${source.replaceAll(' ', '\\s+')}`, 'i'))
+].map(({ source }) => {
+  const words = source.replace(/^git /, `git ${gitOptions}`).replaceAll(' ', '\\s+')
+  return new RegExp(`(?:^|[;&|\\s])${words}`, 'i')
+})
 
 /** Whether an agent that works in a copy of the project may do something without a person's word. */
 export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): Promise<boolean> {

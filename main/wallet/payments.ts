@@ -6,6 +6,7 @@ import type { LedgerFiles, PendingSend, WalletReceipt } from './wallet-ledger.ts
 import {
   type PayError,
   type QuoteRequest,
+  WalletNotSentError,
   WalletOutcomeUnknownError,
   type WalletPayment,
   WalletPolicyRefusedError,
@@ -30,6 +31,8 @@ export class Payments {
   readonly #driver: PaymentDriver
   readonly #policy: PolicyRules
   readonly #ledger: LedgerFiles
+  /** What a person has seen last. */
+  #shown: { readonly request: QuoteRequest; readonly quote: WalletQuote } | undefined
 
   constructor(driver: PaymentDriver, policy: PolicyRules, ledger: LedgerFiles) {
     this.#driver = driver
@@ -37,17 +40,23 @@ export class Payments {
     this.#ledger = ledger
   }
 
+  /** What a payment would cost. Nothing is written. */
+  quote = (request: QuoteRequest) =>
+    Effect.andThen(this.#checkInvoice(request.destination), this.#driver.prepareSend(request)).pipe(
+      Effect.tap((quote) => Effect.sync(() => (this.#shown = { request, quote }))),
+    )
+
   pay = (request: PayRequest): Effect.Effect<WalletPayment, PayError> =>
     Effect.gen({ self: this }, function* () {
       const uuid = normalizeIdempotencyKey(request.idempotencyKey)
-      const earlier = yield* this.#findEarlier(uuid)
+      const earlier = yield* this.#findEarlier(request.destination, uuid)
       if (earlier) return earlier
       const quote = yield* this.#admit(request, uuid)
       return yield* this.#send(request, quote, uuid)
     })
 
   /** A Lightning invoice has to be whole and of the wallet's network. Any other destination is the driver's business. */
-  checkInvoice = (destination: string, mainnetOnly = this.#driver.network === 'bitcoin') =>
+  #checkInvoice = (destination: string, mainnetOnly = this.#driver.network === 'bitcoin') =>
     Effect.gen({ self: this }, function* () {
       const invoice = destination.trim().replace(/^lightning:/i, '')
       if (!/^ln(bc|tb)/i.test(invoice)) return
@@ -60,10 +69,14 @@ export class Payments {
     })
 
   /** The payment that was made under this id. Nothing when there was none, or when it has certainly not left. */
-  #findEarlier = (uuid: string) =>
+  #findEarlier = (destination: string, uuid: string) =>
     Effect.gen({ self: this }, function* () {
       const send = yield* this.#ledger.getPendingSend(uuid)
       if (!send || send.state === 'not_sent') return
+      if (recipientOf(destination) !== send.destination) {
+        const message = 'Somebody else has been paid under this idempotency key.'
+        return yield* new WalletNotSentError({ code: 'key_in_use', message, retryable: false })
+      }
       const unknown = (message: string) => new WalletOutcomeUnknownError({ idempotencyUuid: uuid, message })
       const { payment, status } = yield* this.#driver
         .getPaymentByIdempotencyKey(uuid)
@@ -84,13 +97,13 @@ export class Payments {
     Effect.gen({ self: this }, function* () {
       const now = nowSec()
       const { amountSats = 0, approved, dailyLimitSats, destination, feeCapSats, reason } = request
-      yield* this.checkInvoice(destination, request.requireMainnetBolt11).pipe(
+      yield* this.#checkInvoice(destination, request.requireMainnetBolt11).pipe(
         this.#withReceipt(({ verdict }) => ({
           ...{ timestamp: now, idempotencyKey: uuid, rail: 'lightning', recipient: recipientOf(destination) },
           ...{ amount_sats: amountSats, fee_sats: 0, outcome: 'refused_by_policy', reason: verdict },
         })),
       )
-      const quote = yield* this.#driver.prepareSend(request)
+      const quote = this.#takeShown(request) ?? (yield* this.#driver.prepareSend(request))
       const spending = {
         ...{ ...quote, feeCapSats, nowSec: now },
         dailyRemainingSats: Math.max(0, dailyLimitSats - (yield* this.#ledger.spentInLast24hSats(now))),
@@ -105,6 +118,14 @@ export class Payments {
       )
       return quote
     })
+
+  /** Fees change. Who has seen a quote pays that one, or learns that it has expired. */
+  #takeShown({ amountSats, destination }: QuoteRequest): WalletQuote | undefined {
+    const shown = this.#shown
+    if (shown?.request.destination !== destination || shown.request.amountSats !== amountSats) return
+    this.#shown = undefined
+    return shown.quote
+  }
 
   #withReceipt =
     (write: (refusal: WalletPolicyRefusedError) => WalletReceipt) =>

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises'
 import type { Effect } from 'effect'
 import { DAILY_LIMIT_SATS, type PaymentReceipt, walletRails } from '#shared/contracts/wallet.ts'
 import type { WalletCalls } from '#shared/ipc/calls/wallet.ts'
-import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../host/ipc/invoke-family.ts'
 import { writeFileAtomic } from '../support/atomic-file.ts'
 import { EnvSeedCustody } from './drivers/seed-custody.ts'
@@ -55,6 +55,7 @@ export const walletInvokes = invokeFamily<WalletCalls, WalletHost>({
   async 'wallet:quote'({ ask }, said) {
     const destination = trimmedTextOf(said.destination)
     if (!destination) return NO_DESTINATION
+    if (hasWrongAmount(said)) return WRONG_AMOUNT
     const request = { destination, amountSats: wholeOf(said.amountSats) }
     const { failure, value } = await ask(WalletService.use((wallet) => wallet.quote(request)))
     if (failure) return { ok: false, error: failure.message }
@@ -65,6 +66,7 @@ export const walletInvokes = invokeFamily<WalletCalls, WalletHost>({
   async 'wallet:pay'({ ask }, said) {
     const destination = trimmedTextOf(said.destination)
     if (!destination) return { ...NO_DESTINATION, status: 'failed' }
+    if (hasWrongAmount(said)) return { ...WRONG_AMOUNT, status: 'failed' }
     const request = {
       ...{ destination, amountSats: wholeOf(said.amountSats), approved: said.approved === true },
       ...{ feeCapSats: wholeOf(said.feeCapSats) ?? FEE_CAP_SATS, dailyLimitSats: DAILY_LIMIT_SATS },
@@ -116,6 +118,11 @@ export const walletInvokes = invokeFamily<WalletCalls, WalletHost>({
 })
 
 const NO_DESTINATION = { ok: false, error: 'destination is required' } as const
+const WRONG_AMOUNT = { ok: false, error: 'Amounts have to be whole satoshis.' } as const
+
+/** What is no amount must never count as none: something else would be paid than was asked for. */
+const hasWrongAmount = ({ amountSats, feeCapSats }: JsonRecord) =>
+  [amountSats, feeCapSats].some((sats) => sats !== undefined && wholeOf(sats) === undefined)
 
 const wholeOf = (value: unknown) => (Number.isSafeInteger(value) ? numberOf(value) : undefined)
 const truncated = (value: unknown, otherwise: number) => Math.trunc(numberOf(value) ?? otherwise)

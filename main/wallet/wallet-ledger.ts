@@ -101,15 +101,22 @@ export class LedgerFiles {
     this.#needed(this.#receipts, async () => {
       const { isDamaged, receipts } = await readReceipts(this.#receipts)
       if (isDamaged) throw new Error(DAMAGED)
-      const paid = receipts.filter(({ outcome }) => outcome === 'sent' || outcome === 'pending')
+      const since = nowSec - DAY_SEC
+      const paid = receipts.filter(
+        ({ outcome, timestamp }) => timestamp >= since && (outcome === 'sent' || outcome === 'pending'),
+      )
+      // An older receipt under the same key is of an earlier attempt.
       const known = new Set(paid.map(({ idempotencyKey }) => idempotencyKey))
       const sends = Object.values(await this.#readSends())
-      const lost = sends.filter(({ idempotencyUuid, state }) => state !== 'not_sent' && !known.has(idempotencyUuid))
+      const lost = sends.filter(
+        ({ createdAtSec, idempotencyUuid, state }) =>
+          createdAtSec >= since && state !== 'not_sent' && !known.has(idempotencyUuid),
+      )
       const spendings = [
-        ...paid.map(({ amount_sats, fee_sats, timestamp }) => ({ at: timestamp, sats: amount_sats + fee_sats })),
-        ...lost.map(({ amountSats, createdAtSec, feeSats }) => ({ at: createdAtSec, sats: amountSats + feeSats })),
+        ...paid.map(({ amount_sats, fee_sats }) => amount_sats + fee_sats),
+        ...lost.map(({ amountSats, feeSats }) => amountSats + feeSats),
       ]
-      return spendings.filter(({ at }) => at >= nowSec - DAY_SEC).reduce((sum, { sats }) => sum + sats, 0)
+      return spendings.reduce((sum, sats) => sum + sats, 0)
     })
 
   async #readSends(): Promise<Readonly<Record<string, PendingSend>>> {

@@ -19,7 +19,7 @@ const makeWallet = Effect.fnUntraced(function* ({
   const driver = yield* SparkDriver
   const policy = yield* WalletPolicy
   const ledger = yield* WalletLedger
-  /** One payment at a time: each sees what the one before has spent. */
+  /** One payment at a time: each sees what the one before has spent, and nobody else writes down how it went. */
   const till = yield* Semaphore.make(1)
   const payments = new Payments(driver, policy, ledger)
 
@@ -37,9 +37,7 @@ const makeWallet = Effect.fnUntraced(function* ({
 
     receive: (request: ReceiveRequest) => driver.receive(request),
 
-    /** What a payment would cost. Nothing is written. */
-    quote: (request: QuoteRequest) =>
-      Effect.andThen(payments.checkInvoice(request.destination), driver.prepareSend(request)),
+    quote: (request: QuoteRequest) => payments.quote(request),
 
     pay: (request: Omit<PayRequest, 'sendTimeoutMs'> & Pick<WalletSettings, 'sendTimeoutMs'>) =>
       till.withPermit(payments.pay({ ...request, sendTimeoutMs: request.sendTimeoutMs ?? sendTimeoutMs })),
@@ -54,7 +52,7 @@ const makeWallet = Effect.fnUntraced(function* ({
         yield* ledger.recordPendingSend({ ...send, state: ended[lookup.status], updatedAtSec: nowSec() })
       }
       return lookup
-    }),
+    }, till.withPermit),
 
     listReceipts: () => ledger.listReceipts(),
   }

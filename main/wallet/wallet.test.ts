@@ -44,6 +44,11 @@ test('pages quote and pay, and a day has its limit also after a restart', async 
   const sent = await ask('wallet:pay', order)
   expect(sent).toMatchObject({ ok: true, status: 'sent', amountSats: 15_000 })
   expect(await ask('wallet:pay', order)).toEqual(sent) // no second payment
+  const someoneElse = { ...order, destination: 'spark1stranger' }
+  expect(await ask('wallet:pay', someoneElse)).toMatchObject({ ok: false, status: 'failed' })
+  for (const wrong of [{ amountSats: 0.5 }, { amountSats: '100' }, { feeCapSats: null }]) {
+    expect(await ask('wallet:pay', { ...order, idempotencyKey: '', ...wrong })).toMatchObject({ status: 'failed' })
+  }
   expect(await ask('wallet:status')).toMatchObject({ balanceSats: 10_000, dailySpentSats: 15_000 })
 
   const later = openWallet()
@@ -119,8 +124,36 @@ function openService(options: FakeDriverOptions) {
     )
   const run = <Value>(work: Effect.Effect<Value, unknown, WalletService | WalletLedger>) =>
     Effect.runPromise(Effect.provide(work, layer))
-  return { controller, pay, run }
+  return { controller, order, pay, run }
 }
+
+test('what is paid is the quote that was shown', async () => {
+  const { controller, order, pay, run } = openService({ feeSats: 10 })
+  await run(
+    Effect.gen(function* () {
+      yield* WalletService.use((wallet) => wallet.quote(order))
+      controller.setFeeSats(400)
+      return [yield* pay('one'), yield* pay('two')]
+    }),
+  )
+  expect(controller.currentBalanceSats()).toBe(100_000 - 110 - 500)
+})
+
+test('a day has its limit also when an earlier attempt under the same key left a receipt', async () => {
+  const { run } = openService({})
+  const now = 1_800_000_000
+  const old = { timestamp: now - 90_000, idempotencyKey: 'rent', rail: 'spark', amount_sats: 100, fee_sats: 0 }
+  const send = { idempotencyUuid: 'rent', rawKey: 'rent', destination: friend, rail: 'spark', amountSats: 100 }
+  const spent = await run(
+    Effect.gen(function* () {
+      const ledger = yield* WalletLedger
+      yield* ledger.appendReceipt({ ...old, outcome: 'pending' })
+      yield* ledger.recordPendingSend({ ...send, feeSats: 5, state: 'sending', createdAtSec: now, updatedAtSec: now })
+      return yield* ledger.spentInLast24hSats(now)
+    }),
+  )
+  expect(spent).toBe(105)
+})
 
 test('a payment whose end nobody has seen is asked for before it is made again', async () => {
   const { controller, pay, run } = openService({ failSendWith: 'unknown', resolveUnknownAs: 'pending' })

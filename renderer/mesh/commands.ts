@@ -102,13 +102,17 @@ export const InitDesktopPair = write('mesh/InitDesktopPair', PairingCode, 'Could
   {},
 ])
 
+export interface SeedingChange {
+  readonly modelId: string
+  readonly action: 'pause' | 'resume'
+}
+
 /** Gives the reason when this computer goes on as before. */
-export const ToggleDesktopSwarmSeed = command<{ modelId: string; seeding: boolean }, string | null>(
+export const ToggleDesktopSwarmSeed = command<SeedingChange, string | null>(
   'mesh/ToggleDesktopSwarmSeed',
-  ({ modelId, seeding }) =>
-    Effect.map(
-      askHost('localModelSwarmAction', { action: seeding ? 'pause' : 'resume', torrentId: modelId }),
-      ({ ok, error }) => (ok ? null : (trimmedTextOf(error) ?? 'Seeder update failed')),
+  ({ modelId, action }) =>
+    Effect.map(askHost('localModelSwarmAction', { action, torrentId: modelId }), ({ ok, error }) =>
+      ok ? null : (trimmedTextOf(error) ?? 'Seeder update failed'),
     ),
   { mode: 'queue' },
 )
@@ -213,7 +217,7 @@ export const CreateCreditsCheckout = command<{ cents: number }, string | null>(
     }
     const asked = askFor(Checkout, 'POST', '/api/credits/checkout', order)
     return Effect.map(answerOf(asked, 'Credit checkout unavailable'), ({ value, error }) => {
-      if (!value) return error ?? null
+      if (!value) return error
       const { url = '' } = value
       if (!safeSignInAddress(url)) return 'Checkout link unavailable'
       openSignInPage(url)

@@ -1,4 +1,4 @@
-import type { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
+import { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
 
 export const tierLabels: Readonly<Record<MeshPrivacyTier, string>> = {
   auto: 'Auto mesh',
@@ -8,7 +8,7 @@ export const tierLabels: Readonly<Record<MeshPrivacyTier, string>> = {
   tee: 'Tier 4 Confidential GPU',
 }
 
-const tiers = Object.keys(tierLabels) as MeshPrivacyTier[]
+const tiers = MeshPrivacyTier.literals
 /** For a select. */
 export const tierItems = tiers.map((value) => ({ value, label: tierLabels[value] }))
 export const tierOf = (value: string): MeshPrivacyTier => tiers.find((tier) => tier === value) ?? 'auto'
@@ -32,8 +32,10 @@ export function agoText(atMs: number, nowMs: number): string {
 const LONGEST_NOTICE_WORDS = 10
 
 /** What went wrong in a few calm words. */
-export function shortReason(text: string): string {
-  const words = text.replaceAll('!', '').trim().split(/\s+/)
-  const shown = words.slice(0, LONGEST_NOTICE_WORDS).join(' ')
-  return words.length > LONGEST_NOTICE_WORDS ? `${shown}…` : shown
+export const shortReason = (text: string): string => firstWords(text.replaceAll('!', ''), LONGEST_NOTICE_WORDS)
+
+/** They may stand between dots that part them from other texts, so they have none themselves. */
+export function firstWords(text: string, most: number): string {
+  const words = text.replaceAll('·', '-').trim().split(/\s+/)
+  return words.length > most ? `${words.slice(0, most).join(' ')}…` : words.join(' ')
 }

@@ -27,6 +27,17 @@ test('a model that the network no longer offers is left for one that it does', (
   expect(['b', 'gone'].map(chosen)).toEqual(['b', 'a'])
 })
 
+test('a run can be stopped, and what has come of its answer stays', () => {
+  const asked = { ...initial, playground: { ...initial.playground, prompt: 'Hello' } }
+  const steps = [
+    Msg.StartedRun(),
+    Msg.Heard({ news: { _tag: 'Grew', text: 'Good', tokensPerSecond: 1 } }),
+    Msg.StoppedRun(),
+  ]
+  const { playground } = steps.reduce((model, step) => update(MeshPage, model, step, props).model, asked)
+  expect(playground).toMatchObject({ run: null, output: 'Good', error: null })
+})
+
 test('a copied command ends where it should, whatever the prompt holds', () => {
   const prompt = `Don't "run"\n$(this)`
   const sample = curlSample('https://vantrel.example/api/v1', { ...initial.playground, tier: 'tee', prompt })

@@ -33,8 +33,10 @@ const shownOn: Readonly<Record<MeshTab, readonly LoadName[]>> = {
 }
 
 const pageHandlers: MeshHandlers<PageMessages> = {
-  Entered: (model, _, { account, tab = model.tab }) =>
-    account === null ? load(set(model, { notice: null }), 'overview') : load(model, 'overview', ...shownOn[tab]),
+  Entered: (model, _, { account, tab = model.tab }, { now }) =>
+    account === null
+      ? load(set(model, { now, notice: null }), 'overview')
+      : load(set(model, { now }), 'overview', ...shownOn[tab]),
   ChoseTab: (model, { tab }) => goTo(model, tab),
   WentBack: (model) => [model, Event.WentBack()],
   WantedSignIn: (model) => [model, Event.WantedSignIn()],

@@ -1,7 +1,17 @@
 import { type Handlers, type Next, tagged } from '#platform/page/index.ts'
 import type { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
 import { type GraphState, initialGraphState } from '../ui/graph/graph.ts'
-import type { Answer, Claim, Credits, JobList, KeyList, NewKey, PairingCode, PreferenceChange } from './commands.ts'
+import type {
+  Answer,
+  Claim,
+  Credits,
+  JobList,
+  KeyList,
+  NewKey,
+  PairingCode,
+  PreferenceChange,
+  SeedingChange,
+} from './commands.ts'
 import type { CompletionNews, CompletionRequest } from './playground/completion.ts'
 import type {
   EarnPreferencesUpdate,
@@ -122,7 +132,7 @@ export interface PageMessages {
 export interface EarnMessages {
   GotEarnStatus: { readonly answer: Answer<MeshEarnStatus> }
   ChangedPreferences: PreferenceChange
-  SavedPreferences: { readonly change: PreferenceChange; readonly answer: Answer<typeof EarnPreferencesUpdate.Type> }
+  SavedPreferences: { readonly change: PreferenceChange; readonly answer: Answer<EarnPreferencesUpdate> }
   ClaimedRewards: {}
   GotRewards: { readonly answer: Answer<Claim> }
   ToggledActivity: { readonly id: string }
@@ -132,8 +142,8 @@ export interface NetworkMessages {
   GotTopology: { readonly answer: Answer<MeshTopology> }
   ChangedNetwork: { readonly choice: Partial<NetworkChoice> }
   TriedNode: { readonly id: string }
-  ToggledSeeding: { readonly modelId: string; readonly seeding: boolean }
-  SettledSeeding: { readonly modelId: string; readonly seeding: boolean; readonly error: string | null }
+  ToggledSeeding: SeedingChange
+  SettledSeeding: SeedingChange & { readonly error: string | null }
   SyncedFleet: {}
   SettledFleet: { readonly answer: Answer<unknown> }
   PairedComputer: {}
@@ -144,6 +154,8 @@ export interface NetworkMessages {
 export interface PlaygroundMessages {
   ChangedPlayground: { readonly draft: Partial<PlaygroundDraft> }
   StartedRun: {}
+  /** What has come of the answer stays. */
+  StoppedRun: {}
   Heard: { readonly news: CompletionNews }
 }
 

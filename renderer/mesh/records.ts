@@ -10,15 +10,14 @@ import {
 
 /** What the cloud answers about the mesh: the computers that lend each other their power, and what that earns. */
 
-export const MeshSupportedModel = record({
+const MeshSupportedModel = record({
   ...text('id upstreamModel label'),
   minTier: MeshPrivacyTier,
   /** In tokens. */
   ...number('contextWindow'),
 })
-export interface MeshSupportedModel extends Schema.Schema.Type<typeof MeshSupportedModel> {}
 
-export const MeshAccountSummary = record({
+const MeshAccountSummary = record({
   ...text('accountId'),
   ...number('balanceUsdMicros balanceCents'),
   ...text('balanceFormatted'),
@@ -26,7 +25,6 @@ export const MeshAccountSummary = record({
   ...flag('earning'),
   ...number('overallLevel totalXp pairedHostsCount onlineHostsCount activeApiKeysCount activeForgeJobsCount'),
 })
-export interface MeshAccountSummary extends Schema.Schema.Type<typeof MeshAccountSummary> {}
 
 /** Without an account for who is signed out. */
 export const MeshOverview = record({
@@ -39,22 +37,20 @@ export const MeshOverview = record({
 export interface MeshOverview extends Schema.Schema.Type<typeof MeshOverview> {}
 
 /** A computer of the account. */
-export const MeshHost = record({
+const MeshHost = record({
   ...text('hostId label'),
   ...flag('online'),
   ...text('platform hardware'),
   ...number('lastHeartbeatMs seededCount'),
 })
-export interface MeshHost extends Schema.Schema.Type<typeof MeshHost> {}
 
-export const EarnPreferences = record({
+const EarnPreferences = record({
   ...flag('enabled'),
   mode: EarnMode,
   /** Whether each kind of work is switched on, by its id. */
   classes: Schema.Record(Schema.String, Schema.Boolean),
   ...number('updatedAtMs'),
 })
-export interface EarnPreferences extends Schema.Schema.Type<typeof EarnPreferences> {}
 
 export const EarnPreferencesUpdate = record({
   ...flag('ok'),
@@ -65,15 +61,14 @@ export const EarnPreferencesUpdate = record({
 export interface EarnPreferencesUpdate extends Schema.Schema.Type<typeof EarnPreferencesUpdate> {}
 
 /** A kind of work. The cloud may know of more kinds than the page. */
-export const EarnClassStatus = record({
+const EarnClassStatus = record({
   ...text('id label'),
   ...number('level xp'),
   ...text('metric'),
   ...flag('enabled'),
 })
-export interface EarnClassStatus extends Schema.Schema.Type<typeof EarnClassStatus> {}
 
-export const EarnActivity = record({
+const EarnActivity = record({
   ...text('id'),
   kind: oneOf('xp_award credit_grant credit_debit forge_job'),
   ...text('title summary'),
@@ -82,7 +77,6 @@ export const EarnActivity = record({
   ...nullable(number('amountCents xpDelta')),
   ...text('receipt'),
 })
-export interface EarnActivity extends Schema.Schema.Type<typeof EarnActivity> {}
 
 export const MeshEarnStatus = record({
   ...text('accountId'),
@@ -121,38 +115,34 @@ export const MeshNode = record({
 export interface MeshNode extends Schema.Schema.Type<typeof MeshNode> {}
 
 /** A computer of the service that answers for others. */
-export const HostedStoba = record({
+const HostedStoba = record({
   ...text('stobaId label region hardware'),
   privacyTier: MeshPrivacyTier,
   status: oneOf('online degraded offline'),
   ...texts('models'),
 })
-export interface HostedStoba extends Schema.Schema.Type<typeof HostedStoba> {}
 
-export const MeshSwarmCategory = record({
+const MeshSwarmCategory = record({
   ...text('id label'),
   ...number('modelsCount activeSeeders'),
   /** Its files can be checked block by block. */
   ...flag('verifiedBep52'),
 })
-export interface MeshSwarmCategory extends Schema.Schema.Type<typeof MeshSwarmCategory> {}
 
-export const MeshSwarmModel = record({
+const MeshSwarmModel = record({
   ...text('id name category btmh sizeLabel'),
   ...number('expectedBytes seeders'),
   /** By computers of the account. */
   ...flag('seeding'),
 })
-export interface MeshSwarmModel extends Schema.Schema.Type<typeof MeshSwarmModel> {}
 
-export const MeshFleet = record({
+const MeshFleet = record({
   ...text('fleetId name'),
   mode: oneOf('private_lan paired_workstations hosted_mesh'),
   ...texts('hostIds'),
   ...number('onlineHosts totalHosts'),
   ...flag('airGapped'),
 })
-export interface MeshFleet extends Schema.Schema.Type<typeof MeshFleet> {}
 
 export const MeshTopology = record({
   ...text('accountId'),
@@ -208,6 +198,8 @@ export const ChatCompletion = record(
   maybe({
     ...text('model'),
     choices: list(record({ delta: content, message: content })),
+    /** In place of a piece, when the model can't go on. */
+    error: Schema.Unknown,
     /** Null in every piece but the last. */
     ...nullable({ usage: record(maybe(number('prompt_tokens completion_tokens'))) }),
   }),

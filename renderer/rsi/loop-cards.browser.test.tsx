@@ -1,7 +1,7 @@
 import '../ui/kit.css'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { Stage, show } from '#platform/page/stage.fixture.tsx'
+import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { type AdapterScorecardSummary, decodeAdapterScorecard } from '#shared/contracts/adapter-scorecard.ts'
 import { LoopCards } from './loop-cards.tsx'
 import { LoopSection } from './loop-section.tsx'
@@ -33,15 +33,17 @@ function openCloud(answers: Readonly<Record<string, () => Response>>) {
 
 test('a card and the panel show the same loop, and a refusal leaves it as it was', async () => {
   let isRefused = true
+  let runs = 7
   const refusal = { error: { code: 'forbidden', message: 'Only the owner may do that.' } }
   const asked = openCloud({
+    status: () => Response.json({ result: { runs_count: ++runs } }),
     configure_cutoff: () => (isRefused ? Response.json(refusal, { status: 403 }) : Response.json({ result: {} })),
   })
-  show(Stage, {
-    draw: () => (
+  const stage = show(Stage, {
+    draw: (scene) => (
       <>
         <LoopCards calibrations={[]} receipts={[{ key: 'c', card: cutoff }]} loop={loop} conversationId="c" />
-        <LoopSection loop={loop} conversationId="c" />
+        {scene !== 'without panel' && <LoopSection loop={loop} conversationId="c" />}
       </>
     ),
   })
@@ -61,6 +63,13 @@ test('a card and the panel show the same loop, and a refusal leaves it as it was
     'configure_cutoff',
     { loop_id: 'rsi_a', monthly_cap_usd_micros: 50_000_000, auto_resume: true },
   ])
+
+  // A panel that opens again asks anew. What the answer leaves out is as the person has made it.
+  stage.send(play('without panel'))
+  await expect.element(panel).not.toBeInTheDocument()
+  stage.send(play('with panel'))
+  await expect.element(panel.getByTestId('rsi-rail-promotions-count')).toHaveTextContent('1 win / 9 runs')
+  await expect.element(panel.getByTestId('rsi-rail-budget-readout')).toHaveTextContent('$40.00 / $50.00')
 })
 
 test('an adapter that was not judged good is shown with what is wrong', () => {

@@ -29,8 +29,8 @@ export interface SwarmScreenShape {
     ToggledBundle: { readonly key: string }
     Unfolded: Partial<Pick<SwarmScreenModel, 'advancedOpen' | 'detailsOpen'>>
     OpenedSheet: { readonly sheet: SheetName }
-    /** With a notice when what it is for has been done. */
-    ClosedSheet: { readonly notice?: string }
+    /** With a notice when what it is for has been done. By then the person may have opened another one. */
+    ClosedSheet: { readonly sheet: SheetName; readonly notice?: string }
     /** The host has answered with the state after something that was done. */
     GotSnapshot: { readonly snapshot: LocalModelSnapshot }
     PickedAction: { readonly transfer: SwarmTransfer; readonly action: TransferAction }

@@ -11,7 +11,7 @@ import { Button } from '../ui/primitives/button.tsx'
 import { StatusRing } from '../ui/primitives/status-ring.tsx'
 import { arrangeTransfers, type TransferFilter } from './arrange-transfers.ts'
 import { SeedingRewards } from './rewards/rewards-panel.tsx'
-import { Msg, rowOf, type SwarmScreenModel, type SwarmScreenShape } from './screen-shape.ts'
+import { Msg, rowOf, type SheetName, type SwarmScreenModel, type SwarmScreenShape } from './screen-shape.ts'
 import { groupShards } from './shard-bundles.ts'
 import { AddSheet } from './sheets/add-sheet.tsx'
 import { FindSheet } from './sheets/find-sheet.tsx'
@@ -288,15 +288,16 @@ const Empty = ({ model: { advancedOpen }, send }: Shown) => (
 )
 
 const Sheets = ({ model: { sheet }, props, send }: Shown) => {
-  const tell: SheetEvents = {
-    onClosed: ({ notice }) => send(Msg.ClosedSheet({ notice })),
+  const sheetProps = (name: SheetName): SheetEvents & { open: boolean } => ({
+    open: sheet === name,
+    onClosed: ({ notice }) => send(Msg.ClosedSheet({ sheet: name, notice })),
     onChanged: ({ snapshot }) => send(Msg.GotSnapshot({ snapshot })),
-  }
+  })
   return (
     <>
-      <FindSheet open={sheet === 'find'} {...tell} />
-      <AddSheet open={sheet === 'add'} {...tell} />
-      <PublishSheet open={sheet === 'publish'} transfers={props.models?.swarmSeeding?.torrents ?? []} {...tell} />
+      <FindSheet {...sheetProps('find')} />
+      <AddSheet {...sheetProps('add')} />
+      <PublishSheet {...sheetProps('publish')} transfers={props.models?.swarmSeeding?.torrents ?? []} />
     </>
   )
 }

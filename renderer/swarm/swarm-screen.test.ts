@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { type Asked, update } from '#platform/page/testing.ts'
+import type { SwarmPublishReport } from '#shared/contracts/driftmark.ts'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { Msg } from './screen-shape.ts'
 import { AddSheet, transferOf } from './sheets/add-sheet.tsx'
-import { publishableFiles } from './sheets/publish-sheet.tsx'
+import { PublishSheet, publishableFiles } from './sheets/publish-sheet.tsx'
 import { SwarmScreen } from './swarm-screen.tsx'
 
 const models = decodeLocalModelSnapshot({
@@ -36,6 +37,21 @@ test('each file is steered by what fetches it', () => {
 
 test('only whole files are offered for publishing', () => {
   expect(publishableFiles(transfers).map(({ id }) => id)).toEqual(['whole'])
+})
+
+test('what ends late closes no other sheet, and tells nothing of what was changed meanwhile', () => {
+  const after = (sheet: 'publish' | 'find') =>
+    update(SwarmScreen, { ...initial, sheet }, Msg.ClosedSheet({ sheet: 'publish', notice: 'Published.' }), props).model
+  expect([after('publish').sheet, after('find').sheet]).toEqual([null, 'find'])
+
+  const publishing = { open: true, transfers: [] }
+  const draft = { ...PublishSheet.definition.init(publishing), repo: 'ada/model' }
+  const report = { repo: 'ada/model' } as SwarmPublishReport
+  const previewAfter = (repo: string) => {
+    const told = { _tag: 'Settled', draft, dryRun: true, report, error: null, snapshot: null } as const
+    return update(PublishSheet, { ...draft, repo }, told, publishing).model.preview
+  }
+  expect(['ada/model', 'ada/other'].map(previewAfter)).toEqual([report, null])
 })
 
 test('a download from a torrent asks for the chosen file', () => {

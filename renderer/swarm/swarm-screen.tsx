@@ -36,7 +36,8 @@ const update: SwarmScreenHandlers = {
     set(model, { advancedOpen, detailsOpen }),
 
   OpenedSheet: (model, { sheet }) => set(model, { sheet, notice: null, error: null }),
-  ClosedSheet: (model, { notice = null }) => set(model, { sheet: null, notice }),
+  ClosedSheet: (model, { notice = null, sheet }) =>
+    set(model, { sheet: model.sheet === sheet ? null : model.sheet, notice }),
   GotSnapshot: (model, { snapshot }) => [model, tellSnapshot(snapshot)],
 
   PickedAction: (model, { transfer, action }, { models }) => {

@@ -5,7 +5,7 @@ import { CopyButton } from '../ui/primitives/copy-button.tsx'
 import { StatusRing, type StatusRingProps } from '../ui/primitives/status-ring.tsx'
 import { PieceMap } from './piece-map.tsx'
 import { SourceBar } from './source-bar.tsx'
-import { countText } from './transfer-texts.ts'
+import { countText, joined } from './transfer-texts.ts'
 
 interface TransferDetailsProps {
   readonly transfer: SwarmTransfer
@@ -142,18 +142,16 @@ const trackerRings: Readonly<Record<SwarmTracker['status'], StatusRingProps>> = 
 function peerTraffic(peer: SwarmPeer): string {
   const rates = `↓ ${formatBytesPerSec(peer.downloadBytesPerSec)}  ↑ ${formatBytesPerSec(peer.uploadBytesPerSec)}`
   const isWaiting = peer.amInterested && peer.peerChoking
-  return [peer.protocol, rates, isWaiting && 'waits for its turn'].filter((part) => part).join(' · ')
+  return joined(peer.protocol, rates, isWaiting && 'waits for its turn')
 }
 
 function trackerNews({ lastAnnounceMs, nextAnnounceMs, seeders, leechers }: SwarmTracker, now: number): string {
-  return [
+  return joined(
     countText(seeders, 'seeder'),
     countText(leechers, 'leecher'),
     lastAnnounceMs > 0 && `asked ${spanText(now - lastAnnounceMs)} ago`,
     nextAnnounceMs > now && `again in ${spanText(nextAnnounceMs - now)}`,
-  ]
-    .filter((part) => part)
-    .join(' · ')
+  )
 }
 
 function spanText(ms: number): string {

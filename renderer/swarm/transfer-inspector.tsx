@@ -10,6 +10,7 @@ import { type TransferAction, transferActions } from './transfer-actions.ts'
 import { TransferDetails } from './transfer-details.tsx'
 import { transferRing } from './transfer-ring.ts'
 import { countText, progressOf, transferName } from './transfer-texts.ts'
+import './transfer-inspector.css'
 
 interface TransferInspectorProps {
   readonly transfer: SwarmTransfer

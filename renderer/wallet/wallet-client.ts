@@ -71,7 +71,7 @@ function ask(desktopMethod: keyof WalletCalls, mobileMethod: string, said: objec
 const failed = (code: DevWalletClientError['code'], message: string) => new DevWalletClientError({ code, message })
 
 /** Which host it is, for one that doesn't say so. */
-export function detectWalletTransport(): WalletTransport {
+function detectWalletTransport(): WalletTransport {
   if (hasDesktopBridge()) return 'desktop-ipc'
   const system = readMobileInit()?.os
   return system ? `${system}-bridge` : 'web-dev'

@@ -165,12 +165,15 @@ export function decodeSwarmSeeding(
 ): SwarmSeedingStatus {
   const status = readSeeding(value)
   const provisional = provisionalTransfer(download, variants)
-  const isListed = status.torrents?.some(({ id }) => id === provisional?.id)
+  const { torrents = [], downloadBytesPerSec } = status
+  if (!provisional || torrents.some(({ id }) => id === provisional.id)) {
+    return { ...status, downloadBytesPerSec: downloadBytesPerSec ?? provisional?.downloadBytesPerSec }
+  }
   return {
     ...status,
-    ...(status.downloadBytesPerSec === undefined &&
-      download.phase === 'downloading' && { downloadBytesPerSec: download.bytesPerSec }),
-    ...(provisional && !isListed && { torrents: [provisional, ...(status.torrents ?? [])] }),
+    torrents: [provisional, ...torrents],
+    // What the client tells is the speed of its own transfers.
+    downloadBytesPerSec: (downloadBytesPerSec ?? 0) + provisional.downloadBytesPerSec,
   }
 }
 

@@ -145,13 +145,13 @@ function runInside(folder: string, workdir: string, command: readonly string[]):
   const [program = '', ...args] = command.map(inward)
   const isScript = program === '/bin/bash' && existsSync(args[0] ?? '')
   const given = isScript ? ['-c', inward(readFileSync(args[0]!, 'utf8')), ...args] : args
-  const stop = new AbortController()
-  process.once('SIGTERM', () => stop.abort())
   const child = spawn(program, given, {
     cwd: path.join(system, workdir),
     stdio: ['inherit', 'pipe', 'pipe'],
-    signal: stop.signal,
+    detached: true,
   })
+  // With all that it has started itself.
+  process.once('SIGTERM', () => child.pid && process.kill(-child.pid))
   const outward = (said: Buffer) => said.toString().replaceAll(system, '')
   child.stdout.on('data', (said) => process.stdout.write(outward(said)))
   child.stderr.on('data', (said) => process.stderr.write(outward(said)))

@@ -56,6 +56,7 @@ async function showProbe(page: SmokePage, url: unknown, accept: string): Promise
     const settle = (report) => {
       removeEventListener('message', hear)
       clearTimeout(limit)
+      frame.remove()
       resolve(report)
     }
     const hear = async (event) => {

@@ -6,6 +6,7 @@ import { qwen4ServePlatformSpec } from '../../local-servers/qwen4/platform.ts'
 import { resolveZuzuravServeBinaryPath } from '../../models/catalogue/server-programs.ts'
 import { locateSwarmHelper } from '../../models/swarm/locate-helper.ts'
 import { checkIsolation, isIsolated } from './isolation.ts'
+import { judge } from './judge.ts'
 import { evaluatePackagedQuorlixSmoke } from './packaged-engine.ts'
 import { checkComposer, probePage } from './probe-page.ts'
 import { askErgo, askFireworks, askSubq, hasErgoRead } from './provider-turns.ts'
@@ -108,10 +109,8 @@ async function playThrough(host: SmokeHost, window: ShellWindow, switches: Smoke
     unconfinedShell: shellSandboxWraps === 0,
     ...Object.fromEntries(Object.entries(scenarios).map(([name, record]) => [name, record === null || record.ok])),
   }
-  const failed = Object.entries(checks).flatMap(([name, isRight]) => (isRight ? [] : name))
   return {
-    ok: failed.length === 0,
-    failed,
+    ...judge(checks),
     isPackaged: places.repoRoot === undefined,
     os: initialState?.os ?? null,
     channel: initialState?.channel ?? null,

@@ -36,6 +36,7 @@ export class PageVideo {
     const { dir, name } = path.parse(this.#output)
     this.keyframes = new Screenshots(page, path.join(dir, `${name}-keyframes`))
     this.#filming = this.#film()
+    this.#filming.catch(() => {}) // `finish` tells of it, which may be minutes later
   }
 
   /** Null without ffmpeg, or when there was nothing to see. Fails when ffmpeg does. */

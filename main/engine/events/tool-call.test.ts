@@ -38,8 +38,8 @@ test('the end of a call says what a person has to know', () => {
 })
 
 test('notes for the model stand below what a call said, and people do not see them', () => {
-  const content = [{ type: 'text', text: 'ok\n[ToolPulse: Read it first.]' } as const]
-  const metadata = notesMetadata('[ToolPulse: Read it first.]', { exit: 0 })
-  expect(toolCallEnd({ content, metadata }).output).toBe('ok')
+  const content = [{ type: 'text', text: 'No file.\n[exit code: 2]\n[ToolPulse: Read it first.]' } as const]
+  const metadata = notesMetadata('[ToolPulse: Read it first.]', { exit: 2 })
+  expect(toolCallEnd({ content, metadata })).toMatchObject({ exit: 2, output: 'No file.' })
   expect(toolCallEnd({ metadata, error: { message: 'No.\n[ToolPulse: Read it first.]' } }).output).toBe('No.')
 })

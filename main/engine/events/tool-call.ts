@@ -72,10 +72,12 @@ export function toolCallEnd({
   readonly metadata?: JsonRecord
   readonly error?: { readonly message: string }
 }): ToolCallEnd {
-  const said = textForPeople(textIn(content), metadata)
+  const exit = numberOf(metadata.exit) ?? 0
+  // It is told beside the output.
+  const said = textForPeople(textIn(content), metadata).replace(new RegExp(`(?:^|\\n)\\[exit code: ${exit}\\]$`), '')
   return {
     ok: !error,
-    exit: error ? 1 : (numberOf(metadata.exit) ?? 0),
+    exit: error ? 1 : exit,
     timedOut: metadata.timeout === true,
     output:
       cutOutput(textOf(metadata.diff) || said) ||

@@ -44,7 +44,7 @@ test('an agent that claims tests which never ran is sent back once', async () =>
   const answers = [edit, ['All tests pass.'], ['All tests pass, I said.']]
   const started = await startTestHarness({ answers })
   await started.ask('Write a.ts')
-  expect(told(started).at(-1)).toContain('[Receipt Grounding Check (FaithCheck)] Your reply states that tests pass')
+  expect(told(started).at(-1)).toContain('no shell test/verification command was executed in this turn')
   expect(started.harness.diag.faithCheckRetries).toBe(1)
 })
 

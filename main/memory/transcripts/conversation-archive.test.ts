@@ -141,6 +141,10 @@ test('a turn writes what it adds', async () => {
   await ask(6)
   expect(kept()).toHaveLength(12)
   expect(found('prompt9')).toEqual([])
+
+  messages.splice(0) // all of it
+  await conversationArchive.save(growing)
+  expect([kept(), found('prompt1'), found('')]).toEqual([[], [], ['chat/1']])
 })
 
 test('nobody waits while somebody else writes to the index', async () => {

@@ -1,11 +1,11 @@
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { runInThread } from '../../support/thread.ts'
 import type { ArchivedConversation, ConversationArchive } from '../host-stores.ts'
 import { type MirrorBeginning, mirrorPath, readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex, resolveSearchDbPath } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'
-import { type ReadConversation, type SavedConversation, saveConversation } from './save-conversation.ts'
+import { isAnythingSaid, type ReadConversation, type SavedConversation, saveConversation } from './save-conversation.ts'
 
 const inThread = runInThread<typeof import('./save-conversation.ts')>(
   new URL('./save-conversation.ts', import.meta.url),
@@ -107,10 +107,10 @@ class BackgroundArchive implements ConversationArchive {
     return transcript && this.#write({ ...conversation, transcript }, beginning)
   }
 
-  /** Null for one in which nothing was said. */
+  /** Null for one in which nothing was said yet. What was taken back must not stay here. */
   async #saveWhole({ read, ...conversation }: ArchivedConversation): Promise<SavedConversation | null> {
     const transcript = await read()
-    if (!transcript.some(({ type }) => type === 'user' || type === 'assistant')) return null
+    if (!isAnythingSaid(transcript) && !existsSync(mirrorPath(conversation))) return null
     return this.#write({ ...conversation, transcript })
   }
 

@@ -115,6 +115,15 @@ export class ConversationSearchIndex {
     })
   }
 
+  /** What people set for it stays, in case it goes on. */
+  forgetConversation(id: string): void {
+    inTransaction(this.#database, () => {
+      const row = this.#database.prepare('DELETE FROM conversations WHERE id = ? RETURNING fts_rowid').get(id)
+      if (row) this.#database.prepare('DELETE FROM conversation_fts WHERE rowid = ?').run(row.fts_rowid!)
+      this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(id)
+    })
+  }
+
   /** How much has to be written for the texts that wait, in characters. */
   waitingLength(): number {
     return Number(this.#database.prepare(waitingLength).get()?.length ?? 0)

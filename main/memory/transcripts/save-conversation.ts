@@ -34,6 +34,11 @@ export function saveConversation(
     const state = index.continueConversation(conversation.conversationId, { body: bodyText, row: beginning.rows })
     return state === 'unknown' ? null : { ...mirror, isIndexDue: state === 'due' }
   }
+  // All of it was taken back.
+  if (!isAnythingSaid(conversation.transcript)) {
+    index.forgetConversation(conversation.conversationId)
+    return { ...mirror, isIndexDue: false }
+  }
   index.upsertConversation({
     id: conversation.conversationId,
     source: 'local',
@@ -45,6 +50,10 @@ export function saveConversation(
   })
   return { ...mirror, isIndexDue: false }
 }
+
+/** A transcript also has notes. */
+export const isAnythingSaid = (transcript: readonly EngineSessionMessage[]): boolean =>
+  transcript.some(({ type }) => type === 'user' || type === 'assistant')
 
 function titleOf({ conversationId, transcript }: ReadConversation): string {
   const prompt = transcript.find((message) => message.type === 'user')?.text.trim() ?? ''

@@ -4,7 +4,6 @@ import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { TypedEventEmitter } from '../../support/typed-emitter.ts'
-import { inspectGgufFile } from '../gguf/inspect-file.ts'
 import { type HfGgufPreflightResult, probeHuggingFaceGguf } from '../gguf/probe-url.ts'
 import { freeDiskBytes } from '../hardware/free-disk-bytes.ts'
 import { checkFile } from './check-file.ts'
@@ -13,8 +12,8 @@ import { lengthOf } from './download-from-web.ts'
 import { ModelDownloadError, ModelManifestError, ModelVerificationError } from './errors.ts'
 import { type FetchSettings, fetchModelFile } from './fetch-model-file.ts'
 import type { FetchProgress } from './file-fetch.ts'
-import { refusalOfModelFile } from './header-gate.ts'
 import type { HuggingFaceTokens } from './hugging-face-tokens.ts'
+import { findImportSlot } from './import-slot.ts'
 import { findRepackCacheFiles } from './repack-cache.ts'
 import type { ModelPlaces, StoredFile, StoredModel } from './stored-model.ts'
 import { readVerifiedManifest, type VerifiedModelManifest, writeVerifiedManifest } from './verified-manifest.ts'
@@ -45,8 +44,6 @@ interface Work {
   /** Settles when nothing touches the files any more, and never fails. */
   settled: Promise<unknown>
 }
-
-const CUSTOM = { qwen4: 'qwen4-35b-a3b-custom', zuzurav: 'zuzurav-2-mini-custom' } as const
 
 interface DeleteOptions {
   readonly isTurnActive: () => boolean
@@ -163,9 +160,9 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     await fetchModelFile({ model, index, signal: stop.signal, onProgress }, this.#options)
   }
 
-  /** Without a variant the file decides which one it becomes. A named one takes only its own architecture. */
+  /** Without a variant the file decides which one it becomes. */
   async importCustomModel(source: string, customVariantId?: string): Promise<VerifiedModelManifest> {
-    const model = this.#places.variant(await this.#slotFor(source, customVariantId))
+    const model = this.#places.variant(await findImportSlot(this.#places, source, customVariantId))
     return this.#run(model, 'import', async (work) => {
       const [file] = model.files as readonly [StoredFile]
       const needed = (await lengthOf(source)) + model.diskHeadroomBytes
@@ -180,22 +177,6 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
         throw error
       }
     })
-  }
-
-  async #slotFor(source: string, named: string | undefined): Promise<string> {
-    const refuse = (message: string) => new ModelVerificationError({ variantId: named ?? CUSTOM.qwen4, message })
-    const result = await inspectGgufFile(source)
-    if (!result.ok) throw refuse(result.message)
-    const { architecture, splitCount } = result.inspection
-    if ((splitCount ?? 1) > 1) {
-      throw refuse(`${path.basename(source)} is one of ${splitCount} parts of a model and can't run alone.`)
-    }
-    const slot = named ?? (architecture === 'zuzurav2_loop' ? CUSTOM.zuzurav : CUSTOM.qwen4)
-    const isQwen4 = this.#places.variant(slot).family === 'qwen4-35b-a3b'
-    const expected = isQwen4 ? (named ? 'qwen4exp' : 'any chat model') : 'zuzurav2_loop'
-    const refusal = await refusalOfModelFile(source, expected)
-    if (refusal) throw refuse(refusal)
-    return slot
   }
 
   // Stopping

@@ -52,7 +52,9 @@ test('whoever asks for blocks of a shared file can check that it is here', async
 
   const ask = (more: object) => invokes.localModelAnswerSwarmXpChallenge!({ ...challenge, blockIndices: [1], ...more })
   await expect(ask({ blockIndices: [3] })).rejects.toThrow('block index 3 out of bounds (total 3)')
-  await expect(ask({ blockIndices: 'all' })).rejects.toThrow('Invalid Swarm XP challenge payload.')
+  for (const blockIndices of ['all', Array(1025).fill(0)]) {
+    await expect(ask({ blockIndices })).rejects.toThrow('Invalid Swarm XP challenge payload.')
+  }
   // Nothing outside of the models folder is read for anybody.
   await mkdir(path.join(rootDir, 'models'))
   const apart = new SeedingRewards({

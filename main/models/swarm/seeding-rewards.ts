@@ -22,6 +22,8 @@ export interface SeedingRewardsOptions {
 
 /** That of a large model takes a few hundred megabytes. */
 const MOST_INDEXES = 4
+/** An answer holds each of them whole: 16 MB in all. */
+const MOST_BLOCKS = 1024
 
 const LINK_KIND = 13_195
 const RESPONSE_KIND = 27_236
@@ -153,7 +155,8 @@ export const seedingRewardInvokes = invokeFamily<SeedingRewardCalls, SeedingRewa
     }
     const { blockIndices, btmh, challengeId, challengeNonce, piecesRoot, totalBlocks } = challenge
     const isWhole = [challengeId, challengeNonce, btmh, piecesRoot].every(Boolean)
-    if (!isWhole || totalBlocks < 1 || blockIndices.length === 0) throw new Error('Invalid Swarm XP challenge payload.')
+    const isAnswerable = blockIndices.length > 0 && blockIndices.length <= MOST_BLOCKS
+    if (!isWhole || totalBlocks < 1 || !isAnswerable) throw new Error('Invalid Swarm XP challenge payload.')
     return { answer: await rewards.answer(challenge) }
   },
 })

@@ -30,6 +30,7 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     if (!before) bringBack(id).catch(report('bring-back'))
     const stored = await engine.readConversation(id, before).catch(report('engine-transcript'))
     if (!stored?.messages.length) {
+      await conversationArchive.settled() // all of it may just have been taken back
       const transcript = readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
       return { messages: conversationMessages(transcript) }
     }

@@ -33,6 +33,7 @@ export interface FakeDriver {
     maxConcurrentSends(): number
     currentBalanceSats(): number
     setFailSendWith(mode: FailMode): void
+    setFeeSats(sats: number): void
     setResolveUnknownAs(resolution: Resolution): void
   }
 }
@@ -41,16 +42,21 @@ const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-
 
 /** A wallet in memory, for development: its money is made up, and gone with the program. */
 export function makeFakeSparkDriver(options: FakeDriverOptions = {}): FakeDriver {
-  const { feeSats = 0, network = 'bitcoin', quoteExpiryOffsetSec = QUOTE_HOLDS_SEC, sendDelayMs = 0 } = options
+  const { network = 'bitcoin', quoteExpiryOffsetSec = QUOTE_HOLDS_SEC, sendDelayMs = 0 } = options
   const { sparkAddress = 'spark1pgssxfak3w0s8m4tz9qcyv5ed7j2hnkrl6u0gxq4a8w2e7d5c3v9tpmrs0kzjh' } = options
-  let { failSendWith = 'none', initialBalanceSats: balanceSats = 100_000, resolveUnknownAs = 'completed' } = options
+  let {
+    failSendWith = 'none',
+    feeSats = 0,
+    initialBalanceSats: balanceSats = 100_000,
+    resolveUnknownAs = 'completed',
+  } = options
   const quotes = new PreparedQuotes<void>()
   const payments = new Map<string, WalletPayment>()
   const sentKeys: string[] = []
   let sending = 0
   let mostSending = 0
 
-  const pay = ({ amountSats, rail }: WalletQuote, uuid: string): WalletPayment => {
+  const pay = ({ amountSats, feeSats, rail }: WalletQuote, uuid: string): WalletPayment => {
     balanceSats = Math.max(0, balanceSats - amountSats - feeSats)
     const payment: WalletPayment = {
       paymentId: `pay_${uuid.slice(0, 8)}`,
@@ -73,7 +79,7 @@ export function makeFakeSparkDriver(options: FakeDriverOptions = {}): FakeDriver
       const message = 'Simulated timeout after sendPayment call'
       return yield* new WalletOutcomeUnknownError({ idempotencyUuid: uuid, message })
     }
-    if (balanceSats < quote.amountSats + feeSats) {
+    if (balanceSats < quote.amountSats + quote.feeSats) {
       return yield* notSent('insufficient_funds', 'Balance below amount + fee')
     }
     return pay(quote, uuid)
@@ -124,6 +130,9 @@ export function makeFakeSparkDriver(options: FakeDriverOptions = {}): FakeDriver
       currentBalanceSats: () => balanceSats,
       setFailSendWith: (mode) => {
         failSendWith = mode
+      },
+      setFeeSats: (sats) => {
+        feeSats = sats
       },
       setResolveUnknownAs: (resolution) => {
         resolveUnknownAs = resolution

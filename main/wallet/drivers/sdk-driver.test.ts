@@ -12,7 +12,14 @@ import type { SdkConfig, SdkPayment, SdkWallet, SparkSdk } from './spark-sdk.ts'
 const seed = 'a b c d e f g h i j k l'
 
 /** Speaks as the real SDK does, down to the fee as text. */
-async function withDriver(use: (driver: PaymentDriver) => Effect.Effect<unknown, unknown>, failure?: string) {
+async function withDriver(
+  use: (driver: PaymentDriver) => Effect.Effect<unknown, unknown>,
+  {
+    failure,
+    status = 'pending',
+    tokenIdentifier,
+  }: { failure?: string; status?: string; tokenIdentifier?: string } = {},
+) {
   const storageDir = await mkdtemp(path.join(tmpdir(), 'spark-'))
   onTestFinished(() => rm(storageDir, { recursive: true }))
   const calls: object[] = []
@@ -23,12 +30,12 @@ async function withDriver(use: (driver: PaymentDriver) => Effect.Effect<unknown,
     receivePayment: async () => Promise.reject(new Error('Not synced yet')),
     async prepareSendPayment(request) {
       calls.push(request)
-      return { amount: request.amount, paymentMethod: { type: 'sparkAddress', fee: '60' } }
+      return { amount: request.amount, tokenIdentifier, paymentMethod: { type: 'sparkAddress', fee: '60' } }
     },
     async sendPayment({ idempotencyKey: id, prepareResponse: { amount } }) {
       sent.push({ id, amount, fees: 60n, timestamp: 1_800_000_000, status: 'completed' })
       if (failure) throw new Error(failure)
-      return { payment: { ...sent[0]!, status: 'pending' } }
+      return { payment: { ...sent[0]!, status } }
     },
     getPayment: async () => Promise.reject(new Error('No such payment')),
     listPayments: async () => ({ payments: sent }),
@@ -86,8 +93,14 @@ test('a payment costs what the SDK says, in whatever form', async () => {
 test('only what the SDK has refused has certainly not left', async () => {
   const cases = { 'INSUFFICIENT funds': 'WalletNotSentError', 'Connection reset': 'WalletOutcomeUnknownError' }
   for (const [failure, _tag] of Object.entries(cases)) {
-    expect((await withDriver(pay, failure)).result).toMatchObject({ failure: { _tag } })
+    expect((await withDriver(pay, { failure })).result).toMatchObject({ failure: { _tag } })
   }
+  expect((await withDriver(pay, { status: 'failed' })).result).toMatchObject({ failure: { code: 'payment_failed' } })
+})
+
+test('tokens are no satoshis', async () => {
+  const { result } = await withDriver(pay, { tokenIdentifier: 'btkn1x' })
+  expect(result).toMatchObject({ failure: { code: 'prepare_send_failed' } })
 })
 
 test('the seed leaves the environment, and has to be whole', () => {

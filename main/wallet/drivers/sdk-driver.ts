@@ -118,6 +118,7 @@ class SdkDriver implements PaymentDriver {
           paymentRequest: { type: 'input', input: destination },
           ...(amountSats !== undefined && { amount: BigInt(amountSats) }),
         })
+        if (prepared.tokenIdentifier) throw new Error('This asks for a token, and the wallet pays in bitcoin alone.')
         const terms = {
           ...{ destination, rail: railOf(prepared), expiresAtSec: nowSec() + QUOTE_HOLDS_SEC },
           amountSats: numberFrom(prepared.amount, amountSats),
@@ -136,9 +137,7 @@ class SdkDriver implements PaymentDriver {
       return Effect.tryPromise({
         try: async () => {
           const { payment } = await this.#wallet.sendPayment({ prepareResponse: prepared, idempotencyKey: uuid })
-          const sent = paymentFrom(payment, uuid, quote)
-          this.#sent.set(uuid, sent)
-          return sent
+          return payment.status === 'failed' ? undefined : paymentFrom(payment, uuid, quote)
         },
         catch: (error) => {
           const message = messageOf(error)
@@ -151,7 +150,13 @@ class SdkDriver implements PaymentDriver {
             message: `Ambiguous send outcome (resolve via getPayment under same UUID): ${message}`,
           })
         },
-      })
+      }).pipe(
+        Effect.flatMap((sent) => {
+          if (!sent) return notSent('payment_failed', 'The payment has failed.')
+          this.#sent.set(uuid, sent)
+          return Effect.succeed(sent)
+        }),
+      )
     })
 
   getPaymentByIdempotencyKey = (uuid: string) => attempt('payment_lookup_failed', () => this.#find(uuid))

@@ -53,6 +53,8 @@ export type SdkReceiveMethod =
 
 export interface SdkPrepared {
   readonly amount?: SdkAmount
+  /** Only for payments in something else than bitcoin. */
+  readonly tokenIdentifier?: string
   readonly paymentMethod?: {
     readonly type?: string
     readonly feeSats?: SdkAmount

@@ -55,6 +55,24 @@ export function driver(page: ShellPage): Driver {
     throw new Error(`Nothing fits ${selector} (${script}). The page shows:\n${shown}`)
   }
 
+  /** The middle of an element, once it stands still: what comes above it may push it away from the pointer. */
+  async function findAtRest(selector: string): Promise<{ x: number; y: number }> {
+    const findMiddle = () =>
+      find<{ x: number; y: number }>(
+        selector,
+        `(element.scrollIntoView({ block: 'nearest', behavior: 'instant' }), (({ x, y, width, height }) =>
+          ({ x: x + width / 2, y: y + height / 2 }))(element.getBoundingClientRect()))`,
+      )
+    let middle = await findMiddle()
+    for (let looks = 0; looks < 50; looks++) {
+      await sleep(20)
+      const next = await findMiddle()
+      if (next.x === middle.x && next.y === middle.y) return next
+      middle = next
+    }
+    return middle
+  }
+
   async function send(type: 'keyDown' | 'keyUp', key: string, modifiers: number): Promise<void> {
     const isText = key.length === 1 && (modifiers & ~modifierBits.Shift!) === 0
     const text = isText ? key : key === 'Enter' ? '\r' : undefined
@@ -75,11 +93,7 @@ export function driver(page: ShellPage): Driver {
     },
     text: (selector = 'body') => find(selector, 'element.innerText'),
     async click(selector, { button = 'left' } = {}) {
-      const { x, y } = await find<{ x: number; y: number }>(
-        selector,
-        `(element.scrollIntoView({ block: 'nearest', behavior: 'instant' }), (({ x, y, width, height }) =>
-          ({ x: x + width / 2, y: y + height / 2 }))(element.getBoundingClientRect()))`,
-      )
+      const { x, y } = await findAtRest(selector)
       await page.input('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
       await page.input('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount: 1 })
       await page.input('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount: 1 })

@@ -2,10 +2,11 @@ import { Effect, Layer } from 'effect'
 import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { readIdeWorkspaceFile } from '../../chat/chat-info/workspace-file.ts'
 import { invokeAction } from '../../cloud/invoke-action.ts'
-import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
+import { ForkSessionFromTurn, LoadAppChatInfoFile, UndoTurn } from '../model/commands/chat-info.ts'
 import { AppMsg } from '../model/messages.ts'
 
-/** Files that the panel beside the conversation shows, and forks of the conversation. */
+/** Files that the panel beside the conversation shows, forks of the conversation, and its last turn taken back. */
 export const chatInfoCommands = Layer.mergeAll(
   LoadAppChatInfoFile.layer(({ path }) =>
     Effect.match(readIdeWorkspaceFile(path), {
@@ -16,6 +17,11 @@ export const chatInfoCommands = Layer.mergeAll(
         return AppMsg.ChatInfoFilePreviewLoaded({ path, ok: false, content: null, truncated: false, error })
       },
     }),
+  ),
+  UndoTurn.layer(({ prompt }) =>
+    Effect.map(askHost('ideRevertSession', { files: true }), ({ ok, error }) =>
+      AppMsg.SettledUndoTurn({ prompt, error: ok ? null : (trimmedTextOf(error) ?? 'This turn stays.') }),
+    ),
   ),
   ForkSessionFromTurn.layer(({ scope, scopeId, sessionId, replySeq, turnId: turn }) => {
     const turnId = turn.trim()

@@ -78,7 +78,7 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
   }
 }
 
-/** The version that the page itself was built as; null in tests, which aren't. */
+/** The version of the page itself; null where it wasn't built, as in tests. */
 const readBuildEnvInfo = (): string | null => {
   const { VX_CHANNEL: channel, VX_VERSION: version } = import.meta.env
   return formatVersionLabel({ version, channel })

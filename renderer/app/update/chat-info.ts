@@ -1,11 +1,13 @@
 import { set } from '#platform/page/index.ts'
+import { typedPrompt } from '#shared/text/prompt-context.ts'
 import { shownViz } from '../../rsi/viz/shown-viz.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import type { ChatInfoPreviewState } from '../model/chat-info.ts'
 import { choosePreview, fillPreview, switchPreview } from '../model/chat-info-preview.ts'
-import { ForkSessionFromTurn, LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
+import { ForkSessionFromTurn, LoadAppChatInfoFile, UndoTurn } from '../model/commands/chat-info.ts'
+import { PrefillComposer } from '../model/commands/page.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
 import { showConversation } from '../model/show-conversation.ts'
@@ -40,6 +42,14 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
       rightPaneMode: model.rightPaneMode === 'approvals' ? 'closed' : 'approvals',
       rightPaneExpanded: false,
     }),
+
+  RequestedUndoTurn: (model) => {
+    const prompt = model.messages.findLast(({ role }) => role === 'user')
+    return prompt && !model.streaming && !model.submitting ? [model, UndoTurn({ prompt: prompt.text })] : model
+  },
+  // Mostly somebody wants to say it better.
+  SettledUndoTurn: (model, { prompt, error }) =>
+    error ? showToast(model, error) : [model, !model.draft.trim() && PrefillComposer({ text: typedPrompt(prompt) })],
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }) => {
     const sessionId = given.trim()

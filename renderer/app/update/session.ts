@@ -3,7 +3,7 @@ import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { ConnectAppGitHub, FetchAppCredits } from '../model/commands/account.ts'
-import { FollowThread } from '../model/commands/page.ts'
+import { FocusComposer, FollowThread } from '../model/commands/page.ts'
 import { FetchLocalModelState } from '../model/commands/providers.ts'
 import { ReplyPermission, ReplyQuestion } from '../model/commands/work.ts'
 import type { SessionMessages } from '../model/messages/session.ts'
@@ -96,7 +96,7 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
     ReplyQuestion({ id, sessionId, cancel: true }),
   ],
   QuestionReplySettled: (model, { id, ok, error }) => {
-    if (ok) return closeQuestion(model, id)
+    if (ok) return [closeQuestion(model, id), FocusComposer({})]
     return set(model, {
       questionSubmittingId: model.questionSubmittingId === id ? null : model.questionSubmittingId,
       questionErrors: error ? { ...model.questionErrors, [id]: error } : without(model.questionErrors, id),
@@ -111,7 +111,12 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
   PermissionResolvedReceived: (model, { id }) => closePermission(model, id),
   PendingPermissionsHydrated: (model, { permissions }) =>
     set(model, { pendingPermissions: mergeById(model.pendingPermissions, permissions) }),
-  PermissionAnswered: (model, answer) => [set(model, { permissionSubmittingId: answer.id }), ReplyPermission(answer)],
+  PermissionAnswered: (model, answer) => [
+    set(model, { permissionSubmittingId: answer.id }),
+    ReplyPermission(answer),
+    // The button can't keep the focus.
+    FocusComposer({}),
+  ],
   // The card goes when the host says that the request is settled, or doesn't know it any more.
   PermissionReplySettled: (model, { id, ok }) => (ok ? model : closePermission(model, id)),
 }

@@ -12,6 +12,7 @@ import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
 import { Dictation } from '../../voice/dictation/dictation.tsx'
 import { LiveVoice } from '../../voice/live/live-voice.tsx'
 import { readPrompt } from '../transcript/prompt-parts.ts'
+import { FileMentions } from './file-mentions.ts'
 import { mentionSources } from './mention-sources.ts'
 
 export interface PromptFieldProps {
@@ -30,50 +31,57 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
       {(live) => (
         <Dictation inCall={live?.voiceDuplexActive ?? false}>
           {(dictation) => (
-            <VXComposer
-              key={model.accountGen}
-              {...(dictation && live?.voiceState === 'off' ? dictation : live)}
-              {...mentionSources(model)}
-              sessionId={model.conversationId}
-              chatGen={model.chatGen}
-              draftKey={String(model.accountGen)}
-              // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
-              editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
-              autoFocus
-              promptHistory={promptHistory(model.messages)}
-              running={streaming}
-              dispatchMode={model.composerDispatchMode}
-              queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
-              submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
-              sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
-              attachDisabledReason={
-                modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
-              }
-              canReadPages={authState === 'signed_in'}
-              allowFolderAttach={desktop}
-              showModeSwitcher={desktop}
-              vantrelMode={localOnly ? 'local' : 'cloud'}
-              ariaLabel="Message"
-              testId="app-composer-bar"
-              textareaTestId="app-input"
-              sendAriaLabel="Submit"
-              sendTestId="app-submit"
-              stopAriaLabel="Stop"
-              stopTestId="app-stop"
-              onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
-              onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
-              onStopped={() => onMessage(AppMsg.Interrupt())}
-              onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
-              onRequestedRemoveQueued={({ id }) => onMessage(AppMsg.RequestedRemoveQueued({ id }))}
-              onSavedQueuedEdit={({ prompt, ...edit }) => onMessage(AppMsg.SavedQueuedEdit({ ...edit, text: prompt }))}
-              onExecutedSlashCommand={({ command, args }) => onCommand(command, args.trim())}
-              onChangedModel={(chosen) => onMessage(AppMsg.SettingsSelectedModel(chosen))}
-              onChangedVantrelMode={({ mode }) => {
-                if (mode === 'local') onMessage(AppMsg.LoginClickedUseLocally())
-                else if (localOnly) onMessage(AppMsg.RequestedSignInFromLocalOnly())
-              }}
-              onRequestedOpenEnvironments={() => onMessage(AppMsg.RequestedPickCwd())}
-            />
+            <FileMentions draft={model.draft} folder={model.cwd}>
+              {(mentionFiles) => (
+                <VXComposer
+                  key={model.accountGen}
+                  {...(dictation && live?.voiceState === 'off' ? dictation : live)}
+                  {...mentionSources(model)}
+                  mentionFiles={mentionFiles}
+                  sessionId={model.conversationId}
+                  chatGen={model.chatGen}
+                  draftKey={String(model.accountGen)}
+                  // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
+                  editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
+                  autoFocus
+                  promptHistory={promptHistory(model.messages)}
+                  running={streaming}
+                  dispatchMode={model.composerDispatchMode}
+                  queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
+                  submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
+                  sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
+                  attachDisabledReason={
+                    modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
+                  }
+                  canReadPages={authState === 'signed_in'}
+                  allowFolderAttach={desktop}
+                  showModeSwitcher={desktop}
+                  vantrelMode={localOnly ? 'local' : 'cloud'}
+                  ariaLabel="Message"
+                  testId="app-composer-bar"
+                  textareaTestId="app-input"
+                  sendAriaLabel="Submit"
+                  sendTestId="app-submit"
+                  stopAriaLabel="Stop"
+                  stopTestId="app-stop"
+                  onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
+                  onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
+                  onStopped={() => onMessage(AppMsg.Interrupt())}
+                  onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
+                  onRequestedRemoveQueued={({ id }) => onMessage(AppMsg.RequestedRemoveQueued({ id }))}
+                  onSavedQueuedEdit={({ prompt, ...edit }) =>
+                    onMessage(AppMsg.SavedQueuedEdit({ ...edit, text: prompt }))
+                  }
+                  onExecutedSlashCommand={({ command, args }) => onCommand(command, args.trim())}
+                  onChangedModel={(chosen) => onMessage(AppMsg.SettingsSelectedModel(chosen))}
+                  onChangedVantrelMode={({ mode }) => {
+                    if (mode === 'local') onMessage(AppMsg.LoginClickedUseLocally())
+                    else if (localOnly) onMessage(AppMsg.RequestedSignInFromLocalOnly())
+                  }}
+                  onRequestedOpenEnvironments={() => onMessage(AppMsg.RequestedPickCwd())}
+                />
+              )}
+            </FileMentions>
           )}
         </Dictation>
       )}

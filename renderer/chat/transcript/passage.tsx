@@ -68,6 +68,8 @@ function drawRow({ messages, start, before, surroundings, ...program }: PassageS
       past={surroundings === null || place < messages.length - 1}
       canRetry={failureOf(message) !== '' && !busy && firstPrompt >= 0 && firstPrompt < start + place}
       canFork={forkFrom !== ''}
+      // The cloud has no way to forget a turn.
+      canUndo={forkFrom === '' && !busy && surroundings !== null && place === messages.length - 1}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}
@@ -76,6 +78,7 @@ function drawRow({ messages, start, before, surroundings, ...program }: PassageS
       onFork={() =>
         send(AppMsg.RequestedForkFromTurn({ sessionId: forkFrom, replySeq: start + place + 1, turnId: id }))
       }
+      onUndo={() => send(AppMsg.RequestedUndoTurn())}
       onEscalate={() =>
         send(
           AppMsg.FastPathEscalateRequested({ prompt: earlier?.rawText ?? '', ruleId: stats?.fastPath?.ruleId ?? '' }),

@@ -19,6 +19,8 @@ export interface ReplyRowProps {
   /** The prompt can be sent again after a failure. */
   readonly canRetry: boolean
   readonly canFork: boolean
+  /** It ends the conversation, and can be taken back with its prompt. */
+  readonly canUndo: boolean
   /** A rule gave the answer; a model could give another. */
   readonly canEscalate: boolean
   /** What the turn does; null for a reply that has ended, or shows it by itself. */
@@ -29,6 +31,7 @@ export interface ReplyRowProps {
   readonly conversationId: string
   readonly onRetry: () => void
   readonly onFork: () => void
+  readonly onUndo: () => void
   readonly onEscalate: () => void
   readonly onOpenSubagent: (id: string) => void
   readonly onStopSubagent: (id: string) => void
@@ -109,7 +112,7 @@ function cutOffTextOf({ activity, cutOff, stopped, text }: AppMessage): string {
   return stopped && (text || !activity.some(({ interrupted }) => interrupted)) ? 'Interrupted' : ''
 }
 
-const ReplyFooter = ({ message, canFork, canEscalate, onFork, onEscalate }: ReplyRowProps) => {
+const ReplyFooter = ({ message, canFork, canUndo, canEscalate, onFork, onUndo, onEscalate }: ReplyRowProps) => {
   const metrics = formatTurnStatsLine(message)
   if (!message.text && !metrics) return null
   return (
@@ -127,6 +130,19 @@ const ReplyFooter = ({ message, canFork, canEscalate, onFork, onEscalate }: Repl
           >
             <Icon name="git-fork" size={14} />
             Fork from here
+          </Button>
+        )}
+        {canUndo && (
+          <Button
+            variant="ghost"
+            color="secondary"
+            size="2xs"
+            testId="app-undo-turn"
+            attrs={{ title: 'Take back this turn and what it did to files' }}
+            onClick={onUndo}
+          >
+            <Icon name="undo-2" size={14} />
+            Undo
           </Button>
         )}
         {metrics && (

@@ -79,7 +79,7 @@ export class AppConvexSync {
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
     const write = { ...writeOf('app-u', message), userText: text, ...(title && { title }), events }
-    const onStored = this.#note('prompt', message, { isFirst: Boolean(title), projectId })
+    const onStored = this.#note('prompt', message, { length: message.text.length, isFirst: Boolean(title), projectId })
     const make = async () => ({
       ...{ operation: write.operation, conversationId, writes: [write] },
       ...(projectId && { projectId }),
@@ -103,20 +103,22 @@ export class AppConvexSync {
   #note(
     said: LeftWrite['said'],
     { conversationId, cwd, model = '', turnId }: UserMessage | AssistantTurn,
-    { ending = '', isFirst = false, projectId = '' }: Partial<LeftWrite>,
+    { ending = '', length = 0, isFirst = false, projectId = '' }: Partial<LeftWrite>,
   ) {
     const { accountId } = this.#writes
-    return noteWrite({ said, accountId, conversationId, turnId, cwd, model, ending, isFirst, projectId })
+    return noteWrite({ said, accountId, conversationId, turnId, cwd, model, ending, length, isFirst, projectId })
   }
 
   /** Stores what an earlier page had no time for. */
   async saveLeftWrites(readHere: ReadHere): Promise<void> {
     const { accountId } = this.#writes
+    // What was stored in time comes before it.
+    await this.whenKnown()
     for (const write of readLeftWrites().filter((left) => left.accountId === accountId)) {
       const { prompt, reply } = await readHere(write.conversationId)
       noteWrite(write)()
       if (write.said === 'reply' && reply) void this.saveAssistantTurn({ ...write, ...reply })
-      else if (write.said === 'prompt' && prompt) {
+      else if (write.said === 'prompt' && prompt?.text.length === write.length) {
         const { title, ...message } = prompt
         void this.saveUserMessage({ ...write, ...message, ...(write.isFirst && { title }) })
       }

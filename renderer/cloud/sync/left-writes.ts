@@ -1,5 +1,5 @@
 import { listOf } from '#shared/json/fields.ts'
-import { flag, oneOf, recordReader, text, trimmed } from '#shared/json/readers.ts'
+import { flag, number, oneOf, recordReader, text, trimmed } from '#shared/json/readers.ts'
 
 /**
  * Something that was said, without its words: the host still has them. Sealing and storing words takes a moment, in which
@@ -14,6 +14,8 @@ export interface LeftWrite {
   readonly model: string
   /** How the turn of a reply has ended. */
   readonly ending: string
+  /** Of a prompt: the host may not have got it, and then its last one is another. */
+  readonly length: number
   /** The prompt has begun the conversation. */
   readonly isFirst: boolean
   /** The conversation belongs into it. */
@@ -31,6 +33,7 @@ const readWrite = recordReader<LeftWrite>({
   cwd: text(),
   model: text(),
   ending: text(),
+  length: number(),
   isFirst: flag(),
   projectId: trimmed(),
 })

@@ -1,9 +1,7 @@
 import type { CloudMessage } from './cloud-sync.ts'
 import { eventsToChatMessages, replyIdOf } from './event-messages.ts'
 import type { SessionSnapshot } from './session-snapshot.ts'
-
-/** A turn that has been silent for so long has ended, whatever the backend says. */
-const SILENT_MS = 900_000
+import { isTurnStale } from './turn-stale.ts'
 
 export interface SyncedConversationSnapshot {
   conversationId: string
@@ -25,7 +23,7 @@ export function snapshotToChatMessages(
     latestTurn.updatedMs || latestTurn.createdMs,
     ...streamDeltas.map(({ createdMs }) => createdMs),
   ])
-  const runningTurnId = nowMs - turnMs > SILENT_MS ? '' : runningTurnOf(snapshot)
+  const runningTurnId = isTurnStale(turnMs, { nowMs }) ? '' : runningTurnOf(snapshot)
   return {
     conversationId: conversation.externalId || conversationId,
     lastEventSeq: latest([conversation.lastEventSeq, ...events.map(({ sequence }) => sequence)]),

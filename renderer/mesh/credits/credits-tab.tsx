@@ -7,8 +7,9 @@ import { Msg } from '../page-shape.ts'
 import { Awaited, type Shown } from '../pieces.tsx'
 import type { CreditLedgerEntry } from '../records.ts'
 
-/** In cents. The last is what most people buy. */
-const amounts = [1000, 10_000, 2500] as const
+/** In cents. */
+const USUAL_AMOUNT = 2500
+const amounts = [1000, 10_000, USUAL_AMOUNT]
 const SHOWN_ENTRIES = 12
 
 /** What the account can spend, and what it has spent. */
@@ -26,14 +27,14 @@ export const CreditsTab = (here: Shown) => {
         {amounts.map((cents) => (
           <Button
             key={cents}
-            {...(cents === 2500 ? {} : ({ color: 'secondary', variant: 'outline' } as const))}
+            {...(cents === USUAL_AMOUNT ? {} : ({ color: 'secondary', variant: 'outline' } as const))}
             size="sm"
             loading={working.includes(`pay:${cents}`)}
             disabled={isBusy}
             testId={`mesh-credits-add-${cents / 100}`}
             onClick={() => here.send(Msg.WantedCredits({ cents }))}
           >
-            {cents === 2500 ? 'Add $25' : `+$${cents / 100}`}
+            {`${cents === USUAL_AMOUNT ? 'Add ' : '+'}$${cents / 100}`}
           </Button>
         ))}
       </div>

@@ -1,3 +1,4 @@
+import { ForgeJobMode } from '../../cloud/contract/mesh-records.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { ExecutionRail, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
@@ -23,7 +24,7 @@ const modeLabels: Readonly<Record<MeshForgeJob['mode'], string>> = {
   surgical_lora: 'Surgical LoRA',
   jsonl_finetune: 'JSONL Fine-Tune',
 }
-const modes = (Object.keys(modeLabels) as MeshForgeJob['mode'][]).map((value) => ({ value, label: modeLabels[value] }))
+const modes = ForgeJobMode.literals.map((value) => ({ value, label: modeLabels[value] }))
 
 /** Models that the network trains further for the account. */
 export const ForgeTab = (here: Shown) => {
@@ -179,13 +180,13 @@ const Fact = ({ name, value }: { name: string; value: string }) => (
   </div>
 )
 
-export function tokensText(count: number): string {
+function tokensText(count: number): string {
   if (count >= 1e6) return `${(count / 1e6).toFixed(1)}M`
   return count >= 1000 ? `${Math.round(count / 1000)}k` : `${count}`
 }
 
 /** As the network tells them, or as they follow from where the job stands. */
-export function stagesOf({ epochs, events, jobId, manifestName, status }: MeshForgeJob): readonly RailStep[] {
+function stagesOf({ epochs, events, jobId, manifestName, status }: MeshForgeJob): readonly RailStep[] {
   if (events.length > 0) {
     return events.map(({ stage, state, summary }, index) => ({ id: `${jobId}-${index}`, title: stage, state, summary }))
   }

@@ -24,7 +24,7 @@ export const forgeHandlers: MeshHandlers<ForgeMessages> = {
     if (!job) return end(model, 'job', failure(error))
     return set(end(model, 'job', success('Forge job queued.')), {
       forge: set(model.forge, { formOpen: false, name: '', selectedId: job.jobId }),
-      jobs: [job, ...(model.jobs ?? []).filter(({ jobId }) => jobId !== job.jobId)],
+      jobs: withJob(model, job),
     })
   },
 
@@ -37,6 +37,7 @@ export const forgeHandlers: MeshHandlers<ForgeMessages> = {
 
 /** In its place, or before all others. */
 function withJob({ jobs }: MeshPageModel, job: MeshForgeJob): readonly MeshForgeJob[] {
-  const index = jobs?.findIndex(({ jobId }) => jobId === job.jobId) ?? -1
-  return index < 0 ? [job, ...(jobs ?? [])] : jobs!.with(index, job)
+  const known = jobs ?? []
+  const index = known.findIndex(({ jobId }) => jobId === job.jobId)
+  return index < 0 ? [job, ...known] : known.with(index, job)
 }

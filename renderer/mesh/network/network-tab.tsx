@@ -137,7 +137,7 @@ const Swarm = ({ topology: { swarmModels }, model, send }: ViewProps) => {
                       size="sm"
                       loading={model.working.includes(`seed:${id}`)}
                       testId={`mesh-swarm-seed-${id}`}
-                      onClick={() => send(Msg.ToggledSeeding({ modelId: id, seeding }))}
+                      onClick={() => send(Msg.ToggledSeeding({ modelId: id, action: seeding ? 'pause' : 'resume' }))}
                     >
                       {seeding ? 'Pause' : 'Seed'}
                     </Button>

@@ -19,12 +19,12 @@ export const networkHandlers: MeshHandlers<NetworkMessages> = {
     return goTo(tried, 'playground', info(`Playground asks for ${tierLabels[tier]}.`))
   },
 
-  ToggledSeeding: (model, { modelId, seeding }) => [
+  ToggledSeeding: (model, { modelId, action }) => [
     begin(model, `seed:${modelId}`),
-    ToggleDesktopSwarmSeed({ modelId, seeding }).as((error) => Msg.SettledSeeding({ modelId, seeding, error })),
+    ToggleDesktopSwarmSeed({ modelId, action }).as((error) => Msg.SettledSeeding({ modelId, action, error })),
   ],
-  SettledSeeding: (model, { modelId, seeding, error }) => {
-    const done = success(seeding ? 'Model seeding paused.' : 'Model seeding started.')
+  SettledSeeding: (model, { modelId, action, error }) => {
+    const done = success(action === 'pause' ? 'Model seeding paused.' : 'Model seeding started.')
     return load(end(model, `seed:${modelId}`, error === null ? done : failure(error, 'warning')), 'topology')
   },
 

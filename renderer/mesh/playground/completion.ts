@@ -1,6 +1,7 @@
 import { Effect, Option, Schema } from 'effect'
 import { subscription, type Tagged, tagged } from '#platform/page/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { extractErrorText } from '../../base/error-text.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { askFor } from '../../cloud/client/ask-for.ts'
 import { eventTexts } from '../../cloud/client/queries/event-stream.ts'
@@ -83,6 +84,7 @@ const askInPieces = (request: CompletionRequest, meter: Meter, emit: Emit) =>
         for await (const text of eventTexts(closed(body))) {
           // Between the pieces stand texts of other kinds.
           const piece = Option.getOrNull(decode(text))
+          if (piece?.error) throw new Error(extractErrorText(text))
           if (piece) meter.read(piece, emit)
         }
       }

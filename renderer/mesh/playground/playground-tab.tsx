@@ -32,6 +32,17 @@ export const PlaygroundTab = (here: Shown) => {
           >
             {codeOpen ? 'Hide code' : 'Code'}
           </Button>
+          {run && (
+            <Button
+              color="secondary"
+              variant="outline"
+              size="sm"
+              testId="mesh-playground-stop"
+              onClick={() => send(Msg.StoppedRun())}
+            >
+              Stop
+            </Button>
+          )}
           <Button
             size="sm"
             loading={run !== null}

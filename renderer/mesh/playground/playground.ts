@@ -15,6 +15,7 @@ export const playgroundHandlers: MeshHandlers<PlaygroundMessages> = {
     }
     return set(model, { playground: { ...model.playground, ...begun } })
   },
+  StoppedRun: (model) => load(set(model, { playground: set(model.playground, { run: null }) }), 'credits'),
   Heard: (model, { news }) => {
     const { playground } = model
     switch (news._tag) {

@@ -1,10 +1,11 @@
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { firstWords } from '../labels.ts'
 import { FieldRow } from './field-row.tsx'
 import { rings } from './rings.ts'
 import { Msg, type Shown, type WalletTabModel } from './tab-shape.ts'
-import { custodyName, firstWords } from './wallet-texts.ts'
+import { custodyName } from './wallet-texts.ts'
 
 const ID = 'wallet'
 

@@ -1,9 +1,10 @@
 import { Effect } from 'effect'
 import { command } from '#platform/page/index.ts'
 import type { WalletRail } from '#shared/contracts/wallet.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { closePayment, openPayment, type Payable } from '../../wallet/open-payments.ts'
 import type { WalletAnswer } from '../../wallet/wallet-answers.ts'
-import { DevWalletClient } from '../../wallet/wallet-client.ts'
+import { DevWalletClient, type DevWalletClientError } from '../../wallet/wallet-client.ts'
 import { refusalText } from './wallet-texts.ts'
 
 /** What the wallet has said, and what is to be shown when that was no good news. */
@@ -39,13 +40,20 @@ export const RefreshWallet = command<{}, WalletNews>('mesh/WalletRefresh', () =>
     Effect.all(
       {
         status: settled(wallet.status()),
-        receipts: Effect.orElseSucceed(wallet.history(), () => []),
-        backup: Effect.orElseSucceed(wallet.backupStatus(), () => null),
+        receipts: orElse(wallet.history(), []),
+        backup: orElse(wallet.backupStatus(), null),
       },
       { concurrency: 'unbounded' },
     ).pipe(Effect.map(({ status, ...others }) => ({ ...status, ...others }))),
   ),
 )
+
+/** The tab is of use without it. */
+const orElse = <Value, Other>(question: Effect.Effect<Value, DevWalletClientError>, other: Other) =>
+  Effect.catch(question, (error) => {
+    logNonFatalError('wallet', error)
+    return Effect.succeed(other)
+  })
 
 export const AskForPayment = command<{ kind: WalletRail; amountSats?: number }, Asked<AnswerOf<'receive'>>>(
   'mesh/WalletReceive',

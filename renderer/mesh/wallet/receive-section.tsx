@@ -4,10 +4,11 @@ import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
+import { firstWords } from '../labels.ts'
 import { FieldRow } from './field-row.tsx'
 import { rings } from './rings.ts'
-import { Msg, type Shown, type WalletTabModel } from './tab-shape.ts'
-import { firstWords, railName, shortened } from './wallet-texts.ts'
+import { Msg, type Shown } from './tab-shape.ts'
+import { railName, shortened } from './wallet-texts.ts'
 
 const rails = walletRails.map((value) => ({ value, label: railName(value) }))
 
@@ -80,11 +81,12 @@ export const ReceiveSection = (here: Shown) => {
             attrs={{ 'data-payment-request': received.paymentRequest }}
             control={
               received.paymentRequest && (
-                <Copy
-                  value={received.paymentRequest}
-                  name="Copy payment request"
-                  id="mesh-wallet-copy-receive-btn"
-                  busy={busy}
+                <CopyButton
+                  copyValue={received.paymentRequest}
+                  label="Copy"
+                  ariaLabel="Copy payment request"
+                  disabled={busy !== null}
+                  testId="mesh-wallet-copy-receive-btn"
                 />
               )
             }
@@ -94,14 +96,3 @@ export const ReceiveSection = (here: Shown) => {
     />
   )
 }
-
-interface CopyProps {
-  readonly value: string
-  readonly name: string
-  readonly id: string
-  readonly busy: WalletTabModel['busy']
-}
-
-export const Copy = ({ value, name, id, busy }: CopyProps) => (
-  <CopyButton copyValue={value} label="Copy" ariaLabel={name} disabled={busy !== null} testId={id} />
-)

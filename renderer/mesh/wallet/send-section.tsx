@@ -4,10 +4,11 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { WalletAnswer } from '../../wallet/wallet-answers.ts'
+import { firstWords } from '../labels.ts'
 import { FieldRow } from './field-row.tsx'
 import { rings } from './rings.ts'
 import { Msg, type Shown } from './tab-shape.ts'
-import { firstWords, railName, satsText } from './wallet-texts.ts'
+import { railName, satsText } from './wallet-texts.ts'
 
 /** Pays in two steps: first it shows what that costs. */
 export const SendSection = (here: Shown) => {

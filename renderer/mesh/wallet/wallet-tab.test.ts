@@ -2,12 +2,12 @@ import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { PaymentOrder } from '#shared/ipc/calls/wallet.ts'
 import { DevWalletClient } from '../../wallet/wallet-client.ts'
+import { firstWords } from '../labels.ts'
 import { Pay } from './commands.ts'
 import {
   bitcoinText,
   custodyName,
   describeReceipt,
-  firstWords,
   parseSats,
   receiptTime,
   refusalText,

@@ -4,6 +4,9 @@ import { Msg, type WalletTabModel, type WalletTabShape } from './tab-shape.ts'
 import { parseSats } from './wallet-texts.ts'
 import { WalletView } from './wallet-view.tsx'
 
+/** The check of a sweep needs one, also before the wallet has told. */
+const ASSUMED_BALANCE_SATS = 10_000
+
 const begin = (model: WalletTabModel, busy: WalletTabModel['busy']) => set(model, { busy, error: null, notice: null })
 
 const refresh = (model: WalletTabModel) =>
@@ -76,7 +79,7 @@ const update: Handlers<WalletTabShape> = {
   AskedSweep: (model) => {
     const destAddress = model.drafts.sweepTo.trim()
     if (!destAddress) return set(model, { error: 'Enter a destination address.' })
-    const balanceSat = model.status?.balanceSats ?? 10_000
+    const balanceSat = model.status?.balanceSats ?? ASSUMED_BALANCE_SATS
     return [
       set(model, { busy: 'p2mr', error: null }),
       CheckSweep({ destAddress, balanceSat }).as((answer) => Msg.GotSweepCheck({ answer })),

@@ -1,4 +1,5 @@
 import type { PaymentReceipt } from '#shared/contracts/wallet.ts'
+import { firstWords } from '../labels.ts'
 
 const SATS_PER_BITCOIN = 100_000_000
 
@@ -23,11 +24,6 @@ export function parseSats(typed: string): number | undefined {
 export function shortened(text: string, head: number, tail: number): string {
   const whole = text.trim()
   return whole.length <= head + tail + 1 ? whole : `${whole.slice(0, head)}…${whole.slice(-tail)}`
-}
-
-export function firstWords(text: string, most: number): string {
-  const words = text.replaceAll('·', '-').trim().split(/\s+/)
-  return words.length > most ? `${words.slice(0, most).join(' ')}…` : words.join(' ')
 }
 
 export function railName(rail: string): string {

@@ -3,11 +3,11 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Badge } from '../../ui/primitives/badge.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { CopyButton } from '../../ui/primitives/copy-button.tsx'
+import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import { AdvancedArea } from './advanced-area.tsx'
 import { History } from './history.tsx'
-import { Copy, ReceiveSection } from './receive-section.tsx'
+import { ReceiveSection } from './receive-section.tsx'
 import { rings } from './rings.ts'
 import { SendSection } from './send-section.tsx'
 import { Msg, type Shown, type WalletTabModel } from './tab-shape.ts'
@@ -55,7 +55,15 @@ export const WalletView = (here: Shown) => {
               hint={{ id: here.id('address'), sentence: 'Share this address to receive instant Spark payments.' }}
               testId="mesh-wallet-spark-address-row"
               attrs={{ 'data-spark-address': address }}
-              control={<Copy value={address} name="Copy Spark address" id="mesh-wallet-copy-spark-btn" busy={busy} />}
+              control={
+                <CopyButton
+                  copyValue={address}
+                  label="Copy"
+                  ariaLabel="Copy Spark address"
+                  disabled={busy !== null}
+                  testId="mesh-wallet-copy-spark-btn"
+                />
+              }
             />
           }
         />

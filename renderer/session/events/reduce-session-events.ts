@@ -1,13 +1,13 @@
 import { appendTextDelta } from '#shared/contracts/activity-timeline.ts'
 import type { ChatSessionSnapshot } from '#shared/contracts/chat-session.ts'
 import type { ChatEventKind, ChatEventV2 } from '../../cloud/contract/events.ts'
+import { isTurnStale } from '../../cloud/sync/turn-stale.ts'
 import { followApproval } from './approvals.ts'
 import { readMark } from './marks.ts'
 import { addPrompt, startTurn } from './prompts.ts'
 import { appendThinkingDelta, finishStreamingMessage } from './reply-activity.ts'
 import { SessionFold } from './session-fold.ts'
 import { showToolCall, showToolResult } from './tools.ts'
-import { isTurnStale } from './turn-stale.ts'
 
 /** What the cloud has stored of a session besides its events. */
 export interface SessionMeta

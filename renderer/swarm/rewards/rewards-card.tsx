@@ -29,7 +29,7 @@ export const RewardsCard = (props: RewardsCardProps) => {
   const { error, notice, ownKey, status } = props
   const { claimableRewardMicros, epoch, grants, quests, verifiedAwardsCount } = status
   const isLinked = ownKey !== null && status.linkedSeederPubkeys.includes(ownKey)
-  // Perhaps with another computer.
+  // What other computers of the account have earned can be claimed here, too.
   const canClaim = claimableRewardMicros > 0
   const quiet = { color: 'secondary', variant: 'outline' } as const
   return (

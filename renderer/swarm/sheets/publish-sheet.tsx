@@ -44,6 +44,7 @@ interface PublishSheetShape {
     Picked: { files: readonly string[] }
     Submitted: { dryRun: boolean }
     Settled: {
+      draft: PublishDraft
       dryRun: boolean
       report: SwarmPublishReport | null
       error: string | null
@@ -90,12 +91,13 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
       return [
         set(model, { working: dryRun ? 'preview' : 'publish', error: null }),
         Publish({ repoId: repo.trim(), filePaths, direct, dryRun, ...details }).as(({ error, report, snapshot }) =>
-          Msg.Settled({ dryRun, error, report, snapshot }),
+          Msg.Settled({ draft: model, dryRun, error, report, snapshot }),
         ),
       ]
     },
-    Settled: (model, { dryRun, error, report, snapshot }) => {
-      const settled = set(model, { working: null, error, preview: dryRun ? report : model.preview })
+    Settled: (model, { draft, dryRun, error, report, snapshot }) => {
+      const isNews = dryRun && isSameDraft(model, draft)
+      const settled = set(model, { working: null, error, preview: isNews ? report : model.preview })
       const isPublished = !dryRun && report !== null
       return [
         isPublished ? set(settled, { files: [], preview: null, hasBegun: false }) : settled,
@@ -229,6 +231,15 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
     )
   },
 })
+
+/** A draft that was changed has new files or texts. */
+const isSameDraft = (a: PublishDraft, b: PublishDraft) =>
+  a.files === b.files &&
+  a.repo === b.repo &&
+  a.quant === b.quant &&
+  a.revision === b.revision &&
+  a.license === b.license &&
+  a.isDirect === b.isDirect
 
 const isComplete = ({ files, repo }: PublishDraft) => repo.trim().includes('/') && files.length > 0
 

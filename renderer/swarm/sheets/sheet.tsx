@@ -2,6 +2,7 @@ import type { ComponentChildren } from 'preact'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Input, type InputProps } from '../../ui/controls/input.tsx'
+import './sheet.css'
 
 /** What the sheets tell the screen. */
 export interface SheetEvents {

@@ -8,7 +8,7 @@ export interface Zoom {
   readonly scale: number
 }
 
-export const wholeDrawing: Zoom = { x: 0, y: 0, scale: 1 }
+const wholeDrawing: Zoom = { x: 0, y: 0, scale: 1 }
 
 const SMALLEST = 0.4
 const LARGEST = 8

@@ -1,10 +1,14 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { readVoiceSettings, saveVoiceSettings } from '../settings.ts'
-import { type ChatVoice, VoiceBoard, type VoiceMode, type WrittenAnswer } from './chat-voice.ts'
+import type { ChatVoice, VoiceMode, WrittenAnswer } from './chat-voice.ts'
 import { cleanDictation } from './clean-dictation.ts'
 import { hearSpeech } from './hear-speech.ts'
 import { SpokenAnswer, speakableText } from './speakable-text.ts'
 import { canSpeak, SpeechQueue } from './speech-queue.ts'
+import { VoiceBoard } from './voice-board.ts'
+
+/** Browsers don't tell how loud it is, so these stand for what happens. */
+const levels = { waiting: 0.2, hearing: 0.65, thinking: 0.1, speaking: 0.5 }
 
 /** Hears and speaks with what the browser has for it. */
 export class BrowserVoice implements ChatVoice {
@@ -27,7 +31,11 @@ export class BrowserVoice implements ChatVoice {
     this.#end()
     if (isOn) return
     const isTalk = what === 'conversation'
-    this.#board.change({ voiceState: isTalk ? 'listening' : 'dictating', voiceDuplexActive: isTalk, voiceLevel: 0.2 })
+    this.#board.change({
+      voiceState: isTalk ? 'listening' : 'dictating',
+      voiceDuplexActive: isTalk,
+      voiceLevel: levels.waiting,
+    })
     this.#listen()
   }
 
@@ -59,7 +67,7 @@ export class BrowserVoice implements ChatVoice {
 
   #say(texts: readonly string[], messageId: string) {
     this.#spokenId = messageId
-    this.#board.change({ voiceState: 'speaking', voiceLevel: 0.5, voiceError: null })
+    this.#board.change({ voiceState: 'speaking', voiceLevel: levels.speaking, voiceError: null })
     this.#queue.add(texts, readVoiceSettings().speechRate)
   }
 
@@ -73,7 +81,7 @@ export class BrowserVoice implements ChatVoice {
 
   /** Nothing is being said. */
   #rest() {
-    if (this.#board.view.voiceDuplexActive) this.#board.change({ voiceState: 'listening', voiceLevel: 0.2 })
+    if (this.#board.view.voiceDuplexActive) this.#board.change({ voiceState: 'listening', voiceLevel: levels.waiting })
     else this.#board.clear()
   }
 
@@ -92,7 +100,7 @@ export class BrowserVoice implements ChatVoice {
   #hear(text: string) {
     if (text) this.#silence()
     const voicePartial = `${this.#saidBefore} ${text}`.trim()
-    this.#board.change({ voicePartial, voiceLevel: voicePartial ? 0.65 : 0.25 })
+    this.#board.change({ voicePartial, voiceLevel: voicePartial ? levels.hearing : levels.waiting })
     if (!voicePartial || !this.#board.view.voiceDuplexActive) return
     clearTimeout(this.#pause)
     this.#pause = setTimeout(() => this.#send(), readVoiceSettings().vadSilenceCommitMs)
@@ -111,7 +119,7 @@ export class BrowserVoice implements ChatVoice {
   #send() {
     const text = this.#takeHeard()
     if (!text) return
-    this.#board.change({ voiceState: 'thinking', voiceLevel: 0.1 })
+    this.#board.change({ voiceState: 'thinking', voiceLevel: levels.thinking })
     // The browser would tell the same words again as soon as it is sure of them.
     this.#listen()
     this.#board.tell({ kind: 'said', text })

@@ -22,6 +22,18 @@ afterEach(() => {
   delete hostGlobals.__vxAndroidBridge
 })
 
+test('the microphone stays on for nobody who has changed their mind while it was opened', async () => {
+  const { asked } = openPhone('')
+  const voice = new PhoneVoice()
+  const leave = voice.subscribe(() => {})
+  void voice.toggle('conversation')
+  await voice.toggle('conversation')
+  expect(asked.at(-1)).toBe('voice.stopDuplex')
+  void voice.toggle('dictation')
+  leave()
+  await expect.poll(() => asked.at(-1)).toBe('voice.stopDictation')
+})
+
 test('the app of a phone hears and speaks for the chat', async () => {
   const { asked, tell } = openPhone('voice.startDictation')
   const voice = new PhoneVoice()

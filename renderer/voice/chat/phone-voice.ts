@@ -9,8 +9,9 @@ import {
   subscribeMobileEvents,
 } from '../../host-bridge/phone-bridge.ts'
 import { normalizeVoiceSettings, readVoiceSettings, saveVoiceSettings, type VoiceSettings } from '../settings.ts'
-import { type ChatVoice, VoiceBoard, type VoiceMode, type WrittenAnswer } from './chat-voice.ts'
+import type { ChatVoice, VoiceMode, WrittenAnswer } from './chat-voice.ts'
 import { speakableText } from './speakable-text.ts'
+import { VoiceBoard } from './voice-board.ts'
 
 const ANSWER_WITHIN_MS = 15_000
 
@@ -19,8 +20,10 @@ const readLevel = (value: unknown) => Math.min(1, Math.max(0, number()(value)))
 
 /** The phone's app hears and speaks, and tells what it is doing. */
 export class PhoneVoice implements ChatVoice {
-  readonly #board = new VoiceBoard(() => void this.#end())
+  readonly #board = new VoiceBoard(() => void this.#inTurn(() => this.#end()))
   #spokenId = ''
+  /** Ends when the app has begun or ended whatever it was asked to. */
+  #switched = Promise.resolve()
 
   constructor() {
     subscribeMobileEvents((event) => this.#hear(event))
@@ -33,24 +36,13 @@ export class PhoneVoice implements ChatVoice {
 
   subscribe: ChatVoice['subscribe'] = (listener) => this.#board.subscribe(listener)
 
-  async toggle(what: VoiceMode): Promise<void> {
-    const { voiceDuplexActive, voiceState } = this.#board.view
-    const isTalk = what === 'conversation'
-    const isOn = isTalk ? voiceDuplexActive : voiceState === 'dictating'
-    await this.#end()
-    if (isOn) return
-    void Effect.runPromise(mobileHaptic(isTalk ? 'medium' : 'light'))
-    const { speechRate, vadSilenceCommitMs } = readVoiceSettings()
-    const { error = null } = isTalk
-      ? await this.#ask('startDuplex', { speechRate, vadSilenceCommitMs })
-      : await this.#ask('startDictation')
-    if (error !== null) this.#board.change({ voiceState: 'error', voiceError: error })
-    else this.#board.change({ voiceState: isTalk ? 'listening' : 'dictating', voiceDuplexActive: isTalk })
+  toggle(what: VoiceMode): Promise<void> {
+    return this.#inTurn(() => this.#toggle(what))
   }
 
   async stop(): Promise<void> {
     if (this.#board.view.voiceState === 'speaking') await this.#silence()
-    else await this.#end()
+    else await this.#inTurn(() => this.#end())
   }
 
   async speak(text: string, messageId = ''): Promise<void> {
@@ -74,6 +66,27 @@ export class PhoneVoice implements ChatVoice {
 
   saveSettings(change: Partial<VoiceSettings>): void {
     void this.#ask('saveSettings', { ...saveVoiceSettings(change) })
+  }
+
+  /** Who presses or leaves before the app has done what was asked last means what comes of that. */
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    this.#switched = this.#switched.then(work, work)
+    return this.#switched
+  }
+
+  async #toggle(what: VoiceMode) {
+    const { voiceDuplexActive, voiceState } = this.#board.view
+    const isTalk = what === 'conversation'
+    const isOn = isTalk ? voiceDuplexActive : voiceState === 'dictating'
+    await this.#end()
+    if (isOn) return
+    void Effect.runPromise(mobileHaptic(isTalk ? 'medium' : 'light'))
+    const { speechRate, vadSilenceCommitMs } = readVoiceSettings()
+    const { error = null } = isTalk
+      ? await this.#ask('startDuplex', { speechRate, vadSilenceCommitMs })
+      : await this.#ask('startDictation')
+    if (error !== null) this.#board.change({ voiceState: 'error', voiceError: error })
+    else this.#board.change({ voiceState: isTalk ? 'listening' : 'dictating', voiceDuplexActive: isTalk })
   }
 
   async #silence() {

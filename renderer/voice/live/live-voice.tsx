@@ -204,6 +204,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     const { conversation, draft, error, muted, needsKey, settings } = model
     const { actions, activity, level, lines, micNotice } = conversation
     const isConnecting = activity === 'connecting'
+    const isDeaf = activity === 'listening' && (muted || micNotice !== null)
     return (
       <>
         {(settings || needsKey) && (
@@ -219,7 +220,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
           voiceState: error ? 'error' : !settings ? 'off' : isConnecting ? 'thinking' : activity,
           voiceDuplexActive: settings !== null,
           voiceLevel: muted && activity === 'listening' ? 0 : level,
-          voiceNote: settings && isConnecting ? 'Connecting…' : undefined,
+          voiceNote: !settings ? undefined : isConnecting ? 'Connecting…' : isDeaf ? 'Muted' : undefined,
           voiceError: error,
           onToggledDictation: () => send(Msg.Toggled()),
           onStoppedVoice: () => send(Msg.Stopped()),

@@ -11,29 +11,48 @@ export type Steering = Pick<SimInputFrame, 'moveX' | 'moveZ' | 'jump' | 'yaw' | 
 /** The screen follows the steps at every fourth tick, and a player who stands still sends as often. */
 const SLOW_TICKS = 4
 
+/** In metres. Who gets farther in one step hasn't walked, and is drawn there at once. */
+const LONGEST_STEP = 2
+
 /** Moves the players by the time that has passed. */
 export function stepInput(session: WorldwrightSession, seconds: number, steering: Steering): void {
-  const { ticks, tickAfter } = session.clock.advance(seconds, (tick, stepSeconds) => {
+  let { from } = session.lastStep
+  const { ticks, tickAfter, alpha } = session.clock.advance(seconds, (tick, stepSeconds) => {
+    from = placeOfMe(session)
     if (session.isConnected) stepOnline(session, tick, stepSeconds, steering)
     else stepOffline(session, tick, stepSeconds, steering)
   })
+  session.lastStep = { from, alpha }
   if (ticks > 0 && tickAfter % SLOW_TICKS === 0) session.emit()
 }
 
-/** The world as it is drawn now: others move smoothly, and corrections of one's own place fade. */
+/** The world as it is drawn now: everybody moves smoothly, and corrections of one's own place fade. */
 export function getRenderWorld(session: WorldwrightSession, seconds: number, nowMs = performance.now()): WorldState {
   session.prediction.decayError(seconds)
-  const { world, me, state } = session
-  // Without the server, nothing new comes to draw from; the steps of this page alone count.
-  if (!session.isConnected) return world
-
+  const { world, state } = session
   const players = new Map(world.players)
-  const visual = session.prediction.getVisualState()
-  if (me && visual) players.set(me.actorId, { ...me, x: visual.x, y: visual.y, z: visual.z, yaw: visual.yaw })
+  const me = placeOfMe(session)
+  if (me) players.set(me.actorId, betweenSteps(session, me))
+  // Without the server, nothing new comes to draw others from; the steps of this page alone count.
+  if (!session.isConnected) return { ...world, players }
+
   for (const [actorId, player] of session.remotePlayers.sampleAll(nowMs)) {
     if (players.has(actorId) && actorId !== state.identity.actorId) players.set(actorId, player)
   }
   return { ...world, players }
+}
+
+/** This player, with a correction by the server that still fades. */
+function placeOfMe({ me, prediction, isConnected }: WorldwrightSession): PlayerState | undefined {
+  const visual = isConnected ? prediction.getVisualState() : undefined
+  return me && visual ? { ...me, x: visual.x, y: visual.y, z: visual.z, yaw: visual.yaw } : me
+}
+
+/** There are twice as many pictures as steps, or more. Between two steps the player is drawn on the way to the last one. */
+function betweenSteps({ lastStep: { from, alpha } }: WorldwrightSession, me: PlayerState): PlayerState {
+  if (!from || Math.hypot(me.x - from.x, me.y - from.y, me.z - from.z) > LONGEST_STEP) return me
+  const blend = (axis: 'x' | 'y' | 'z') => from[axis] + (me[axis] - from[axis]) * alpha
+  return { ...me, x: blend('x'), y: blend('y'), z: blend('z') }
 }
 
 /** A world of the server with what this player has done since. */

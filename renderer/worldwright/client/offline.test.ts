@@ -81,13 +81,35 @@ it("lets a friend play on in a file, but not break what isn't theirs", async () 
   expect(bob.game.state.world.pieces.size).toBe(pieces + 1)
 })
 
-it('lets the chat of a stream drop supplies', async () => {
+it('draws a walk evenly, with more pictures than steps', async () => {
   openPage(builtPage)
   const { game } = await startPlaying()
+  const drawn = Array.from({ length: 12 }, () => {
+    game.stepInput(1 / 75, { ...still, moveX: -1 })
+    return game.getRenderWorld(1 / 75).players.get(game.state.identity.actorId)?.x ?? Number.NaN
+  })
+  for (let at = 4; at < drawn.length; at++) expect((drawn[at - 1] ?? 0) - (drawn[at] ?? 0)).toBeCloseTo(7.5 / 75, 3)
+})
+
+it('lets the chat of a stream drop supplies, and people jump higher', async () => {
+  openPage(builtPage)
+  const { game, me } = await startPlaying()
+  const jump = () => {
+    const heights = Array.from({ length: 120 }, (_, step) => {
+      game.stepInput(1 / 30, { ...still, jump: step === 0 })
+      return me()?.y ?? 0
+    })
+    return Math.max(...heights)
+  }
+  const usual = jump()
+  await game.sendDemoStreamChat('Ann', '!lowgrav')
+  expect(jump()).toBeGreaterThan(usual * 4)
+
   await game.sendDemoStreamChat('', ' !DROP please ')
   await game.sendDemoStreamChat('Viewer', '!dropping')
   expect([...game.state.world.pieces.values()].filter(({ kind }) => kind === 'supply_crate')).toHaveLength(1)
   expect(game.state.world.streamChat.map(({ sender, triggeredEvent }) => [sender, triggeredEvent])).toEqual([
+    ['Ann', '!lowgrav'],
     ['MarsViewer', '!drop'],
     ['Viewer', undefined],
   ])

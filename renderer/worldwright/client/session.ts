@@ -60,6 +60,8 @@ export class WorldwrightSession {
   /** The world as the server, or offline this page, has decided it. */
   authoritativeWorld: WorldState | undefined
   inputSeq = 0
+  /** Where this player was drawn before the last step, and how far the time has come into the next one, from 0 to 1. */
+  lastStep: { readonly from?: Readonly<Record<'x' | 'y' | 'z', number>>; readonly alpha: number } = { alpha: 1 }
   lastSentYaw = 0
 
   #state: WorldwrightClientState | undefined
@@ -151,6 +153,7 @@ export class WorldwrightSession {
     this.remotePlayers.clear()
     this.optimisticPieces.clear()
     this.lastSentYaw = 0
+    this.lastStep = { alpha: 1 }
   }
 
   /** What changes in the state with another world. */

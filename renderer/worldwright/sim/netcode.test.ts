@@ -84,6 +84,18 @@ it('draws others between their last states, and a little beyond', () => {
   expect(sampled([[0, at(0)], [100, at(20)]], 150)?.x).toBe(20) // biome-ignore format: one case
 })
 
+it('draws a steady walk of others, though one message holds a single step and the next one two', () => {
+  const remote = new RemoteInterpolator()
+  const drawn: number[] = []
+  for (let now = 0; now < 1000; now += 10) {
+    if (now % 50 === 0) remote.pushSnapshot({ ...ada, x: Math.floor((now * 3) / 100), vx: 30 }, now, now)
+    drawn.push(remote.sampleAll(now).get('ada')?.x ?? Number.NaN)
+  }
+  const ways = drawn.slice(31).map((x, at) => x - (drawn[at + 30] ?? 0))
+  expect(Math.min(...ways)).toBeGreaterThan(0.25)
+  expect(Math.max(...ways)).toBeLessThan(0.35)
+})
+
 it('shows placed and broken pieces until the server has decided', () => {
   const tracker = new OptimisticPieceTracker()
   const by = { actorId: 'ada', actorName: 'Ada', wallTimeMs: 1 }

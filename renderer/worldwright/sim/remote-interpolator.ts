@@ -19,6 +19,12 @@ interface Snapshot {
   readonly player: PlayerState
 }
 
+/**
+ * A server tells of players at other times than they make their steps, so one stretch holds one step and the next one two.
+ * Drawn as told, a walk would be a stutter; these moments around the drawn one even it out.
+ */
+const AROUND_MS = [-37.5, -12.5, 12.5, 37.5]
+
 /** Draws the players of others moving smoothly, though the server tells of them only now and then. */
 export class RemoteInterpolator {
   readonly #options: Required<InterpolatorOptions>
@@ -72,10 +78,20 @@ export class RemoteInterpolator {
   sampleAll(nowMs: number): ReadonlyMap<string, PlayerState> {
     const samples = new Map<string, PlayerState>()
     for (const actorId of this.#histories.keys()) {
-      const player = this.sample(actorId, nowMs)
+      const player = this.#evenSample(actorId, nowMs)
       if (player) samples.set(actorId, player)
     }
     return samples
+  }
+
+  #evenSample(actorId: string, nowMs: number): PlayerState | undefined {
+    const player = this.sample(actorId, nowMs)
+    const around = AROUND_MS.flatMap((offset) => this.sample(actorId, nowMs + offset) ?? [])
+    const [first, last] = [around[0], around.at(-1)]
+    if (!player || !first || !last) return player
+    if (Math.hypot(last.x - first.x, last.y - first.y, last.z - first.z) > this.#options.snapDistance) return player
+    const mean = (axis: 'x' | 'y' | 'z') => around.reduce((sum, { [axis]: at }) => sum + at, 0) / around.length
+    return { ...player, x: mean('x'), y: mean('y'), z: mean('z') }
   }
 
   getSnapshotCount(actorId: string): number {

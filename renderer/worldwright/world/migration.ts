@@ -1,8 +1,7 @@
 import { Schema } from 'effect'
 import { type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { vanillaMars } from './content-pack.ts'
-import { decodeChanges } from './known-records.ts'
-import { WorldSnapshot, type WorldState } from './model.ts'
+import { WorldSnapshot } from './model.ts'
 import { terrainDigest } from './terrain.ts'
 
 /** The version of the records in `model.ts`. */
@@ -42,17 +41,10 @@ export interface MigratedWorld {
 
 const decodeSnapshot = Schema.decodeUnknownSync(WorldSnapshot)
 
-export interface MigrationOptions {
-  readonly steps?: readonly SchemaMigration[]
-  readonly targetVersion?: number
-  /** An earlier state of the same world. With it, only what has changed since is checked. */
-  readonly known?: WorldState
-}
-
 /** The way for every world that comes from outside. Throws what is wrong with it. */
 export function migrateWorldSnapshot(
   input: unknown,
-  { steps = worldSchemaMigrations, targetVersion = WORLD_SCHEMA_VERSION, known }: MigrationOptions = {},
+  { steps = worldSchemaMigrations, targetVersion = WORLD_SCHEMA_VERSION } = {},
 ): MigratedWorld {
   let snapshot = recordOf(input)
   const declared = recordOf(snapshot?.manifest)
@@ -68,8 +60,7 @@ export function migrateWorldSnapshot(
     appliedVersions.push(next)
   }
   const manifest = recordOf(snapshot.manifest)
-  const complete = manifest ? { ...snapshot, manifest: withTerrain(manifest) } : snapshot
-  const decoded = known ? decodeChanges(complete, known, decodeSnapshot) : decodeSnapshot(complete)
+  const decoded = decodeSnapshot(manifest ? { ...snapshot, manifest: withTerrain(manifest) } : snapshot)
   return {
     snapshot: decoded,
     report: {

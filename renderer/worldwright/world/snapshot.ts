@@ -44,8 +44,11 @@ export function worldStateToSnapshot(state: WorldState): WorldSnapshot {
   }
 }
 
-const mapBy = <Item>(list: readonly Item[], key: (item: Item) => string) =>
-  new Map(list.map((item) => [key(item), item]))
+function mapBy<Item>(list: readonly Item[], key: (item: Item) => string): ReadonlyMap<string, Item> {
+  const map = new Map<string, Item>()
+  for (const item of list) map.set(key(item), item)
+  return map
+}
 
 /** Made for the first world that is saved: the rules of the person's language take a while to load. */
 let collator: Intl.Collator | undefined

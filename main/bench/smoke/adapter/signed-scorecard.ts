@@ -57,15 +57,11 @@ export function publishAdapter(facts: AdapterFacts) {
     {
       ...{ kind: 3184, created_at: now, content: JSON.stringify(manifest) },
       tags: [
-        ...[
-          ['t', 'vx:ext:release:v1'],
-          ['d', `${id}@${version}`],
-          ['x', adapterSha256],
-        ],
-        ...[
-          ['btmh', shared.btmh],
-          ['e', evaluation.id, '', 'eval'],
-        ],
+        ['t', 'vx:ext:release:v1'],
+        ['d', `${id}@${version}`],
+        ['x', adapterSha256],
+        ['btmh', shared.btmh],
+        ['e', evaluation.id, '', 'eval'],
       ],
     },
     generateNostrIdentity().privateKeyHex,

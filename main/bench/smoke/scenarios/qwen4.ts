@@ -1,5 +1,6 @@
 import { QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { buildSplitPngProbeImage } from '../../../local-servers/qualification/probe-image.ts'
+import { judge } from '../judge.ts'
 import { chooseModel, say, type Turn } from '../provider-turns.ts'
 import { Screenshots } from '../screenshots.ts'
 import type { SmokeHost } from '../smoke-host.ts'
@@ -75,9 +76,9 @@ export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?
       vision: visionTurn3.visionReady && attachmentPreviewRendered && visionTurn3.identifiedRedAndBlue,
       visualiser: viz3d.canvasWidth > 100 && viz3d.canvasHeight > 100 && hiddenOnNonQwen4,
     }
-    const failed = Object.entries(checks).flatMap(([name, isRight]) => (isRight ? [] : name))
     return {
-      ...{ ok: failed.length === 0, failed, picker: { ...picker, triggerTextAfter }, settingsUi, sidecarMutex },
+      ...judge(checks),
+      ...{ picker: { ...picker, triggerTextAfter }, settingsUi, sidecarMutex },
       ...{ coldStreamTurn1, toolCallTurn2A, prefixCacheTurn2B, visionTurn3 },
       ...{ viz3d: { ...viz3d, hiddenOnNonQwen4 }, screenshots: screenshots.files },
     }

@@ -2,6 +2,7 @@ import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { RemoteInferHost } from '../../../exec/routing/hosts.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
+import { judge } from '../judge.ts'
 import { connectFromOutside, findDesktopCli, isKeyPrivate } from '../outside.ts'
 import { chooseModel, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
@@ -55,10 +56,8 @@ export async function playSplitRouting(host: SmokeHost, page: SmokePage, preferr
         route: !seen.localQwen4Running && seen.telemetryRouteLocation === 'remote_tailnet',
         slashCommands: seen.slashInferStatusOk && seen.slashExecStatusOk,
       }
-      const failed = Object.entries(checks).flatMap(([name, isRight]) => (isRight ? [] : name))
       return {
-        ok: failed.length === 0,
-        failed,
+        ...judge(checks),
         error: uiClicks.splitBarVisible ? null : `The page has no ${pageControl}: nobody can choose a computer there.`,
         discovery: {
           mode0600,

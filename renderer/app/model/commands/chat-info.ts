@@ -7,6 +7,11 @@ export const LoadAppChatInfoFile = hostCommand<{ path: string }, AppMsg<'ChatInf
   { mode: 'switch' },
 )
 
+/** Takes back the last turn of the shown conversation, and what it did to files. `prompt` comes back with the answer. */
+export const UndoTurn = hostCommand<{ prompt: string }, AppMsg<'SettledUndoTurn'>>('vantrel/UndoTurn', {
+  mode: 'queue',
+})
+
 /** Makes a new conversation of this one up to a reply. */
 export const ForkSessionFromTurn = hostCommand<
   {

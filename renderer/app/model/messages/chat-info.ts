@@ -21,6 +21,10 @@ export interface ChatInfoMessages {
   McpConnectorsReceived: { connectors: readonly McpConnector[] }
   ToggledApprovalsDrawer: {}
 
+  /** The last turn, with what it did to files. */
+  RequestedUndoTurn: {}
+  SettledUndoTurn: { prompt: string; error: string | null }
+
   /** `replySeq` is the place of the reply in the transcript, from 1. */
   RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }
   SettledForkFromTurn: {

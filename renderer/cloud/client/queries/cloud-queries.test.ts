@@ -19,10 +19,13 @@ import { SessionFolding, SessionStreamQuery } from './session-stream.ts'
 let pages: Readonly<Record<string, unknown>> = {}
 let grant: (() => object) | undefined
 const asked: string[] = []
+/** What the browser keeps. */
+let copies: LocalCache
 beforeEach(() => {
   pages = {}
   grant = undefined
   asked.length = 0
+  copies = new LocalCache()
   const { fetch: reallyFetch } = globalThis
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     const path = String(input).replace('http://localhost', '')
@@ -38,7 +41,7 @@ beforeEach(() => {
 function follow<Value, Failure>(use: QueryUse<Value, Failure>) {
   const services = Layer.mergeAll(
     ConvexBrowserClient.layer,
-    Layer.sync(CloudCopies)(() => new LocalCache()),
+    Layer.succeed(CloudCopies)(copies),
     Layer.succeed(SessionFolding)((sessionId, { events }) => ({
       ...{ sessionId, seq: events.length, status: 'ready', activeTurn: 0, title: '', cwd: '', model: '' },
       ...{ messages: [], pendingPermit: null, todos: [], stats: null, lastError: null, workerPid: null },
@@ -118,6 +121,30 @@ test('titles that only the cloud can read come from the cloud', async () => {
   const state = follow(conversationQueries.ConversationsStreamQuery({ teamId: ' ' }))
   await vi.waitFor(() => expect(state()?.value?.conversations[0]?.title).toBe('Cellar'), 5000)
   expect(state()?.value?.confirmed).toBe(true)
+})
+
+test('without a network, the list is what it was last', async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  })
+  const backend = await startBackendPeer({
+    functions: { 'conversations:list': () => [{ ...thread, title: 'Cellar' }] },
+  })
+  onTestFinished(async () => {
+    vi.unstubAllGlobals()
+    await backend.close()
+  })
+  grant = backend.grant
+  const state = follow(conversationQueries.ConversationsStreamQuery({}))
+  await vi.waitFor(() => expect(state()?.value?.confirmed).toBe(true), 5000)
+
+  grant = undefined
+  expect(await read(conversationQueries.ConversationsStreamQuery({}))).toMatchObject({
+    value: { conversations: [{ title: 'Cellar' }], confirmed: false },
+    failure: { status: 404 },
+  })
 })
 
 test('a session is made of what the backend tells, or else the cloud tells it whole', async () => {

@@ -4,6 +4,7 @@ import { conversations } from '../../contract/conversations.ts'
 import { CloudConversation } from '../../contract/events.ts'
 import { list } from '../../contract/fields.ts'
 import { ConversationsAnswer } from '../../records/command-answers.ts'
+import { isTurnStale } from '../../sync/turn-stale.ts'
 import { askFor, withSearch } from '../ask-for.ts'
 import { failedAs, WorkspaceQueryError } from './cloud-query.ts'
 import { liveQuery } from './live-query.ts'
@@ -95,11 +96,8 @@ function toCloudConversation(row: ConversationRow): CloudConversation {
   }
 }
 
-/** A turn that has been silent for longer has ended, whatever the list says. */
-const SILENT_MS = 900_000
-
 /** Something was said in it, or is just being said. */
 function isListable({ activeTurnId, lastEventId, running, updatedAtMs }: CloudConversation): boolean {
   const isRunning = running === true || Boolean(activeTurnId?.trim())
-  return lastEventId > 0 || (isRunning && (updatedAtMs <= 0 || Date.now() - updatedAtMs <= SILENT_MS))
+  return lastEventId > 0 || (isRunning && !isTurnStale(updatedAtMs))
 }

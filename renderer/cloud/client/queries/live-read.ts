@@ -3,7 +3,7 @@ import type { JsonRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { ConvexBrowserClient } from '../../convex-browser-client.ts'
 import { type CacheKind, CloudCopies, type LocalCache } from '../../sync/local-cache.ts'
-import { readLastSyncAccountId } from '../../sync/local-workspace.ts'
+import { readLastSyncAccountId, writeLastSyncAccountId } from '../../sync/local-workspace.ts'
 import { SealedTexts } from '../../sync/sealed-texts.ts'
 
 /** A value of the cloud that is shown as it is now, and again after every change. */
@@ -50,6 +50,8 @@ export const liveRead = <Told, Value, Failure>(
           Effect.promise(() => access.getClient()),
           (connection) => {
             const accountId = connection?.accountId ?? known
+            // Whose copies are shown next time, perhaps without a network.
+            if (connection) writeLastSyncAccountId(accountId)
             const otherwise = read.otherwise ?? Stream.fromEffect(read.ask)
             const values = connection ? Stream.concat(follow(read, connection), otherwise) : otherwise
             const lasting = read.otherwise ? Stream.catch(values, () => otherwise) : values

@@ -102,7 +102,7 @@ export function openRichEditor(
       return true
     }
     // These mean something to the page; the editor would swallow them, even when it has no use for them.
-    return event.key === 'Escape' || (empty && (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === 'b')
+    return event.key === 'Escape' || (empty && (event.metaKey || event.ctrlKey) && /^[bi]$/i.test(event.key))
   }
 
   /** A change that an undo takes back alone. */

@@ -69,11 +69,13 @@ export const Qwen4PaneView = (here: Shown) => {
         <StyledTabs
           className="vx-viz-tabs"
           value={focus}
-          tabs={(tabs.includes(focus) ? tabs : [...tabs, focus]).map((value) => ({
-            value,
-            label: qwen4FocusTexts[value].word,
-            panel: () => focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} />,
-          }))}
+          tabs={qwen4ViewerFocusIds
+            .filter((id) => tabs.includes(id) || id === focus)
+            .map((value) => ({
+              value,
+              label: qwen4FocusTexts[value].word,
+              panel: () => focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} />,
+            }))}
           testId="app-qwen4-viz-modes"
           onSelect={(value) => send(Msg.SelectedFocus({ focus: isFocus(value) ? value : 'overview' }))}
         />

@@ -11,7 +11,6 @@ import {
   withDefaultAttrs,
 } from '../parts.ts'
 import { filterParts, shownItems } from './filter.tsx'
-import './menu.css'
 import { isDisabled, MenuAround, menuAbove, reasonToFollow } from './nesting.ts'
 import type { Model, Props } from './opening.ts'
 import { POPUP, popupKeyAttrs } from './popup-keys.ts'
@@ -20,6 +19,7 @@ import { TrackMenu } from './track-menu.ts'
 import { waitForPointer } from './trigger-handlers.ts'
 import { menuTriggers } from './trigger-parts.tsx'
 import { menuHandlers } from './update.ts'
+import './menu.css'
 
 /** A button with a popup of things to do, or several such buttons, an item of another menu, or an area of the page. */
 export const Menu = component<MenuShape>('Menu', {

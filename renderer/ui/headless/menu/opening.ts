@@ -25,7 +25,10 @@ export interface Opening {
 export function open(model: Model, props: Props, opening: Opening): Changed {
   const { reason, by, triggerId, now, fromEnd = false, context = null } = opening
   const byKey = by === 'keyboard'
-  const { query, autoHighlight } = props
+  const { autoHighlight } = props
+  // A closed menu forgets what was sought, also when it opens again before it has gone.
+  const isReopened = model.mounted && !props.open && !!props.query
+  const query = isReopened ? '' : props.query
   const byFilter = query !== undefined && autoHighlight === 'always'
   const first = byFilter ? highlightedByFilter(props, query) : byKey ? firstItem(props, fromEnd) : null
   const [next, highlighted] = highlight(model, first, 'none', byKey)
@@ -45,7 +48,12 @@ export function open(model: Model, props: Props, opening: Opening): Changed {
     isPointerAway: false,
     context,
   })
-  return [opened, highlighted, Event.RequestedOpen({ reason, triggerId })]
+  return [
+    opened,
+    highlighted,
+    isReopened && Event.RequestedQuery({ query: '', reason: 'none' }),
+    Event.RequestedOpen({ reason, triggerId }),
+  ]
 }
 
 export function close(

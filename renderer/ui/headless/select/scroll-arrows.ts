@@ -1,30 +1,35 @@
-/** The arrows at both ends of a long list scroll it while the pointer rests on them. */
 interface ScrollArrows {
   readonly list: HTMLElement
-  /** Which way there is more. */
-  readonly changed: (more: { readonly up: boolean; readonly down: boolean }) => void
+  readonly changed: (more: More) => void
   readonly scrolled: () => void
+}
+
+/** Which way there is more of the list. */
+interface More {
+  readonly up: boolean
+  readonly down: boolean
 }
 
 const STEP_MS = 40
 /** Browsers round what they scroll. */
 const NEARLY_PX = 1
 
+/** The arrows at both ends of a long list scroll it while the pointer rests on them. */
 export function followScrollArrows(
   positioner: HTMLElement,
   { list, changed, scrolled }: ScrollArrows,
   signal: AbortSignal,
 ) {
-  let told = ''
+  let told: More | null = null
   let timer: ReturnType<typeof setInterval> | undefined
-  const more = () => ({
+  const more = (): More => ({
     up: list.scrollTop > NEARLY_PX,
     down: list.scrollTop < list.scrollHeight - list.clientHeight - NEARLY_PX,
   })
   const look = () => {
     const news = more()
-    if (JSON.stringify(news) !== told) changed(news)
-    told = JSON.stringify(news)
+    if (news.up !== told?.up || news.down !== told.down) changed(news)
+    told = news
   }
   const stop = () => {
     clearInterval(timer)
