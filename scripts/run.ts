@@ -37,6 +37,7 @@ export function run(script: string, args: string[], show: 'show' | 'keep' | 'bot
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => {
+    if (running.size === 0) process.exit(128 + constants.signals[signal])
     for (const child of running) child.kill(signal)
   })
 }

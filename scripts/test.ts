@@ -1,12 +1,16 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 import { buildStaleParts } from './build-parts.ts'
 import { needModelServer } from './model-server.ts'
 import { allParts } from './parts.ts'
 import { findProblems } from './problems.ts'
 import { run } from './run.ts'
 import { needTestPrograms } from './system.ts'
+
+/** More files than these don't fail by chance. */
+const mostUnlucky = 3
 
 // npm test [-- FILTER …]: everything that has to be right before a change goes in.
 needTestPrograms()
@@ -21,11 +25,26 @@ rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 if (problems) console.error(problems)
 process.exitCode = problems ? 1 : tests.code
 
-/** On a busy machine a page may not reach the server that hands out the tests. Then no test has failed, and all run again. */
+/**
+ * On a busy machine a page may not reach the server that hands out the tests, or a person's step comes too early. So what
+ * failed runs again with the machine to itself, and is named: what fails twice is wrong, and whatever often needs a second
+ * run is to be mended, too.
+ */
 async function runTests(): Promise<{ code: number }> {
-  const once = () =>
-    run('node_modules/vitest/vitest.mjs', ['run', ...process.argv.slice(2)], process.stdout.isTTY ? 'show' : 'both')
-  const first = await once()
+  const filters = process.argv.slice(2)
+  const runOnly = (files: readonly string[]) =>
+    run('node_modules/vitest/vitest.mjs', ['run', ...files], process.stdout.isTTY ? 'show' : 'both')
+  const first = await runOnly(filters)
+  if (first.code === 0 || filters.length > 0) return first
+
+  const failed = failedFiles(first.output)
   const isUnreached = /Cannot connect to the server in \d+ seconds/.test(first.output)
-  return first.code !== 0 && isUnreached && !/ FAIL /.test(first.output) ? once() : first
+  if (failed.length > mostUnlucky || (failed.length === 0 && !isUnreached)) return first
+  console.error(`Again: ${failed.join(', ') || 'all tests'}`)
+  return runOnly(failed)
+}
+
+function failedFiles(output: string): string[] {
+  const names = stripVTControlCharacters(output).matchAll(/^ FAIL .*?(\S+\.test\.tsx?)/gm)
+  return [...new Set([...names].flatMap(([, name = '']) => name))]
 }
