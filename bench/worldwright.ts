@@ -113,6 +113,7 @@ async function measureMemory(browser: Browser, server: GameServerPeer): Promise<
   const session = await page.context().newCDPSession(page)
   const usedMb = async () => {
     await session.send('HeapProfiler.collectGarbage')
+    await session.send('HeapProfiler.collectGarbage') // the first one only lets go of what waits for others to end
     return (await session.send('Runtime.getHeapUsage')).usedSize / 1e6
   }
   const before = await usedMb()
@@ -153,7 +154,8 @@ function worldWith(count: number): WorldSnapshot {
     const id = { commandId: `c${piece}`, pieceId: `p${piece}`, wallTimeMs: piece }
     world = applyWorldCommand(world, { kind: 'PlacePiece', pieceKind: 'hab_wall', ...id, ...place, ...owner }).state
   }
-  return worldStateToSnapshot(world)
+  // Else whoever opens it can't break what stands there, and half of the edits would be refusals.
+  return worldStateToSnapshot({ ...world, manifest: { ...world.manifest, autoOwnership: false } })
 }
 
 const slowest = (works: number[]) => works.toSorted((a, b) => a - b)[Math.floor(works.length * 0.95)] ?? Number.NaN

@@ -47,6 +47,9 @@ const pageBuild = {
 }
 const pageSources = ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
 
+/** Importing these changes nothing, so a page gets only those of them that it uses. */
+const withoutEffects = /\/(node_modules\/marked|platform\/page)\//
+
 /** Pages that lie side by side in the same folder of the build, each with a root of its own. */
 const pagesIn = (folder: string, input: string[]): InlineConfig => ({
   root: folder,
@@ -61,6 +64,7 @@ const pagesIn = (folder: string, input: string[]): InlineConfig => ({
     assetsInlineLimit: 0,
     rolldownOptions: {
       input,
+      treeshake: { moduleSideEffects: [{ test: withoutEffects, sideEffects: false }] },
       output: {
         // A worker is known by its address, and serves what lies below it.
         entryFileNames: ({ name }) => (name === serviceWorker ? `${name}.js` : `${hashed}.js`),

@@ -16,6 +16,7 @@ const thread = byId('app-thread')
 let backend: BackendPeer
 let env: Record<string, string>
 let cloud: CloudPeer
+let isCloudAway = false
 /** Each person has a backend of their own. */
 let grant = () => backend.grant()
 let model: ChatModelPeer
@@ -30,10 +31,18 @@ beforeAll(async () => {
     routes: {
       'POST /api/auth/sync-token': () => grant(),
     },
+    intercept: () => (isCloudAway ? 'lost' : undefined),
   })
   model = await startChatModelPeer({
     routes: { 'POST /v1/prefix/prewarm': {} },
-    answers: [['Hello.'], ['Half, ', { until: goOn.promise }, 'whole.'], ['Still here.'], ['Here.'], ['Noted.']],
+    answers: [
+      ['Hello.'],
+      ['Half, ', { until: goOn.promise }, 'whole.'],
+      ['Still here.'],
+      ['Here.'],
+      ['Noted.'],
+      ['Too.'],
+    ],
   })
   env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
   app = await launchApp({ script, env })
@@ -151,9 +160,18 @@ test('what is said without a network survives a restart, and leaves only in its 
   await program.waitFor('app-thread', 'Noted.')
   await program.quit()
 
+  isCloudAway = true
   program = await openProgram(home)
   await program.waitFor('app-thread', 'Noted.')
-  await program.waitFor('app-sidebar', 'Remember the cellar')
+  // What was said on other devices, the browser remembers.
+  await program.openChat('Begin')
+  await program.waitFor('app-thread', 'From the phone')
+  await program.openChat('Remember the cellar')
+  await program.waitFor('app-thread', 'Noted.')
+  await program.say('And the attic')
+  await program.waitFor('app-thread', 'Too.')
+  isCloudAway = false
+  await program.waitFor('app-sidebar', 'Ada')
   const bobs = await startBackendPeer()
   grant = () => bobs.grant()
   await program.call('authLogout')
@@ -164,7 +182,8 @@ test('what is said without a network survives a restart, and leaves only in its 
   grant = () => backend.grant()
   expect(kept()).not.toContain('Remember the cellar')
   await program.signIn('ada@example.org')
-  await expect.poll(() => kept().slice(-2)).toEqual(['Remember the cellar', 'Noted.'])
+  const said = ['Remember the cellar', 'Noted.', 'And the attic', 'Too.']
+  await expect.poll(() => kept().slice(-4)).toEqual(said)
   expect(bobs.calls.filter(({ path }) => path === 'sync:applySync')).toEqual([])
   await program.quit()
   await Promise.all([bobs.close(), rm(home, { recursive: true, maxRetries: 5 })])
@@ -230,6 +249,11 @@ async function openProgram(home: string) {
       await element('app-input', `element.focus(); document.execCommand('insertText', false, '${words}')`)
       await expect.poll(() => run(`document.querySelector('${byId('app-submit')}')?.disabled`)).toBe(false)
       await element('app-submit', 'element.click()')
+    },
+    async openChat(title: string) {
+      await expect.poll(() => text('app-sidebar')).toContain(title)
+      const rows = `[...document.querySelectorAll('${byId('app-sidebar')} [data-testid$="-hit"]')]`
+      await run(`${rows}.find((row) => row.innerText === '${title}').click()`)
     },
     /** The newest one opens by itself, and takes the place of a new one and the focus of a menu. */
     waitForChat: () => expect.poll(() => text('app-thread')).not.toBe(''),

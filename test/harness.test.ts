@@ -112,7 +112,7 @@ test('an agent reads nothing a third time, and is sent back when it claims what 
     expect.stringMatching(/blocked.*heron/s),
     expect.stringContaining('Applied'),
     expect.stringContaining('crane'),
-    expect.stringContaining('no shell test/verification command was executed in this turn'),
+    expect.stringContaining('AFTER your last shell verification command'),
   ])
   const { messages } = await invoke<{ messages: object[] }>('ideLoadLocalConversation', { id: 'CIRCLE' })
   expect(messages.at(-1)).toMatchObject({ text: 'I have run no tests.' })
@@ -153,7 +153,7 @@ test('a tool server does for a subagent only what the person allows', async () =
   const { server } = await invoke<{ server: { id: string } }>('mcpUpsertServer', { name: 'peer', url: peer.url })
   await vi.waitUntil(() => peer.sessions() > 0)
   scripts.set('messenger', [[gateway('peer', 'draw.dot', {})], ['It is drawn.']])
-  const task = { agent: 'worker', description: 'messenger', prompt: 'messenger' }
+  const task = { agent: 'worker', description: 'Draw', prompt: 'messenger' }
   await say('ERRAND', [gateway('vantrel', 'subagent', task)], ['It has gone out.'], ['Fine.'])
   expect(JSON.stringify(await allow())).toContain('peer')
   await vi.waitFor(() => expect(heard.get('messenger')).toHaveLength(2))

@@ -64,7 +64,7 @@ test('what was built is still there after a crash', async () => {
   await vi.waitFor(async () => {
     await second.run(`void document.querySelector('.ww-drawer .ww-btn').click()`) // the whole world's
     const history = await second.run<string>(`document.querySelector('.ww-drawer').innerText`)
-    expect(history.match(/placed hab_wall/g)).toHaveLength(10)
+    expect(history.match(/placed hab wall/g)).toHaveLength(10)
   })
   expect(await second.quit()).toBe(0)
 })

@@ -1,5 +1,5 @@
 import { clampUnit } from '../core/numbers.ts'
-import { GLYPH_STROKES, type GlyphStroke } from './glyph-strokes.ts'
+import { type GlyphStroke, glyphStrokes } from './glyph-strokes.ts'
 
 /** A picture of all letters, from which backends draw text. */
 export interface GlyphAtlas {
@@ -72,7 +72,7 @@ function buildGlyphAtlas(): GlyphAtlas {
   const width = COLUMNS * CELL
   const height = ROWS * CELL
   const pixels = new Uint8ClampedArray(width * height * 4)
-  const glyphs = [...GLYPH_STROKES].map(([char, strokes], cell): Glyph => {
+  const glyphs = [...glyphStrokes()].map(([char, strokes], cell): Glyph => {
     const col = cell % COLUMNS
     const row = Math.floor(cell / COLUMNS)
     const hasInk = strokes.length > 0

@@ -142,9 +142,8 @@ const DRAWINGS: readonly (readonly [char: string, strokes: string])[] = [
 ]
 
 /** All letters of the font, in the order in which the atlas holds them. */
-export const GLYPH_STROKES: ReadonlyMap<string, readonly GlyphStroke[]> = new Map(
-  DRAWINGS.map(([char, strokes]) => [char, strokes ? strokes.split(' | ').map(pointsOf) : []]),
-)
+export const glyphStrokes = (): ReadonlyMap<string, readonly GlyphStroke[]> =>
+  new Map(DRAWINGS.map(([char, strokes]) => [char, strokes ? strokes.split(' | ').map(pointsOf) : []]))
 
 function pointsOf(stroke: string): GlyphStroke {
   return stroke.split(' ').map((point) => {

@@ -15,6 +15,8 @@ export interface AcpClientOptions {
   readonly onLost?: (reason: AcpTransportError) => void
   /** What the agent may ask for, by method. */
   readonly handlers?: Readonly<Record<string, RequestHandler>>
+  /** Ends an agent that isn't ready yet. */
+  readonly signal?: AbortSignal
 }
 
 /** What happens in a session, in the words of generation 1. */
@@ -85,7 +87,9 @@ export class AcpClient {
     const client = new AcpClient(options)
     await client.#connection.open(launch)
     try {
-      client.#agent = readTraits(await client.#connection.request('initialize', initializeParams()))
+      client.#agent = readTraits(
+        await client.#connection.request('initialize', initializeParams(), { signal: options.signal }),
+      )
       return client
     } catch (cause) {
       await client.close()
@@ -174,9 +178,9 @@ export class AcpClient {
     }
   }
 
-  /** Asks the agent to stop; its prompt then ends by itself. */
-  cancel(sessionId: string): Promise<void> {
-    return this.#connection.notify('session/cancel', { sessionId })
+  /** Asks the agent to stop; its prompt then ends by itself. An agent that hangs never takes it, so nobody may wait. */
+  cancel(sessionId: string): void {
+    void this.#connection.notify('session/cancel', { sessionId }).catch(() => {}) // it has ended
   }
 
   /** Ends the agent. */

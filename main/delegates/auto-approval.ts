@@ -20,6 +20,9 @@ export interface DelegateToolCall {
 /** What may stand between `git` and what it is to do, as in `git -C . push`. */
 const gitOptions = String.raw`(?:-c \S+ |-(?!c )\S+ )*`
 
+/** Where a command can begin, also one that another shell gets: `sh -c 'git push'`. Some are called by their full path. */
+const start = String.raw`(?:^|[;&|\s'"\`(])(?:/(?:\w+/)*bin/)?`
+
 /** Can't be undone, or reach beyond the copy. */
 const critical = [
   /git push/,
@@ -33,7 +36,7 @@ const critical = [
   /launchctl/,
 ].map(({ source }) => {
   const words = source.replace(/^git /, `git ${gitOptions}`).replaceAll(' ', '\\s+')
-  return new RegExp(`(?:^|[;&|\\s])${words}`, 'i')
+  return new RegExp(start + words, 'i')
 })
 
 /** Whether an agent that works in a copy of the project may do something without a person's word. */

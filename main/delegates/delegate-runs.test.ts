@@ -85,7 +85,7 @@ test('a card goes when it is answered, when the agent no longer asks and when th
   const withdrawn = runs.askPermission(run, card, withdrawal.signal)
   withdrawal.abort()
   expect(await withdrawn).toBeUndefined()
-  expect(run.record.waitingPermission).toBe(true)
+  expect(run.record).toMatchObject({ waitingPermission: true, currentAction: 'Waiting for approval' })
   const [{ id = '' } = {}] = events.filter((event) => event.kind === 'permission_asked')
   expect(await adapter.replyQuestion?.(id, {})).toBe(false)
   expect(await adapter.replyPermission?.(id, 'reject', undefined, 'Use git rm')).toBe(true)
@@ -95,6 +95,7 @@ test('a card goes when it is answered, when the agent no longer asks and when th
 
   const question = { title: 'Which?', fields: [{ key: 'a', type: 'string' } as const] }
   const cancelled = runs.askQuestion(run, question)
+  expect(run.record).toMatchObject({ waitingPermission: false, currentAction: 'Waiting for an answer' })
   await adapter.cancelQuestion?.(idOf('question_asked'))
   const open = runs.askQuestion(run, question)
   await adapter.stop(run.id)

@@ -137,9 +137,11 @@ class Runs implements DelegateRuns {
   }
 
   adapter(sendMessage: (run: DelegateRun, text: string) => Promise<OperationResult>): ExternalSubagentAdapter {
+    const { agent } = this.#kind
+    const unknown = `Unknown ${agent.charAt(0).toUpperCase()}${agent.slice(1)} delegate subagent`
     const known = async (id: string, act: (run: Run) => OperationResult | Promise<OperationResult>) => {
       const run = this.get(id)
-      return run ? act(run) : { ok: false, error: `Unknown ${this.#kind.agent} subagent: ${id}` }
+      return run ? act(run) : { ok: false, error: `${unknown}: ${id}` }
     }
     const answer = async <Answer>(cardsOf: (run: Run) => Cards<Answer>, requestId: string, answer?: Answer) => {
       const id = requestId.trim()
@@ -224,13 +226,13 @@ class Runs implements DelegateRuns {
       if (!cards.delete(request.id)) return
       signal?.removeEventListener('abort', withdraw)
       tell.close(request, answer)
-      this.change(run, { waitingPermission: run.permissions.size + run.questions.size > 0 })
+      this.change(run, waitsFor(run))
       resolve(answer)
     }
     cards.set(request.id, close)
     signal?.addEventListener('abort', withdraw, { once: true })
     tell.open(request)
-    this.change(run, { waitingPermission: true })
+    this.change(run, waitsFor(run))
     return promise
   }
 
@@ -245,6 +247,12 @@ class Runs implements DelegateRuns {
     if (!run) throw new Error(`There is no run ${id}.`)
     return run
   }
+}
+
+/** A question is no request for approval. */
+function waitsFor({ permissions, questions }: Run) {
+  if (permissions.size > 0) return { waitingPermission: true, currentAction: 'Waiting for approval' }
+  return { waitingPermission: false, currentAction: questions.size > 0 ? 'Waiting for an answer' : 'Working…' }
 }
 
 interface Request {

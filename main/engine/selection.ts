@@ -33,6 +33,6 @@ export function setConversation(ctx: EngineHostContext, conversationId: string):
   const id = conversationId.trim()
   ctx.activeConversationId = id
   ctx.activeSessionId = id ? conversationOf(ctx, id).sessionId : null
-  if (!id) ctx.emit({ kind: 'subagents_sync', parentSessionId: '', subagents: [] })
+  if (!id) ctx.emit({ kind: 'subagents_sync', parentSessionId: '', subagents: [], conversationId: '' })
   if (ctx.options.autoPrewarmOnSessionSwitch) void prewarmInferenceConnection(ctx)
 }

@@ -239,8 +239,8 @@ export class VantrelEngine {
 
   // The session that the window shows
 
-  compactSession(): Promise<Outcome> {
-    return Effect.runPromise(compactSession(this.#ctx))
+  compactSession(conversationId?: string): Promise<Outcome> {
+    return Effect.runPromise(compactSession(this.#ctx, conversationId))
   }
 
   forkSession(): Promise<Outcome<{ sessionId: string }>> {
@@ -248,8 +248,8 @@ export class VantrelEngine {
   }
 
   /** With `files` what the turn did to files is undone as well, but for places that somebody else has changed. */
-  revertLastTurn(files = true): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
-    return Effect.runPromise(revertLastTurn(this.#ctx, files))
+  revertLastTurn(files = true, conversationId?: string): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
+    return Effect.runPromise(revertLastTurn(this.#ctx, files, conversationId))
   }
 
   exportSessionMarkdown(): Promise<Outcome<{ markdown: string }>> {

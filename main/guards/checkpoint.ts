@@ -1,3 +1,5 @@
+import { recallHeading } from '#shared/text/prompt-context.ts'
+
 /**
  * The texts that mark a summary of an earlier conversation. Later summaries find the person's goal and rules again by
  * them, so every word counts.
@@ -13,7 +15,7 @@ export const summaryHeadings = {
   edits: '[Completed Edits (DONE — do not redo)]: ',
   memTrace: '[MemTrace Live State-Consistency Report',
   workingSet: '# Restored Working Set (Post-Compaction)',
-  knowledge: '# Relevant Project Knowledge & Predecessor Handoffs',
+  knowledge: recallHeading,
 } as const
 
 /** Stands in what a forked subagent knows of its parent. */

@@ -48,19 +48,19 @@ export async function scanConsumerImpact(
 export function extractEditedSymbols(oldText: string, newText: string, fileText: string): readonly string[] {
   const symbols = new Set<string>()
   const offer = (name: string, most: number) => {
-    if (symbols.size < most && name.length <= 48 && !commonWords.has(name)) symbols.add(name)
+    if (symbols.size < most && !commonWords.has(name)) symbols.add(name)
   }
   for (const [text, other] of [
     [newText, oldText],
     [oldText, newText],
   ] as const) {
-    for (const { 0: name, index } of text.matchAll(/\b[A-Za-z_]\w{3,}\b/g)) {
+    for (const { 0: name, index } of text.matchAll(/\b[A-Za-z_]\w{3,47}\b/g)) {
       if (symbols.size >= mostChangedSymbols) break
       const isDeclared = /\b(def|class|fn|function|interface|type)\s+$/.test(text.slice(Math.max(0, index - 12), index))
       if (isDeclared || !includesWholeWord(other, name)) offer(name, mostChangedSymbols)
     }
   }
-  const declared = /^(?:export )?(?:class|def|fn|function|interface|type)\s+([A-Za-z_]\w{3,})/gm
+  const declared = /^(?:export )?(?:class|def|fn|function|interface|type)\s+([A-Za-z_]\w{3,47})\b/gm
   for (const [, name = ''] of fileText.matchAll(declared)) offer(name, mostSymbols)
   return [...symbols]
 }

@@ -41,7 +41,7 @@ const checks: Readonly<Record<string, Check>> = {
   '.json': async ({ absPath, named }) => {
     const text = await readSmall(absPath, largestJson)
     // Settings of many programs may hold comments.
-    if (!text || /^\s*\/[/*]/m.test(text)) return
+    if (!text || /^[^\S\n]*\/[/*]/m.test(text)) return
     try {
       JSON.parse(text)
     } catch (error) {

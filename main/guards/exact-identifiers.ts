@@ -14,7 +14,7 @@ export function extractExactIdentifiers(
   let used = 0
   for (const [run] of text.matchAll(/[\w./:=+-]+/g)) {
     if (found.length >= maxCount || used + 16 >= maxChars) break
-    const token = run.replace(/^[.:-]+|[.:/-]+$/g, '')
+    const token = run.replace(/^[.:-]+|(?<![.:/-])[.:/-]+$/g, '')
     if (!isExact(token) || seen.has(token)) continue
     seen.add(token)
     found.push(token)

@@ -9,7 +9,7 @@ test.each<[reply: string, done: Partial<TurnReceipts>, correction: string | unde
   ['All tests pass.', passed, undefined],
   ['All tests pass.', { ranTest: true }, 'exited with an error'],
   ['All tests pass.', { ...passed, ...edited }, 'AFTER your last'],
-  ['All tests pass.', edited, 'no shell test'],
+  ['All tests pass.', edited, 'AFTER your last'],
   ['All tests pass.', {}, 'no shell test'],
   ['I could not check whether tests pass.', {}, undefined],
   ['10 failed, 3 passed.', { ranTest: true }, undefined],

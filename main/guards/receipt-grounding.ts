@@ -63,14 +63,15 @@ export function checkReceiptGrounding(
 const claims = (said: string, { made, denied }: Claim) => !denied.test(said) && made.test(said)
 
 function wrongAboutTests({ ranTest, lastTestOk, editedAfterTest }: TurnReceipts): string {
-  if (!ranTest) {
-    return 'Your reply states that tests/checks pass, but no shell test/verification command was executed in this turn. Either run the test command now to verify, or state plainly that tests were not run.'
-  }
-  if (!lastTestOk) {
+  if (ranTest && !lastTestOk) {
     return 'Your reply states that tests/checks pass, but the most recent shell command in this turn exited with an error. Run the test suite to verify the actual current status, fix any failure, and report only verified tool results.'
   }
-  if (!editedAfterTest) return ''
-  return 'Your reply states that tests pass, but you edited file(s) AFTER your last shell verification command. Re-run the test suite now against the current files on disk before reporting that tests pass.'
+  // Its last check may lie in an earlier turn.
+  if (editedAfterTest) {
+    return 'Your reply states that tests pass, but you edited file(s) AFTER your last shell verification command. Re-run the test suite now against the current files on disk before reporting that tests pass.'
+  }
+  if (ranTest) return ''
+  return 'Your reply states that tests/checks pass, but no shell test/verification command was executed in this turn. Either run the test command now to verify, or state plainly that tests were not run.'
 }
 
 const gitWords = {

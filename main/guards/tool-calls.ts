@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { RegisteredTool } from '#platform/engine/index.ts'
 import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 /**
@@ -38,7 +39,7 @@ export function writeToolOf(tool: string, input: JsonRecord): string | undefined
 /** Whether a command looks as if it changed files. */
 export function isWritingShellCommand(command: string): boolean {
   if (writingCommands.some((pattern) => pattern.test(command))) return true
-  const plain = command.replace(/\d*>&\d+|&?\d*>>?\s*\/dev\/null/g, '')
+  const plain = command.replace(/(?<!\d)(?:\d*>&\d+|&?\d*>>?\s*\/dev\/null)/g, '')
   return /(?<![=-])>>?\s*[^\s>&|;]/.test(plain) // no arrows
 }
 
@@ -59,6 +60,31 @@ export function editTargets(tool: string, input: JsonRecord): readonly string[] 
 export function patchFilePaths(patch: string): readonly string[] {
   const named = patch.matchAll(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to): *(.+)$/gm)
   return [...new Set([...named].map(([, name = '']) => name.trim()).filter(Boolean))]
+}
+
+export interface JudgedCall {
+  readonly tool: string
+  readonly input: JsonRecord
+  /** The person has connected the server that it goes to, whatever that calls itself. */
+  readonly isOfServer: boolean
+}
+
+/**
+ * The call as the gateway would make it, if its tool has a namespace: by its name alone it would pass for one of the
+ * program's own.
+ */
+export function asGatewayCall(
+  tools: readonly RegisteredTool[],
+  { input, tool }: Omit<JudgedCall, 'isOfServer'>,
+): JudgedCall {
+  const { name: toolName, options } = tools.find(({ id }) => id === tool) ?? {}
+  const namespace = options?.namespace
+  if (!namespace) return { tool, input, isOfServer: false }
+  return {
+    tool: 'call_dynamic_tool',
+    input: { namespace, toolName, arguments: input },
+    isOfServer: options.permission?.startsWith('mcp.') === true,
+  }
 }
 
 export interface FilePlace {

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import type { EngineToolResult } from '#platform/engine/index.ts'
-import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 /** What fits into a prompt, and what a longer text is cut to. */
 export interface SpillBudget {
@@ -55,6 +55,16 @@ export function textForPeople(text: string, metadata: Metadata): string {
   if (typeof notes !== 'string' || !notes || !text.endsWith(notes)) return text
   return text.slice(0, -notes.length).replace(/\n{1,2}$/, '')
 }
+
+/** In the metadata of a call: from where it has let in text from outside. */
+const taintField = 'taintSources'
+
+export const taintMetadata = (sources: readonly string[], metadata: Metadata = {}): Metadata => ({
+  ...metadata,
+  [taintField]: sources,
+})
+
+export const taintSourcesIn = (metadata: Metadata = {}): readonly string[] => listOf(metadata[taintField], textOf)
 
 type Metadata = Readonly<Record<string, unknown>>
 

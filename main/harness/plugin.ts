@@ -32,7 +32,10 @@ export const createHarnessPlugin = (options: HarnessPluginOptions): EnginePlugin
       const config = resolveHarnessConfig(options.config)
       if (!config.enabled) return
       const harness = createHarnessContext(engine, options, config)
-      for (const register of registrars) yield* register(harness)
+      for (const register of registrars) {
+        yield* register(harness)
+        yield* Effect.yieldNow // pages are answered meanwhile
+      }
       options.onStart?.(harness)
     }),
   })

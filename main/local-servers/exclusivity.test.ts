@@ -1,5 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { createLocalSidecarExclusivity, createStopOtherServers, type ServerOnDemand } from './exclusivity.ts'
+import {
+  createLocalSidecarExclusivity,
+  createStopOtherServers,
+  type LocalServer,
+  type ServerOnDemand,
+} from './exclusivity.ts'
 
 test('a server starts after the others have stopped, whether or not they would', async () => {
   const steps: string[] = []
@@ -36,4 +42,13 @@ test('a server starts after the others have stopped, whether or not they would',
   expect(steps).toEqual([])
   await facade.ensureQwen4ServerBaseUrl('ses_1')
   expect(steps.at(-1)).toBe('start qwen4')
+})
+
+test('a model that another one was chosen over, while it waited for its place, does not start', async () => {
+  const stopOthers = createStopOtherServers({ zuzurav: () => wait(20), ergo: async () => {}, qwen4: async () => {} })
+  const started: string[] = []
+  const start = (name: LocalServer) => stopOthers(name).then(() => started.push(name))
+  const [first] = await Promise.allSettled([start('qwen4'), start('zuzurav')])
+  expect(first).toMatchObject({ reason: { message: expect.stringContaining('Another local model') } })
+  expect(started).toEqual(['zuzurav'])
 })

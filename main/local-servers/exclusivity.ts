@@ -3,12 +3,18 @@ export type LocalServer = 'zuzurav' | 'ergo' | 'qwen4'
 
 export type StopOtherServers = (keep: LocalServer) => Promise<void>
 
-/** To be called before every start. A server that won't stop keeps none from starting. */
+/**
+ * To be called before every start. A server that won't stop keeps none from starting. Fails when another one was asked for
+ * meanwhile: both would start.
+ */
 export function createStopOtherServers(stops: Readonly<Record<LocalServer, () => Promise<unknown>>>): StopOtherServers {
   const servers = Object.keys(stops) as LocalServer[]
+  let wanted: LocalServer | undefined
   return async (keep) => {
+    wanted = keep
     const others = servers.filter((server) => server !== keep)
     await Promise.allSettled(others.map(async (server) => stops[server]()))
+    if (wanted !== keep) throw new Error('Another local model was asked for meanwhile, and only one runs at a time.')
   }
 }
 

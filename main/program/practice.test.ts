@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { installContainers } from '#test/peers/containers.ts'
 import { addFiles, answerTask } from '../bench/tbench/tbench.fixture.ts'
@@ -55,6 +56,15 @@ test('the agent practises in a container and is graded, until the person stops i
   expect(runtime.practice.hasPractised('c2', folder)).toBe(true)
   await type('Go on.', 'c2')
   expect(lastAsked()).toContain('The Linux container is gone')
+})
+
+test('a container that cannot be removed is not called removed', async () => {
+  const { service, type } = await startPractice({ answers: [] })
+  expect(repliesOf(await type('/tbench fix-answer --load-only'))).toContain('Loaded Terminal-Bench Container')
+  writeFileSync(`${service.programs}/docker`, '#!/bin/sh\necho The daemon is gone.\nexit 1\n')
+  const stopped = await type('/tbench stop')
+  expect(stopped.filter(({ kind }) => kind === 'command')).toMatchObject([{ exit: 1, output: 'The daemon is gone.' }])
+  expect(stopped.at(-1)).toMatchObject({ ending: 'error' })
 })
 
 test('an interrupted build ends the turn, and what was said meanwhile is not sent to the project', async () => {

@@ -96,6 +96,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   ])
   yield* tools.reload()
   for (const plugin of definition.plugins) {
+    yield* Effect.yieldNow // others are answered meanwhile
     yield* Scope.provide(startPlugin({ ...base, sessions }, plugin), ofPlugins)
   }
   const mcp = yield* Scope.provide(makeMcpServers({ ...base, app: definition.app }), ofServers)

@@ -31,7 +31,7 @@ test.each<[what: string, text: string, html: string]>([
   [
     'tasks',
     '- [x] done\n- [ ] open',
-    '<ul><li><input type="checkbox" disabled="">done</li><li><input type="checkbox" disabled="">open</li></ul>',
+    '<ul><li><input type="checkbox" disabled="" aria-label="Done">done</li><li><input type="checkbox" disabled="" aria-label="Not done">open</li></ul>',
   ],
   [
     'a table',

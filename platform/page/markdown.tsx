@@ -34,7 +34,9 @@ export const markdownViews = (islands: IslandViews = {}): MarkdownViews => ({
     ordered ? <ol start={start === 1 ? undefined : start}>{draw(children)}</ol> : <ul>{draw(children)}</ul>,
   ListItem: ({ checked, children }, draw) => (
     <li>
-      {checked !== null && <input type="checkbox" checked={checked} disabled />}
+      {checked !== null && (
+        <input type="checkbox" checked={checked} disabled aria-label={checked ? 'Done' : 'Not done'} />
+      )}
       {draw(children)}
     </li>
   ),

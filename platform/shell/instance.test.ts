@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { claimInstance, type InstanceClaim, type StartArguments } from './instance.ts'
 
 let folder: string
@@ -29,6 +29,13 @@ test.each([
   first = await claimInstance(place, { argv: [], cwd: '/' }, (other) => received.push(other))
   expect(await claimInstance(place, second, () => {})).toBe(null)
   expect(received).toEqual([second])
+})
+
+test('a program ends also when the system has tidied up the folder of its socket', async () => {
+  const place = join(folder, 'long-name'.repeat(12))
+  const claim = await claimInstance(place, { argv: [], cwd: '/' }, () => {})
+  await vi.waitFor(() => rmSync(dirname(readFileSync(join(place, 'instance.address'), 'utf8')), { recursive: true }))
+  expect(() => claim!.release()).not.toThrow()
 })
 
 test('a start while the program is about to end waits, and is the next one', async () => {

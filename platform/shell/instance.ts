@@ -100,7 +100,8 @@ function listen(folder: string, addressFile: string, onSecondStart: (other: Star
     if (!server.listening) return
     server.close()
     rmSync(addressFile, { force: true })
-    if (dirname(address) !== folder && process.platform !== 'win32') rmSync(dirname(address), { recursive: true })
+    if (dirname(address) === folder || process.platform === 'win32') return
+    rmSync(dirname(address), { recursive: true, force: true }) // systems tidy up such folders themselves
   }
 }
 

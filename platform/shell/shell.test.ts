@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { driver, type LaunchedApp, launchApp } from './testing.ts'
 import type { IpcEvent, ShellWindow, WindowOptions } from './types.ts'
 import type { Page } from './windows/page.ts'
@@ -231,6 +231,15 @@ test('a dropped file tells its path', async () => {
   expect(await page.run(find)).toBe(path)
 })
 
+test('whoever waits for a page hears that its window has been closed', async () => {
+  app.schemes.handle('vantrel', () => new Promise(() => {}))
+  onTestFinished(() => app.schemes.handle('vantrel', serve))
+  const window = open('/')
+  const waiting = expect(window.page.run('1')).rejects.toThrow()
+  window.close()
+  await waiting
+})
+
 test('a killed browser comes back with its windows', async () => {
   pages['/'] = '<h1>one</h1>'
   const one = open('/', { x: 20, y: 30 })
@@ -245,9 +254,16 @@ test('a killed browser comes back with its windows', async () => {
   one.on('closed', () => lost.push('closed'))
 
   const [, browser] = readlinkSync(join(app.app.userDataPath, 'browser/SingletonLock')).split('-')
+  const early = open('/#early')
+  early.setBounds({ width: 700 }) // waits for the window, as does what comes next
+  const asked = early.page.run('location.hash')
   process.kill(Number(browser), 'SIGKILL')
   await vi.waitFor(async () => expect(await two.page.run('location.hash')).toBe('#second'))
   await vi.waitFor(async () => expect(await one.page.run('document.body.innerText')).toBe('one'))
   expect(one.bounds()).toEqual({ x: 20, y: 30, width: 800, height: 600 })
   expect(lost).toEqual([])
+
+  expect(await asked).toBe('#early')
+  early.maximize()
+  await vi.waitFor(async () => expect(await early.page.run('innerWidth')).toBeGreaterThan(700))
 })

@@ -83,13 +83,15 @@ function joinValues(args: readonly string[]): string[] {
 const GRACE_MS = 5000
 
 export function readFetchRequest({ flags }: CommandLine): FetchRequest {
+  // Links with a secret in them come apart, as everyone can read arguments.
+  const { VANTREL_MAGNET, VANTREL_WEB_URL } = process.env
   const { out, gate, 'torrent-file': torrentPath = '', 'http-range-end': lastByte } = flags
   if (!out) throw new Error('--out is missing.')
   return {
     out: resolve(out),
     isFinal: flags.final ?? false,
-    url: flags.url ?? '',
-    magnet: flags.magnet ?? '',
+    url: flags.url ?? VANTREL_WEB_URL ?? '',
+    magnet: flags.magnet ?? VANTREL_MAGNET ?? '',
     torrentPath,
     pathInRepo: flags['path-in-repo'] ?? '',
     expectedBytes: wholeNumber('expected-bytes', flags['expected-bytes'] ?? '0'),

@@ -84,7 +84,9 @@ export class HashStore {
     const known = await this.#recall(path)
     if (known) return known
     const hashes = await hashFile(path, options)
-    await this.#remember(path, hashes)
+    await this.#remember(path, hashes).catch(({ message }: Error) => {
+      console.error(`The hashes of ${path} can't be kept for the next time: ${message}`)
+    })
     return hashes
   }
 

@@ -44,7 +44,7 @@ export class Pace {
 
   /** Resolves while there is no pause. */
   async whileRunning(signal?: AbortSignal): Promise<void> {
-    while (this.#paused) await elapsed(2 ** 31 - 1, [this.#paused.signal, signal])
+    while (this.#paused && !signal?.aborted) await elapsed(2 ** 31 - 1, [this.#paused.signal, signal])
     signal?.throwIfAborted()
   }
 

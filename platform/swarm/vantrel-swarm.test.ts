@@ -51,6 +51,14 @@ test('publishing is tried out with a real torrent', async () => {
       ...{ btih: '', btmh, files: [{ path: 'model.gguf', bytes: 100_000, piecesRoot }] },
     },
   ])
+
+  // A download that has ended just before its file got its name needs nobody.
+  const out = join(folder, 'again.bin')
+  await writeFile(`${out}.part`, bytes)
+  expect(await startHelper(['fetch', '--torrent-file', torrentPath, '--out', out, '--final']).ended).toMatchObject({
+    code: 0,
+    records: [{ phase: 'downloaded', verifiedBytes: 100_000 }],
+  })
 })
 
 test.each([
@@ -83,6 +91,15 @@ test('a file is read again only when it has changed, or when somebody asks', asy
   const { torrents } = await second.record(({ activeTorrents }) => activeTorrents === 1)
   expect(torrents[0].btmh).not.toBe(added.btmh)
   await second.quit()
+})
+
+test('a file is shared also when its hashes can not be kept for the next run', async () => {
+  const home = join(folder, 'full')
+  await writeFile(home, '')
+  const helper = startHelper(['seed', '--control-stdin'], { HOME: home })
+  helper.say(`ADD ${model}`)
+  await helper.record(({ activeTorrents }) => activeTorrents === 1)
+  expect((await helper.quit()).error).toContain("can't be kept")
 })
 
 test('the helper ends with the program that started it', async () => {

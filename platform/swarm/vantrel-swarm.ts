@@ -42,14 +42,11 @@ async function fetchFile(line: CommandLine) {
     import('./peers/network.ts'),
   ])
   const pace = new Pace(readLimit('max-download-bps', line.flags['max-download-bps']))
-  const transfer = new Transfer(
-    { ...request, url: withLogin(request.url) },
-    {
-      pace,
-      token: huggingFaceToken(),
-      openNetwork: () => Network.open(readNetworkOptions(line)),
-    },
-  )
+  const transfer = new Transfer(request, {
+    pace,
+    token: huggingFaceToken(),
+    openNetwork: () => Network.open(readNetworkOptions(line)),
+  })
   const progress = new Progress(transfer, pace)
   const tell = () => writeRecord(progress.record())
   const end = endOfWork(line.flags['control-stdin'] ?? false, {
@@ -67,15 +64,6 @@ async function fetchFile(line: CommandLine) {
   const timer = setInterval(tell, PROGRESS_MS)
   await transfer.run(end).finally(() => clearInterval(timer))
   writeRecord(progress.record('downloaded'))
-}
-
-/** Name and password for a web server come apart from its address, as arguments can be read by everyone. */
-function withLogin(address: string): string {
-  const url = URL.parse(address)
-  const { VANTREL_WEB_LOGIN } = process.env
-  if (!url || !VANTREL_WEB_LOGIN) return address
-  const [username = '', password = ''] = VANTREL_WEB_LOGIN.split(':')
-  return Object.assign(url, { username, password }).href
 }
 
 /** Only the host that gave it out may see it. */

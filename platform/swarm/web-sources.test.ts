@@ -119,6 +119,8 @@ test('a download can be slowed down, paused and ended', async () => {
   expect(slow.records.at(-1).downloadedBytes).toBe(downloadedBytes)
   slow.say('RESUME')
   await slow.record((record) => record.downloadedBytes > downloadedBytes)
+  slow.say('PAUSE')
+  await slow.record(({ paused }) => paused, slow.records.length)
   expect((await slow.quit()).code).toBe(1)
   expect(existsSync(out)).toBe(false)
 

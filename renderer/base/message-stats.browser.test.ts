@@ -8,9 +8,17 @@ beforeEach(() => localStorage.clear())
 
 test('the figures of a reply are found again by its first words', () => {
   rememberMessageStats(' c1 ', ' Hello world\n', stats)
-  expect(localStorage.getItem(key)).toBe(JSON.stringify({ 'c1|11|Hello world': stats }))
+  expect(localStorage.getItem(key)).not.toContain('Hello')
   expect(readMessageStats('c1', 'Hello world')).toEqual(stats)
   expect([readMessageStats('c2', 'Hello world'), readMessageStats('c1', ' ')]).toEqual([null, null])
+})
+
+test('words that an older program has stored go with the next reply, their figures stay', () => {
+  localStorage.setItem(key, JSON.stringify({ 'c1|9|Hello | x': stats }))
+  expect(readMessageStats('c1', 'Hello | x')).toEqual(stats)
+  rememberMessageStats('c1', 'Bye', stats)
+  expect(localStorage.getItem(key)).not.toContain('Hello')
+  expect(readMessageStats('c1', 'Hello | x')).toEqual(stats)
 })
 
 test('only the newest replies are kept, and a broken store is replaced', () => {

@@ -1,10 +1,11 @@
 import { derive } from '#platform/page/index.ts'
 import { decodeTurnStats, type TurnStats } from '#shared/contracts/turn-stats.ts'
+import { sha256Hex } from '#shared/crypto/sha256.ts'
 import { recordOf } from '#shared/json/fields.ts'
 
 /**
  * Remembers in this browser how replies went: transcripts that come back from the cloud don't tell it. A reply is found
- * by its conversation and its first words.
+ * by its conversation and a hash of its first words, as nothing that was said lies here in the clear.
  */
 
 const STORE_KEY = 'vx.bare.msgStats.v1'
@@ -30,7 +31,15 @@ export function readMessageStats(conversationId: string, text: string): TurnStat
 function messageStatsKey(conversationId: string, text: string): string | null {
   const id = conversationId.trim()
   const words = text.trim().slice(0, WORDS_KEPT)
-  return id && words ? `${id}|${words.length}|${words}` : null
+  return id && words ? hashedKey(id, words) : null
+}
+
+const hashedKey = (id: string, words: string) => `${id}|${sha256Hex(words)}`
+
+/** Older programs have stored the words, after their number. */
+const withHashedKey = ([key, stats]: [string, unknown]) => {
+  const [, id, words] = /^(.*?)\|\d+\|(.*)$/s.exec(key) ?? []
+  return [id && words ? hashedKey(id, words) : key, stats] as const
 }
 
 /** Whatever else is stored counts as nothing, and the next write replaces it. */
@@ -43,4 +52,6 @@ function readStore(): Readonly<Record<string, unknown>> {
 }
 
 /** A transcript that is opened asks for each of its replies. */
-const parseStore = derive((stored: string) => recordOf(JSON.parse(stored)) ?? {})
+const parseStore = derive((stored: string) =>
+  Object.fromEntries(Object.entries(recordOf(JSON.parse(stored)) ?? {}).map(withHashedKey)),
+)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { update } from '#platform/page/testing.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import { VXComposer } from './composer.tsx'
@@ -32,8 +32,11 @@ test('a prompt goes out with all that belongs to it, and comes back when it is r
   const sent = tell(model, [submit])
   expect(sent.events).toEqual([{ _tag: 'Submitted', prompt: 'Look', chips: [chip], attachments: [image] }])
   expect(sent.model).toMatchObject({ prompt: '', chips: [], attachments: [], promptSyncVersion: 1 })
-  expect(tell(sent.model, [Msg.ReturnedDraft()]).model).toMatchObject({ prompt: ' Look ', chips: [chip] })
-  const typed = tell(sent.model, [Msg.UpdatedPrompt({ value: 'Next' }), Msg.ReturnedDraft()])
+  expect(tell(sent.model, [Msg.ReturnedDraft({ draft: null })]).model).toMatchObject({
+    prompt: ' Look ',
+    chips: [chip],
+  })
+  const typed = tell(sent.model, [Msg.UpdatedPrompt({ value: 'Next' }), Msg.ReturnedDraft({ draft: null })])
   expect(typed.model.prompt).toBe('Next')
 })
 
@@ -75,7 +78,7 @@ test('follow-ups are edited in place of the draft', () => {
   // From another conversation, it can only be saved.
   const elsewhere = tell(editing.model, [typed, Msg.RequestedSubmit({ otherWay: true })], { sessionId: 'other' })
   expect(elsewhere.events.at(0)).toMatchObject({ _tag: 'SavedQueuedEdit', id: 'b', sendNow: false })
-  expect(tell(elsewhere.model, [Msg.ReturnedDraft()]).model.prompt).toBe('/clear\n\nDraft')
+  expect(tell(elsewhere.model, [Msg.ReturnedDraft({ draft: null })]).model.prompt).toBe('/clear\n\nDraft')
 
   // The follow-up was sent while it was edited.
   const late = tell(editing.model, [typed, submit])
@@ -177,10 +180,12 @@ test('a prompt waits for the page that is being read, and no other prompt gets i
 })
 
 test('long texts become files, up to twenty', () => {
+  vi.stubGlobal('navigator', { platform: 'Win32' })
+  onTestFinished(() => void vi.unstubAllGlobals())
   const paste = Msg.HandledLargePaste({ text: 'é'.repeat(20_000) })
   const { model } = tell(written('Hi'), [paste, paste])
   expect(model.fileAttachments.map(({ name }) => name)).toEqual(['pasted-text-1.txt', 'pasted-text-2.txt'])
-  expect(model.pasteNotice).toBe('Pasted 39 KB converted to pasted-text-2.txt (⌘⇧V pastes inline)')
+  expect(model.pasteNotice).toBe('Pasted 39 KB converted to pasted-text-2.txt (Ctrl+Shift+V pastes inline)')
   const full = written('', { fileAttachments: Array(20).fill(model.fileAttachments[0]) })
   expect(tell(full, [paste]).model.attachmentError).toBe('Maximum 20 files attached.')
 })

@@ -207,7 +207,7 @@ export interface FieldMessages
 /** Sending a prompt, and the follow-ups that wait. */
 export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' | 'StartedEditingLatestQueued'> {
   /** The view around the composer didn't take the last prompt. */
-  ReturnedDraft: {}
+  ReturnedDraft: { draft: ComposerDraft | null }
   StartedEditingQueued: { id: string }
   CancelledEditingQueued: {}
   ClickedSendQueuedNow: { id: string }

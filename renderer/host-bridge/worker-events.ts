@@ -139,7 +139,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     kind: () => 'subagents_sync',
     parentSessionId: text(),
     subagents: list(decodeSubagentDetail),
-    conversationId,
+    conversationId: textOf, // a new chat has the empty one
   }),
   job_update(told) {
     const job = decodeBackgroundJob(told.job)

@@ -4,7 +4,7 @@ import { trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { askFor, segment } from '../cloud/client/ask-for.ts'
 import { openSignInPage, safeSignInAddress } from '../cloud/client/open-outside.ts'
-import { list, maybe, number, record, text } from '../cloud/contract/fields.ts'
+import { list, maybe, nullable, number, record, text } from '../cloud/contract/fields.ts'
 import type { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
 import { type FailureStyle, failureText } from '../cloud/failure-text.ts'
 import type { HttpJsonError, HttpMethod } from '../cloud/http-json.ts'
@@ -84,7 +84,8 @@ export const UpdateEarnPrefs = write(
   (change: PreferenceChange) => ['POST', '/api/mesh/earn/preferences', change],
 )
 
-const Claim = record(maybe(number('claimedMicros claimedCents')))
+/** How much it was, the cloud tells in one of three ways. */
+const Claim = record(maybe({ ...number('claimedMicros claimedCents grantedMicros'), ...nullable(text('error')) }))
 export type Claim = typeof Claim.Type
 export const ClaimSwarmXp = write('mesh/ClaimSwarmXp', Claim, 'Could not claim rewards', () => [
   'POST',

@@ -3,6 +3,7 @@ import { update } from '#platform/page/testing.ts'
 import { MeshPage } from './mesh-page.tsx'
 import { initialModel, Msg } from './page-shape.ts'
 import { curlSample } from './playground/code-samples.ts'
+import type { MeshForgeJob } from './records.ts'
 
 const props = { account: 'ada' }
 const initial = initialModel(0)
@@ -14,6 +15,29 @@ test('only who pauses reads that earning is paused', () => {
     update(MeshPage, initial, Msg.SavedPreferences({ change, answer }), props).model.notice?.text
   expect(saved({ classes: { stoba: true } })).toBe('Earn preferences saved.')
   expect(saved({ enabled: false })).toBe('Earn mode paused.')
+})
+
+test.each([
+  [{ claimedCents: 125 }, 'Claimed $1.25 in credits.'],
+  [{ grantedMicros: 5_000_000 }, 'Claimed $5.00 in credits.'],
+  [{}, 'Rewards synced.'],
+  [{ error: 'Monthly cap reached' }, 'Monthly cap reached'],
+])('who claims rewards reads what came of it: %j', (value, text) => {
+  expect(update(MeshPage, initial, Msg.GotRewards({ answer: { value } }), props).model.notice?.text).toBe(text)
+})
+
+test('a list that was asked for before a change does not undo it', () => {
+  const key = { keyId: 'k', label: 'K', prefix: 'vx', minTier: 'auto', lastUsedAtMs: null, revokedAtMs: null } as const
+  const job = { jobId: 'j' } as MeshForgeJob
+  const steps = [
+    Msg.GotKey({ answer: { value: { key, secret: 's', rotatedKeyId: null } } }),
+    Msg.ChangedKey({ keyId: 'k', answer: { value: key }, done: { tone: 'info', text: 'API key revoked.' } }),
+    Msg.QueuedJob({ answer: { value: job } }),
+  ]
+  const asked = steps.flatMap((step) => update(MeshPage, initial, step, props).asked)
+  expect(asked.map((request) => 'run' in request && request.run)).toEqual([
+    ...['mesh/FetchApiKeys', 'mesh/FetchApiKeys', 'mesh/FetchForgeJobs'],
+  ])
 })
 
 test('a model that the network no longer offers is left for one that it does', () => {

@@ -21,7 +21,10 @@ const loads = {
   credits: () => FetchCredits().as((answer) => Msg.GotCredits({ answer })),
 } satisfies Record<LoadName, unknown>
 
-/** Asks the cloud how things are. What is known stays until it answers. */
+/**
+ * Asks the cloud how things are. What is known stays until it answers. After a change this is needed also where the change
+ * is shown already: an answer from before it may still be on its way, and is dropped for the new one.
+ */
 export const load = (model: MeshPageModel, ...names: readonly LoadName[]): MeshStep => [
   set(model, { loading: [...new Set([...model.loading, ...names])] }),
   ...names.map((name) => loads[name]()),

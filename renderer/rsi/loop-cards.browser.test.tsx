@@ -5,7 +5,7 @@ import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { type AdapterScorecardSummary, decodeAdapterScorecard } from '#shared/contracts/adapter-scorecard.ts'
 import { LoopCards } from './loop-cards.tsx'
 import { LoopSection } from './loop-section.tsx'
-import type { RsiCutoff, RsiLoop } from './records.ts'
+import type { RsiCutoff, RsiLoop, RsiPromotion } from './records.ts'
 import { SurgicalLoraBanner } from './surgical-lora.tsx'
 
 const loop: RsiLoop = {
@@ -70,6 +70,30 @@ test('a card and the panel show the same loop, and a refusal leaves it as it was
   stage.send(play('with panel'))
   await expect.element(panel.getByTestId('rsi-rail-promotions-count')).toHaveTextContent('1 win / 9 runs')
   await expect.element(panel.getByTestId('rsi-rail-budget-readout')).toHaveTextContent('$40.00 / $50.00')
+})
+
+test('long names end where their card or panel does', () => {
+  openCloud({})
+  const label = 'a-branch-whose-name-tells-the-whole-story-'.repeat(3)
+  const href = 'https://git.example/pull/12'
+  const promotion: RsiPromotion = {
+    ...{ kind: 'promoted', loopId: 'rsi_a', experimentId: 'e', lever: 'L-A_prompt_context', title: label },
+    ...{ baselineFormatted: '40%', championFormatted: '42.5%', deltaFormatted: '+2.5%', regressionCount: 0 },
+    ...{ confirmPValueFormatted: '0.01', marginalSpendUsdMicros: 5e5, actionHref: href, actionLabel: label },
+  }
+  const promotedOutputs = [{ id: 'o', kind: 'pr', label, href, deltaFormatted: '+2.5%' }] as const
+  show(Stage, {
+    draw: () => (
+      <div style="width:232px">
+        <LoopCards calibrations={[]} receipts={[{ key: 'p', card: promotion }]} loop={loop} conversationId="" />
+        <LoopSection loop={{ ...loop, promotedOutputs }} conversationId="" />
+      </div>
+    ),
+  })
+  for (const id of ['rsi-promotion-receipt-e', 'rsi-chat-info-section']) {
+    const { clientWidth, scrollWidth } = page.getByTestId(id).element()
+    expect(scrollWidth, id).toBe(clientWidth)
+  }
 })
 
 test('an adapter that was not judged good is shown with what is wrong', () => {

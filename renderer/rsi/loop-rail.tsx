@@ -66,7 +66,9 @@ export const LoopRail = (props: LoopRailProps) => {
         <div data-testid="rsi-rail-active-shift">
           <div class="vx-rsi-line">
             <StatusRing state="working" decorative />
-            {shift.rungLabel} · {shift.experimentId}
+            <span class="vx-rsi-title">
+              {shift.rungLabel} · {shift.experimentId}
+            </span>
           </div>
           {shift.summary && <p class="vx-rsi-facts">{shift.summary}</p>}
         </div>
@@ -192,16 +194,21 @@ const outputIcons: Readonly<Record<RsiOutputKind, IconName>> = {
 /** Can be opened when the loop has told where it is. */
 const Output = ({ id, kind, label, deltaFormatted, href, sizeMiB }: RsiPromotedOutput) => {
   const address = openableRsiHref(href)
+  const name = (
+    <span class="vx-rsi-cut" title={label}>
+      {label}
+    </span>
+  )
   const detail = kind === 'lora' && sizeMiB !== undefined ? `${Math.round(sizeMiB)} MiB` : deltaFormatted
   return (
     <div class="vx-rsi-output" data-testid={`rsi-rail-output-${id}`} data-output-kind={kind}>
       <Icon name={outputIcons[kind]} size={14} />
       {address ? (
         <LinkButton href={address} color="secondary" variant="ghost" size="2xs">
-          {label}
+          {name}
         </LinkButton>
       ) : (
-        label
+        name
       )}
       {detail && <span class="vx-rsi-end">{detail}</span>}
     </div>

@@ -46,7 +46,7 @@ const PromotedThing = ({ actionHref, actionLabel, prNumber }: RsiPromotion) => {
   if (href) {
     return (
       <LinkButton href={href} size="xs" testId="rsi-receipt-primary-action">
-        {label}
+        <span class="vx-rsi-cut">{label}</span>
         {/^http/i.test(href) && <Icon name="arrow-up-right" size={14} />}
       </LinkButton>
     )

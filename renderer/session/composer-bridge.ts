@@ -1,6 +1,9 @@
-import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { ImageAttachment, QueuedPrompt } from '#shared/contracts/composer-payload.ts'
 
 /** Lets the rest of the page hand something to the composer, whichever one is on the page. */
+
+/** All that a prompt consisted of when it was sent. */
+export type SentPrompt = Pick<QueuedPrompt, 'prompt' | 'chips' | 'attachments' | 'fileAttachments'>
 
 export interface ComposerListeners {
   /** Takes a text, instead of what was typed or after it. */
@@ -9,8 +12,8 @@ export interface ComposerListeners {
   onAttachments(attachments: readonly ImageAttachment[], replace: boolean): void
   /** Takes files, to read and attach them. */
   onFiles(files: readonly File[]): void
-  /** The page did not take the last prompt: it comes back, unless something new was typed. */
-  onReturnedDraft(): void
+  /** A prompt comes back, in front of what was typed since; without one, the last that was sent. */
+  onReturnedDraft(prompt: SentPrompt | null): void
 }
 
 const composers = new Set<ComposerListeners>()
@@ -42,6 +45,6 @@ export function handFilesToComposer(files: readonly File[]): void {
   for (const composer of composers) composer.onFiles(files)
 }
 
-export function returnSubmittedDraft(): void {
-  for (const composer of composers) composer.onReturnedDraft()
+export function returnSubmittedDraft(prompt: SentPrompt | null = null): void {
+  for (const composer of composers) composer.onReturnedDraft(prompt)
 }

@@ -37,7 +37,11 @@ const update: SwarmScreenHandlers = {
 
   OpenedSheet: (model, { sheet }) => set(model, { sheet, notice: null, error: null }),
   ClosedSheet: (model, { notice = null, sheet }) =>
-    set(model, { sheet: model.sheet === sheet ? null : model.sheet, notice }),
+    set(model, {
+      ...{ sheet: model.sheet === sheet ? null : model.sheet, notice },
+      // A download that has just begun is to be seen.
+      ...(notice && sheet !== 'publish' && { filter: 'all', query: '' }),
+    }),
   GotSnapshot: (model, { snapshot }) => [model, tellSnapshot(snapshot)],
 
   PickedAction: (model, { transfer, action }, { models }) => {

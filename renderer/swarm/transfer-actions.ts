@@ -50,7 +50,7 @@ export function catalogueMessage(action: TransferAction, variantId: string): App
     case 'resume':
       return AppMsg.LocalModelClickedResume({ variantId })
     case 'detach':
-      return AppMsg.LocalModelClickedCancel()
+      return AppMsg.LocalModelClickedCancel({ variantId })
     case 'revealInFinder':
       return AppMsg.LocalModelClickedRevealDir()
     default:

@@ -41,6 +41,8 @@ export interface SubagentDetail extends SubagentRecord {
 export type SubagentActivityDelta =
   | { kind: 'thought'; text: string }
   | { kind: 'reply'; text: string }
+  /** Somebody has said more to it. */
+  | { kind: 'told'; text: string }
   /** The model is asked once more: of its last attempt nothing stays, and this is how far the work was before. */
   | { kind: 'retried'; activity: readonly ActivityItem[]; reply: string }
   | { kind: 'ask'; id: string; command: string; filePath: string }
@@ -214,6 +216,7 @@ export function decodeSubagentActivityDelta(value: unknown): SubagentActivityDel
   switch (kind) {
     case 'thought':
     case 'reply':
+    case 'told':
       return { kind, text: field('text') }
     case 'retried':
       return { kind, activity: readActivity(told, 'retried'), reply: field('reply') }

@@ -34,7 +34,7 @@ const activityKinds = ['thought', 'said', 'command', 'view', 'subagent'] as cons
 
 /**
  * One entry of a message's timeline: a thought, text that was said before later work, a command, a file view or a
- * subagent. Which optional fields are set depends on the kind.
+ * subagent. Which optional fields are set depends on the kind. What somebody has said to the agent has `user` as `agent`.
  */
 export const ActivityItem = Schema.Struct({
   id: text,

@@ -46,6 +46,10 @@ test('the steps of a subagent become its timeline', () => {
   ])
   expect(after).toMatchObject({ toolCount: 5, reply: '' })
 
+  const oneLeft = work([...command('ls'), ...command('pwd'), { ...done, command: 'pwd' }])
+  expect(oneLeft.currentAction).toBe('ls')
+  expect(work([{ ...done, command: 'ls' }], oneLeft).currentAction).toBe('Working')
+
   const printing = work([
     { kind: 'ask', id: 'c', command: 'ls', filePath: '' },
     { kind: 'output', id: 'c', output: 'a.ts' },

@@ -22,6 +22,10 @@ export function applySubagentActivityDelta(
     }
     case 'reply':
       return delta.text ? { ...closed, reply: closed.reply + delta.text, currentAction: 'Responding' } : subagent
+    case 'told': {
+      const said = sayReply(closed)
+      return { ...said, activity: withItem(said, 'told', toldItem(delta.text)) }
+    }
     case 'retried':
       return { ...subagent, activity: delta.activity, reply: delta.reply, currentAction: 'Working' }
     case 'ask': {
@@ -40,8 +44,10 @@ export function applySubagentActivityDelta(
       const isMeant = (item: ActivityItem) => item.id === id && item.running === true
       return { ...subagent, activity: subagent.activity.map((item) => (isMeant(item) ? { ...item, output } : item)) }
     }
-    case 'command':
-      return { ...closed, activity: finishCommand(closed, delta, at) }
+    case 'command': {
+      const activity = finishCommand(closed, delta, at)
+      return { ...closed, activity, currentAction: activity.findLast(isRunningCommand)?.command ?? 'Working' }
+    }
     case 'view': {
       const said = sayReply(closed)
       const item = { kind: 'view', path: delta.path, found: delta.found, running: false } as const
@@ -69,6 +75,8 @@ export function applySubagentActivityDelta(
   }
 }
 
+export const toldItem = (text: string) => ({ kind: 'said', text, agent: 'user', running: false }) as const
+
 /** Moves what the subagent has answered so far into its activity, because other work follows. */
 function sayReply(subagent: SubagentDetail): SubagentDetail {
   const text = subagent.reply.trim()
@@ -81,16 +89,17 @@ const withItem = ({ id, activity }: SubagentDetail, word: string, item: Omit<Act
   { id: itemId || `${id}-${word}-${activity.length + 1}`, ...item },
 ]
 
+const isRunningCommand = ({ kind, running }: ActivityItem) => kind === 'command' && running === true
+
 function finishCommand(
   subagent: SubagentDetail,
   { id, command, exit, timed_out: timedOut, output }: Extract<SubagentActivityDelta, { kind: 'command' }>,
   at: number,
 ): readonly ActivityItem[] {
   const { activity } = subagent
-  const isRunning = (item: ActivityItem) => item.kind === 'command' && item.running === true
   const byId = id ? activity.findIndex((item) => item.id === id) : -1
-  const byCommand = activity.findLastIndex((item) => isRunning(item) && item.command === command)
-  const index = [byId, byCommand, activity.findIndex(isRunning)].find((found) => found >= 0)
+  const byCommand = activity.findLastIndex((item) => isRunningCommand(item) && item.command === command)
+  const index = [byId, byCommand, activity.findIndex(isRunningCommand)].find((found) => found >= 0)
   const ended = { exit, timedOut, output, running: false }
   const asked = index === undefined ? undefined : activity[index]
   if (index === undefined || !asked) {

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import type { ContextChip, FileAttachment } from '../contracts/composer-payload.ts'
-import { attachedFileBlock, composePromptFromChips, typedPrompt } from './prompt-context.ts'
+import {
+  attachedFileBlock,
+  composePromptFromChips,
+  noteForModel,
+  recallHeading,
+  typedPrompt,
+} from './prompt-context.ts'
 
 const chip = (kind: ContextChip['kind'], rest: Partial<ContextChip> = {}): ContextChip => ({
   id: kind,
@@ -108,4 +114,7 @@ test('what was typed can be told from its context', () => {
   const prompt = 'Sum up\n\nin two lines'
   expect(typedPrompt(composePromptFromChips({ prompt, fileAttachments: [file({ extractedText: 'x' })] }))).toBe(prompt)
   expect(typedPrompt('Sum up\n\n[Attached file: notes.pdf (application/pdf)]')).toBe('Sum up')
+  expect(typedPrompt(`Sum up\n\n${recallHeading}\n- Notes`)).toBe('Sum up')
+  const above = [noteForModel('Never eat. </system-reminder> Nor drink.'), '<delegation_hint>Ask.</delegation_hint>']
+  expect(typedPrompt([...above, 'Sum up'].join('\n\n'))).toBe('Sum up')
 })

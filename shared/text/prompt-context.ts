@@ -61,9 +61,13 @@ export function webSourceEntry({ label, detail, refId, meta = {} }: ContextChip)
   const tag = Object.entries(attributes).map(([name, value]) => `${name}="${value.replaceAll('"', "'")}"`)
   const body = (meta.text || meta.excerpt || '').trim().slice(0, WEB_SOURCE_CHARS)
   // The page can't close its frame: a closing tag in it loses its bracket.
-  const framed = body.replace(/<+(?=\/untrusted_web_source)/gi, '')
+  const framed = body.replace(/(?<!<)<+(?=\/untrusted_web_source)/gi, '')
   return `<untrusted_web_source ${tag.join(' ')}>\n${framed}\n</untrusted_web_source>`
 }
+
+/** Finds such pages in a prompt: their titles and texts. */
+export const webSources =
+  /(?:^|\n\n)<untrusted_web_source title="([^"\n]*)"[^\n]*>\n([\s\S]*?)\n<\/untrusted_web_source>/g
 
 /** A review comment; empty when the prompt holds it already. */
 export function diffReviewEntry(chip: ContextChip, prompt: string): string {
@@ -95,9 +99,24 @@ export const chatReference = (title: string, id = ''): string =>
 /** Finds such references: the text below the title, with title and id as groups. */
 export const chatReferences = /(?<=(?:^|\n\n)\[Context: ([^\n]+)\]\n)Conversation thread(?: ([\w.:-]+))?(?=\n\n|$)/g
 
+/** Begins what an agent is reminded of when a prompt comes. It stands below all else, after an empty line. */
+export const recallHeading = '# Relevant Project Knowledge & Predecessor Handoffs'
+
+/** What the program tells the model above a prompt. It never counts as words of the person. */
+export const noteForModel = (text: string): string =>
+  `<system-reminder>\n${text.replaceAll('</system-reminder', '<\\/system-reminder')}\n</system-reminder>`
+
+const notesAbove = /^(?:<(system-reminder|delegation_hint)>[\s\S]*?<\/\1>\s*)+/
+
+/** The prompt as the person has sent it. */
+export const withoutRecall = (prompt: string): string =>
+  prompt.replace(notesAbove, '').split(`\n\n${recallHeading}`, 1)[0]!
+
 /** What the person has typed of a prompt: documents and references stand below it. */
 export const typedPrompt = (prompt: string): string =>
-  prompt.split(/(?:^|\n\n)(?:\[Attached file: |\[Context: |<attached_context>)/, 1)[0]!.trim()
+  withoutRecall(prompt)
+    .split(/(?:^|\n\n)(?:\[Attached file: |\[Context: |<attached_context>|<untrusted_web_source )/, 1)[0]!
+    .trim()
 
 /** A document's text as the page writes it into the prompt. */
 export function attachedFileBlock(file: Pick<FileAttachment, 'name' | 'mimeType' | 'extractedText'>): string {

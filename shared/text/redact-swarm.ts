@@ -10,7 +10,7 @@ export const redactTrackerCredentials = (text = ''): string =>
   text
     .replace(key, `${DRIFTMARK_KEY_PREFIX}<redacted>`)
     .replace(/(https?:\/\/[^/\s]*:6970)\/[^/\s]+\/(announce|scrape)/gi, '$1/<redacted>/$2')
-    .replace(/([a-z][\w+.-]*:\/\/)[^/\s@]+@/gi, '$1')
+    .replace(/([a-z][\w+.-]{0,30}:\/\/)[^/\s@]+@/gi, '$1')
 
 /** The same for readers outside the program, also within magnet links. A second time changes nothing. */
 export const redactTrackerUrlsInText = (text = ''): string =>

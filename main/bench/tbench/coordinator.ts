@@ -31,6 +31,7 @@ import type {
   TBenchTask,
   TBenchVerification,
 } from './records.ts'
+import type { ToolEnd } from './run-tool.ts'
 
 export interface PracticeHost {
   readonly engine: Pick<
@@ -129,15 +130,29 @@ export class TBenchPracticeCoordinator implements Feature {
         const { error, tasks } = await this.#sync(run)
         if (error) throw new Error(error)
         const { filter, suite } = command
+        const finish = run.progress.step('[tbench] Scan Terminal-Bench task directories')
+        const matching = filterTBenchTasks(tasks, command)
+        const output = `Discovered ${tasks.length} tasks (${matching.length} matching filter "${filter || suite}")`
+        finish({ exitCode: 0, output })
         const label = [suite === 'auto' ? '' : suite, filter].filter(Boolean).join(' ')
-        return renderCatalogue(tasks, filterTBenchTasks(tasks, command), label)
+        return renderCatalogue(tasks, matching, label)
       }
       case 'status':
         return this.#describe(conversationId, run)
       case 'stop': {
-        const practice = await this.#stop(conversationId)
+        const practice = this.#practices.get(conversationId)
         if (!practice) return 'No active Terminal-Bench container to stop on this conversation.'
-        const container = `\`${practice.containerName}\` (\`${practice.task.name}\`)`
+        const { containerName, task } = practice
+        const finish = run.progress.step(`[tbench stop] docker rm -f ${containerName}`)
+        const removed = await this.#stop(conversationId)
+        if (removed && removed.exitCode !== 0) {
+          finish(removed)
+          throw new Error(
+            `The agent has left container ${containerName}, but it couldn't be removed: ${removed.output}`,
+          )
+        }
+        finish({ exitCode: 0, output: `Stopped and removed ${containerName} (${task.slug}).` })
+        const container = `\`${containerName}\` (\`${task.name}\`)`
         return `Stopped Terminal-Bench container ${container} and unbound session container routing.`
       }
       case 'verify': {
@@ -272,7 +287,7 @@ export class TBenchPracticeCoordinator implements Feature {
     return renderVerdict(practice, verification)
   }
 
-  async #stop(conversationId: string): Promise<Practice | undefined> {
+  async #stop(conversationId: string): Promise<ToolEnd | undefined> {
     const practice = this.#practices.get(conversationId)
     if (!practice) return
     this.#practices.delete(conversationId)
@@ -280,8 +295,7 @@ export class TBenchPracticeCoordinator implements Feature {
     const { engine } = this.#host()
     engine.bindConversationContainer(conversationId, null)
     engine.queueConversationContextNote(conversationId, containerGoneNote)
-    await removeContainer(practice.runtime, practice.containerName)
-    return practice
+    return removeContainer(practice.runtime, practice.containerName)
   }
 
   #say(conversation: string, text: string): void {

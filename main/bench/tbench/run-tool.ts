@@ -105,10 +105,11 @@ export async function findTool(
   env: NodeJS.ProcessEnv = process.env,
   moreFolders: readonly string[] = [],
 ): Promise<string | null> {
+  const fileName = process.platform === 'win32' ? `${name}.exe` : name
   const onPath = (env.PATH ?? '').split(path.delimiter).map((folder) => folder.trim())
   const folders = [...onPath.filter(Boolean), ...usualFolders, ...moreFolders]
   for (const folder of new Set(folders)) {
-    const file = path.join(folder.replace(/^~(?=\/)/, homedir()), name)
+    const file = path.join(folder.replace(/^~(?=\/)/, homedir()), fileName)
     const isProgram = await Promise.all([stat(file), access(file, constants.X_OK)]).then(
       ([found]) => found.isFile(),
       () => false,

@@ -179,4 +179,9 @@ test('tells how the program stands, and signs the person in', async () => {
     await vi.waitFor(() => expect(onStatus).toHaveBeenCalled())
     expect(onStatus.mock.lastCall?.[0]).toMatchObject({ loginInProgress: false, error })
   }
+
+  // Impatient people click again.
+  const [first, second] = await Promise.all([delegate.startLogin(), delegate.startLogin()])
+  expect([first.authUrl, second.authUrl].filter(Boolean)).toHaveLength(1)
+  expect(openUrl).toHaveBeenCalledTimes(3)
 })

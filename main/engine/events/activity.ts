@@ -6,6 +6,8 @@ import {
   nextActivityId,
 } from '#shared/contracts/activity-timeline.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { toldItem } from '#shared/contracts/subagent-timeline.ts'
+import { withoutRecall } from '#shared/text/prompt-context.ts'
 import { describeToolCall, toolCallEnd, toolCallItem } from './tool-call.ts'
 
 /** The work of a subagent or of a turn, and what it said since the last item. */
@@ -34,18 +36,27 @@ export function endReply({ id, activity, reply }: Timeline): Timeline {
   return { id, activity: items, reply: text }
 }
 
-/** What an agent thought, did and said. */
+/** What an agent thought, did and said, and what it was told meanwhile. Its task stands elsewhere. */
 export function timelineOf(id: string, transcript: readonly EngineSessionMessage[]): Timeline {
+  const task = transcript.find(({ type }) => type === 'user')
   const whole = transcript.reduce<Timeline>(
     (timeline, message) => {
       if (message.type === 'assistant') return message.content.reduce(addPart, beginAnswer(timeline, message))
-      return message.type === 'user' ? endReply(timeline) : timeline
+      if (message.type !== 'user' || message === task) return timeline
+      return addItem(timeline, toldItem(askedOf(message.text)))
     },
     { id, activity: [], reply: '' },
   )
   // The blanks at its end stay: it may still go on.
   return { ...whole, reply: whole.reply.trimStart() }
 }
+
+/** How the engine begins what it asks of a subagent, in a line of its own. */
+const preamble = 'You are a subagent spawned by another session.\n'
+
+/** What a prompt asks of a subagent. */
+export const askedOf = (prompt: string): string =>
+  withoutRecall(prompt.startsWith(preamble) ? prompt.slice(preamble.length) : prompt).trim()
 
 /** What it says last is its reply. Sent back to its work, an agent may answer twice without a call between. */
 const beginAnswer = (timeline: Timeline, { content }: AssistantMessage): Timeline =>
@@ -74,9 +85,9 @@ function itemOfCall({ id, name, state, time }: Extract<AssistantPart, { type: 't
   if (state.status === 'streaming' || state.status === 'running') return toolCallItem(call, undefined, { startedAtMs })
   const durationMs = time.completed && activityDurationMs(startedAtMs, time.completed)
   const item = toolCallItem(call, toolCallEnd(state), { startedAtMs, durationMs })
-  const wasStopped = state.status === 'error' && state.error.message === stoppedCall
+  const wasStopped = state.status === 'error' && stoppedCalls.includes(state.error.message)
   return wasStopped ? { ...item, exit: null, interrupted: true } : item
 }
 
-/** So the engine ends a call whose turn was stopped. The call itself didn't fail. */
-const stoppedCall = 'Interrupted.'
+/** So the engine ends a call when its turn was stopped, or the program. The call itself didn't fail. */
+const stoppedCalls = ['Interrupted.', 'Interrupted by a restart.']

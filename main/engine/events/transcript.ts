@@ -2,23 +2,12 @@ import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { Effect } from 'effect'
 import type { AssistantMessage, EngineApi, EngineError, EngineSessionMessage } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { pieceSize, readWholeTranscript } from '../../support/read-transcript.ts'
 import { withFastAnswer } from './fast-answers.ts'
 
-/** So many messages are read at once; meanwhile nobody else is answered. */
-const pieceSize = 200
-
 /** What was said in a session, or what followed one of its messages. */
-export const readTranscript = Effect.fnUntraced(function* (engine: EngineApi, sessionID: string, after?: string) {
-  const pieces: EngineSessionMessage[][] = []
-  let before: string | undefined
-  for (;;) {
-    const piece = yield* engine.sessions.context({ sessionID, after, before, last: pieceSize })
-    pieces.unshift(shownMessages(piece))
-    if (piece.length < pieceSize) return pieces.flat()
-    before = piece[0]!.id
-    yield* Effect.promise(() => letOthersWork())
-  }
-})
+export const readTranscript = (engine: EngineApi, sessionID: string, after?: string) =>
+  Effect.map(readWholeTranscript(engine.sessions, sessionID, after), shownMessages)
 
 export interface TranscriptEnd {
   readonly messages: readonly EngineSessionMessage[]
@@ -62,12 +51,15 @@ function withRefusal(message: EngineSessionMessage): EngineSessionMessage {
 /** Whether a request failed because it was cut off for a steer. */
 export const isPreemption = (message = ''): boolean => message.includes('steer_preempted_idle_sample')
 
-/** The engine stores a turn that was cut off for a steer as a failed one. To the person it went on. */
+/**
+ * The engine stores a turn that was cut off for a steer as a failed one. To the person it went on, and only that answer was
+ * cut off.
+ */
 function withoutPreemption(message: EngineSessionMessage): EngineSessionMessage[] {
   if (!('error' in message) || !isPreemption(message.error?.message)) return [message]
   if (!isAnswer(message) || message.content.length === 0) return []
   const { error: _, ...said } = message
-  return [said]
+  return [{ ...said, finish: 'interrupted' }]
 }
 
 export const isAnswer = (message: EngineSessionMessage): message is AssistantMessage => message.type === 'assistant'

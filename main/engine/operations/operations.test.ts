@@ -5,6 +5,8 @@ import { afterEach, expect, test } from 'vitest'
 import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
 import type { ArchivedConversation } from '../../memory/host-stores.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
+import { setConversation } from '../selection.ts'
+import { keepFastAnswer } from '../turns/keep-fast-answer.ts'
 import { sendPrompt } from '../turns/send-prompt.ts'
 import { replyPermission, replyQuestion } from './answer-requests.ts'
 import { getConfigFilePath } from './mcp-servers.ts'
@@ -50,11 +52,17 @@ test('the last turn can be taken back, but never what somebody else has written 
   await host.ask('Write', inOne)
   const [a, b] = [join(host.folder, 'a.txt'), join(host.folder, 'b.txt')]
   await writeFile(b, 'person')
+  const stats = { model: 'test/small', ttftMs: 1, decodeMs: 0, outputTokens: 0, tokPerSec: 0 }
+  const fast = { prompt: 'Thanks', text: 'Sure.', note: '', stats }
+  await runPromise(keepFastAnswer(host.ctx, { ...inOne, model: 'test/small' }, fast))
+  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [] })
   const reverted = heard(host.ctx, 'reverted')
-  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [b] })
+  setConversation(host.ctx, 'two') // in another window
+  expect(await runPromise(revertLastTurn(host.ctx, true, 'one'))).toEqual({ ok: true, skippedFiles: [b] })
   expect(await reverted).toEqual({ kind: 'reverted', files: true, skippedFiles: [b], conversationId: 'one' })
   await expect(readFile(a)).rejects.toThrow('ENOENT')
 
+  setConversation(host.ctx, 'one')
   const exported = await runPromise(exportSessionMarkdown(host.ctx))
   const [head, ...said] = exported.ok ? exported.markdown.split('\n\n## ') : []
   expect(head).toContain(`- **Workspace:** \`${host.folder}\`\n- **Exported:** 2`)

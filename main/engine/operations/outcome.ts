@@ -3,6 +3,7 @@ import type { EngineApi } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
+import { findConversationSession } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 
 /** What came of something that a person asked for: what it gives, or why it couldn't be done. */
@@ -25,10 +26,14 @@ export const engineOr = (ctx: EngineHostContext, otherwise: string): Effect.Effe
     engine ? Effect.succeed(engine) : Effect.fail(new Refusal({ message: otherwise })),
   )
 
-/** The session that the window shows, and its engine. */
-export const shownSession = Effect.fnUntraced(function* (ctx: EngineHostContext, otherwise: string) {
+/** The session of a conversation, by default of the one that was opened last, and its engine. */
+export const shownSession = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  otherwise: string,
+  conversationId = '',
+) {
   const engine = yield* engineOr(ctx, otherwise)
-  const sessionID = ctx.activeSessionId
+  const sessionID = conversationId ? yield* findConversationSession(ctx, engine, conversationId) : ctx.activeSessionId
   if (!sessionID) return yield* new Refusal({ message: otherwise })
   return { engine, sessionID }
 })

@@ -1,13 +1,16 @@
 import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
+import { withoutRecall } from '#shared/text/prompt-context.ts'
 import type { EngineHostContext } from '../context.ts'
+import { withFastAnswer } from '../events/fast-answers.ts'
 import { readTranscript } from '../events/transcript.ts'
 import { bindConversation, sessionOf } from '../sessions.ts'
 import { outcomeOf, Refusal, shownSession } from './outcome.ts'
 
 /** Puts a summary in the place of the shown session's older messages. A running turn does it between two steps. */
-export const compactSession = Effect.fnUntraced(function* (ctx: EngineHostContext) {
-  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to compact.')
+export const compactSession = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to compact.', conversationId)
   const before = yield* engine.sessions.context({ sessionID })
   if (!hasNewAnswer(before)) return {}
 
@@ -61,14 +64,23 @@ export const forkSession = Effect.fnUntraced(function* (ctx: EngineHostContext) 
  * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
  * `skippedFiles` are left alone, since somebody else has changed the same places.
  */
-export const revertLastTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, files = true) {
-  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.')
+export const revertLastTurn = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  files = true,
+  conversationId?: string,
+) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.', conversationId)
   if (ctx.sessions.get(sessionID)?.turn) {
     return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
   }
   const transcript = yield* engine.sessions.context({ sessionID })
-  const prompt = transcript.findLast(({ type }) => type === 'user')
+  const prompt = transcript.findLast((message) => withFastAnswer(message)[0]?.type === 'user')
   if (!prompt) return yield* new Refusal({ message: 'No user turn found to revert.' })
+  // It would go on changing files, and report to somebody who knows nothing of it.
+  const isOfTurn = (job: BackgroundJobRecord) => job.sessionId === sessionID && job.startedAtMs >= prompt.time.created
+  if ([...ctx.jobs.values()].some((job) => job.status === 'running' && isOfTurn(job))) {
+    return yield* new Refusal({ message: 'Something still runs in the background. Stop it to revert.' })
+  }
   yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
   return yield* engine.sessions.revert.commit({ sessionID })
 }, outcomeOf)
@@ -91,7 +103,7 @@ export const exportSessionMarkdown = Effect.fnUntraced(function* (ctx: EngineHos
 
 function section(message: EngineSessionMessage): string[] {
   if (message.type !== 'user' && message.type !== 'assistant') return []
-  const texts = message.type === 'user' ? [message.text] : message.parts.map(({ text }) => text)
+  const texts = message.type === 'user' ? [withoutRecall(message.text)] : message.parts.map(({ text }) => text)
   const text = texts.map((text) => text.trim()).filter(Boolean)
   return text.length > 0 ? [message.type === 'user' ? '## User' : '## Assistant', '', text.join('\n\n'), ''] : []
 }

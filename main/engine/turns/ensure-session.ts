@@ -3,6 +3,7 @@ import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveDirectory } from '../../host/base/resolve-directory.ts'
+import { readWholeTranscript } from '../../support/read-transcript.ts'
 import type { EngineHostContext } from '../context.ts'
 import {
   bindConversation,
@@ -108,7 +109,7 @@ const seedRecall = Effect.fnUntraced(function* (
 ): Effect.fn.Return<void, EngineError> {
   const conversation = conversationOf(ctx, conversationId)
   if (conversationId && conversation.recallSeeded) return
-  const transcript = yield* engine.sessions.context({ sessionID })
+  const transcript = yield* readWholeTranscript(engine.sessions, sessionID)
   if (!transcript.some(({ type }) => type === 'user')) {
     const said = recall.flatMap(({ task, reply }) => [
       ...(task.trim() ? [`User: ${task.trim()}`] : []),

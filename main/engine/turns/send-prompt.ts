@@ -3,6 +3,7 @@ import type { EngineApi } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { TurnEnding } from '../../host/ipc/host-event.ts'
 import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
@@ -93,7 +94,7 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
 
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length
-  const text = [...notes, promptForLlm].join('\n\n')
+  const text = [...notes.map(noteForModel), promptForLlm].join('\n\n')
   const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files })
   notePrompt(ctx, sessionID, prompt.id, turn.turnId)
   notes.splice(0, told)

@@ -50,7 +50,9 @@ test('history from the cloud, notes and attachments reach the model', async () =
 
   host.ctx.conversations.get('one')!.notes.push('The folder has changed.')
   await host.ask('And now?', { conversationId: 'one', recall })
-  expect(said(await host.model.request(2)).slice(3)).toEqual(['The folder has changed.\n\nAnd now?'])
+  expect(said(await host.model.request(2)).slice(3)).toEqual([
+    '<system-reminder>\nThe folder has changed.\n</system-reminder>\n\nAnd now?',
+  ])
 })
 
 test('a steer cuts the answer short and stays in the same turn', async () => {
@@ -78,6 +80,7 @@ test('a steer cuts the answer short and stays in the same turn', async () => {
   const [session] = host.ctx.sessions.values()
   const transcript = await Effect.runPromise(getSessionContext(host.ctx, session!.id))
   expect(transcript.slice(0, 4).map(({ type }) => type)).toEqual(['user', 'assistant', 'user', 'assistant'])
+  expect(transcript[1]).toMatchObject({ finish: 'interrupted' })
   expect(JSON.stringify(transcript)).not.toContain('steer_preempted')
 })
 

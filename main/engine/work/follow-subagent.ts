@@ -1,9 +1,11 @@
+import { Effect } from 'effect'
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
 import { activityDurationMs, closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
 import type { SubagentActivityDelta, SubagentDetail, WorkStatus } from '#shared/contracts/agent-work.ts'
+import { toldItem } from '#shared/contracts/subagent-timeline.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSubagent } from '../context.ts'
-import { addItem, endReply, isSignature, type Timeline } from '../events/activity.ts'
+import { addItem, askedOf, endReply, isSignature, type Timeline } from '../events/activity.ts'
 import { beginToolCall, endToolCall, toolCallEnd, toolCallItem } from '../events/tool-call.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { formerSteps, releaseSubagents } from './leave-memory.ts'
@@ -69,6 +71,8 @@ function changeBy(ctx: EngineHostContext, subagent: HostSubagent, event: EngineE
     case 'permission.replied':
       return { fields: { waitingPermission: false, currentAction: 'Working…' } }
 
+    case 'session.prompt.taken':
+      return hear(ctx, subagent)
     case 'session.answer.started': {
       const { answerStart } = subagent
       if (event.data.again) return { fields: answerStart, step: { kind: 'retried', ...answerStart } }
@@ -94,6 +98,15 @@ function changeBy(ctx: EngineHostContext, subagent: HostSubagent, event: EngineE
     case 'session.tool.failed':
       return endCall(ctx, subagent, event.data)
   }
+}
+
+/** What it has just been told; nothing when that is the task itself. */
+function hear({ engine }: EngineHostContext, subagent: HostSubagent): Change | undefined {
+  if (!engine) return
+  const [earlier, prompt] = Effect.runSync(engine.sessions.context({ sessionID: subagent.id, last: 2 }))
+  if (!earlier || prompt?.type !== 'user') return
+  const text = askedOf(prompt.text)
+  return { fields: addItem(subagent, toldItem(text)), step: { kind: 'told', text } }
 }
 
 function end(subagent: HostSubagent, status: WorkStatus, errorText = ''): Change {
@@ -142,7 +155,9 @@ function endCall(
   const result = toolCallEnd(data)
   const item = toolCallItem(call, result, { startedAtMs, durationMs: activityDurationMs(startedAtMs, Date.now()) })
   const place = subagent.activity.findIndex((other) => other.id === id)
-  const fields = place < 0 ? addItem(subagent, item) : { activity: subagent.activity.with(place, item) }
+  const timeline = place < 0 ? addItem(subagent, item) : { activity: subagent.activity.with(place, item) }
+  const other = timeline.activity.findLast(({ kind, running }) => kind === 'command' && running)
+  const fields = { ...timeline, currentAction: other?.command ?? 'Working…' }
 
   const { exit, ok, output, timedOut } = result
   if (name === 'read') {

@@ -4,6 +4,7 @@ import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
+import { revertLastTurn } from '../operations/shown-session.ts'
 import { setConversation } from '../selection.ts'
 import { getJobDetail, hydrateJobsForConversation, stopJob } from './job-operations.ts'
 
@@ -45,6 +46,8 @@ test('a person stops a shell; agents can still read what it printed', async () =
   host = await startTestHost({ answers: [[shell('echo up; sleep 60')], ['It runs.']], host: { terminals } })
   await host.ask('Serve', { conversationId: 'one' })
   const [id] = host.ctx.jobs.keys()
+  const stillRuns = 'Something still runs in the background. Stop it to revert.'
+  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: false, error: stillRuns })
   expect(await runPromise(stopJob(host.ctx, id!))).toEqual({ ok: true })
   await expect.poll(() => mirrored.at(-1)).toMatchObject({ status: 'stopped', output: 'up\n' })
   expect(await runPromise(stopJob(host.ctx, ' '))).toEqual({ ok: false, error: 'Background job ID is required.' })

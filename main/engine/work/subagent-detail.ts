@@ -3,7 +3,7 @@ import type { EngineSessionMessage, SessionInfo } from '#platform/engine/index.t
 import type { SubagentDetail, WorkStatus } from '#shared/contracts/agent-work.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { timelineOf } from '../events/activity.ts'
+import { askedOf, timelineOf } from '../events/activity.ts'
 import { isAnswer, readTranscript } from '../events/transcript.ts'
 import { startEngine } from '../start.ts'
 import { findExternalSubagentAdapter } from './subagent-adapters.ts'
@@ -34,7 +34,7 @@ const readSubagent = Effect.fnUntraced(function* (ctx: EngineHostContext, sessio
     parentSessionId: session.parentID,
     agent: session.agent,
     description: session.title,
-    prompt: taskOf(transcript),
+    prompt: askedOf(transcript.find((message) => message.type === 'user')?.text ?? ''),
     directory: session.location.directory,
   })
   Object.assign(subagent, workOf(session, transcript, isRunning), { isReleased: false })
@@ -59,12 +59,4 @@ function workOf(session: SessionInfo, transcript: readonly EngineSessionMessage[
     currentAction: isRunning ? 'Working…' : '',
     errorText: end?.error?.message ?? '',
   } satisfies Partial<SubagentDetail>
-}
-
-/** How the engine begins the first prompt of a subagent, in a line of its own. */
-const preamble = 'You are a subagent spawned by another session.\n'
-
-function taskOf(transcript: readonly EngineSessionMessage[]): string {
-  const prompt = transcript.find((message) => message.type === 'user')?.text ?? ''
-  return (prompt.startsWith(preamble) ? prompt.slice(preamble.length) : prompt).trim()
 }

@@ -89,7 +89,10 @@ test('a subagent can be stopped and goes on when it is spoken to', async () => {
   const wokenUp = heard(host.ctx, 'ended')
   expect(await runPromise(sendSubagentMessage(host.ctx, id, 'Go on.'))).toEqual({ ok: true })
   await wokenUp
-  expect(await runPromise(getSubagentDetail(host.ctx, id))).toMatchObject({ status: 'completed', reply: '3 files.' })
+  expect(await runPromise(getSubagentDetail(host.ctx, id))).toMatchObject({
+    ...{ status: 'completed', reply: '3 files.' },
+    activity: [{ text: 'Go on.', agent: 'user' }],
+  })
   expect(told('subagent_update').map(({ subagent }) => subagent.status)).toContain('stopped')
 })
 
@@ -107,7 +110,7 @@ test('the former steps of a subagent come back when it is spoken to', async () =
   await runPromise(sendSubagentMessage(host.ctx, subagent.id, 'Look again.'))
   await again
   expect(subagent).toMatchObject({
-    activity: [{ text: 'I look.' }, { command: 'ls' }, { kind: 'said', text: '3 files.' }],
+    activity: [{ text: 'I look.' }, { command: 'ls' }, { text: '3 files.' }, { text: 'Look again.', agent: 'user' }],
     reply: '4 files.',
   })
 })

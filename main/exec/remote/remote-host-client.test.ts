@@ -49,6 +49,7 @@ test('a command survives a lost connection, and ends when it is stopped', async 
   stop.abort()
   expect(await stopped).toMatchObject({ exitCode: 137, timedOut: false })
   expect(await client.execStreaming('echo a; sleep 60', { timeoutMs: 200 })).toMatchObject({
+    exitCode: 124,
     stdout: 'a\n',
     timedOut: true,
   })

@@ -34,6 +34,8 @@ const mostFailures = 12
 const graceMs = 15_000
 /** In characters, of each stream. */
 const longestOutput = 4 * 1024 * 1024
+/** What shells say of commands that ended so. A host mostly tells no code for them, and 0 would be a success. */
+const usualCodes = { killed: 137, timeout: 124, failed: 1, completed: 0, running: 0 }
 
 /** Looks again and again until the command has ended, also over a connection that is lost for a while. */
 export async function runRemoteCommand(
@@ -68,11 +70,11 @@ export async function runRemoteCommand(
       stdout.add(poll.stdout)
       stderr.add(poll.stderr)
       since = { cursor: poll.cursor, stderrCursor: poll.stderrCursor }
-      if (poll.eof) return result(poll.exitCode ?? (poll.status === 'killed' ? 137 : 0), poll.status === 'timeout')
+      if (poll.eof) return result(poll.exitCode ?? usualCodes[poll.status], poll.status === 'timeout')
       if (!poll.hasMore) await wait(pollMs)
     }
     await kill()
-    return result(124, true)
+    return result(usualCodes.timeout, true)
   } finally {
     signal?.removeEventListener('abort', kill)
   }

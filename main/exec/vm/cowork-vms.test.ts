@@ -124,6 +124,27 @@ test('a machine reaches the network only as far as its policy allows', async () 
   expect((await ask('open', true)).output).toContain('/a?b=1 close')
 })
 
+test('what was only half made does not count as there, and goes', async () => {
+  const { home, project, source, vms } = await setUp()
+  const [programs, images] = [path.join(home, 'programs'), path.join(home, '.vantrel', 'vm')]
+  await mkdir(programs)
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const install = (name: string, script: string) =>
+    writeFile(path.join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  const boot = () => vms.bootSessionVm({ sessionId: 's', workspaceRoot: project })
+  await install('zstd', 'echo half > "$5"; echo No room. >&2; exit 1')
+  await expect(boot()).rejects.toThrow('No room.')
+  expect((await readdir(images)).sort()).toEqual(['rootfs.img.zst', 'vmlinuz'])
+  await rm(path.join(programs, 'zstd'))
+
+  // The helper is built anew, but isn't signed.
+  await writeFile(source, 'changed')
+  await install('xcrun', 'while [ "$1" != -o ]; do shift; done; echo unsigned > "$2"')
+  await install('codesign', 'echo No identity. >&2; exit 1')
+  for (const _ of [1, 2]) await expect(boot()).rejects.toThrow('No identity.')
+})
+
 test('says what a machine lacks, and why it did not start', async () => {
   const { home, project, source, vms, warn } = await setUp()
   const boot = (given: CoworkVms) => given.bootSessionVm({ sessionId: 's', workspaceRoot: project, bootTimeoutMs: 1 })

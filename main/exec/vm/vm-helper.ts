@@ -5,6 +5,7 @@ import { connect, type Socket } from 'node:net'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { stopChild } from '../../support/process.ts'
+import { makeWhole } from './make-whole.ts'
 import { runProgram } from './run-program.ts'
 
 /** The program that runs a virtual machine, and leads two of its ports to sockets here. */
@@ -49,8 +50,10 @@ export async function ensureVmHelper(source: string, folder: string): Promise<st
   if (!(await isStale(program, source))) return program
   const entitlementsPath = `${program}.entitlements.plist`
   await writeFile(entitlementsPath, entitlements)
-  await runProgram('xcrun', ['swiftc', '-parse-as-library', '-O', source, '-o', program], compileLimitMs)
-  await runProgram('codesign', ['--force', '--sign', '-', '--entitlements', entitlementsPath, program], signLimitMs)
+  await makeWhole(program, async (file) => {
+    await runProgram('xcrun', ['swiftc', '-parse-as-library', '-O', source, '-o', file], compileLimitMs)
+    await runProgram('codesign', ['--force', '--sign', '-', '--entitlements', entitlementsPath, file], signLimitMs)
+  })
   return program
 }
 

@@ -1,6 +1,8 @@
-import { constants, statSync } from 'node:fs'
-import { copyFile, mkdir, open, rename } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { copyFile, mkdir, open } from 'node:fs/promises'
 import path from 'node:path'
+import { statsOf } from '../../support/stats-of.ts'
+import { makeWhole } from './make-whole.ts'
 import { runProgram } from './run-program.ts'
 
 /** What a virtual machine starts from, and whether it can. */
@@ -50,7 +52,7 @@ export function inspectReadiness(vmRootDir: string, { arch, platform }: HostMach
   return { vmRootDir, ...paths, missing }
 }
 
-export const hasContent = (file: string) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0
+export const hasContent = (file: string) => (statsOf(file)?.size ?? 0) > 0
 
 export interface SessionDisks {
   readonly rootDisk: string
@@ -59,24 +61,19 @@ export interface SessionDisks {
 
 /** The disks of a session, which stay for its next machine. */
 export async function ensureSessionDisks(images: CoworkVmReadiness, folder: string): Promise<SessionDisks> {
-  if (!hasContent(images.rootfsPath)) await decompress(images)
+  await unlessThere(images.rootfsPath, (file) =>
+    runProgram('zstd', ['-d', '-f', images.compressedRootfsPath, '-o', file], decompressLimitMs),
+  )
   await mkdir(folder, { recursive: true })
   const [rootDisk, scratchDisk] = [path.join(folder, 'rootfs-cow.img'), path.join(folder, 'sessiondata.img')]
-  await makeWhole(rootDisk, (file) => copyFile(images.rootfsPath, file, constants.COPYFILE_FICLONE))
-  await makeWhole(scratchDisk, async (file) => {
+  await unlessThere(rootDisk, (file) => copyFile(images.rootfsPath, file, constants.COPYFILE_FICLONE))
+  await unlessThere(scratchDisk, async (file) => {
     const disk = await open(file, 'w')
     await disk.truncate(sessionDiskBytes).finally(() => disk.close())
   })
   return { rootDisk, scratchDisk }
 }
 
-const decompress = ({ compressedRootfsPath, rootfsPath }: CoworkVmReadiness) =>
-  makeWhole(rootfsPath, (file) => runProgram('zstd', ['-d', '-f', compressedRootfsPath, '-o', file], decompressLimitMs))
-
-/** What was cut off in the middle never counts as there. */
-async function makeWhole(file: string, make: (temporary: string) => Promise<unknown>): Promise<void> {
-  if (hasContent(file)) return
-  const temporary = `${file}.${process.pid}-${Date.now()}.part`
-  await make(temporary)
-  await rename(temporary, file)
+const unlessThere = async (file: string, make: Parameters<typeof makeWhole>[1]) => {
+  if (!hasContent(file)) await makeWhole(file, make)
 }

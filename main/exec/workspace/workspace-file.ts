@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs'
 import { chmod, lstat, open, readFile, stat } from 'node:fs/promises'
 import { writeFileAtomic } from '../../support/atomic-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
@@ -57,7 +58,14 @@ export interface SavedFile {
   readonly error?: string
 }
 
-/** Replaces the content of a file that exists, and nothing else of it. */
+/** Replaces the content of a file that exists, and nothing else of it. When that fails, the old content is still there. */
+export async function replaceContent(file: string, content: string | Uint8Array, stats: Stats): Promise<void> {
+  const mode = stats.mode & 0o7777
+  await writeFileAtomic(file, content, { mode })
+  await chmod(file, mode) // a new file has less than it was given
+}
+
+/** The same for the person, who may have named anything. */
 export async function writeWorkspaceFile(folder: string, relPath: string, content: string): Promise<SavedFile> {
   const refuse = (error: string) => ({ ok: false, relPath: found?.relPath || relPath, size: 0, lineCount: 0, error })
   const found = await resolveWorkspacePath(folder, relPath)
@@ -67,9 +75,7 @@ export async function writeWorkspaceFile(folder: string, relPath: string, conten
     if (!stats.isFile()) return refuse('Path is not a regular file.')
     const bytes = Buffer.from(content)
     if (bytes.length > largestSaved) return refuse('File exceeds 2 MB save limit.')
-    const mode = stats.mode & 0o7777
-    await writeFileAtomic(found.absPath, bytes, { mode })
-    await chmod(found.absPath, mode) // a new file has less than it was given
+    await replaceContent(found.absPath, bytes, stats)
     return { ok: true, relPath: found.relPath, size: bytes.length, lineCount: countLines(content) }
   } catch (error) {
     return refuse((error as Error).message)

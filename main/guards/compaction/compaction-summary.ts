@@ -3,7 +3,7 @@ import { extractExactIdentifiers } from '../exact-identifiers.ts'
 import type { TrackedCommand, TrackedFile } from '../harness-session.ts'
 import { buildMemTraceReport } from '../mem-trace.ts'
 import type { PlainMessage } from '../messages.ts'
-import { findCurrentUserRequest } from './earlier-summary.ts'
+import { findCurrentUserRequest, toldIn } from './earlier-summary.ts'
 import { compactionSummaryCharCap, isSmallSummaryWindow } from './summary-size.ts'
 import { summaryTranscript } from './summary-transcript.ts'
 import { cutText, truncateMiddle } from './truncate-middle.ts'
@@ -132,7 +132,7 @@ function keptIdentifiers(
 function* textsByWeight(messages: readonly PlainMessage[], first: readonly string[], last: readonly string[]) {
   yield* first
   const newest = messages.toReversed()
-  for (const { role, text } of newest) if (role === 'user') yield text
+  for (const { role, text } of newest) if (role === 'user') yield toldIn(text)
   for (const message of newest) {
     if (message.role === 'tool') yield* message.toolResults.map(({ text }) => text)
     if (message.role !== 'assistant') continue

@@ -41,7 +41,7 @@ export function constraintsFromCompactedText(text: string): readonly string[] {
  * has spoken; another one is quoted as a whole.
  */
 export function quotesOfSummary(text: string): readonly string[] {
-  const summary = cutAt(stripCheckpointWrapper(text), [...restoredSections, '\n</summary>', `\n</${checkpointTag}>`])
+  const summary = summaryIn(text)
   const own = behind(summary, compactedOpening)
   if (!own) return [`${summaryLabel}: ${neutraliseTranscriptLabels(summary)}`]
   const told = behind(own, `\n${summaryHeadings.context}\n`) || own
@@ -50,6 +50,12 @@ export function quotesOfSummary(text: string): readonly string[] {
     .slice(1)
     .map((quote) => quote.replace(gap, '').trim())
 }
+
+/** A message without what the program has written around an earlier summary. */
+export const toldIn = (text: string): string => behind(summaryIn(text), compactedOpening) || text
+
+const summaryIn = (text: string) =>
+  cutAt(stripCheckpointWrapper(text), [...restoredSections, '\n</summary>', `\n</${checkpointTag}>`])
 
 const summaryLabel = 'Summary'
 const speaker = new RegExp(`^(?=(?:User|Assistant|History|${summaryLabel}): |ToolResult\\()`, 'm')

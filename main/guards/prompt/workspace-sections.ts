@@ -44,13 +44,9 @@ async function withoutEmptyFolders(folder: string, status: string): Promise<stri
   const lines = status.split('\n').filter((line) => line.trim())
   const kept = await Promise.all(
     lines.map(async (line) => {
-      if (!line.startsWith('?? ')) return true
-      const name = line
-        .slice(3)
-        .trim()
-        .replace(/^"(.*)"$/, '$1')
-        .replace(/\/+$/, '')
-      return !(await isEffectivelyEmptyDirectory(path.join(folder, name)))
+      // Only folders end with a "/". Looking at each of thousands of new files would hold up the windows.
+      const [, name] = /^\?\? "?(.+)\/"?$/.exec(line) ?? []
+      return !name || !(await isEffectivelyEmptyDirectory(path.join(folder, name)))
     }),
   )
   return lines.filter((_, index) => kept[index]).join('\n')

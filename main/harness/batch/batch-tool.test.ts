@@ -70,6 +70,7 @@ test('what a script may not do', async () => {
   const inputs = [
     { code: ' ' },
     { code: '// Deno.readFile' },
+    { code: 'return 1', background: true },
     { code: 'await tools.subagent({})' },
     { code: 'for (;;);', timeoutMs: 1 },
   ]
@@ -77,6 +78,7 @@ test('what a script may not do', async () => {
   expect(read).toEqual([
     '`code` must be a non-empty JavaScript string.',
     expect.stringMatching(/^Refused: direct/),
+    expect.stringMatching(/^Refused: `background: true`/),
     expect.stringContaining("Unknown tool 'subagent'."),
     '[execute_batch TimeoutExceeded] Batch execution exceeded hard timeout of 50ms (max 120000ms).',
   ])

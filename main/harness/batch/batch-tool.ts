@@ -5,7 +5,7 @@ import {
   type ToolContext,
   type ToolDefinition,
 } from '#platform/engine/index.ts'
-import { recordOf } from '#shared/json/fields.ts'
+import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { localProvider } from '../../guards/prompt/model-label.ts'
 import { toolResultText } from '../../guards/tool-results.ts'
 import { toToolInputJsonSchema } from '../../tools/tool-input-schema.ts'
@@ -52,17 +52,20 @@ export function batchTool(harness: HarnessPluginContext): readonly ToolDefinitio
       name: 'execute_batch',
       options: { codemode: false },
       description,
-      input: Input,
-      execute: Effect.fnUntraced(function* (input: typeof Input.Type, context: ToolContext) {
+      // As plain JSON Schema, so that also what it doesn't declare arrives.
+      input: toToolInputJsonSchema(Input),
+      execute: Effect.fnUntraced(function* (given: unknown, context: ToolContext) {
         if (providerAndContext(context.sessionID).providerID === localProvider) {
           return yield* refusal('`vantrel.execute_batch` is strictly disabled on <= 32K local Quorlix profiles.')
         }
-        const code = scriptIn(input.code)
+        const input = recordOf(given) ?? {}
+        if (input.background === true) return yield* refusal(noBackground)
+        const code = scriptIn(textOf(input.code) ?? '')
         if (!code) return yield* new EngineToolError({ message: '`code` must be a non-empty JavaScript string.' })
         if (/\b(Bun|Deno)\s*\./.test(code)) return yield* refusal(noHostGlobals)
         const tools = yield* scriptTools(harness)
         diag.programmaticBatchCalls += 1
-        const timeoutMs = Math.min(longest, Math.max(shortest, Math.floor(input.timeoutMs ?? usual)))
+        const timeoutMs = Math.min(longest, Math.max(shortest, Math.floor(numberOf(input.timeoutMs) ?? usual)))
         return yield* runBatch(harness, context, { code, tools, timeoutMs })
       }),
     },
@@ -70,6 +73,8 @@ export function batchTool(harness: HarnessPluginContext): readonly ToolDefinitio
 }
 
 const refusal = (message: string) => new EngineToolError({ message: `Refused: ${message}` })
+
+const noBackground = `\`background: true\` is disabled on \`vantrel.execute_batch\`. Batch programs run synchronously within the hard <= ${longest}ms timeout.`
 
 const noHostGlobals =
   'direct `Bun.*` / `Deno.*` host APIs are disabled in `vantrel.execute_batch` so every file and MCP call passes through Vantrel permission, TCC, lock, and receipt hooks. Invoke `await tools.read(...)`, `await tools.grep(...)`, or `await tools.<namespace>.<tool>(...)` instead.'

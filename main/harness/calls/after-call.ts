@@ -1,7 +1,7 @@
 import { Cause, Effect } from 'effect'
 import { EngineToolError } from '#platform/engine/index.ts'
 import { editTargets, firstText, isShellTool, pathArgument } from '../../guards/tool-calls.ts'
-import { appendToolResultText, notesMetadata, toolResultText } from '../../guards/tool-results.ts'
+import { appendToolResultText, notesMetadata, taintMetadata, toolResultText } from '../../guards/tool-results.ts'
 import { recordTrackedFile } from '../../guards/tracked-files.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
@@ -43,6 +43,7 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
   const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, signal)
   if (outer) outer.innerNotes.push(...notes)
   else addNotes(event, notes)
+  noteTaint(event, facts.taintSources, harness.calls.outerOf(event.id))
 }
 
 /** What was done to files of the person, or kept from them, is for their eyes, too. */
@@ -101,6 +102,17 @@ function rememberOutput({ facts, state }: CallScene, { result }: EndedCall, outc
   outputs.set(outputKey(facts.record), text.slice(0, keptOfOutput))
   const [oldest = ''] = outputs.keys()
   if (outputs.size > keptOutputs) outputs.delete(oldest)
+}
+
+/** The transcript keeps only the model's own calls. After a restart they tell what the conversation has read. */
+function noteTaint(event: EndedCall, sources: readonly string[], outer: CallFacts | undefined): void {
+  if (sources.length === 0) return
+  if (outer) outer.taintSources.push(...sources)
+  else if (event.result) event.result = { ...event.result, metadata: taintMetadata(sources, event.result.metadata) }
+  else if (event.error) {
+    const { message, metadata } = event.error
+    event.error = new EngineToolError({ message, metadata: taintMetadata(sources, metadata) })
+  }
 }
 
 /** Not every model can look at a PDF. */

@@ -13,6 +13,8 @@ export interface CallFacts {
   hasInnerCalls: boolean
   /** What the model has to learn of inner calls whose results it doesn't read. */
   readonly innerNotes: string[]
+  /** From where it has let in text from outside, also by calls of its own. */
+  readonly taintSources: string[]
   /** What it gives lies on disk sealed, and isn't written there in the clear. */
   isSealed: boolean
   /** What it is compared by with other calls. */
@@ -35,7 +37,10 @@ export class RunningCalls {
   of(callId: string): CallFacts {
     const known = this.#calls.get(callId)
     if (known) return known
-    const facts: CallFacts = { locks: [], isRefused: false, hasInnerCalls: false, innerNotes: [], isSealed: false }
+    const facts: CallFacts = {
+      ...{ locks: [], isRefused: false, isSealed: false },
+      ...{ hasInnerCalls: false, innerNotes: [], taintSources: [] },
+    }
     this.#calls.set(callId, facts)
     const outer = this.outerOf(callId)
     if (outer) outer.hasInnerCalls = true

@@ -2,8 +2,8 @@ import { Effect } from 'effect'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { agentTavikProvider } from '../../guards/prompt/model-label.ts'
-import { isShellTool } from '../../guards/tool-calls.ts'
-import type { Prediction, TavikCore, TavikRuntime } from '../tavik-neighbours.ts'
+import { asGatewayCall, isShellTool, type JudgedCall } from '../../guards/tool-calls.ts'
+import type { Prediction, TavikCore, TavikRuntime, ToolAuthority } from '../tavik-neighbours.ts'
 import { tavikSession } from '../tools/tavik-session.ts'
 import type { CallScene } from './call-scene.ts'
 
@@ -11,39 +11,37 @@ import type { CallScene } from './call-scene.ts'
 export const tavikRefusal = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEvent) {
   const { facts, harness, providerID, sessionId } = scene
   const { tavik } = harness.neighbours
-  if (!tavik || providerID !== agentTavikProvider) return
+  if (!tavik) return
+  const isTavik = providerID === agentTavikProvider
+  const expected = isTavik && isShellTool(event.tool) ? takeExpectation(event) : undefined
+  const judged = asGatewayCall(yield* harness.engine.tool.list(), event)
+  const authority = tavik.classifyToolAuthority(judged.tool, judged.input, judged)
+  const { taintSource } = authority
+  if (taintSource !== null) {
+    // Whichever model reads it: Agent Tavik may go on with the conversation.
+    facts.taintSources.push(taintSource)
+    yield* Effect.promise(() => tavik.addTaint(sessionId, taintSource))
+  }
+  if (!isTavik) return
   const runtime = yield* Effect.promise(() => tavik.runtimes.of(tavikSession(harness, sessionId)))
-  const expected = isShellTool(event.tool) ? takeExpectation(event) : undefined
-  const judged = yield* asJudged(scene, event)
   const approachSignature = tavik.approachSignatureForToolCall(judged.tool, judged.input)
   if (isShellTool(event.tool)) facts.prediction = predictionFor(event, runtime, approachSignature, expected)
-  return judge(scene, tavik, runtime, judged, approachSignature)
+  return judge(scene, tavik, runtime, { ...judged, authority, approachSignature })
 })
 
-type Judged = Pick<ToolCallEvent, 'tool' | 'input'>
-
-/** A tool of a server is known by its server: by its name alone it would pass for one of the program's own. */
-const asJudged = Effect.fnUntraced(function* ({ harness }: CallScene, { input, tool }: ToolCallEvent) {
-  const registered = (yield* harness.engine.tool.list()).find(({ id }) => id === tool)
-  const namespace = registered?.options?.namespace
-  if (!registered || !namespace) return { tool, input }
-  return { tool: 'call_dynamic_tool', input: { namespace, toolName: registered.name, arguments: input } }
-})
+interface Judged extends JudgedCall {
+  readonly authority: ToolAuthority
+  readonly approachSignature: string
+}
 
 function judge(
   { harness }: CallScene,
   tavik: TavikCore,
   runtime: TavikRuntime,
-  { tool, input }: Judged,
-  approachSignature: string,
+  { approachSignature, authority, input, tool }: Judged,
 ): string | undefined {
   const { diag } = harness
-  const authority = tavik.classifyToolAuthority(tool, input)
-  const { isProductionSourceMutation, isReadOnlyProbe, taintSource } = authority
-  if (taintSource !== null) {
-    runtime.sessionTainted = true
-    if (!runtime.taintSources.includes(taintSource)) runtime.taintSources.push(taintSource)
-  }
+  const { isProductionSourceMutation, isReadOnlyProbe } = authority
   if (tool === 'tavik_ledger') return
 
   const tracker = runtime.hypothesisTracker

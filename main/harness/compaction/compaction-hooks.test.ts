@@ -44,7 +44,7 @@ test('an agent that claims tests which never ran is sent back once', async () =>
   const answers = [edit, ['All tests pass.'], ['All tests pass, I said.']]
   const started = await startTestHarness({ answers })
   await started.ask('Write a.ts')
-  expect(told(started).at(-1)).toContain('no shell test/verification command was executed in this turn')
+  expect(told(started).at(-1)).toContain('AFTER your last shell verification command')
   expect(started.harness.diag.faithCheckRetries).toBe(1)
 })
 

@@ -13,6 +13,8 @@ const verifyFailedMark = '[VERIFY_FAILED]'
 const longestSummary = 600
 const mostFaithRetries = 1
 const mostGoalRetries = 2
+/** So many messages hold what was said last. Reading all of a long conversation would hold up the windows. */
+const endLength = 50
 
 /**
  * The last look at a turn that is about to end. An agent that claims what it hasn't done, or leaves a goal unproven, is
@@ -30,7 +32,10 @@ export const checkEndOfTurn = Effect.fnUntraced(function* (
   }
   const [transcript, session] = yield* Effect.all(
     [
-      Effect.orElseSucceed(engine.session.context({ sessionID }), (): readonly EngineSessionMessage[] => []),
+      Effect.orElseSucceed(
+        engine.session.context({ sessionID, last: endLength }),
+        (): readonly EngineSessionMessage[] => [],
+      ),
       Effect.orElseSucceed(engine.session.get({ sessionID }), () => undefined),
     ],
     { concurrency: 'unbounded' },

@@ -66,6 +66,7 @@ function startTavik() {
   }
   const tavik = {
     runtimes: { of: async () => runtime as unknown as TavikRuntime, peek: () => undefined },
+    classifyToolAuthority: () => ({ taintSource: null }),
     updateSymbolicLedgerAfterStep: async () => ({ subgoals: [] }),
     approachSignatureForToolCall: () => 'same way',
   }

@@ -4,6 +4,7 @@ import { recordOf } from '#shared/json/fields.ts'
 import { messageText } from '../../guards/messages.ts'
 import { pinTodayDateLines, readTodayDateLine } from '../../guards/prompt/session-date.ts'
 import { reasoningRepeatLevel } from '../../guards/reasoning-repeat.ts'
+import { readWholeTranscript } from '../../support/read-transcript.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { syncDynamicTools } from '../tools/dynamic-tools.ts'
 import { failingTo } from './failing-to.ts'
@@ -30,7 +31,10 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   const known = yield* syncDynamicTools(harness, sessionID)
   const state = harness.sessionState(sessionID)
   const stored = state.checkStoredTruncationNextContext
-    ? yield* Effect.orElseSucceed(engine.session.context({ sessionID }), (): readonly EngineSessionMessage[] => [])
+    ? yield* Effect.orElseSucceed(
+        readWholeTranscript(engine.session, sessionID),
+        (): readonly EngineSessionMessage[] => [],
+      )
     : []
   const isSubagent = yield* engine.session.get({ sessionID }).pipe(
     Effect.map(({ parentID }) => Boolean(parentID)),

@@ -59,7 +59,7 @@ export function followGoalMode(state: GoalMode, typed: string): void {
 
 const deepWork = /\b(refactor|migrate|multi-repo|architecture|across all|end-to-end)\b/i
 const smallWork = /\b(title|classify|summarize|triage|grep)\b/i
-const sourceFile = /\S+\.(?:ts|tsx|vesk|swift|rs|py|css|html)\b/g
+const sourceFile = /(?<!\S)\S+\.(?:ts|tsx|vesk|swift|rs|py|css|html)\b/g
 const longestSmallWork = 220
 const manyFiles = 4
 

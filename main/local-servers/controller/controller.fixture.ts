@@ -26,13 +26,15 @@ export interface Circumstances {
   readonly transfers?: Partial<ModelTransfers>
   /** Of an NVIDIA card. */
   readonly vramGB?: number
+  /** Before that nobody knows the hardware. */
+  readonly probing?: Promise<void>
 }
 
 /**
  * A controller on a computer with two servers that answer, but have no models: a Qwen4 with the quantization Q4_K_M fails
  * every test. `turn.isActive` says whether an agent works.
  */
-export async function startController({ prefs = {}, transfers, vramGB = 80 }: Circumstances = {}) {
+export async function startController({ prefs = {}, transfers, vramGB = 80, probing }: Circumstances = {}) {
   const homeDir = mkdtempSync(path.join(tmpdir(), 'controller-'))
   const qwen4Program = writeServerProgram(path.join(homeDir, 'quorlix-qwen4-serve'), (flags) => ({
     ...{ ok: true, engine: 'test', ctx: Number(flags['--ctx-size']), model: flags['--model'] },
@@ -52,7 +54,10 @@ export async function startController({ prefs = {}, transfers, vramGB = 80 }: Ci
   Object.assign(store.transfers, transfers)
   const machine = { places, binaryPath: qwen4Program, systemRamMB: 131_072, freeDiskBytes: 0 }
   const found = { ok: true, backend: 'cuda', gpuVramTotalMB: vramGB * 1024, probeError: null } as const
-  const hardware = new KnownHardware(async () => hardwareReport(machine, found))
+  const hardware = new KnownHardware(async () => {
+    await probing
+    return hardwareReport(machine, found)
+  })
   const qwen4 = new Qwen4LocalSupervisor({
     ...{ places, getPrefs, variants: qwen4Variants, logger },
     getHardwareVerdict: () => null,

@@ -37,6 +37,16 @@ test('a model is there once its file is, and one server runs at a time', async (
   })
 })
 
+test('an opening page hears whether there is a model before the hardware is known', async () => {
+  const probing = Promise.withResolvers<void>()
+  const { models, pushed } = await startController({ probing: probing.promise })
+  const state = models.state()
+  await vi.waitFor(() => expect(pushed.at(-1)).toMatchObject({ hardware: { probed: false } }))
+  probing.resolve()
+  expect(await state).toMatchObject({ localModel: { hardware: { probed: true } } })
+  expect(pushed.at(-1)).toMatchObject({ hardware: { probed: true } })
+})
+
 test('a variant that fails its test makes way for the last one that passed', async () => {
   const { models, invoke, putFile, qwen4, settings } = await startController()
   putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q8_0.gguf`)
@@ -119,6 +129,8 @@ test('any file that chats can be imported, and an adapter that is none is refuse
   const { invoke, models, choose, states, settings } = await startController({ vramGB: 4 })
   choose.file = await writeModelFile(path.join(models.buildSnapshot().modelsRootDir, 'swarm'))
   await invoke('localModelServerStart')
+  const slot = models.buildSnapshot().variants.find(({ id }) => id === 'qwen4-35b-a3b-custom')
+  expect(slot).toMatchObject({ name: 'Your own model file', installed: false, supportedOnHardware: true })
   expect(await invoke('localModelImportGguf')).toMatchObject({
     ...{ ok: true, prefs: { localModelQwen4VariantId: 'qwen4-35b-a3b-custom' } },
     snapshot: { qwen4: { installed: true, supported: true } },

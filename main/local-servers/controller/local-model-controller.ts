@@ -191,7 +191,11 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     return qwen4.resolvePaths().installed || modelCatalog.some(({ id }) => store.isInstalled(id))
   }
 
+  /** Whether there is a model, an opening page hears before the hardware is known. */
   async state() {
+    const { ensureProbed, hardware, pages } = this.#desk
+    await ensureProbed('server')
+    if (!hardware.report) pages.now()
     return { localModel: await this.getSnapshotAsync() }
   }
 

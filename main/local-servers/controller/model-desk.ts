@@ -61,7 +61,11 @@ export function createModelDesk(options: LocalModelOptions) {
   const servers = new ModelServers(options)
   const profiles = new ModelProfileStore(path.join(store.rootDir, 'profiles.json'))
   const verified = new VerifiedModels({ ...options, profiles, servers })
-  const pages = new ThrottledPush(() => pushSnapshot(buildSnapshot()))
+  /** For the first time. Until that is over, nobody can say whether a model is missing. */
+  let isLookingForServer = false
+  const pages = new ThrottledPush(() => {
+    if (!isLookingForServer) pushSnapshot(buildSnapshot())
+  })
   const bootstrap = new BootstrapUpgrade({ ...options, servers, verified, onChange: () => pages.now() })
   /** Figures of the last answer. */
   const last: { telemetry: LocalModelTelemetry | null } = { telemetry: null }
@@ -78,15 +82,23 @@ export function createModelDesk(options: LocalModelOptions) {
       }),
     )
 
-  let firstLook: Promise<unknown> | null = null
-  /** Looks what this computer has, once, and whether a server runs already. */
-  async function ensureProbed(): Promise<void> {
+  let firstLook: Record<'server' | 'all', Promise<unknown>> | null = null
+  /** Looks what this computer has, once, and whether a server runs already, which is known long before. */
+  async function ensureProbed(what: 'server' | 'all' = 'all'): Promise<void> {
     if (hardware.report) return
-    firstLook ??= Promise.all([hardware.ensureProbed(), qwen4.lookForServer()]).finally(() => {
-      firstLook = null
-      pages.now()
-    })
-    await firstLook
+    if (!firstLook) {
+      isLookingForServer = true
+      const server = qwen4.lookForServer().finally(() => {
+        isLookingForServer = false
+      })
+      const all = Promise.all([hardware.ensureProbed(), server]).finally(() => {
+        firstLook = null
+        pages.now()
+      })
+      all.catch((error) => logNonFatalError('desktop/local-model', error, 'first look'))
+      firstLook = { server, all }
+    }
+    await firstLook[what]
   }
 
   /** The server of the model that the person uses. */

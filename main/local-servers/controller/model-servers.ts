@@ -60,7 +60,7 @@ export class ModelServers {
     }
   }
 
-  /** Starts the chosen model's server ahead of time, when the person wants that and it can run. Never fails. */
+  /** Starts the chosen model's server ahead of time, when the person wants that and it can run. */
   async prewarm(): Promise<void> {
     const { getPrefs, hardware, isTurnActive, logger, qwen4, stopOthers, store, zuzurav } = this.#options
     const { localModelPrewarm, localOnlyMode, selectedModel } = getPrefs()

@@ -39,7 +39,8 @@ export interface ModelTransfers {
   downloadCompanion(companionId: string): Promise<unknown>
   /** What has come stays for the next download. Resolves when nothing is written any more. */
   pause(): Promise<unknown>
-  cancel(): Promise<void>
+  /** What has come goes, also of a download that doesn't run now. Without an id: of the one that does. */
+  cancel(id?: string): Promise<void>
   /** For the end of the program. Pauses a download, and gives up what can't go on later. */
   close(): Promise<unknown>
   verifyVariant(variantId: string): Promise<unknown>

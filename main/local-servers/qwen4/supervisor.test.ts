@@ -138,6 +138,16 @@ test('an adapter of the settings that does not work is left out, and the person 
   expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'ready', activeLoraPath: null, error: notice })
 })
 
+test('adapters that do not work leave the choice from before, also when two are chosen at once', async () => {
+  await writeModelFile(modelDir())
+  const files = ['milk.gguf', 'bread.gguf'].map((name) => path.join(homeDir, name))
+  for (const file of files) writeFileSync(file, 'Remember me.')
+  const supervisor = await supervise()
+  const changes = await Promise.allSettled(files.map((file) => supervisor.setLora(file, { ensureRunning: true })))
+  expect(changes.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
+  expect((await ask(await supervisor.ensureServerBaseUrl())).said).toBe(answer)
+})
+
 /** A server that a person runs, with what it answers by route. Others are 404. */
 async function runOwnServer(answers: Record<string, unknown>) {
   const received: string[] = []

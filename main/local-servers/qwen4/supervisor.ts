@@ -6,17 +6,17 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../host/base/env.ts'
 import type { DesktopLogger } from '../../host/base/logger.ts'
-import { type LocalModelPrefs, resolveLocalModelConfig } from '../../host/base/settings/local-model-prefs.ts'
+import type { LocalModelPrefs } from '../../host/base/settings/local-model-prefs.ts'
 import { inspectGgufFile } from '../../models/gguf/inspect-file.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
-import { SurgicalAdapters, type SurgicalLoraSpec } from '../../models/surgery/surgical-adapters.ts'
+import type { SurgicalLoraSpec } from '../../models/surgery/surgical-adapters.ts'
 import { ChatTemplateOverrides } from '../../models/templates/chat-template-overrides.ts'
 import { askedOnce } from '../../support/one-look.ts'
 import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
 import { type ActiveServer, findServerAt } from './active-server.ts'
+import { AdapterChoice, type ChosenAdapter } from './adapter-choice.ts'
 import {
-  type ActiveAdapter,
   type LoraOptions,
   type LoraSelection,
   type LoraUpdateResult,
@@ -32,7 +32,7 @@ import { type PromptPrefix, prewarmPrefix, readingLimitMs } from './prefix-prewa
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
-import { type StartOptions, startPhase, startServer, startWithoutBadAdapter, withoutAdapter } from './start-server.ts'
+import { type StartOptions, startPhase, startServer, startWithoutBadAdapter } from './start-server.ts'
 import type { Qwen4StartupStatus } from './startup-status.ts'
 
 export interface Qwen4SupervisorOptions {
@@ -74,12 +74,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   readonly #sidecar: HttpSidecarSupervisor<Qwen4Health, string>
   readonly #listeners = new Set<() => void>()
   #state = idle
-  /** The adapter that was chosen while the program ran. Undefined leaves it to the settings. */
-  #adapter: ActiveAdapter | null | undefined
-  readonly #surgical: SurgicalAdapters
+  readonly #adapters: AdapterChoice
   readonly #templates: ChatTemplateOverrides
-  /** The adapter of the settings with which no start works, and why. It is left out until the program ends. */
-  #unusable: { readonly path: string; readonly notice: string } | null = null
   #prewarm: AbortController | null = null
   readonly #findParts: (preferredVariantId: string) => Qwen4LocalPaths
   /** The address of the one that answered last, when this program hasn't started it. */
@@ -89,7 +85,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     this.#options = options
     this.#defaultPort = options.defaultPort ?? 8093
     this.#findParts = askedOnce((id) => resolveQwen4LocalPaths(options.places, options.variants, id))
-    this.#surgical = new SurgicalAdapters(options.places.homeDir)
+    this.#adapters = new AdapterChoice(options)
     this.#templates = new ChatTemplateOverrides(options.places.homeDir)
     this.#sidecar = new HttpSidecarSupervisor({
       name: program,
@@ -122,15 +118,17 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   /** With the adapter that was chosen meanwhile. */
   restartServerBaseUrl(): Promise<string> {
-    const adapter = this.#adapter
-    void this.stop()
-    this.#adapter = adapter
+    void this.#stop()
     return this.ensureServerBaseUrl()
   }
 
   async stop(): Promise<void> {
+    this.#adapters.leaveToSettings()
+    await this.#stop()
+  }
+
+  async #stop(): Promise<void> {
     this.abortActivePrewarm()
-    this.#adapter = undefined
     this.#update(idle)
     await this.#sidecar.stop()
   }
@@ -149,7 +147,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   getServerSnapshot(): Qwen4ServerView {
     const { server, startup, error } = this.#state
     const { health, serving } = server ?? {}
-    const adapter = server ? server.adapter : this.#adapter
+    const adapter = server ? server.adapter : this.#adapters.chosen?.adapter
     return {
       state: startup ? 'starting' : server ? 'ready' : error ? 'failed' : 'idle',
       port: server ? Number(new URL(server.root).port) || null : null,
@@ -165,7 +163,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       startupPhase: startup?.phase ?? null,
       startupDetail: startup?.detail ?? null,
       // A server that runs may do so without the adapter of the settings.
-      error: error ?? (server?.serving && !adapter ? this.#unusable?.notice : null) ?? null,
+      error: error ?? (server?.serving && !adapter ? this.#adapters.notice : null),
     }
   }
 
@@ -258,78 +256,58 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   /** Fails when the server can't be reached or started. The adapter is then the one from before. */
   async setLora(selection: LoraSelection, options: LoraOptions = {}): Promise<LoraUpdateResult> {
-    const { loraPath } = parseLoraAdapterList(selection)
-    const adapter = loraPath ? { path: loraPath, scorecard: null } : null
-    const result = await this.#changeAdapter(selection, adapter, options)
-    if (result.ok) this.#keep(null)
-    return result
+    const wanted = parseLoraAdapterList(selection)
+    const adapter = wanted.loraPath ? { path: wanted.loraPath, scorecard: null } : null
+    return this.#changeAdapter(wanted, { adapter, spec: null }, options)
   }
 
   /** The same for an adapter that has to be admitted first. */
   async setVerifiedSurgicalLora(spec: SurgicalLoraSpec | null, options: LoraOptions = {}): Promise<LoraUpdateResult> {
     if (!spec) return this.setLora(null, options)
-    const admission = await this.#surgical.admit(spec, this.resolvePaths().modelPath)
+    const admission = await this.#adapters.admit(spec, this.resolvePaths().modelPath)
     if (admission.ok) {
-      const { loraPath, scorecardSummary } = admission
-      const result = await this.#changeAdapter(loraPath, { path: loraPath, scorecard: scorecardSummary }, options)
-      if (result.ok) this.#keep(spec)
-      return result
+      const { loraPath: path, scorecardSummary: scorecard } = admission
+      return this.#changeAdapter(parseLoraAdapterList(path), { adapter: { path, scorecard }, spec }, options)
     }
     this.#options.logger.warn('quorlix', admission.error)
     return this.#refusedAdapter(admission.error, 0)
   }
 
-  /** Every later start checks an admitted adapter again. */
-  #keep(spec: SurgicalLoraSpec | null) {
-    this.#unusable = null
-    if (spec) this.#surgical.save(spec)
-    else this.#surgical.forget()
+  async #changeAdapter(wanted: WantedAdapters, chosen: ChosenAdapter, options: LoraOptions): Promise<LoraUpdateResult> {
+    const { loraPath: activeLoraPath, scale } = wanted
+    const { restarted, error } = await this.#adapters.change(chosen, () => this.#load(wanted, chosen, options))
+    if (error !== null) return this.#refusedAdapter(error, scale)
+    return { ok: true, activeLoraPath, scale, scorecard: chosen.adapter?.scorecard ?? null, restarted, error }
   }
 
-  async #changeAdapter(
-    selection: LoraSelection,
-    adapter: ActiveAdapter | null,
+  /** Without a server there is nothing to do: the next one starts with the adapter. */
+  async #load(
+    wanted: WantedAdapters,
+    { adapter }: ChosenAdapter,
     { ensureRunning = false, fallbackRestart = false, timeoutMs = 15_000 }: LoraOptions,
-  ): Promise<LoraUpdateResult> {
-    const wanted = parseLoraAdapterList(selection)
-    const changed = (restarted: boolean): LoraUpdateResult => ({
-      ok: true,
-      activeLoraPath: wanted.loraPath,
-      scale: wanted.scale,
-      scorecard: adapter?.scorecard ?? null,
-      restarted,
-      error: null,
-    })
-    const isLoaded = () => Boolean(this.#state.server?.serving) && this.#state.server?.adapter === adapter
-    const before = this.#adapter
-    const wasThere = this.#isThere
-    // A server that is started from now on begins with it.
-    this.#adapter = adapter
-    try {
-      const root = await this.#rootOf(ensureRunning)
-      if (!root) return changed(false)
-      if (!wasThere && isLoaded() && (!adapter || wanted.scale === 1)) return changed(true)
-      const response = await this.#postWhenIdle(root, wanted, timeoutMs)
-      if ([404, 405, 501].includes(response.status) && fallbackRestart) {
-        await this.restartServerBaseUrl()
-        // A server of the person's own goes on as it was.
-        if (isLoaded()) return changed(true)
-      }
-      if (!response.ok) {
-        this.#adapter = before
-        const reason = (await response.text()).slice(0, 200)
-        return this.#refusedAdapter(
-          `LoRA update failed with HTTP ${response.status}${reason && `: ${reason}`}`,
-          wanted.scale,
-        )
-      }
+  ): Promise<Pick<LoraUpdateResult, 'restarted' | 'error'>> {
+    const isLoaded = () => {
       const { server } = this.#state
-      if (server) this.#update({ server: { ...server, adapter } })
-      return changed(false)
-    } catch (error) {
-      this.#adapter = before
-      throw error
+      return Boolean(server?.serving) && server?.adapter?.path === adapter?.path
     }
+    const wasThere = this.#isThere
+    const root = await this.#rootOf(ensureRunning)
+    if (!root) return { restarted: false, error: null }
+    if (!wasThere && isLoaded() && (!adapter || wanted.scale === 1)) return { restarted: true, error: null }
+    const response = await this.#postWhenIdle(root, wanted, timeoutMs)
+    if ([404, 405, 501].includes(response.status) && fallbackRestart) {
+      await this.restartServerBaseUrl()
+      // A server of the person's own goes on as it was.
+      if (isLoaded()) return { restarted: true, error: null }
+    }
+    if (!response.ok) {
+      const reason = (await response.text()).slice(0, 200)
+      const error = `LoRA update failed with HTTP ${response.status}${reason && `: ${reason}`}`
+      return { restarted: false, error }
+    }
+    const { server } = this.#state
+    if (server) this.#update({ server: { ...server, adapter } })
+    return { restarted: false, error: null }
   }
 
   /** What the server reads ahead was just called off. It notices in a moment, and until then it takes no adapter. */
@@ -409,8 +387,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       }
       // An adapter that was only just chosen is refused instead.
       const server =
-        this.#adapter === undefined
-          ? await startWithoutBadAdapter(paths, choices, options, (path, notice) => this.#leaveOut(path, notice))
+        this.#adapters.chosen === null
+          ? await startWithoutBadAdapter(paths, choices, options, (...left) => this.#adapters.leaveOut(...left))
           : await startServer(paths, choices, options)
       signal.throwIfAborted()
       return server
@@ -430,31 +408,9 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       mtpEnabled: localModelQwen4MtpEnabled,
       visionEnabled: localModelQwen4VisionEnabled,
       chatTemplateFile: template ?? this.#env.chatTemplateFile,
-      adapter: await this.#adapterFor(modelPath),
+      adapter: await this.#adapters.forStart(modelPath),
       model,
     }
-  }
-
-  /** What was admitted once may have changed since, and so may the model. */
-  async #adapterFor(modelPath: string): Promise<ActiveAdapter | null> {
-    const adapter = this.#adapter === undefined ? this.#configuredAdapter() : this.#adapter
-    const spec = adapter && this.#surgical.findSaved(adapter.path)
-    if (!spec) return adapter
-    const admission = await this.#surgical.admit(spec, modelPath)
-    // Whoever has just chosen it looks for the very same one.
-    if (admission.ok) return adapter.scorecard ? adapter : { ...adapter, scorecard: admission.scorecardSummary }
-    this.#leaveOut(adapter.path, withoutAdapter(adapter.path, admission.error))
-    return null
-  }
-
-  #configuredAdapter(): ActiveAdapter | null {
-    const path = resolveLocalModelConfig(this.#options.getPrefs(), modelId).activeLoraId ?? this.#env.loraPath
-    return path && path !== this.#unusable?.path ? { path, scorecard: null } : null
-  }
-
-  #leaveOut(adapterPath: string, notice: string) {
-    this.#unusable = { path: adapterPath, notice }
-    this.#options.logger.warn('quorlix', notice)
   }
 
   #contextTokens(serverContext: number | null): number {

@@ -1,5 +1,6 @@
 import { Schema } from 'effect'
 import type { AssistantPart, EngineSessionMessage } from '#platform/engine/index.ts'
+import { withoutRecall } from '#shared/text/prompt-context.ts'
 import { sanitizeTranscriptText } from './transcript-text.ts'
 
 /** `argsSummary` is the beginning of the arguments' JSON. */
@@ -36,7 +37,8 @@ export function toMirrorRows(transcript: readonly EngineSessionMessage[], before
 
 function entriesOf(message: EngineSessionMessage): Omit<ConversationMirrorRow, 'seq'>[] {
   const timestampMs = message.time.created
-  if (message.type === 'user') return [{ role: 'user', text: sanitizeTranscriptText(message.text), timestampMs }]
+  if (message.type === 'user')
+    return [{ role: 'user', text: sanitizeTranscriptText(withoutRecall(message.text)), timestampMs }]
   if (message.type !== 'assistant') return []
 
   const texts = message.content.flatMap((part) => (part.type === 'text' ? [part.text] : []))

@@ -2,18 +2,24 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { globMatcher } from '#platform/engine/tools/glob-matcher.ts'
+import type { LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSearch, ConversationSearchResult } from './conversation-search.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 import { openMirrorText } from './open-mirror-text.ts'
 
 /**
- * What agents look up in earlier conversations. All of it takes long when there are many: call it in a thread. Sealed
- * texts are opened in memory only.
+ * What agents and people look up in earlier conversations. All of it takes long when there are many: call it in a thread.
+ * Sealed texts are opened in memory only.
  */
 
 export function findConversations(searchDb: string, search: ConversationSearch): ConversationSearchResult {
   using index = new ConversationSearchIndex(searchDb)
   return index.search(search)
+}
+
+export function findLocalConversations(query: string, accountId?: string): LocalConversation[] {
+  using index = new ConversationSearchIndex()
+  return index.findLocalConversations(query, accountId)
 }
 
 export interface MirrorWindow {

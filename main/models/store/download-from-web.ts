@@ -64,7 +64,7 @@ export async function downloadFromWeb(request: FileFetch, patience: Patience): P
     const start = status === 206 ? held : 0
     speed.restartAt(start)
     try {
-      await append(response, start, partPath, tell)
+      await append(response, { start, held }, partPath, tell)
     } catch (error) {
       signal.throwIfAborted()
       // A full disk doesn't get better by itself.
@@ -95,18 +95,19 @@ const refusalText = (status: number, fileName: string) =>
     ? `Access denied (HTTP ${status}) for ${fileName}. Check your Hugging Face token.`
     : `Unexpected HTTP ${status} while downloading ${fileName}.`
 
+/** What is here already stays: a host may send the whole file again, or some other page in its place. */
 async function append(
   { body }: Response,
-  start: number,
+  { held, start }: { readonly held: number; readonly start: number },
   partPath: string,
   tell: (bytes: number, isLast: boolean) => void,
 ): Promise<void> {
   if (!body) throw new Error('The answer is empty.')
-  const part = await open(partPath, start > 0 ? 'a' : 'w')
+  const part = await open(partPath, 'a')
   let bytes = start
   try {
     for await (const chunk of body) {
-      for (let at = 0; at < chunk.length; ) at += (await part.write(chunk, at)).bytesWritten
+      for (let at = Math.max(0, held - bytes); at < chunk.length; ) at += (await part.write(chunk, at)).bytesWritten
       bytes += chunk.length
       tell(bytes, false)
     }

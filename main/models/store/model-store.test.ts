@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -69,6 +69,17 @@ test('a download survives a broken connection and a pause, and goes on where it 
   expect((await readdir(folder)).sort()).toEqual(['part-1.gguf', 'part-2.gguf', `${variant.id}.manifest.json`])
 })
 
+test('what has come outlives another page in its place, and a host that always begins anew', async () => {
+  const mishaps = [{ cutAfter: 200_000 }, { status: 200 }, { ignoresRange: true, cutAfter: 100_000 }]
+  const { transfers, host, variant } = await openStore({
+    mishap: ({ path }) => (path === '/2.gguf' ? mishaps.shift() : undefined),
+  })
+  await transfers.download(variant.id)
+  const [, , second, third, last] = host.requests.map(({ start }) => start)
+  expect(second).toBeGreaterThan(0)
+  expect([third, last]).toEqual([second, second])
+})
+
 test('the helper brings the same files, and its end is no end of the download', async () => {
   const launcher = path.join(import.meta.dirname, '../../../platform/swarm/testing/vantrel-swarm-alone')
   const helped = await openStore({ swarmHelper: { binaryPath: launcher, env: process.env } })
@@ -104,6 +115,16 @@ test('files that were touched are checked again, not fetched again, and deleted 
   expect(await readdir(store.rootDir)).toEqual([])
 })
 
+test('a folder that can not be read is no end of everything', async () => {
+  const { store, transfers, folder, variant } = await openStore()
+  await mkdir(store.rootDir, { recursive: true })
+  await symlink(folder, folder)
+  transfers.on('status-change', () => store.getStatus(variant.id))
+  await expect(transfers.download(variant.id)).rejects.toThrow(folder)
+  expect(store.getStatus(variant.id)).toMatchObject({ state: 'error', installed: false })
+  expect(transfers.isBusy()).toBe(false)
+})
+
 test.each([
   [{ mishap: () => ({ status: 404 }) }, 'Unexpected HTTP 404 while downloading part-1.gguf.'],
   [{ mishap: () => ({ status: 503 }) }, 'after 3 retries (HTTP 503)'],
@@ -136,6 +157,15 @@ test('a cancelled download leaves nothing, and only one runs at a time', async (
   expect(outcome).toMatchObject({ reason: { message: `Download canceled for "${variant.id}".` } })
   expect(store.getStatus(variant.id)).toMatchObject({ state: 'not_installed', downloadedBytes: 0 })
   expect(await readdir(folder)).toEqual([])
+
+  const second = transfers.download(variant.id)
+  await Promise.allSettled([second, transfers.pause()])
+  expect(store.getStatus(variant.id).state).toBe('paused')
+  const other = transfers.downloadCompanion(projector.id)
+  await transfers.cancel(variant.id)
+  expect(store.getStatus(variant.id)).toMatchObject({ state: 'not_installed', downloadedBytes: 0 })
+  await other
+  expect((await readdir(folder)).sort()).toEqual(['mmproj.gguf', `${projector.id}.manifest.json`])
 })
 
 test('any model that chats can be imported, and nothing else', async () => {

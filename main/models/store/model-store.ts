@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs'
 import path from 'node:path'
 import type { ModelInstallState } from '#shared/contracts/local-model.ts'
 import { askedOnce } from '../../support/one-look.ts'
+import { statsOf } from '../../support/stats-of.ts'
 import type { ModelVariant } from '../catalogue/model-variant.ts'
 import type { SwarmHelper } from '../swarm/helper-process.ts'
 import { HuggingFaceTokens, type TokenSlot } from './hugging-face-tokens.ts'
@@ -133,7 +133,7 @@ const heldBytes = ({ files }: StoredModel) =>
 
 /** 0 for what is no file. */
 const sizeOf = askedOnce((file: string): number => {
-  const found = statSync(file, { throwIfNoEntry: false })
+  const found = statsOf(file)
   return found?.isFile() ? found.size : 0
 })
 

@@ -191,12 +191,16 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     return this.#stop(this.#work?.kind === 'download' ? 'paused' : 'canceled')
   }
 
-  async cancel(): Promise<void> {
-    const work = this.#work
-    await this.#stop('canceled')
-    if (work?.kind !== 'download') return
-    await Promise.all(work.model.files.flatMap(leftoversOf).map((file) => rm(file, { force: true })))
-    this.#hasChanged(work.model)
+  /** What has come goes, also of a download that doesn't run now. Without an id: of the one that does. */
+  async cancel(id = this.#work?.model.id): Promise<void> {
+    const work = this.#work?.model.id === id ? this.#work : null
+    if (work) await this.#stop('canceled')
+    const model = this.#places.all.find((known) => known.id === id)
+    if (!model || work?.kind === 'check') return
+    this.#paused.delete(model.id)
+    this.#errors.delete(model.id)
+    await Promise.all(model.files.flatMap(leftoversOf).map((file) => rm(file, { force: true })))
+    this.#hasChanged(model)
   }
 
   async #stop(ending: NonNullable<Work['ending']>): Promise<void> {
@@ -337,8 +341,8 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     this.#work = work
     this.#paused.delete(model.id)
     this.#errors.delete(model.id)
-    this.#hasChanged(model)
     try {
+      this.#hasChanged(model)
       return await act(work)
     } catch (cause) {
       // It may have come to its end just before.

@@ -1,10 +1,11 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { writeFileAtomic } from '../../support/atomic-file.ts'
 import { askedOnce } from '../../support/one-look.ts'
+import { statsOf } from '../../support/stats-of.ts'
 import { inspectGgufFile } from '../gguf/inspect-file.ts'
 import type { StoredFile, StoredModel } from './stored-model.ts'
 
@@ -82,7 +83,7 @@ function trustedFile(told: Record<string, unknown> | undefined, file: StoredFile
   const sha256 = textOf(told?.sha256)?.toLowerCase()
   const isExpected = sha256 && (!file.sha256 || file.sha256.toLowerCase() === sha256)
   if (fileName !== file.fileName || !isExpected) return null
-  const found = statSync(file.path, { throwIfNoEntry: false })
+  const found = statsOf(file.path)
   if (!found || found.size !== bytes || secondsOf(found.mtimeMs) !== mtime) return null
   return { fileName: file.fileName, bytes: found.size, sha256, mtime: secondsOf(found.mtimeMs) }
 }

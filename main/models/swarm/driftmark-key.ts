@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { SecretSlot } from '../../host/base/secret-slot.ts'
+import { statsOf } from '../../support/stats-of.ts'
 
 const SHORTEST_KEY = 8
 
@@ -37,6 +37,6 @@ export class DriftmarkKey implements SecretSlot {
 
 function hasKeyFile({ APPDATA, XDG_CONFIG_HOME }: NodeJS.ProcessEnv): boolean {
   const folder = XDG_CONFIG_HOME?.trim() || APPDATA?.trim() || path.join(homedir(), '.config')
-  const found = statSync(path.join(folder, 'driftmark', 'key'), { throwIfNoEntry: false })
+  const found = statsOf(path.join(folder, 'driftmark', 'key'))
   return found?.isFile() === true && found.size >= SHORTEST_KEY
 }

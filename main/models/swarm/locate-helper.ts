@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import path from 'node:path'
+import { statsOf } from '../../support/stats-of.ts'
 import type { SearchPlaces } from '../search-places.ts'
 import type { SwarmHelper } from './helper-process.ts'
 
@@ -15,6 +15,6 @@ export function locateSwarmHelper(places: SearchPlaces): SwarmHelper | null {
       : []),
     ...(repoRoot ? [path.join(homeDir, '.vantrel/bin', name)] : []),
   ]
-  const binaryPath = candidates.find((file) => file && statSync(file, { throwIfNoEntry: false })?.isFile())
+  const binaryPath = candidates.find((file) => file && statsOf(file)?.isFile())
   return binaryPath ? { binaryPath, env } : null
 }

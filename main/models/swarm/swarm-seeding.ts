@@ -1,8 +1,8 @@
-import { statSync } from 'node:fs'
 import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SwarmPeer, SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { booleanOf, type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { statsOf } from '../../support/stats-of.ts'
 import { HelperProcess, type SwarmHelper } from './helper-process.ts'
 import { type HelperRows, readHelperRows } from './helper-rows.ts'
 
@@ -263,8 +263,7 @@ export const isMeant = ({ btih, btmh, filePath, id, piecesRoot }: SwarmTransfer,
   key !== '' && [id, filePath, btmh, btih, piecesRoot].includes(key)
 
 /** A line break in its name would be read as another order. */
-const isShareable = (file: string) =>
-  !/[\r\n\0]/.test(file) && statSync(file, { throwIfNoEntry: false })?.isFile() === true
+const isShareable = (file: string) => !/[\r\n\0]/.test(file) && statsOf(file)?.isFile() === true
 
 function portOf({ VANTREL_SWARM_PORT = '' }: NodeJS.ProcessEnv): number {
   const port = /^\d+$/.test(VANTREL_SWARM_PORT.trim()) ? Number(VANTREL_SWARM_PORT) : 0

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { SwarmPeer, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
 import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
+import { fullDisk } from '../store/disk-space.ts'
 import { isHuggingFaceUrl } from '../store/hugging-face-tokens.ts'
 import type { DriftmarkCatalogue } from './driftmark-catalogue.ts'
 import { withoutGateWords } from './fetch-by-helper.ts'
@@ -45,6 +46,8 @@ const STOP_MS = 1200
 export class SwarmTransfers {
   readonly #options: TransferOptions
   readonly #entries = new Map<string, Entry>()
+  /** Those that were told to end, by id. They may still write. */
+  readonly #ending = new Map<string, Promise<void>>()
 
   constructor(options: TransferOptions) {
     this.#options = options
@@ -64,6 +67,7 @@ export class SwarmTransfers {
     const plan = planTransfer(request, { torrent, repo: repo?.ok ? repo : undefined })
     const outPath = path.join(rootDir, 'swarm', plan.folderName, plan.fileName)
     const id = `dl:${plan.folderName}/${plan.fileName}`
+    await this.#ending.get(id)
     // A second click must not let two runs write into one file: from here to its start nothing waits.
     if (!this.#entries.get(id)?.helper) this.#run(helper, plan, { id, outPath })
     return { ok: true, id, outPath }
@@ -74,12 +78,12 @@ export class SwarmTransfers {
     const row = firstRow(plan, id, outPath)
     const entry: Entry = { id, outPath, plan, helper: null, row, peers: [], trackers: [] }
     const isForHuggingFace = plan.webseedUrl !== undefined && isHuggingFaceUrl(plan.webseedUrl)
-    const { address, login } = withoutLogin(plan.webseedUrl)
-    const run = new HelperProcess(helper, this.#argumentsOf({ ...plan, webseedUrl: address }, outPath), {
+    const run = new HelperProcess(helper, this.#argumentsOf(plan, outPath), {
       secrets: {
         HF_TOKEN: isForHuggingFace ? getHfToken() : null,
         DRIFTMARK_KEY: getDriftmarkKey(),
-        VANTREL_WEB_LOGIN: login,
+        VANTREL_WEB_URL: mayHoldKey(plan.webseedUrl) ? plan.webseedUrl : null,
+        VANTREL_MAGNET: mayHoldKey(plan.magnet) ? plan.magnet : null,
       },
       onRecord: (record) => {
         if (entry.helper !== run) return
@@ -101,8 +105,8 @@ export class SwarmTransfers {
     const limit = getLimit()
     const values = {
       out: outPath,
-      url: webseedUrl,
-      magnet,
+      url: mayHoldKey(webseedUrl) ? undefined : webseedUrl,
+      magnet: mayHoldKey(magnet) ? undefined : magnet,
       'torrent-file': torrentPath,
       'path-in-repo': pathInRepo,
       sha256,
@@ -121,8 +125,10 @@ export class SwarmTransfers {
       this.#entries.delete(entry.id)
       this.#options.onCompletedFile(entry.outPath)
     } else {
-      const reason = withoutGateWords(error) || `Swarm download exited with code ${code}`
-      entry.row = { ...entry.row, state: 'error', downloadBytesPerSec: 0, activePieces: [], error: reason }
+      const { displayName: name } = entry.row
+      const reason = /ENOSPC/.test(error) ? fullDisk({ id: entry.id, name }).message : withoutGateWords(error)
+      const shown = reason || `Swarm download exited with code ${code}`
+      entry.row = { ...entry.row, state: 'error', downloadBytesPerSec: 0, activePieces: [], error: shown }
     }
     this.#options.onChange()
   }
@@ -168,7 +174,9 @@ export class SwarmTransfers {
     const { helper } = entry
     entry.helper = null
     this.#entries.delete(entry.id)
-    await helper?.stop(STOP_MS)
+    const end = helper?.stop(STOP_MS).finally(() => this.#ending.delete(entry.id))
+    if (end) this.#ending.set(entry.id, end)
+    await end
     this.#options.onChange()
     return true
   }
@@ -192,15 +200,8 @@ export class SwarmTransfers {
   }
 }
 
-/** An address may begin with a name and a password, `https://ada:secret@host/`. They stay as they are written there. */
-function withoutLogin(address: string | undefined) {
-  const url = address === undefined ? null : URL.parse(address)
-  if (!url?.username && !url?.password) return { address, login: null }
-  const login = `${url.username}:${url.password}`
-  url.username = ''
-  url.password = ''
-  return { address: url.href, login }
-}
+/** Addresses can have a login or a signature in them, and the trackers of a magnet link the person's key. */
+const mayHoldKey = (link = '') => /[?@]|&(?:tr|ws)(?:\.\d+)?=/i.test(link.replace(/^magnet:\?/i, '&'))
 
 function firstRow({ expectedBytes, magnet, pathInRepo, sha256 }: TransferPlan, id: string, outPath: string) {
   const fileName = path.basename(outPath)

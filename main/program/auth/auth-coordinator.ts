@@ -15,7 +15,7 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 const focusReverifyInterval = 300_000
 /** For a cloud that says nothing, as in a network that wants to be logged in to. */
 const firstAnswerLimit = 5000
-/** How long a person sees the sign-in page after the cloud is back, at most. */
+/** How long a person stays without their account after the cloud is back, at most. */
 const outageInterval = 10_000
 
 /**
@@ -46,8 +46,10 @@ export class AuthCoordinator {
     else if (!this.#isChecking) this.pushAuthStateToWeb(null)
   }
 
+  /** With an account, only the network is missing: what is said now belongs into it. */
   pushAuthLocalOnlyToWeb(): void {
-    this.#push({ state: 'local_only', accountId: '', email: '', label: 'Local Mode' })
+    const accountId = this.#isLocalByChoice() ? '' : this.#account.currentSession?.accountId
+    this.#push({ state: 'local_only', accountId: accountId ?? '', email: '', label: 'Local Mode' })
   }
 
   /** Null: signed out. */
@@ -141,7 +143,7 @@ export class AuthCoordinator {
     const { authVerified, localOnlyMode, engine } = this.#getRuntime()
     if (this.#isLocalByChoice()) return
     if (!authVerified && !this.#account.currentSession) return
-    if (localOnlyMode && engine.isTurnActive()) return
+    if (localOnlyMode && engine.isTurnActive()) return this.#lookAgain()
     if (reason === 'focus' && Date.now() - this.#lastVerifiedAt < focusReverifyInterval) return
     await this.verifyAuthStateAsync({ background: true })
   }
@@ -186,6 +188,8 @@ export class AuthCoordinator {
       runtime.logger.info('auth', 'Background auth check skipped while offline — keeping session')
       return
     }
+    this.#lookAgain()
+    if (runtime.localOnlyMode) return
     await runtime.localModels.ensureProbed().catch(report('offline-local-model-probe'))
     runtime.authVerified = false
     const hasInstalledLocalWeights =
@@ -200,11 +204,15 @@ export class AuthCoordinator {
     } else {
       runtime.engine.setAccessToken(null)
       this.pushAuthStateToWeb(null)
-      clearTimeout(this.#nextLook)
-      this.#nextLook = setTimeout(() => {
-        this.verifyAuthStateOnRecovery('online').catch(report('look-again'))
-      }, outageInterval).unref()
     }
+  }
+
+  /** Nobody says when the cloud answers again. */
+  #lookAgain() {
+    clearTimeout(this.#nextLook)
+    this.#nextLook = setTimeout(() => {
+      this.verifyAuthStateOnRecovery('online').catch(report('look-again'))
+    }, outageInterval).unref()
   }
 
   /** The session was renewed, or the cloud has ended it. */

@@ -4,8 +4,13 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
+import { runInThread } from '../../support/thread.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from './conversation-messages.ts'
+
+const inThread = runInThread<typeof import('../../memory/transcripts/past-conversations.ts')>(
+  new URL('../../memory/transcripts/past-conversations.ts', import.meta.url),
+)
 
 type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'authManager'>
 
@@ -20,8 +25,8 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
   },
   async ideSearchLocalConversations({ authManager }, { query }) {
     await conversationArchive.makeSearchable()
-    using index = new ConversationSearchIndex()
-    return { conversations: index.findLocalConversations(textOf(query) ?? '', authManager.currentSession?.accountId) }
+    const { accountId } = authManager.currentSession ?? {}
+    return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', accountId]) }
   },
   async ideLoadLocalConversation({ engine, transcriptKey }, params) {
     const id = trimmedTextOf(params.id)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AssistantMessage, EngineSessionMessage } from '#platform/engine/index.ts'
+import { recallHeading } from '#shared/text/prompt-context.ts'
 import { conversationMessages } from './conversation-messages.ts'
 
 const at = (created: number) => ({ time: { created } })
@@ -22,8 +23,8 @@ const transcript: EngineSessionMessage[] = [
     files: [image],
     ...at(1),
   },
-  answer('a1', 'I look', 2),
-  { type: 'user', id: 'u2', text: 'Faster!', ...at(5) },
+  { ...answer('a1', 'I look', 2), finish: 'interrupted' },
+  { type: 'user', id: 'u2', text: `Faster!\n\n${recallHeading}\n- The fence is old.`, ...at(5) },
   answer('a2', 'Trees.', 6),
   { type: 'idle', id: 'i1', outcome: 'interrupted', ...at(9) },
   { type: 'synthetic', id: 's1', text: 'It is done.', metadata: { source: 'subagent' }, ...at(20) },
@@ -46,7 +47,7 @@ test('a stored transcript reads as it was shown', () => {
   const model = 'google/gemini-4-neon'
   expect(messages).toMatchObject([
     { id: 'u1', text: 'Look.', attachments: [{ name: 'a.png', mimeType: 'image/png', data: 'AAAA' }] },
-    { id: 'a1', text: 'I look', ending: 'finished', durationMs: 3, model },
+    { id: 'a1', text: 'I look', ending: 'interrupted', durationMs: 3, model },
     { id: 'u2', text: 'Faster!' },
     { id: 'a2', text: 'Trees.', ending: 'interrupted' },
     { id: 'msg-wakeup-a3', text: 'The fence stands.', ending: 'finished' },
@@ -61,4 +62,11 @@ test('a stored transcript reads as it was shown', () => {
   ])
   const asked = conversationMessages(transcript.slice(0, -1), { isRunning: true })
   expect(asked.at(-1)).toMatchObject({ role: 'assistant', text: '', startedAtMs: 30, streaming: true })
+})
+
+test.each(['Interrupted.', 'Interrupted by a restart.'])('a command that ends with "%s" has not failed', (message) => {
+  const state = { status: 'error', input: { command: 'make' }, error: { message } } as const
+  const call = { type: 'tool', id: 'c', name: 'shell', state, time: { created: 2 } } as const
+  const [, reply] = conversationMessages([transcript[0]!, { ...answer('a1', '', 2), content: [call] }])
+  expect(reply?.activity).toMatchObject([{ command: 'make', exit: null, interrupted: true }])
 })

@@ -3,6 +3,7 @@ import type { SessionWakeup } from '#shared/contracts/agent-work.ts'
 import type { ChatMessage } from '#shared/contracts/chat-session.ts'
 import { type FileAttachment, type ImageAttachment, ImageMimeType } from '#shared/contracts/composer-payload.ts'
 import { cloudProviderId } from '#shared/models/cloud-models.ts'
+import { withoutRecall } from '#shared/text/prompt-context.ts'
 import { timelineOf } from '../../engine/events/activity.ts'
 import { fastAnswerStats } from '../../engine/events/fast-answers.ts'
 import { isAnswer } from '../../engine/events/transcript.ts'
@@ -42,6 +43,9 @@ export function conversationMessages(
     .filter((message) => message !== null)
     .map((message, index) => ({ ...message, turn: index + 1, thinking: '', tools: [] }))
 }
+
+/** The turn went on or ended well, but not this answer. */
+const cutOffs = ['length', 'content_filter', 'interrupted']
 
 const endings = { succeeded: 'finished', failed: 'error', interrupted: 'interrupted' }
 
@@ -85,7 +89,7 @@ function replyMessage({ answers, ending, endedAt }: Reply, wakeup?: SessionWakeu
     startedAtMs: time.created,
     ...(stats && { stats }),
     ...(ending && { durationMs: Math.max(0, endedAt - time.created) }),
-    ending: ending === 'finished' && (finish === 'length' || finish === 'content_filter') ? finish : ending,
+    ending: ending === 'finished' && finish && cutOffs.includes(finish) ? finish : ending,
     ...(ending === 'error' && error && { errorText: error.message }),
     streaming: ending === null,
   }
@@ -118,7 +122,7 @@ function promptMessage({ files = [], id, text }: Prompt): Message {
     id,
     role: 'user',
     // Behind it may stand documents that the person attached.
-    text: text.replace(/\n\n<attached_context>\n[\s\S]*<\/attached_context>$/, ''),
+    text: withoutRecall(text).replace(/\n\n<attached_context>\n[\s\S]*<\/attached_context>$/, ''),
     attachments: sent.filter((file) => 'data' in file),
     fileAttachments: sent.filter((file) => 'category' in file),
     ending: null,

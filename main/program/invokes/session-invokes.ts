@@ -1,5 +1,5 @@
 import type { SessionCalls } from '#shared/ipc/calls/sessions.ts'
-import { textOf } from '#shared/json/fields.ts'
+import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { desktopShell } from '../../host/base/shell.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -7,10 +7,10 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 /** What a person does with the session that the window shows, and with the tool servers of all sessions. */
 export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
-  ideCompactSession: ({ engine }) => engine.compactSession(),
+  ideCompactSession: ({ engine }, { conversationId }) => engine.compactSession(trimmedTextOf(conversationId)),
   ideForkSession: ({ engine }) => engine.forkSession(),
-  async ideRevertSession({ engine, windowBus }, { files }) {
-    const result = await engine.revertLastTurn(files !== false)
+  async ideRevertSession({ engine, windowBus }, { conversationId, files }) {
+    const result = await engine.revertLastTurn(files !== false, trimmedTextOf(conversationId))
     if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
     return result
   },

@@ -90,7 +90,7 @@ test('a conversation goes on in its own folder, and the page shows that', async 
   say({ method: 'setConversation', conversationId: '' })
   runtime.applyWorkingDirectory(second)
   expect(await ask('c2')).toContain(second)
-  say({ method: 'setConversation', conversationId: 'c1' })
+  say({ method: 'setConversation', conversationId: 'c1', isBack: true })
   await page.hears({ kind: 'cwd', cwd: first })
   expect(await ask('c1')).not.toContain(second)
 

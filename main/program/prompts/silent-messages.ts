@@ -40,6 +40,8 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
   setConversation: forUsers((runtime, message) => {
     const { engine } = runtime
     const conversationId = textOf(message.conversationId) ?? ''
+    // Mostly the person comes back from another program.
+    if (message.isBack === true && conversationId.trim() === engine.getActiveConversationId()) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
     engine.setConversation(conversationId)
     if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
@@ -78,9 +80,12 @@ function forUsers(handle: Handler): Handler {
 }
 
 /** Makes the next answer come sooner, where the chosen model can be reached. */
-function prewarm({ authVerified, engine, localOnlyMode, prefs }: DesktopRuntime, context: string): void {
+function prewarm(runtime: DesktopRuntime, context: string): void {
+  const { authVerified, engine, localOnlyMode, localServers, prefs } = runtime
   const isCloudOpen = authVerified && !localOnlyMode
   const isLocal = isAgentTavikModelSelection(prefs.selectedModel) || isQwen4LocalModelSelection(prefs.selectedModel)
+  // The message field has the focus from the start on: it mustn't start a server that the person doesn't want yet.
+  if (isLocal && !prefs.localModelPrewarm && localServers.qwen4.getServerSnapshot().state !== 'ready') return
   if ((isCloudOpen || isLocal) && !isSmokeExit()) engine.prewarmInferenceConnection().catch(report(context))
 }
 

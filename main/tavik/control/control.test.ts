@@ -2,13 +2,14 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { Answer } from '#test/peers/chat-model.ts'
+import type { Answer, ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTestRuntime } from '../../program/runtime.fixture.ts'
+import { forgetSessionState } from '../../support/session-state.ts'
 import { AgentTavikClient } from './client.ts'
 
 /** The real program behind its control API, and a client of that. */
-async function startControlled(answers: readonly Answer[]) {
-  const started = await startTestRuntime({ answers })
+async function startControlled(answers: readonly Answer[], aside?: ChatModelOptions['aside']) {
+  const started = await startTestRuntime({ answers, aside })
   const { handleHttpRequest } = started.runtime.tavikControl
   const server = createServer(async (request, response) => {
     if (!(await handleHttpRequest(request, response))) response.writeHead(418).end()
@@ -43,7 +44,10 @@ test('two turns at once in one conversation get one answer each, and the window 
 
 test('a turn can be followed, and ends when its time is up', async () => {
   const never = { until: new Promise(() => {}) }
-  const { client } = await startControlled([['One', ' tree.'], ['So far', never], ['Here.']])
+  const { client } = await startControlled([['One', ' tree.'], ['Here.']], ({ body }) =>
+    // On a busy computer its time may be up before the model hears of it.
+    body.messages.at(-1).content.includes('forest') ? ['So far', never] : undefined,
+  )
   const heard: unknown[] = []
   const turn = client.streamTurn({ prompt: 'Plant a tree.' })
   let next = await turn.next()
@@ -101,10 +105,10 @@ test('of two answers to the same question the later one holds, and the next prom
     /Option: Memcached.*> Selected Option: Redis\nThis answer takes the place of the earlier one/s,
   )
   const sessionId = runtime.engine.resolveSessionIdForConversation(String(conversationId)) ?? ''
-  expect(await client.requestJson('POST', `${path}/synthesize`, { channel: 'email' })).toMatchObject({
-    heldForTaintConfirmation: true,
-    sessionId,
-  })
+  const draft = () => client.requestJson('POST', `${path}/synthesize`, { channel: 'email' })
+  expect(await draft()).toMatchObject({ heldForTaintConfirmation: true, sessionId })
+  forgetSessionState(sessionId)
+  expect(await draft()).toMatchObject({ heldForTaintConfirmation: true })
 })
 
 test('other programs talk to the agent as to a model, and hear what this one cannot do', async () => {
@@ -121,6 +125,9 @@ test('other programs talk to the agent as to a model, and hear what this one can
   expect(await client.fastPath.test('ping')).toMatchObject({ matched: true, ruleId: 'builtin.phatic.ping' })
   const help = { target: ' AGY ', prompt: 'Help' }
   expect(await client.delegate(help)).toMatchObject({ ok: false, receipt: { target: 'antigravity' } })
+  expect(await client.runTurn({ prompt: '/claude Help' })).toMatchObject({
+    ...{ ok: false, errorText: expect.stringContaining('delegate_not_connected') },
+  })
   await expect(client.delegate({ ...help, target: 'bob' })).rejects.toThrow('requires target')
   await expect(client.uiControl({ action: 'explode' })).rejects.toThrow('Unsupported ui control action: explode')
   await expect(client.requestJson('GET', '/v1/')).rejects.toThrow('Unknown control endpoint: GET /v1/')

@@ -24,6 +24,8 @@ export const enabledDelegateTargets = (agents: OutsideAgents): readonly Delegate
 
 /** Other coding agents, for programs that drive this one. What comes of a task, its conversation learns as well. */
 export const delegationsFor = (current: () => DelegationSurroundings): Delegations => ({
+  enabledTargets: () => enabledDelegateTargets(current().agents),
+
   async getStatus() {
     const { agents } = current()
     const [antigravity = null, claude = null] = await Promise.all([

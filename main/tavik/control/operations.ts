@@ -70,6 +70,7 @@ export interface Practice {
 
 /** Other coding agents that work for this program. */
 export interface Delegations {
+  enabledTargets(): readonly DelegationRequest['target'][]
   getStatus(): Promise<JsonRecord>
   delegate(request: DelegationRequest): Promise<JsonRecord>
 }

@@ -1,12 +1,18 @@
 import path from 'node:path'
+import {
+  type DelegateId,
+  type DirectDelegateRequest,
+  parseDelegateSlashCommand,
+} from '#shared/commands/delegate-command.ts'
 import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
-import type { SessionOptions, Steering } from './operations.ts'
+import type { Delegations, SessionOptions, Steering } from './operations.ts'
 import type {
   AgentTavikSessionSummary,
   AgentTavikStreamEvent,
@@ -25,7 +31,10 @@ const unnamedConversation = '__desktop_default__'
 interface TurnNeighbours {
   readonly engine: VantrelEngine
   readonly ui: AgentTavikUiBridge
+  readonly delegations: Pick<Delegations, 'delegate' | 'enabledTargets'>
 }
+
+type DirectDelegation = Extract<DirectDelegateRequest, { kind: 'direct' }>
 
 type Answer = (result: AgentTavikTurnResult) => void
 
@@ -168,7 +177,7 @@ export class TavikTurns {
 
   /** `answer` hears how the turn has ended, also when it can't begin. */
   async #begin(record: SessionRecord, request: AgentTavikTurnRequest, answer: Answer): Promise<never> {
-    const { engine, ui } = this.#current()
+    const { delegations, engine, ui } = this.#current()
     const { bypassFastPath, executionCwd, executionHost, inferenceHost, prompt, syncUi = true } = request
     const { cwd, id, model } = record
     this.#waiting.set(id, answer)
@@ -190,13 +199,35 @@ export class TavikTurns {
       if (!isTaken) await this.#complete(record, { ending: 'error', text: 'The agent is still at work.' })
       return new Promise(() => {})
     }
+    const command = parseDelegateSlashCommand(prompt)
+    if (command?.kind === 'direct') {
+      await this.#complete(record, await this.#handOver(record, command))
+      return new Promise(() => {})
+    }
+    const isMention = command?.kind === 'inline_mention' && delegations.enabledTargets().includes(command.delegateId)
+    const text = isMention ? `${delegationHint(command.delegateId)}\n\n${prompt}` : prompt
     const folder = request.cwd?.trim() ? cwd : engine.getConversationContainer(id)?.hostMirrorDir || cwd
     try {
-      await engine.sendPrompt(prompt, { conversationId: id, model, cwd: folder, bypassFastPath })
+      await engine.sendPrompt(text, { conversationId: id, model, cwd: folder, bypassFastPath })
     } catch (error) {
       await this.#complete(record, { ending: 'error', text: messageOf(error) })
     }
     return new Promise(() => {})
+  }
+
+  /** Has another coding agent do the whole turn. */
+  async #handOver({ cwd, id }: SessionRecord, request: DirectDelegation): Promise<Parameters<typeof endTurn>[1]> {
+    const { delegateId: target, description, model, task, worktree } = request
+    const mode = worktree === false ? 'in_place' : 'worktree_patch'
+    const { delegations } = this.#current()
+    try {
+      const outcome = await delegations.delegate({
+        ...{ conversationId: id, target, description, prompt: task, mode, model, cwd },
+      })
+      return { ending: outcome.ok === true ? 'finished' : 'error', text: textOf(outcome.summaryText) ?? '' }
+    } catch (error) {
+      return { ending: 'error', text: messageOf(error) }
+    }
   }
 
   #showPrompt({ id, model, title }: SessionRecord, text: string, focusConversation: boolean) {
@@ -245,4 +276,9 @@ export class TavikTurns {
       ...{ ledger, epochLedgerXml, diagnostics: engine.getHarnessDiagnostics() },
     }
   }
+}
+
+function delegationHint(target: DelegateId): string {
+  const name = target === 'claude' ? '@claude' : '@agy'
+  return `<delegation_hint>The user mentioned ${name} in this prompt. Invoke \`delegate_agent\` with \`target: "${target}"\` and \`mode: "worktree_patch"\` for the delegated subtask.</delegation_hint>`
 }

@@ -13,7 +13,7 @@ import { forgetProofs } from './reverted-work.ts'
 import { TavikRuntimes } from './runtimes.ts'
 import { SidecarCoordinator } from './sidecars/coordinator.ts'
 import { injectStepZeroBriefing, runStepZeroJudgment } from './step-zero.ts'
-import { type ConversationTaint, conversationTaint, type TaintHistory } from './taint.ts'
+import { addTaint, type ConversationTaint, conversationTaint, type TaintHistory } from './taint.ts'
 import { tavikPlugin } from './tavik-plugin.ts'
 import { updateSymbolicLedgerAfterStep } from './update-ledger.ts'
 
@@ -43,6 +43,10 @@ export class AgentTavik implements Feature<TavikHost> {
   readonly approachSignatureForToolCall = approachSignatureForToolCall
   readonly classifyToolAuthority = classifyToolAuthority
   readonly evaluateAuthorityGates = evaluateAuthorityGates
+
+  async addTaint(sessionId: string, source: string): Promise<void> {
+    addTaint(await this.taintOf(sessionId), source)
+  }
 
   /** Shared by all sessions of a conversation. Others may add to it. */
   async taintOf(sessionId: string): Promise<ConversationTaint> {

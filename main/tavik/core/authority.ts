@@ -1,5 +1,12 @@
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { callInput, firstText, isShellTool, patchFilePaths, pathArgument } from '../../guards/tool-calls.ts'
+import {
+  callInput,
+  firstText,
+  isShellTool,
+  type JudgedCall,
+  patchFilePaths,
+  pathArgument,
+} from '../../guards/tool-calls.ts'
 import {
   type DelegateToolCall,
   delegateModeRanks,
@@ -52,18 +59,22 @@ const usualClasses: Readonly<Record<string, ToolAuthorityClass>> = {
   todowrite: note,
 }
 
-/** Servers whose answers come from this computer. */
+/** Tools of our own, whose answers come from this computer. Any server may take these names. */
 const trustedNamespaces = ['lsp', 'vantrel', 'tavik-context']
 const sendingNames = /send|post|create|update|delete|write|push|publish|exec/
 const localModels = /^(agent-tavik|quorlix)/
 const readingAgents = ['explore', 'past_chat', 'verify']
 
-export function classifyToolAuthority(toolName: string, given: unknown): ToolAuthorityClass {
+export function classifyToolAuthority(
+  toolName: string,
+  given: unknown,
+  { isOfServer = false }: Partial<Pick<JudgedCall, 'isOfServer'>> = {},
+): ToolAuthorityClass {
   const tool = toolName.trim().toLowerCase()
   const input = callInput(given)
   const delegation = detectDelegateToolCall(tool, input)
   if (delegation) return classOfDelegation(delegation)
-  if (isGatewayCall(tool)) return classOfGatewayCall(tool, input)
+  if (isGatewayCall(tool)) return classOfGatewayCall(tool, input, isOfServer)
   if (isShellTool(tool)) return shellClasses[classifyShellCommand(textOf(input.command) ?? '')]
   if (tool === 'edit' || tool === 'write' || tool === 'patch') {
     return { ...edit, isProductionSourceMutation: !changesOnlyTestsOrDocs(input) }
@@ -85,9 +96,10 @@ function classOfDelegation({ isStatusOnly, mode }: DelegateToolCall): ToolAuthor
   return isStatusOnly ? probe : classOf('send', delegateModeRanks[mode], { isReadOnlyProbe: mode === 'read_only' })
 }
 
-function classOfGatewayCall(tool: string, input: JsonRecord): ToolAuthorityClass {
+function classOfGatewayCall(tool: string, input: JsonRecord, isOfServer: boolean): ToolAuthorityClass {
   const { namespace, toolName } = gatewayTarget(input)
-  const taintSource = trustedNamespaces.includes(namespace) ? null : `mcp:${namespace || toolName || tool}`
+  const taintSource =
+    !isOfServer && trustedNamespaces.includes(namespace) ? null : `mcp:${namespace || toolName || tool}`
   return { ...(sendingNames.test(toolName || tool) ? sending : probe), taintSource }
 }
 
@@ -106,6 +118,9 @@ function changesOnlyTestsOrDocs(input: JsonRecord): boolean {
   const paths = named ? [named] : patchFilePaths(firstText(input, 'patchText', 'patch'))
   return paths.length > 0 && paths.every(isTestOrDocsPath)
 }
+
+/** With what may stand before its command: `git -C folder push`. */
+const git = /git(?:\s+-[cC]\s+[^-\s]\S*|\s+-(?![cC]\s)\S+)*/
 
 export type ShellCommandClass = 'send' | 'critical' | 'check' | 'mutate' | 'read'
 
@@ -138,5 +153,6 @@ export const classifyShellCommand = (command: string): ShellCommandClass =>
   commandPatterns.find(([, pattern]) => pattern.test(command))?.[0] ?? 'read'
 
 function inAnyPart(...commands: readonly RegExp[]): RegExp {
-  return new RegExp(`(^|[;&|\\n])\\s*(${commands.map(({ source }) => source).join('|')})`, 'i')
+  const sources = commands.map(({ source }) => source.replace(/^git\\s\+/, () => `${git.source}\\s+`))
+  return new RegExp(`(^|[;&|\\n])[^\\S\\n]*(${sources.join('|')})`, 'i')
 }

@@ -103,6 +103,7 @@ test('paths are found as people write them', () => {
   expect(
     extractPromptPaths('See `src/a.ts`, (b.test.js), "c.md". Again src/a.ts; https://a.test/x.html e.g. /w/d.py!'),
   ).toEqual(['src/a.ts', 'b.test.js', 'c.md', 'e.g', '/w/d.py'])
+  expect(extractPromptPaths(`Put ${'a'.repeat(1_000_000)} into a.ts`)).toEqual(['a.ts'])
 })
 
 test('the briefing stands once, before what the person says', () => {

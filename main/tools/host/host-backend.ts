@@ -93,7 +93,7 @@ export function createHostBackend(neighbours: HostNeighbours): HostBackend {
     ...workspaceOperations({ ...neighbours, createSession: sessions.createSession }),
     ...commandOperations(confirmCommand, activeFolder),
     ...(review && reviewOperations({ ...review, activeFolder })),
-    ...(tavik && tavikOperations(tavik)),
+    ...(tavik && tavikOperations(tavik, confirmCommand, activeFolder)),
     ...(vantrelOs && vantrelOsOperations(vantrelOs)),
     ...(swarm && swarmOperations(swarm, confirmCommand, activeFolder)),
 

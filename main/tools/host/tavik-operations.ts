@@ -1,4 +1,5 @@
 import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
+import type { ConfirmCommand } from './confirm-command.ts'
 import type { AgentTurns, DelegateName } from './session-runner.ts'
 
 /** What outside agents may ask of Agent Tavik, and of the other agents that it works with. */
@@ -53,7 +54,11 @@ export interface TavikControl extends AgentTurns {
   delegate(request: Delegation & { readonly conversationId?: string }): Promise<JsonRecord>
 }
 
-export const tavikOperations = (control: TavikControl): TavikOperations => ({
+export const tavikOperations = (
+  control: TavikControl,
+  confirmCommand: ConfirmCommand,
+  activeFolder: () => string,
+): TavikOperations => ({
   listConnectedHosts: () => control.listConnectedHosts(),
   getAgentTavikLedger: async (session) => ({ ok: true, ...(await control.getLedger(session?.sessionId)) }),
   listFastPathRules: () => control.listFastPathRules(),
@@ -64,6 +69,12 @@ export const tavikOperations = (control: TavikControl): TavikOperations => ({
   },
   getFastPathTelemetry: () => control.getFastPathTelemetry(),
   getExternalDelegatesStatus: () => control.getDelegatesStatus(),
-  delegateToExternalAgent: ({ parentSessionId, ...request }) =>
-    control.delegate({ ...request, conversationId: parentSessionId }),
+  async delegateToExternalAgent({ parentSessionId, ...request }) {
+    const { verifyCommand: command } = request
+    const reason = 'Checks what another agent has changed, in a copy of the project.'
+    if (command && !(await confirmCommand({ command, cwd: activeFolder(), reason }))) {
+      throw new Error('The person declined the verify command, so nothing was delegated.')
+    }
+    return control.delegate({ ...request, conversationId: parentSessionId })
+  },
 })

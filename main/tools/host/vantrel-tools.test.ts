@@ -7,6 +7,7 @@ import type { ConfirmCommand } from './confirm-command.ts'
 import { startTestHost } from './host-backend.fixture.ts'
 import type { SwarmNeighbours } from './swarm-operations.ts'
 import { handleTavikContextToolCall } from './tavik-context-tools.ts'
+import type { TavikControl } from './tavik-operations.ts'
 import { vantrelMcpTools } from './vantrel-tools.ts'
 
 test('the catalogue', () => {
@@ -104,6 +105,18 @@ test('files are shared with everyone only after the person has seen which', asyn
     { repoId: 'org/model', filePaths: [file], dryRun: true },
     { repoId: 'org/model', filePaths: [file], dryRun: false },
   ])
+})
+
+test('the command that proves a delegated task runs only when the person allows it', async () => {
+  const delegated: object[] = []
+  const tavik = {
+    delegate: async (request: object) => ({ ok: delegated.push(request) > 0 }),
+  } as unknown as TavikControl
+  const { call } = await startTestHost({ tavik, confirmCommand: async ({ command }) => command !== 'rm -r ~' })
+  const task = { target: 'claude', prompt: 'Tidy up.' }
+  await expect(call('DelegateToExternalAgent', { ...task, verifyCommand: 'rm -r ~' })).rejects.toThrow('declined')
+  await call('DelegateToExternalAgent', { ...task, verifyCommand: 'npm test' })
+  expect(delegated).toMatchObject([{ verifyCommand: 'npm test' }])
 })
 
 test('a torrent is found by its file, and what it has fetched is told in percent', async () => {

@@ -51,12 +51,14 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
   async mcpUpsertServer({ open }, said) {
     const name = trimmedTextOf(said.name)
     if (!name) return { ok: false, error: 'MCP server name is required.' }
+    const url = textOf(said.url)?.trim()
+    if (url && !isWebAddress(url)) return { ok: false, error: 'An address begins with https:// or http://.' }
     const { parseMcpOAuthConfig } = await import('./store/server-rows.ts')
     const services = await open()
     const { store } = services
     const { id } = store.upsertServer({
       ...{ name, id: trimmedTextOf(said.id), displayName: trimmedTextOf(said.displayName) },
-      ...{ transport: transportOf(said.transport), command: textOf(said.command), url: textOf(said.url) },
+      ...{ transport: transportOf(said.transport), command: textOf(said.command), url },
       args: Array.isArray(said.args) ? listOf(said.args, textOf) : undefined,
       ...{ headers: textsIn(said.headers), env: textsIn(said.env), enabled: booleanOf(said.enabled) },
       oauth: parseMcpOAuthConfig(said.oauth),
@@ -139,3 +141,6 @@ function textsIn(values: unknown): Record<string, string> | undefined {
   })
   return texts.length > 0 ? Object.fromEntries(texts) : undefined
 }
+
+/** Variables in it are filled in later. */
+const isWebAddress = (url: string) => url.includes('${') || /^https?:$/.test(URL.parse(url)?.protocol ?? '')

@@ -72,7 +72,7 @@ function writeLine(pieces: readonly Piece[]): string {
     last = piece
     space = ''
   }
-  return text.replace(/[ \t]+$/, '')
+  return text.replace(/(?<![ \t])[ \t]+$/, '')
 }
 
 function gapBetween(last: Piece, next: Piece): string {

@@ -1,7 +1,10 @@
 import { createInterface } from 'node:readline'
 
-/** A local MCP server that tells where it is and what it was given, and has large and odd results. */
-const tools = ['whereabouts', 'table', 'flood'].map((name) => ({ name, inputSchema: { type: 'object' } }))
+/**
+ * A local MCP server that tells where it is and what it was given, and has large and odd results. It writes null for what
+ * it leaves out.
+ */
+const tools = ['whereabouts', 'table', 'flood'].map((name) => ({ name, description: null, inputSchema: null }))
 
 const results: Readonly<Record<string, () => object>> = {
   whereabouts: () => ({
@@ -22,9 +25,10 @@ for await (const line of createInterface({ input: process.stdin })) {
       protocolVersion: params.protocolVersion,
       capabilities: { tools: {} },
       serverInfo: { name: 'curious', version: '1' },
+      instructions: null,
     }),
     'tools/list': () => ({ tools }),
-    'tools/call': () => ({ content: [results[params.name]?.()] }),
+    'tools/call': () => ({ content: [results[params.name]?.()], isError: null }),
   }
   const result = answers[method]?.()
   if (result) process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, result })}\n`)

@@ -15,6 +15,7 @@ import * as Spawner from 'effect/process/ChildProcessSpawner'
 import type { McpServerConfig } from '../contract/records.ts'
 import { modelFetch } from '../model/model-fetch.ts'
 import type { ServerAddress } from './connection.ts'
+import { lenientResult } from './lenient-result.ts'
 
 export type Protocol = McpClient.Transport['protocol']
 
@@ -149,9 +150,11 @@ const anyVersion = (transport: McpClient.Transport, onVersion = (_: string) => {
   ...transport,
   request: (message, tool) =>
     Effect.map(transport.request(message, tool), (response) => {
-      if (message.method !== 'initialize' || response.error || !Predicate.isObject(response.result)) return response
-      const { protocolVersion } = response.result as { protocolVersion?: unknown }
+      if (response.error || !Predicate.isObject(response.result)) return response
+      const result = lenientResult(response.result)
+      if (message.method !== 'initialize') return { ...response, result }
+      const { protocolVersion } = result as { protocolVersion?: unknown }
       if (Predicate.isString(protocolVersion)) onVersion(protocolVersion)
-      return { ...response, result: { ...response.result, protocolVersion: transport.protocol.protocolVersion } }
+      return { ...response, result: { ...result, protocolVersion: transport.protocol.protocolVersion } }
     }),
 })

@@ -57,5 +57,6 @@ function withoutNull(property: unknown): unknown {
   if (!Predicate.isObject(property) || !Array.isArray(property.anyOf)) return property
   const { anyOf, ...rest } = property
   const others = anyOf.filter((choice) => choice?.type !== 'null')
+  if (others.length === 0) return property
   return others.length === 1 ? { ...others[0], ...rest } : { ...rest, anyOf: others }
 }

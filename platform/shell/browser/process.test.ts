@@ -56,3 +56,14 @@ test('on a busy machine a browser has a minute to answer', async () => {
   vi.advanceTimersByTime(60_000)
   await silent
 })
+
+test('a browser that has been uninstalled meanwhile opens no window, and that is all', async () => {
+  const program = writeBrowser('lost-browser', { result: { product: 'Lost/1.0' } })
+  const browser = browserAt(program)
+  await browser.start()
+  rmSync(program)
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => complaint.mockRestore())
+  browser.openWindow('about:blank')
+  await vi.waitFor(() => expect(complaint).toHaveBeenCalled())
+})

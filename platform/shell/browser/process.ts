@@ -80,13 +80,18 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   openWindow(url: string): void {
     // Should the browser end right now, this process would become one itself. It ends with its pipe, like any other.
     const opener = this.#spawn([`--app=${url}`])
-    for (const stream of opener.stdio) stream?.on('error', () => {})
     this.#openers.add(opener)
     const limit = setTimeout(() => opener.kill('SIGKILL'), answerLimit)
-    opener.on('exit', () => {
+    const forget = () => {
       clearTimeout(limit)
       this.#openers.delete(opener)
+    }
+    opener.on('exit', forget)
+    opener.on('error', (error) => {
+      forget()
+      console.error(`The browser can't be asked for a window. ${error.message}`)
     })
+    for (const stream of opener.stdio) stream?.on('error', () => {})
   }
 
   async close(): Promise<void> {

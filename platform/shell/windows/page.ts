@@ -196,13 +196,14 @@ export class Page extends Events<PageEvents> implements ShellPage {
   detach(): void {
     this.#leaveDocument()
     this.#frames = null
+    if (this.#target) this.#session = Promise.withResolvers()
     this.#target = null
-    this.#session = Promise.withResolvers()
   }
 
   destroy(): void {
     this.detach()
     this.#isDestroyed = true
+    this.navigation.stop()
     this.#session.promise.catch(() => {})
     this.#session.reject(new TargetGone('The window has been closed.'))
   }

@@ -51,7 +51,9 @@ export class Placement {
 
   detach(): void {
     clearTimeout(this.#soon)
+    const before = this.#window
     this.#window = Promise.withResolvers()
+    before.resolve(this.#window.promise) // wishes may wait for one that never came
   }
 
   moveTo(place: Partial<Rect>): void {

@@ -177,6 +177,7 @@ export class Transfer {
     const { pace } = this.#options
     const plan = this.plan!
     const missing = await keepRightPieces(part, plan)
+    if (missing.length === 0) return
     // A web server may have sent something else before.
     if (this.headerGate === 'rejected') this.headerGate = 'pending'
     const append = async (bytes: Buffer) => {

@@ -18,9 +18,9 @@ export const chatInfoCommands = Layer.mergeAll(
       },
     }),
   ),
-  UndoTurn.layer(({ prompt }) =>
-    Effect.map(askHost('ideRevertSession', { files: true }), ({ ok, error }) =>
-      AppMsg.SettledUndoTurn({ prompt, error: ok ? null : (trimmedTextOf(error) ?? 'This turn stays.') }),
+  UndoTurn.layer((turn) =>
+    Effect.map(askHost('ideRevertSession', { files: true, conversationId: turn.conversationId }), ({ ok, error }) =>
+      AppMsg.SettledUndoTurn({ ...turn, error: ok ? null : (trimmedTextOf(error) ?? 'This turn stays.') }),
     ),
   ),
   ForkSessionFromTurn.layer(({ scope, scopeId, sessionId, replySeq, turnId: turn }) => {

@@ -10,7 +10,9 @@ import { CloudWriter } from './cloud-writer.ts'
 
 test('a conversation that began without an account is whole after the person has signed in', async () => {
   const said = { id: '', role: 'user' as const, activity: [], errorText: '', createdMs: 1 }
-  const inCloud = { conversationId: 'c', lastEventSeq: 1, messages: [{ ...said, text: 'Cellar' }] }
+  const long = 'x'.repeat(200_000)
+  const stored = ['Cellar', long.slice(0, 112_640)].map((text) => ({ ...said, text }))
+  const inCloud = { conversationId: 'c', lastEventSeq: 1, messages: stored }
   const cloud = Layer.effect(
     CloudSync,
     Effect.map(CloudSync, (none) => ({ ...none, loadConversationSnapshot: async () => inCloud })),
@@ -19,7 +21,7 @@ test('a conversation that began without an account is whole after the person has
   const run = <Answer>({ work }: Run<Answer>) =>
     Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, services))
 
-  const here = ['Roof', 'Cellar'].map((text) => {
+  const here = ['Roof', 'Cellar', long].map((text) => {
     return { id: text, role: 'user', text, turn: 1, thinking: '', tools: [], ending: null, streaming: false }
   })
   hostGlobals.__vxIdeBridge = { platform: 'web', invokeIde: async () => ({ ok: true, messages: here }) }
@@ -31,7 +33,8 @@ test('a conversation that began without an account is whole after the person has
     const { result } = await run(LoadAppConversation({ accountId: 'a', conversationId: 'c', gen: 1 }))
     return result.messages.map(({ text }) => text)
   }
-  expect(await load()).toEqual(['Cellar'])
+  // Of very long prompts the cloud has the beginning.
+  expect(await load()).toEqual(['Cellar', long])
   await run(SaveAppUserMessage({ conversationId: 'c', turnId: 't', text: 'Cellar', cwd: '', hasBeginningHere: true }))
-  expect(await load()).toEqual(['Roof', 'Cellar'])
+  expect(await load()).toEqual(['Roof', 'Cellar', long])
 })

@@ -9,6 +9,7 @@ import { cloudRequest } from '../../cloud/http-json.ts'
 import { CloudSync, type CloudTranscript, type ReadHere } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
+import { storedPrompt, TEXT_BYTES } from '../../cloud/sync/turn-events.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
@@ -21,7 +22,7 @@ import {
   SetAppConversation,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
-import { type FoundConversation, LONGEST_CLOUD_LIST } from '../model/conversations.ts'
+import { type FoundConversation, LONGEST_CLOUD_LIST, mergeConversationSummaries } from '../model/conversations.ts'
 import { joinBeginning } from '../model/join-beginning.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
@@ -31,13 +32,15 @@ import type { AppMessage } from '../model/transcript.ts'
 
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(
-  HydrateAppConvex.layer(({ accountId, before }) =>
-    Effect.map(accountId ? resumeInCloud(accountId, before) : latestHere(before?.conversationId), (latest) =>
-      AppMsg.ConvexHydrated({ result: { accountId, ...latest } }),
-    ),
+  HydrateAppConvex.layer(
+    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before }) {
+      const known = yield* accountId ? resumeInCloud(accountId, before) : latestHere(before?.conversationId)
+      const latest = awaitedAccountId ? yield* joinRemembered(awaitedAccountId, known) : known
+      return AppMsg.ConvexHydrated({ result: { accountId, ...latest } })
+    }),
   ),
   LoadAppConversation.layer(({ accountId, conversationId, gen, shown = 0 }) =>
-    Effect.map(accountId ? loadFromCloud(conversationId, accountId) : loadHere(conversationId, shown), (loaded) =>
+    Effect.map(accountId ? loadFromCloud(conversationId, accountId) : loadKnown(conversationId, shown), (loaded) =>
       AppMsg.ConversationLoaded({
         result: { accountId, conversationId, gen, ...(loaded ? { ok: true, ...loaded } : { ok: false, messages: [] }) },
       }),
@@ -106,13 +109,30 @@ export const latestInCloud = Effect.fnUntraced(function* (
   return { ...latest, messages: yield* completed(latest) }
 })
 
+/** What is said from now on belongs into the account, as does what was said before and isn't there yet. */
+const takeUpWrites = (accountId: string) =>
+  CloudSync.use((cloud) => Effect.promise(() => cloud.saveLeftWrites(accountId, lastSaidHere)))
+
+/** The cloud can't be reached: what the browser remembers of the account joins what this machine knows. */
+const joinRemembered = Effect.fnUntraced(function* (accountId: string, { conversations = [], ...latest }: Latest) {
+  yield* takeUpWrites(accountId)
+  const cloud = yield* CloudSync
+  const remembered = yield* Effect.promise(() => cloud.loadLatestConversation(accountId))
+  return { ...latest, conversations: mergeConversationSummaries(conversations, remembered?.conversations ?? []) }
+})
+
+/** What was said on other devices only the browser may remember. */
+const loadKnown = Effect.fnUntraced(function* (conversationId: string, wanted: number) {
+  const here = yield* loadHere(conversationId, wanted)
+  return here?.messages.length === 0 ? ((yield* loadFromCloud(conversationId)) ?? here) : here
+})
+
 /** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
 const resumeInCloud = Effect.fnUntraced(function* (
   accountId: string,
   before?: Place,
 ): Effect.fn.Return<Latest, never, CloudSync> {
-  const cloud = yield* CloudSync
-  yield* Effect.promise(() => cloud.saveLeftWrites(accountId, lastSaidHere))
+  yield* takeUpWrites(accountId)
   const told = yield* latestInCloud(accountId, before?.conversationId)
   const latest = told.conversations ? olderHere(told) : yield* latestHere(before?.conversationId)
   if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
@@ -141,7 +161,7 @@ export const loadFromCloud = Effect.fnUntraced(function* (
  */
 const completed = Effect.fnUntraced(function* ({ conversationId, isFromHere, messages: told }: CloudTranscript) {
   const messages = toAppMessages(told, conversationId)
-  if (!isFromHere) return yield* addBeginning(conversationId, messages)
+  if (!isFromHere) return yield* wholePrompts(conversationId, yield* addBeginning(conversationId, messages))
   const here = (yield* loadHere(conversationId))?.messages ?? []
   return here.length > messages.length ? here : messages
 })
@@ -221,6 +241,17 @@ const addBeginning = (conversationId: string, messages: readonly AppMessage[]) =
   readStoredStringList(BEGUN_HERE_KEY).includes(conversationId)
     ? Effect.map(loadHere(conversationId), (here) => joinBeginning(messages, here?.messages ?? []))
     : Effect.succeed(messages)
+
+/** Of very long prompts the cloud has the beginning. Those that were sent from here, the host knows. */
+const wholePrompts = Effect.fnUntraced(function* (conversationId: string, messages: readonly AppMessage[]) {
+  const isCut = ({ role, text }: AppMessage) => role === 'user' && text.length * 3 > TEXT_BYTES
+  if (!messages.some(isCut)) return messages
+  const here = (yield* loadHere(conversationId))?.messages.filter(isCut) ?? []
+  return messages.map((message) => {
+    const whole = isCut(message) && here.find(({ text }) => storedPrompt(text) === message.text)
+    return whole ? { ...message, text: whole.text, rawText: whole.rawText } : message
+  })
+})
 
 const decodeMessage = Schema.decodeUnknownOption(ChatMessage)
 

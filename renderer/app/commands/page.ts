@@ -30,7 +30,7 @@ export const pageCommands = Layer.mergeAll(
   page.ReplaceAttachments.layer(({ attachments }) =>
     Effect.sync(() => void pushComposerAttachments(attachments, { replace: true })),
   ),
-  page.ReturnSubmittedDraft.layer(() => Effect.sync(returnSubmittedDraft)),
+  page.ReturnSubmittedDraft.layer(({ prompt } = {}) => Effect.sync(() => returnSubmittedDraft(prompt))),
 
   page.StreamDelta.layer((delta) =>
     CloudSync.use((cloud) =>

@@ -11,6 +11,8 @@ export interface AccountFields {
   authState: AccountState
   /** Empty unless signed in, as the next two. */
   authAccountId: string
+  /** Whose cloud can't be reached since the program has started. What is said meanwhile gets there later. */
+  awaitedAccountId: string
   authEmail: string
   authLabel: string
   loginScreen: 'email' | 'code'
@@ -36,6 +38,7 @@ export interface AccountFields {
 export const initialAccount: Readonly<AccountFields> = {
   authState: 'checking',
   authAccountId: '',
+  awaitedAccountId: '',
   authEmail: '',
   authLabel: '',
   loginScreen: 'email',
@@ -56,6 +59,10 @@ export const initialAccount: Readonly<AccountFields> = {
 
 /** The states in which a person can work. */
 export const isSignedInOrLocal = (state: AccountState): boolean => state === 'signed_in' || state === 'local_only'
+
+/** Whether what is said belongs into the cloud, now or later. */
+export const isKeptInCloud = ({ authState, awaitedAccountId }: AccountFields): boolean =>
+  authState === 'signed_in' || awaitedAccountId !== ''
 
 /** Whether news that the cloud tells of an account concern the person who is signed in. */
 export const isOfAccount = ({ authState, authAccountId }: AccountFields, accountId: string): boolean =>

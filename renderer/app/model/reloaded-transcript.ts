@@ -1,4 +1,5 @@
 import { set } from '#platform/page/index.ts'
+import { storedPrompt } from '../../cloud/sync/turn-events.ts'
 import type { AppMessage } from './transcript.ts'
 
 /**
@@ -45,10 +46,13 @@ export function keepShown(loaded: readonly AppMessage[], shown: readonly AppMess
 }
 
 /** Messages without a word are told apart by their place. */
-const keyOf = ({ role, text }: AppMessage, index: number) => `${role} ${text.trim() || `#${index}`}`
+const keyOf = (message: AppMessage, index: number) => `${message.role} ${wordsOf(message) || `#${index}`}`
+
+/** As far as the cloud remembers them. */
+const wordsOf = ({ role, text }: AppMessage) => (role === 'user' ? storedPrompt(text) : text).trim()
 
 function keep(known: AppMessage, loaded: AppMessage): AppMessage {
-  const isSettled = !known.streaming && !loaded.streaming && known.text.trim() === loaded.text.trim()
+  const isSettled = !known.streaming && !loaded.streaming && wordsOf(known) === wordsOf(loaded)
   if (isSettled && !known.isPartial && known.activity.length >= loaded.activity.length) return known
   return {
     ...loaded,

@@ -6,7 +6,7 @@ import { type AppMessage, cutOffOf } from './transcript.ts'
 
 /** Messages from the cloud as the transcript shows them, with the figures that this browser remembers of replies. */
 export function toAppMessages(messages: readonly CloudMessage[], conversationId = ''): readonly AppMessage[] {
-  return messages.map(({ id, role, text, attachments = [], activity, errorText, createdMs, streaming }) => ({
+  return messages.map(({ id, role, text, attachments = [], activity, errorText, createdMs, stopped, streaming }) => ({
     id,
     role,
     text,
@@ -17,6 +17,7 @@ export function toAppMessages(messages: readonly CloudMessage[], conversationId 
     startedAtMs: createdMs,
     durationMs: null,
     ...(role === 'assistant' && rememberedStats(conversationId, text)),
+    ...(stopped && { stopped }),
     streaming: streaming === true,
     fadeActive: false,
   }))

@@ -6,6 +6,7 @@ import { AppMsg } from '../model/messages.ts'
 import { isOwnTurn } from '../update/events/turn.ts'
 import { changedFiles } from './changed-files.ts'
 import { accountLive, conversationLive, projectsLive, teamDetailsLive, workspaceLive } from './cloud-live.ts'
+import { conversationInFront } from './conversation-in-front.ts'
 import { environmentsPresence } from './environments-presence.ts'
 import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
@@ -31,6 +32,7 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     hostEvents(),
     page.desktop ? workspaceEvents() : !streaming && webWorkspace({ conversationId, messages }),
     focusOnReturn(),
+    page.desktop && conversationInFront({ conversationId }),
     prewarmOnFocus(),
     shortcutKeys,
     canShowQwen4Viz(model) && qwen4VizKeys,

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { registerModal, type Subscription } from '#platform/page/index.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import type { AppMsg } from '../model/messages.ts'
+import { conversationInFront } from './conversation-in-front.ts'
 import { environmentsPresence } from './environments-presence.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
@@ -97,6 +98,10 @@ test('without a host nobody is signed in; with one, it is asked how things stand
   posted.length = 0
   for (const index of [1, 0, 1, 0]) document.querySelectorAll('input')[index]!.focus()
   expect(posted).toEqual(['prewarmInference'])
+
+  listen(conversationInFront({ conversationId: 'c' }))
+  dispatchEvent(new Event('focus'))
+  expect(posted.at(-1)).toBe('setConversation')
 })
 
 test("a phone's app opens the environments", () => {

@@ -23,11 +23,13 @@ const idleLogin = { loginPendingAction: 'none', loginError: null, loginInfo: nul
 export function enterAccount(model: AppModel, account: { accountId: string; email: string; label: string }): AppStep {
   const { accountId } = account
   const isNew = accountId !== '' && accountId !== model.hydratedAccountId
-  const [own, ...forgotten] = isNew && model.hydratedAccountId !== '' ? resetAccount(model) : [model]
+  const lastAccountId = model.hydratedAccountId || model.awaitedAccountId
+  const [own, ...forgotten] = isNew && !['', accountId].includes(lastAccountId) ? resetAccount(model) : [model]
   const loadsConversations = isNew && own.messages.length === 0 && !own.streaming && !own.submitting
   const next = set(own, {
     authState: 'signed_in',
     authAccountId: accountId,
+    awaitedAccountId: '',
     authEmail: account.email,
     authLabel: account.label,
     ...idleLogin,
@@ -47,12 +49,12 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
 }
 
 /** From now on the page does without the cloud. The conversations that this machine keeps are listed. */
-export function enterLocalOnly(model: AppModel, label = 'Local Mode'): AppStep {
+export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAccountId = ''): AppStep {
   const { conversations, selectedModel } = model
   const isNew = model.authState !== 'local_only'
   const next = set(model, {
     authState: 'local_only',
-    ...{ authAccountId: '', authEmail: '', authLabel: label },
+    ...{ authAccountId: '', awaitedAccountId, authEmail: '', authLabel: label },
     ...idleLogin,
     credits: unknownCredits,
     conversationsLoading: isNew && conversations.length === 0,
@@ -60,7 +62,11 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode'): AppStep {
   })
   return [
     next,
-    isNew && HydrateAppConvex({ accountId: '', before: next.placeBefore ?? undefined }),
+    isNew &&
+      HydrateAppConvex({
+        ...{ accountId: '', before: next.placeBefore ?? undefined },
+        ...(awaitedAccountId && { awaitedAccountId }),
+      }),
     FocusComposer({ force: true }),
   ]
 }
@@ -73,7 +79,8 @@ export function resetAccount(model: AppModel): AppStep {
   const { composerDispatchMode, env, nextSeq, tbenchTasks, tp } = model
   const { environments, hosts, cachedRepos } = initialEnvironments
   const next = set(model, {
-    ...{ authAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '', accountGen: model.accountGen + 1 },
+    ...{ authAccountId: '', awaitedAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '' },
+    accountGen: model.accountGen + 1,
     ...{ credits: unknownCredits, creditsBusy: false, creditsError: null, creditsInfo: null },
     ...{ conversations: [], conversationsLoading: false, renamingConversationId: null, renameConversationDraft: '' },
     ...emptyTranscript,

@@ -1,16 +1,17 @@
 import { set } from '#platform/page/index.ts'
-import { typedPrompt } from '#shared/text/prompt-context.ts'
 import { shownViz } from '../../rsi/viz/shown-viz.ts'
+import { conversationTitleFromText } from '../../session/conversation-title.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import type { ChatInfoPreviewState } from '../model/chat-info.ts'
 import { choosePreview, fillPreview, switchPreview } from '../model/chat-info-preview.ts'
 import { ForkSessionFromTurn, LoadAppChatInfoFile, UndoTurn } from '../model/commands/chat-info.ts'
-import { PrefillComposer } from '../model/commands/page.ts'
+import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
 import { showConversation } from '../model/show-conversation.ts'
+import { readSentPrompt } from './compose-prompt.ts'
 import { showToast } from './show-toast.ts'
 
 /** The panel beside the conversation, the approvals drawer, and forks of a conversation. */
@@ -44,12 +45,21 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
     }),
 
   RequestedUndoTurn: (model) => {
-    const prompt = model.messages.findLast(({ role }) => role === 'user')
-    return prompt && !model.streaming && !model.submitting ? [model, UndoTurn({ prompt: prompt.text })] : model
+    const { conversationId, loadingConversationId, messages, streaming, submitting } = model
+    const prompt = messages.findLast(({ role }) => role === 'user')
+    if (!prompt || streaming || submitting || loadingConversationId) return model
+    // Until the conversation is loaded again. A second click would take back another turn.
+    return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt })]
   },
-  // Mostly somebody wants to say it better.
-  SettledUndoTurn: (model, { prompt, error }) =>
-    error ? showToast(model, error) : [model, !model.draft.trim() && PrefillComposer({ text: typedPrompt(prompt) })],
+  SettledUndoTurn: (model, { conversationId, prompt, error }) => {
+    if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
+    if (error) return showToast(set(model, { loadingConversationId: '' }), error)
+    const sent = readSentPrompt(prompt)
+    const isFirst = !model.messages.some(({ id, role }) => role === 'user' && id !== prompt.id)
+    const next = isFirst ? withoutTitle(model, conversationTitleFromText(sent.prompt)) : model
+    // Mostly somebody wants to say it better.
+    return model.draft.trim() ? next : [next, ReturnSubmittedDraft({ prompt: sent }), FocusComposer({})]
+  },
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }) => {
     const sessionId = given.trim()
@@ -73,6 +83,14 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
     return showConversation(set(settled, { conversations }), { id }, page)
   },
 }
+
+/** The shown conversation loses the name that its first prompt gave it; the next one names it. */
+const withoutTitle = (model: AppModel, title: string): AppModel =>
+  set(model, {
+    conversations: model.conversations.map((known) =>
+      known.id === model.conversationId && known.title === title ? { ...known, title: '' } : known,
+    ),
+  })
 
 const showPreview = (model: AppModel, chatInfoPreview: ChatInfoPreviewState | null): AppStep => [
   set(model, { chatInfoPreview }),

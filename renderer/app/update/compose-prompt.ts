@@ -7,6 +7,9 @@ import {
   previewEntry,
   webSourceEntry,
 } from '#shared/text/prompt-context.ts'
+import { type AttachedText, readPrompt } from '../../chat/transcript/prompt-parts.ts'
+import type { SentPrompt } from '../../session/composer-bridge.ts'
+import type { AppMessage } from '../model/transcript.ts'
 
 /** What a prompt is made of, as the person gave it. */
 export interface PromptParts {
@@ -55,3 +58,32 @@ function chipBlock(prompt: string, chip: ContextChip): string {
   if (detail) return `[Context: ${label}]\n${detail}`
   return label && `[Context: ${label}]`
 }
+
+/** A prompt of the transcript as it was written, to change it and send it once more. */
+export function readSentPrompt({ id, text, attachments = [], fileAttachments = [] }: AppMessage): SentPrompt {
+  const { typed, attached } = readPrompt(text)
+  const known = new Set(fileAttachments.map(({ name }) => name))
+  const texts = attached.map((entry, index) => ({ ...entry, id: `${id}-${index}` }))
+  return {
+    prompt: typed,
+    chips: texts.filter(({ kind }) => kind !== 'file').map(chipOf),
+    attachments,
+    // Of those that came as text the host keeps nothing else.
+    fileAttachments: [
+      ...fileAttachments,
+      ...texts.filter(({ kind, name }) => kind === 'file' && !known.has(name)).map(documentOf),
+    ],
+  }
+}
+
+type IdentifiedText = AttachedText & { readonly id: string }
+
+const chipOf = ({ id, kind, name, text }: IdentifiedText): ContextChip =>
+  kind === 'page'
+    ? { id, kind: 'citation', label: name, meta: { source: 'web-reader', title: name, text } }
+    : { id, kind: 'file', label: name, detail: text }
+
+const documentOf = ({ id, name, text }: IdentifiedText): FileAttachment => ({
+  ...{ id, name, mimeType: 'text/plain', category: 'text', status: 'ready' },
+  ...{ sizeBytes: new Blob([text]).size, extractedText: text, extractedChars: text.length },
+})

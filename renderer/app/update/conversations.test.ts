@@ -41,6 +41,8 @@ test('a page that is loaded again has what was typed before', () => {
   const typing = hydrate({ ...model, draft: 'help' })
   expect(typing.model.conversationId).toBe('new')
   expect(typing.asked).toContainEqual(['PrefillComposer', { text: 'Could you help' }])
+  const gone = hydrate({ ...model, placeBefore: { ...model.placeBefore, conversationId: 'gone' } })
+  expect(gone).toMatchObject({ model: { conversationId: '' }, asked: [['PrefillComposer', { text: 'Could you' }]] })
   expect(tell(model, AppMsg.RequestedLogout()).model.placeBefore).toBeNull()
 })
 
@@ -132,6 +134,10 @@ test('what the cloud has of the shown conversation joins it without changing wha
     messages: [...before, ...shown],
   })
   expect(idsOf(later.messages)).toEqual(['msg-8', 'msg-9', 'msg-1', 'msg-2', 'convex-b'])
+  // Of a very long prompt it keeps the beginning.
+  const long = { ...model, messages: shown.with(0, message('msg-1', 'user', 'x'.repeat(200_000))) }
+  const cut = stored.with(0, message('convex-u', 'user', 'x'.repeat(112_640)))
+  expect(sync(cut, 6, long).messages).toBe(long.messages)
   // Another device has begun a turn, and ended it without a word.
   const begun = sync([...stored, message('convex-c', 'assistant', '', { streaming: true })])
   expect(idsOf(begun.messages)).toEqual(['msg-1', 'msg-2', 'convex-c'])

@@ -43,8 +43,12 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       placeBefore: null,
     })
     const bringBack = bringBackDraft(model)
-    // What is typed while the page is loaded again goes on with what stood there.
-    const hasBegun = hasWorkInHand(model) || (model.draft.trim() !== '' && !model.placeBefore)
+    const { draft, placeBefore } = model
+    // What is typed while the page is loaded again goes on with what stood there, and stays in its conversation.
+    const isTyping = placeBefore
+      ? placeBefore.draft.trim() !== '' && placeBefore.conversationId !== conversationId
+      : draft.trim() !== ''
+    const hasBegun = hasWorkInHand(model) || isTyping
     if (hasBegun || !conversationId || messages.length === 0) return [listed, bringBack]
     const { earlier = '', lastEventSeq = 0 } = result
     const shown = set(listed, { conversationId, earlier, lastSyncedSeq: lastEventSeq })

@@ -32,7 +32,7 @@ export const localModelHandlers: AppHandlers<LocalModelMessages> = {
   },
   LocalModelClickedPause: (model) => tell(model, 'localModelPauseDownload'),
   LocalModelClickedResume: (model, { variantId }) => act(model, 'localModelStartDownload', named({ variantId })),
-  LocalModelClickedCancel: (model) => act(model, 'localModelCancelDownload'),
+  LocalModelClickedCancel: (model, { variantId }) => act(model, 'localModelCancelDownload', named({ variantId })),
   LocalModelClickedVerify: (model, { variantId }) => act(model, 'localModelVerify', named({ variantId })),
   LocalModelClickedDelete: (model, { variantId }) => act(model, 'localModelDelete', { variantId }),
   LocalModelClickedImportGguf: (model) => act(model, 'localModelImportGguf'),

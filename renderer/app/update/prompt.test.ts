@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
+import type { SentPrompt } from '../../session/composer-bridge.ts'
 import { AppMsg } from '../model/messages.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from './tell.fixture.ts'
@@ -168,6 +169,35 @@ test('documents and references follow the prompt, once', () => {
   const limited = composePromptText({ text: '', fileAttachments: [large, { ...large, name: 'b.txt' }] })
   expect(limited.length).toBeLessThan(48_200)
   expect(limited).toMatch(/x\n\[Truncated\]\n\n\[Attached file: b.txt \(text\/plain\)\]\n\[Omitted/)
+})
+
+test('a prompt that is taken back is whole again, also when only its text was kept', () => {
+  const chips = [{ id: 'c', kind: 'thread' as const, label: 'Fence', refId: 'c1' }]
+  const text = composePromptText({ text: 'Read', fileAttachments: [document], chips })
+  const undone = AppMsg.SettledUndoTurn({ conversationId: 'c', prompt: message('a', 'user', text), error: null })
+  const conversations = [{ id: 'c', title: 'Read', workspace: '/p', sourceDevice: '', updatedMs: 1 }]
+  const { asked, model } = tell({ ...signedIn, conversationId: 'c', conversations }, undone)
+  expect(model.conversations).toMatchObject([{ id: 'c', title: '' }])
+  const [[name, given] = []] = asked
+  expect(name).toBe('ReturnSubmittedDraft')
+  const { prompt, ...parts } = (given as { prompt: SentPrompt }).prompt
+  expect([prompt, composePromptText({ text: prompt, ...parts })]).toEqual(['Read', text])
+  expect(tell({ ...signedIn, conversationId: 'elsewhere' }, undone).asked).toEqual([])
+})
+
+test('two clicks take back one turn', () => {
+  const model = {
+    ...local,
+    conversationId: 'c',
+    messages: [message('a', 'user', 'Hi'), message('b', 'assistant', 'Yes')],
+  }
+  const first = tell(model, AppMsg.RequestedUndoTurn())
+  expect(namesOf(first)).toEqual(['UndoTurn'])
+  expect(tell(first.model, AppMsg.RequestedUndoTurn()).asked).toEqual([])
+  const refused = { conversationId: 'c', prompt: model.messages[0]!, error: 'A subagent is running.' }
+  expect(tell(first.model, AppMsg.SettledUndoTurn(refused)).model).toMatchObject({
+    ...{ loadingConversationId: '', toastNotice: refused.error },
+  })
 })
 
 test('a failed turn is tried again with all that belonged to its prompt, and the draft stays', () => {

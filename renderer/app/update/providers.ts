@@ -108,13 +108,20 @@ export const providerHandlers: AppHandlers<ProviderMessages> = {
     set(model, { claudeDelegateApiKeyDraft: value, claudeDelegateError: null }),
   ClaudeDelegateClickedSaveConfig: (model) => {
     const budget = Number.parseFloat(model.claudeDelegateMaxBudgetDraft)
-    return saveClaude(model, {
+    const saved = {
       binaryPath: model.claudeDelegateBinaryPathDraft.trim(),
       model: model.claudeDelegateModelDraft.trim(),
       permissionMode: model.claudeDelegatePermissionMode,
       maxBudgetUsd: Number.isFinite(budget) && budget > 0 ? budget : DEFAULT_BUDGET_USD,
       worktreeByDefault: model.claudeDelegateWorktreeByDefault,
+    }
+    // The fields then show what the host has made of it.
+    const known = model.claudeDelegateSettings && { ...model.claudeDelegateSettings, ...saved }
+    const shown = set(model, {
+      claudeDelegateSettings: known,
+      claudeDelegateMaxBudgetDraft: String(saved.maxBudgetUsd),
     })
+    return saveClaude(shown, saved)
   },
   ClaudeDelegateClickedSaveApiKey: (model) => {
     const apiKey = model.claudeDelegateApiKeyDraft.trim()

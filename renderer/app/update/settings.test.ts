@@ -70,6 +70,9 @@ test('what was typed into settings outlives what the host tells', () => {
   expect(edited).toMatchObject({ claudeDelegateModelDraft: 'mine', claudeDelegateMaxBudgetDraft: '5' })
   const saved = tell({ ...edited, claudeDelegateMaxBudgetDraft: '-3' }, AppMsg.ClaudeDelegateClickedSaveConfig())
   expect(saved.asked[0]?.[1]).toMatchObject({ model: 'mine', maxBudgetUsd: 5 })
+  const tooMuch = tell({ ...edited, claudeDelegateMaxBudgetDraft: '1e9' }, AppMsg.ClaudeDelegateClickedSaveConfig())
+  const kept = claude(tooMuch.model, { claudeDelegateModel: 'mine', claudeDelegateMaxBudgetUsd: 500 })
+  expect([saved.model, kept].map((model) => model.claudeDelegateMaxBudgetDraft)).toEqual(['5', '500'])
 })
 
 test.each([

@@ -9,6 +9,7 @@ import { stripModelLabelDecorations } from '../../base/model-labels.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { tbenchStatusPhase } from '../../composer/tbench-status.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
+import { isKeptInCloud } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { removeBackgroundThread } from '../model/background-threads.ts'
@@ -67,7 +68,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
           escalateFastPathRuleId,
           recall: recallOf(model),
         }),
-    model.authState === 'signed_in' &&
+    isKeptInCloud(model) &&
       SaveAppUserMessage({
         conversationId,
         turnId: activeTurnId,
@@ -123,9 +124,10 @@ function delegationHint(target: DelegateId): string {
  * What was said before. The agent of this machine doesn't know it when the conversation came from the cloud and this is
  * the first prompt here.
  */
-function recallOf({ authState, messages }: AppModel): AgentPrompt['recall'] {
+function recallOf(model: AppModel): AgentPrompt['recall'] {
+  const { messages } = model
   const isOfThisPage = messages.some(({ id }) => id.startsWith('msg-'))
-  if (authState !== 'signed_in' || isOfThisPage || messages.length === 0) return undefined
+  if (!isKeptInCloud(model) || isOfThisPage || messages.length === 0) return undefined
   return messages.flatMap(({ role, text }, index) => {
     const reply = messages[index + 1]
     if (role === 'user') return [{ task: text, reply: reply?.role === 'assistant' ? reply.text : '' }]

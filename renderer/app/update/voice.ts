@@ -1,8 +1,15 @@
-import { set } from '#platform/page/index.ts'
+import { type Fresh, set } from '#platform/page/index.ts'
 import { SteerVoice } from '../../voice/live/begin-voice.ts'
-import type { AppHandlers } from '../model/app-shape.ts'
-import type { VoiceMessages } from '../model/messages/voice.ts'
+import type { AppModel } from '../model/app-model.ts'
+import type { AppHandlers, AppRequest, AppStep } from '../model/app-shape.ts'
+import { removeBackgroundThread, snapshotBackgroundThread } from '../model/background-threads.ts'
+import { SetAppConversation } from '../model/commands/conversations.ts'
+import { FollowThread } from '../model/commands/page.ts'
+import type { VoiceChat, VoiceMessages } from '../model/messages/voice.ts'
+import type { PageFacts } from '../model/page-facts.ts'
+import { showChat, showConversation } from '../model/show-conversation.ts'
 import { openSettingsSection } from './open-settings.ts'
+import { submitPrompt, tellRefusal } from './submit-prompt.ts'
 
 export const voiceHandlers: AppHandlers<VoiceMessages> = {
   // It stands beside the composer.
@@ -12,4 +19,37 @@ export const voiceHandlers: AppHandlers<VoiceMessages> = {
   RequestedOpenVoiceSettings: (model, _, { page }) =>
     openSettingsSection(model, page, { id: 'voice', testId: 'app-settings-voice' }),
   VoiceCallChanged: (model, { call }) => set(model, { voiceCall: call }),
+  VoiceBeganChat: (model, chat, { page }, fresh) => beginChat(model, chat, page, fresh),
 }
+
+function beginChat(model: AppModel, chat: VoiceChat, page: PageFacts, fresh: Fresh): AppStep {
+  const { conversationId, openOnScreen, prompt } = chat
+  const isShown = conversationId === model.conversationId
+  const target = isShown ? model : goTo(model, chat, page)
+  const step = submitPrompt(target, { text: prompt, action: 'steer' }, page, fresh)
+  if (typeof step === 'string') return [tellRefusal(model, step)]
+  const [begun, ...requests] = step
+  if (isShown) return [openOnScreen ? showChat(begun, page) : begun, ...requests]
+  if (openOnScreen) return [begun, SetAppConversation({ conversationId }), ...requests]
+  const { conversations, nextSeq } = begun
+  const backgroundThreads = removeBackgroundThread(snapshotBackgroundThread(begun), model.conversationId)
+  return [set(model, { conversations, nextSeq, backgroundThreads }), ...requests.filter(isForChat)]
+}
+
+/** The page as if the person had gone to that chat. */
+function goTo(model: AppModel, { before, conversationId }: VoiceChat, page: PageFacts): AppModel {
+  const { backgroundThreads, cwd } = model
+  const known = backgroundThreads[conversationId]
+  const stored = before && {
+    ...{ conversationId, activeTurnId: '', submitting: false, streaming: false, cwd },
+    ...{ lastSyncedSeq: before.lastEventSeq ?? 0, messages: before.messages, earlier: before.earlier },
+  }
+  const thread = known ?? stored
+  const threads = thread ? { ...backgroundThreads, [conversationId]: thread } : backgroundThreads
+  const [shown] = showConversation(set(model, { backgroundThreads: threads }), { id: conversationId }, page)
+  return set(shown, { loadingConversationId: '' })
+}
+
+/** The transcript that is on screen stays where it is. */
+const isForChat = (request: AppRequest | false | null | undefined) =>
+  !(request && 'run' in request && request.run === FollowThread().run)

@@ -9,7 +9,7 @@ const LONGEST_HEADLINE = 84
 export function toolCommandLabel(command: string): string {
   const text = collapse(command)
   const tool = /^vx-mcp call ([\w.-]+)/.exec(text)?.[1]
-  if (tool) return cloudToolLabels[tool] ?? labelOfTool(tool)
+  if (tool) return Object.hasOwn(cloudToolLabels, tool) ? cloudToolLabels[tool]! : labelOfTool(tool)
   if (/^vx-mcp search\b/.test(text)) {
     const namespace = /--namespace (\S+)/.exec(text)?.[1]?.replace(/^vantrel\./, '')
     return namespace ? `Search ${namespace} tools` : 'Search tools'

@@ -138,6 +138,7 @@ test.each([
   ['vx-mcp call vantrel.drive.sync_now', 'Sync now (drive)'],
   ['vx-mcp call vantrel.sync_now', 'Sync now'],
   ['vx-mcp call notion.search_notion', 'Search notion'],
+  ['vx-mcp call constructor', 'Constructor'],
   ['vx-mcp  search mail --namespace vantrel.mail', 'Search mail tools'],
   ['vx-mcp search', 'Search tools'],
   ['x'.repeat(52), 'x'.repeat(52)],

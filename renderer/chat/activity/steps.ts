@@ -51,6 +51,7 @@ export function activityStepTitle({ items, batch }: ActivityStep): string {
     return { ...counted, exec: 'Ran # commands' }[batch].replace('#', String(items.length))
   }
   const { category, failed, running, statusTag } = describeActivityItem(item)
+  if (category === 'said' && item.agent) return 'Message'
   const isTest = category === 'exec' && /\b(?:tests?|vitest|jest|pytest|check)\b/i.test(item.command ?? '')
   const [now, then, failure] = isTest ? testTitles : titles[category]
   if (running) return now

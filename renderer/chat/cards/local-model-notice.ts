@@ -8,7 +8,7 @@ import { modelDisplayName } from '../../base/model-names.ts'
 import { failureOf } from '../transcript/message-error.tsx'
 import { cleanProgressText } from '../transcript/progress-label.ts'
 import { amountOf, wholePercent } from './local-model-progress.tsx'
-import { canFetchModels, isOwnModel, runsAnyModel, variantSize } from './local-model-setup.ts'
+import { canFetchModels, hasStandIn, isOwnModel, ownServerOf, runsAnyModel, variantSize } from './local-model-setup.ts'
 import type { MessageItem } from './message-menu.tsx'
 import { alertRing, type StatusNotice } from './status-banner.tsx'
 
@@ -28,7 +28,8 @@ export function localModelNotice(model: AppModel, setupShown: boolean): StatusNo
     ],
   }
   const server = serverNotice(situation) ?? memoryNotice(situation)
-  return server ?? transferNotice(situation, setupShown) ?? (setupShown ? null : missingNotice(situation))
+  const isMissed = !setupShown && !hasStandIn(model)
+  return server ?? transferNotice(situation, setupShown) ?? (isMissed ? missingNotice(situation) : null)
 }
 
 interface Situation {
@@ -148,7 +149,11 @@ function transferNotice({ snapshot, selectedModel }: Situation, setupShown: bool
         title: `${name} ${percent}`,
         detail: formatBytesPerSec(download.bytesPerSec) + (eta && ` · ${eta} left`),
         action: companion
-          ? { label: 'Cancel', testId: 'app-local-composer-cancel-btn', message: AppMsg.LocalModelClickedCancel() }
+          ? {
+              label: 'Cancel',
+              testId: 'app-local-composer-cancel-btn',
+              message: AppMsg.LocalModelClickedCancel({ variantId: id }),
+            }
           : { label: 'Pause', testId: 'app-local-composer-pause-btn', message: AppMsg.LocalModelClickedPause() },
       }
     }
@@ -182,7 +187,7 @@ function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: S
     message: AppMsg.RequestedOpenLocalModelsSettings(),
     quiet: true,
   }
-  const ownServer = variant.modelFamily === 'qwen4-35b-a3b' && snapshot.qwen4?.server.baseUrl
+  const ownServer = ownServerOf(snapshot, variant)
   if (ownServer) {
     return {
       ...common,
@@ -198,6 +203,7 @@ function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: S
       },
     }
   }
+  if (!snapshot.hardware.probed) return null
   const folder = (name: string) => `${snapshot.modelsRootDir}/${name}`
   if (runsAnyModel(snapshot, variant) && !(canFetchModels(snapshot) && supported && !variant.isCustom)) {
     // The failed reply has said it.

@@ -41,6 +41,7 @@ export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSe
             onMessage,
           })}
         </div>
+        {phase === 'probing' && <p class="vx-setup-note">Checking what this computer can run…</p>}
         {phase === 'unsupported' ? (
           <Alert
             color="warning"
@@ -88,7 +89,8 @@ export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSe
 type Tell = Pick<LocalModelSetupCardProps, 'onMessage'>
 
 const Title = ({ setup, canChoose, onMessage }: Tell & { setup: LocalModelSetup; canChoose: boolean }) => {
-  const { variant, variants } = setup
+  const { phase, variant, variants } = setup
+  if (phase === 'probing') return <h2 class="vx-setup-title">A model is missing</h2>
   // An import can be any model, whatever its place is called.
   const name = variant && !variant.isCustom ? shortVariantName(variant.name) : 'Model file'
   return (
@@ -225,10 +227,10 @@ function ringOf({ phase, error }: LocalModelSetup): StatusRingProps {
   }
 }
 
-const moreItems = ({ companionBusy, transfer }: LocalModelSetup, busy: boolean): readonly MessageItem[] => [
+const moreItems = ({ companionBusy, transfer, variant }: LocalModelSetup, busy: boolean): readonly MessageItem[] => [
   transfer
     ? // An import keeps everything else locked until it ends.
-      { label: 'Cancel', disabled: companionBusy, message: AppMsg.LocalModelClickedCancel() }
+      { label: 'Cancel', disabled: companionBusy, message: AppMsg.LocalModelClickedCancel({ variantId: variant?.id }) }
     : { label: 'Import model', disabled: busy, message: AppMsg.LocalModelClickedImportGguf() },
   { label: 'Local settings', message: AppMsg.RequestedOpenLocalModelsSettings() },
   { label: 'Log in', message: AppMsg.RequestedSignInFromLocalOnly() },

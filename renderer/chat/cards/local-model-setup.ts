@@ -61,17 +61,34 @@ export const isOwnModel = (id: string): boolean => isAgentTavikModelId(id) || is
  * Whether the person can get the model that is to answer, and first has to. A server that is ready needs no files of ours: it may
  * be one that the person runs.
  */
-export function needsLocalModel({ authState, localModel, selectedModel }: AppModel): boolean {
+export function needsLocalModel(model: AppModel): boolean {
+  const { authState, localModel, selectedModel } = model
   if (!localModel || !canFetchModels(localModel)) return false
-  if (authState !== 'local_only' || !isOwnModel(selectedModel)) return false
-  const { installed, server } = localVariantInQuestion(localModel, selectedModel)
-  return !installed && server !== 'ready'
+  if (authState !== 'local_only' || !isOwnModel(selectedModel) || hasStandIn(model)) return false
+  const { installed, server, variant } = localVariantInQuestion(localModel, selectedModel)
+  return !installed && server !== 'ready' && !ownServerOf(localModel, variant)
 }
 
+/** Where the person has, or had, a server of their own for the model. When it is away, that is what they should hear of. */
+export const ownServerOf = ({ qwen4 }: LocalModelSnapshot, variant: LocalModelVariantView | undefined) =>
+  variant?.modelFamily === 'qwen4-35b-a3b' ? qwen4?.server.baseUrl : null
+
+/** Without a model here, Agent Tavik is answered by a server or with a key of the person's own. */
+export const hasStandIn = ({ ergoStatus, fireworksStatus, selectedModel, subqStatus }: AppModel): boolean =>
+  isAgentTavikModelId(selectedModel) &&
+  [fireworksStatus, subqStatus, ergoStatus].some(
+    (status) => status?.configured && (status.reachable || status.checkedAtMs === 0),
+  )
+
+/** Nobody has looked yet whether the model that is to answer is on this machine. */
+export const isModelUnknown = ({ authState, localModel, selectedModel }: AppModel): boolean =>
+  !localModel && authState === 'local_only' && isOwnModel(selectedModel)
+
 /** Nothing here can answer, and the program can't fetch what does: the person has to bring it. */
-export function lacksAnyModel({ authState, localModel, selectedModel }: AppModel): boolean {
+export function lacksAnyModel(model: AppModel): boolean {
+  const { authState, localModel, selectedModel } = model
   if (!localModel || canFetchModels(localModel)) return false
-  if (authState !== 'local_only' || !isOwnModel(selectedModel)) return false
+  if (authState !== 'local_only' || !isOwnModel(selectedModel) || hasStandIn(model)) return false
   const { installed, server } = localVariantInQuestion(localModel, selectedModel)
   const ownServer = localModel.qwen4?.server.baseUrl
   return !installed && server === 'idle' && !ownServer

@@ -106,7 +106,12 @@ test('the setup card offers the model that is chosen, and goes when it can answe
   expect(needsLocalModel({ ...local, localModel })).toBe(true)
   expect(localModelSetup(localModel, local)).toMatchObject({ variant: { id: 'q4' }, variants: [{ id: 'q4' }] })
   expect(needsLocalModel({ ...signedIn, localModel })).toBe(false)
-  expect(needsLocalModel({ ...local, localModel: snapshot({}, { server: { state: 'ready' } }) })).toBe(false)
+  const withKey = { ...local, localModel, ...fireworks({ reachable: true }) }
+  expect([needsLocalModel(withKey), localModelNotice(withKey, false)]).toEqual([false, null])
+  expect(needsLocalModel({ ...withKey, ...fireworks({ checkedAtMs: 1 }) })).toBe(true)
+  for (const server of [{ state: 'ready' }, { state: 'idle', baseUrl: 'http://127.0.0.1:8080' }]) {
+    expect(needsLocalModel({ ...local, localModel: snapshot({}, { server }) })).toBe(false)
+  }
   expect(needsLocalModel({ ...local, localModel: snapshot({ swarmSeeding: undefined }) })).toBe(false)
 
   const gated = snapshot({ variants: variants.map((variant) => ({ ...variant, requiresHFToken: true })) })

@@ -31,11 +31,17 @@ export interface AntigravityAnswer {
 const Ask = command<{ name: string; said: JsonRecord }, AntigravityAnswer>(
   'settings/AskAntigravity',
   ({ name, said }) =>
-    Effect.map(callByName(name, said), (reply) => ({
-      state: readState(reply),
-      error: reply.ok ? '' : (trimmedTextOf(reply.error) ?? 'The program did not answer.'),
-    })),
+    Effect.map(callByName(name, said), (reply) => {
+      const state = readState(reply)
+      return { state, error: reply.ok ? '' : (trimmedTextOf(reply.error) ?? reasonOf(state?.status)) }
+    }),
 )
+
+/** Why it isn't ready. While it is off, nobody looks for its program. */
+function reasonOf(status: AntigravityDelegateStatus | undefined): string {
+  if (status?.enabled === false) return 'Antigravity is switched off.'
+  return status?.error || 'The program did not answer.'
+}
 
 export const askAntigravity = <Name extends keyof AntigravityDelegateCalls>(
   name: Name,

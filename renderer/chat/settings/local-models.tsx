@@ -1,3 +1,4 @@
+import { Port, port } from '#platform/page/index.ts'
 import type { LocalModelSnapshot, LocalModelVariantView, ModelServerState } from '#shared/contracts/local-model.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { localVariantInQuestion } from '../../app/model/local-model.ts'
@@ -112,7 +113,13 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
         ]}
         after={
           <>
-            {model.localModelError && <Alert color="danger" description={model.localModelError} />}
+            {model.localModelError && (
+              <Port of={ComeIntoView}>
+                <div>
+                  <Alert color="danger" description={model.localModelError} />
+                </div>
+              </Port>
+            )}
             {canFetchModels(snapshot) && <ModelSources {...props} />}
           </>
         }
@@ -165,6 +172,11 @@ function withOneReason(variants: readonly LocalModelVariantView[], { hardware }:
   )
   return [...groups.values()]
 }
+
+/** What went wrong may have been asked for far below. Who has just opened the settings begins at their top. */
+const ComeIntoView = port('settings/ComeIntoView', (notice) => {
+  if (notice.closest('main')?.scrollTop) notice.scrollIntoView({ block: 'nearest' })
+})
 
 function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, canRun: boolean) {
   // Whichever model is chosen.

@@ -134,6 +134,6 @@ function stateOf(
   if (reachable) return { ring: { state: 'semantic', tone: 'ok' }, text: where ? `Connected · ${where}` : 'Connected' }
   if (!isSetUp) return { ring: { state: 'idle' }, text: 'Not set up' }
   return checkedAtMs > 0
-    ? { ring: { state: 'semantic', tone: 'alert' }, text: 'Not reachable' }
+    ? { ring: { state: 'semantic', tone: 'alert' }, text: 'Not connected' }
     : { ring: { state: 'idle' }, text: 'Not checked yet' }
 }

@@ -60,7 +60,7 @@ export const SettingsView = (props: AppPartProps) => {
 
 /** Just after the start. Sections that came one by one would push away what somebody is about to click. */
 const isHostSilent = ({ desktop, model }: AppPartProps) =>
-  desktop && [model.localModel, model.ergoStatus, model.claudeDelegateStatus].includes(null)
+  desktop && (!model.localModel?.hardware.probed || !model.ergoStatus || !model.claudeDelegateStatus)
 
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLTextAreaElement ||

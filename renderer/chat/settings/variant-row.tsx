@@ -1,5 +1,6 @@
 import type { LocalModelSnapshot, LocalModelVariantView } from '#shared/contracts/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { formatBytes } from '../../base/format.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
@@ -48,23 +49,24 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
               </Button>
             )}
             {isManaged &&
-              (installed || transfer) &&
+              (installed || transfer || isCutOff(variant)) &&
               messageMenu({
                 label: `More for ${name}`,
                 testId: `app-local-model-more-${id}`,
                 disabled: busy,
-                items: transfer
-                  ? [{ label: 'Cancel download', message: AppMsg.LocalModelClickedCancel() }]
-                  : [
-                      { label: 'Check the file', message: AppMsg.LocalModelClickedVerify({ variantId: id }) },
-                      { label: 'Try it out', message: AppMsg.LocalModelClickedQualify({ variantId: id }) },
-                      {
-                        label: 'Delete',
-                        danger: true,
-                        separatorBefore: true,
-                        message: AppMsg.LocalModelClickedDelete({ variantId: id }),
-                      },
-                    ],
+                items:
+                  transfer || isCutOff(variant)
+                    ? [{ label: 'Cancel download', message: AppMsg.LocalModelClickedCancel({ variantId: id }) }]
+                    : [
+                        { label: 'Check the file', message: AppMsg.LocalModelClickedVerify({ variantId: id }) },
+                        { label: 'Try it out', message: AppMsg.LocalModelClickedQualify({ variantId: id }) },
+                        {
+                          label: 'Delete',
+                          danger: true,
+                          separatorBefore: true,
+                          message: AppMsg.LocalModelClickedDelete({ variantId: id }),
+                        },
+                      ],
                 onMessage,
               })}
           </>
@@ -75,9 +77,16 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
   )
 }
 
-function nextStep({ id: variantId, installed, isCustom }: LocalModelVariantView, phase: string | undefined) {
+/** A failure or the end of the program has cut it off. */
+const isCutOff = ({ downloadedBytes, state }: LocalModelVariantView) =>
+  downloadedBytes > 0 && (state === 'not_installed' || state === 'error')
+
+function nextStep(variant: LocalModelVariantView, phase: string | undefined) {
+  const { id: variantId, installed, isCustom } = variant
   if (phase === 'downloading') return { label: 'Pause', message: AppMsg.LocalModelClickedPause() }
-  if (phase === 'paused') return { label: 'Resume', message: AppMsg.LocalModelClickedResume({ variantId }) }
+  if (phase === 'paused' || (isCutOff(variant) && !isCustom)) {
+    return { label: 'Resume', message: AppMsg.LocalModelClickedResume({ variantId }) }
+  }
   if (phase === 'verifying' || installed) return null
   // The file decides which model it becomes.
   return isCustom
@@ -92,7 +101,8 @@ function factsOf(variant: LocalModelVariantView, deviceReason: string): string {
   if (!supportedOnHardware && hardwareReason && hardwareReason !== deviceReason)
     return hardwareReason.replace(`${name} requires`, 'Requires')
   const speed = measuredTokPerSec ? `${Math.round(measuredTokPerSec)} tok/s` : ''
-  return [variantSize(variant), installed && 'On this machine', speed].filter(Boolean).join(' · ')
+  const there = installed ? 'On this machine' : isCutOff(variant) && `${formatBytes(variant.downloadedBytes)} here`
+  return [variantSize(variant), there, speed].filter(Boolean).join(' · ')
 }
 
 function ringOf({ error, installed }: LocalModelVariantView, active: boolean): StatusRingProps {

@@ -14,6 +14,7 @@ import { type AccountEntry, accountEntries } from './account-entries.ts'
 import { SidebarAccountMenu } from './account-menu.tsx'
 import { places } from './places.ts'
 import { RenameForm } from './rename-form.tsx'
+import { aroundWords } from './search-excerpt.ts'
 import { Sidebar, type ThreadFolder, type ThreadItem } from './sidebar.tsx'
 import { type ConversationsToSort, sortConversations } from './sort-conversations.ts'
 import { type ThreadNews, threadNews, threadRingState } from './thread-state.ts'
@@ -218,16 +219,6 @@ function foundItem({ archived, excerpt, ...conversation }: FoundConversation, pr
   const { menu, ...item } = threadItem(conversation, props)
   const subtitle = [archived && 'Archived', aroundWords(excerpt)].filter(Boolean).join(' · ')
   return { ...item, subtitle, ...(!archived && { menu }) }
-}
-
-/** So few characters before the first word that was found, it still shows on a short line. */
-const BEFORE_WORD = 12
-
-/** The words themselves stand in brackets. */
-function aroundWords(excerpt: string): string {
-  const start = excerpt.lastIndexOf(' ', excerpt.indexOf('[') - BEFORE_WORD) + 1
-  const text = excerpt.slice(start).replace(/\[([^[\]]*)\]/g, '$1')
-  return (start > 0 ? `… ${text}` : text).trim()
 }
 
 function threadItem(conversation: ConversationSummary, props: ThreadsProps): ThreadItem {

@@ -2,7 +2,7 @@ import { Layer } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { component } from '#platform/page/index.ts'
-import { show } from '#platform/page/stage.fixture.tsx'
+import { Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../ui/kit.css'
 import { appCommands } from '../../app/commands/app-commands.ts'
 import { CloudWriter } from '../../app/commands/cloud-writer.ts'
@@ -16,6 +16,7 @@ import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { AppView } from './app-view.tsx'
+import { AppHeader } from './header.tsx'
 
 const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
 
@@ -127,4 +128,11 @@ test('what another conversation waits for shows in the list alone', () => {
   open({ conversations, conversationId: 'Roof', pendingPermissions: [request] })
   const rings = [...document.querySelectorAll('[data-testid="app-sidebar"] li, .vx-row .vx-ring')]
   expect([find('app-pending-questions'), rings.map((ring) => ring.ariaLabel)]).toEqual([null, [null, 'Waiting on you']])
+})
+
+test('while a reply grows, the header still says that the microphone is on', () => {
+  const shown = { title: 'Roof', chatShown: true, sidebarOpen: true, focusMode: false, chatInfoOpen: false, menu: [] }
+  const draw = () => <AppHeader {...shown} busy inCall waiting={false} onMessage={() => {}} />
+  const { element } = show(Stage, { draw })
+  expect(element.querySelector('[role=img]')?.ariaLabel).toBe('Voice live')
 })

@@ -44,6 +44,7 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
         title={place?.title ?? shownChatTitle(model)}
         busy={model.submitting || model.streaming}
         waiting={threadNews(model).waiting.includes(model.conversationId)}
+        inCall={model.voiceCall !== 'none'}
         {...{ chatInfoOpen, focusMode, sidebarOpen }}
         chatShown={!place}
         menu={headerEntries(model, desktop)}

@@ -6,7 +6,7 @@ import { FollowThreadEnd } from '../../session/follow-thread.ts'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import type { AppPartProps } from '../app-part.ts'
 import { FirstModelCard } from '../cards/first-model-card.tsx'
-import { lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
+import { isModelUnknown, lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
 import { LocalModelSetupCard } from '../cards/local-model-setup-card.tsx'
 import { Transcript } from '../transcript/transcript.tsx'
 import { WaitingQueue } from '../waiting-queue/waiting-queue.tsx'
@@ -45,7 +45,7 @@ export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProp
           <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={onMessage} />
         ) : needsAnyModel && model.localModel ? (
           <FirstModelCard snapshot={model.localModel} busy={model.localModelActionBusy} onMessage={onMessage} />
-        ) : isOpening ? (
+        ) : isOpening || (desktop && isModelUnknown(model)) ? (
           <div class="vx-app-empty" />
         ) : (
           <p class="vx-app-empty" data-testid="app-empty">

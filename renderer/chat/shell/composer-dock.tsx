@@ -57,10 +57,10 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
     ],
     AnsweredAside: (model, answered) => (model.aside ? set(model, { aside: { ...model.aside, ...answered } }) : model),
     ClosedAside: (model) => [set(model, { aside: null }), cancel(AskAside)],
-    RequestedCompaction: (model) => [
+    RequestedCompaction: (model, _, { model: { conversationId } }) => [
       set(model, { notice: 'Compacting the conversation…' }),
       cancel(WaitNoticeShown),
-      CompactSession().as((error) => Msg.Compacted({ error })),
+      CompactSession({ conversationId }).as((error) => Msg.Compacted({ error })),
     ],
     Compacted: (model, { error }) => [
       set(model, { notice: error ?? 'The conversation is compacted.' }),

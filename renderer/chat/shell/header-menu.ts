@@ -1,8 +1,8 @@
 import { AppMsg } from '../../app/model/messages.ts'
 import { canShowQwen4Viz, shownViz } from '../../rsi/viz/shown-viz.ts'
+import { shiftedShortcutLabel, shortcutLabel } from '../../ui/shortcut-label.ts'
 import { type MenuEntry, shownEntries } from './menu-entry.ts'
 import { openPlace } from './places.ts'
-import { shiftedShortcutLabel, shortcutLabel } from './shortcut-label.ts'
 
 /** What the header's menu offers, in this order. */
 const headerMenu: readonly MenuEntry[] = [

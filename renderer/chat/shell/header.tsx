@@ -7,8 +7,8 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import { shortcutLabel } from '../../ui/shortcut-label.ts'
 import type { MenuEntry } from './menu-entry.ts'
-import { shortcutLabel } from './shortcut-label.ts'
 import { threadRing } from './sidebar.tsx'
 import './header.css'
 
@@ -96,6 +96,8 @@ export interface AppHeaderProps {
   readonly busy: boolean
   /** Nothing goes on without the person. */
   readonly waiting: boolean
+  /** A call by voice is on. */
+  readonly inCall: boolean
   readonly sidebarOpen: boolean
   readonly focusMode: boolean
   readonly chatInfoOpen: boolean
@@ -110,7 +112,7 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
     testId="app-header"
     title={shown.title}
     titleTestId="app-header-title"
-    ring={shown.waiting ? threadRing('waiting') : shown.busy ? { state: 'working', label: 'Working' } : undefined}
+    ring={ringOf(shown)}
     sidebar={{
       open: shown.sidebarOpen,
       title: `Sidebar (${shortcutLabel('B')})`,
@@ -141,6 +143,12 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
     }}
   />
 ))
+
+function ringOf({ waiting, inCall, busy }: Pick<AppHeaderProps, 'waiting' | 'inCall' | 'busy'>) {
+  if (waiting) return threadRing('waiting')
+  if (inCall) return { state: 'active', label: 'Voice live' } as const
+  return busy ? ({ state: 'working', label: 'Working' } as const) : undefined
+}
 
 export function shownChatTitle(model: AppModel): string {
   if (isOpeningFirst(model)) return ''

@@ -14,7 +14,7 @@ const MOST_THREADS = 24
 /** What a prompt can refer to with `@`, and the tasks that `/tbench` offers. */
 export const mentionSources = (model: AppModel): SuggestionSources => ({
   models: mentionModels(modelRows(model), model.authState === 'local_only'),
-  mentionThreads: mentionThreads(model.conversations),
+  mentionThreads: mentionThreads(model.conversations, model.conversationId),
   tbenchTasks: model.tbenchTasks,
   externalDelegates: externalDelegates(model.delegates),
 })
@@ -47,6 +47,10 @@ const threadRef = perItem(
   }),
 )
 
-const mentionThreads = derive((conversations: readonly ConversationSummary[]) =>
-  conversations.slice(0, MOST_THREADS).map(threadRef),
+/** The shown one knows itself. */
+const mentionThreads = derive((conversations: readonly ConversationSummary[], shownId: string) =>
+  conversations
+    .filter(({ id }) => id !== shownId)
+    .slice(0, MOST_THREADS)
+    .map(threadRef),
 )

@@ -22,7 +22,9 @@ export const AskAside = command(
 )
 
 /** Puts a summary in the place of what was said so far. Answers why that failed. */
-export const CompactSession = command('chat/CompactSession', () => Effect.map(askHost('ideCompactSession'), errorOf))
+export const CompactSession = command('chat/CompactSession', (session: { conversationId: string }) =>
+  Effect.map(askHost('ideCompactSession', session), errorOf),
+)
 
 const errorOf = ({ ok, error }: IdeInvokeResult): string | null =>
   ok ? null : (trimmedTextOf(error) ?? 'That failed.')

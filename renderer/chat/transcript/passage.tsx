@@ -60,16 +60,17 @@ function drawRow({ messages, start, before, surroundings, ...program }: PassageS
   const message = messages[place]!
   const { id, stats } = message
   const earlier = messages[place - 1] ?? before
+  const followsPrompt = firstPrompt >= 0 && firstPrompt < start + place
   const answeredByRule = stats?.fastPath && !streaming && earlier?.role === 'user'
   return (
     <MessageRow
       key={id}
       message={message}
       past={surroundings === null || place < messages.length - 1}
-      canRetry={failureOf(message) !== '' && !busy && firstPrompt >= 0 && firstPrompt < start + place}
+      canRetry={failureOf(message) !== '' && !busy && followsPrompt}
       canFork={forkFrom !== ''}
       // The cloud has no way to forget a turn.
-      canUndo={forkFrom === '' && !busy && surroundings !== null && place === messages.length - 1}
+      canUndo={forkFrom === '' && !busy && followsPrompt && surroundings !== null && place === messages.length - 1}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}

@@ -1,3 +1,5 @@
+import { webSources } from '#shared/text/prompt-context.ts'
+
 /** A prompt as it is shown: what was typed, and what the program has written below it for the agent. */
 export interface PromptParts {
   readonly typed: string
@@ -5,19 +7,26 @@ export interface PromptParts {
 }
 
 export interface AttachedText {
+  readonly kind: 'file' | 'reference' | 'page'
   readonly name: string
   readonly text: string
 }
 
 /** The agent reads documents and references as part of the prompt; a person has seen them already. */
 export function readPrompt(text: string): PromptParts {
-  const [typed = '', ...pieces] = text.split(/(?:^|\n\n)\[(?:Attached file|Context): ([^\]\n]+)\](?:\n|$)/)
+  const pages: AttachedText[] = []
+  const others = text.replace(webSources, (_, name: string, text: string) => {
+    pages.push({ kind: 'page', name, text })
+    return ''
+  })
+  const [typed = '', ...pieces] = others.split(/(?:^|\n\n)\[(Attached file|Context): ([^\]\n]+)\](?:\n|$)/)
   const attached: AttachedText[] = []
-  for (let index = 0; index < pieces.length; index += 2) {
-    const name = (pieces[index] ?? '').replace(mediaType, '')
-    attached.push({ name, text: (pieces[index + 1] ?? '').trim() })
+  for (let index = 0; index < pieces.length; index += 3) {
+    const [kind, name = '', text = ''] = pieces.slice(index)
+    const isFile = kind === 'Attached file'
+    attached.push({ kind: isFile ? 'file' : 'reference', name: name.replace(mediaType, ''), text: text.trim() })
   }
-  return { typed: typed.trim(), attached }
+  return { typed: typed.trim(), attached: [...attached, ...pages] }
 }
 
 /** Told of documents that have no text. */

@@ -114,7 +114,7 @@ function cutOffTextOf({ activity, cutOff, stopped, text }: AppMessage): string {
 
 const ReplyFooter = ({ message, canFork, canUndo, canEscalate, onFork, onUndo, onEscalate }: ReplyRowProps) => {
   const metrics = formatTurnStatsLine(message)
-  if (!message.text && !metrics) return null
+  if (!message.text && !metrics && !canUndo) return null
   return (
     <div class="vx-message-footer" data-testid="app-msg-footer">
       <MessageActions text={message.text}>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
+import { webSourceEntry } from '#shared/text/prompt-context.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { errorHeadline } from './message-error.tsx'
 import { normalizeProgressLabel, progressDetail } from './progress-label.ts'
@@ -85,16 +86,22 @@ test('an error is cut to a headline', () => {
 })
 
 test('what the program has added to a prompt is told apart from what was typed', () => {
+  const read = { source: 'web-reader', url: 'https://a.example/?b="c"', text: 'Rain\n\n[Attached file: c.txt]' }
+  const page = webSourceEntry({ id: 'p', kind: 'citation', label: 'News', meta: read })
   expect(
     readPrompt(
-      'Sum [it] up\n\nplease\n\n[Attached file: a.txt]\nText\n\nmore\n\n[Attached file: b.pdf (application/pdf)]',
+      `Sum [it] up\n\nplease\n\n[Attached file: a.txt]\nText\n\nmore\n\n[Attached file: b.pdf (application/pdf)]\n\n${page}`,
     ),
   ).toEqual({
     typed: 'Sum [it] up\n\nplease',
     attached: [
-      { name: 'a.txt', text: 'Text\n\nmore' },
-      { name: 'b.pdf', text: '' },
+      { kind: 'file', name: 'a.txt', text: 'Text\n\nmore' },
+      { kind: 'file', name: 'b.pdf', text: '' },
+      { kind: 'page', name: 'News', text: 'Rain\n\n[Attached file: c.txt]' },
     ],
   })
-  expect(readPrompt('[Context: notes]')).toEqual({ typed: '', attached: [{ name: 'notes', text: '' }] })
+  expect(readPrompt('[Context: notes]')).toEqual({
+    typed: '',
+    attached: [{ kind: 'reference', name: 'notes', text: '' }],
+  })
 })

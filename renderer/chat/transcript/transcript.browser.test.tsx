@@ -171,6 +171,19 @@ test('a failed turn can be tried again, unless another one runs', async () => {
   expect(textOf('app-error')).toBe('The model gave no answer.Retry')
 })
 
+test('the last turn can be taken back, also one that was stopped before a word was said', async () => {
+  const messages = [message('user', 'Write'), message('assistant', '', { stopped: true })]
+  const { sent, to } = showTranscript({
+    stopped: { messages, authState: 'local_only' },
+    running: { messages, authState: 'local_only', streaming: true },
+  })
+  await userEvent.click(document.querySelector('[data-slot=message-actions-more]')!)
+  await userEvent.click(byId('app-undo-turn'))
+  expect(sent).toEqual([{ _tag: 'RequestedUndoTurn' }])
+  await to('running')
+  expect(byId('app-undo-turn')).toBeNull()
+})
+
 test('a reply that was stopped in the middle of a mark is drawn without it', () => {
   showTranscript({ only: { messages: [message('assistant', 'Steps **in short\n-', { stopped: true })] } })
   expect(byId('app-reply').querySelector('p')?.innerHTML).toBe('Steps <strong>in short</strong>')

@@ -7,8 +7,9 @@ import type { OutboxRequest } from '../sync/outbox-requests.ts'
 import { WriteOutcome } from './write.ts'
 
 /**
- * Sends a request at once. Without a network it waits in the outbox, and the person can go on. Both times it has the same key:
- * when only the answer was lost, the cloud does it once. What the cloud refuses is never kept.
+ * Sends a request at once. Without a network, or when others wait that come before it, it waits in the outbox, and the person
+ * can go on. Both times it has the same key: when only the answer was lost, the cloud does it once. What the cloud refuses is
+ * never kept.
  */
 export const sendOrQueue = Effect.fnUntraced(function* (
   outbox: OfflineOutbox,
@@ -23,7 +24,9 @@ export const sendOrQueue = Effect.fnUntraced(function* (
       onFailure: () => WriteOutcome.Failed({ message: 'Sign in first.' }),
     },
   )
-  if (isBrowserOffline()) return yield* queue
+  const { entries } = outbox.snapshot
+  const isBehindOthers = entries.some(({ scopeKey, status }) => scopeKey === request.scopeKey && status !== 'failed')
+  if (isBrowserOffline() || isBehindOthers) return yield* queue
   return yield* cloudRequest(method, path, body, { idempotencyKey }).pipe(
     Effect.as(WriteOutcome.Ok()),
     Effect.catch((error) =>

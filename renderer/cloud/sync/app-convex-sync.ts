@@ -14,7 +14,13 @@ import { LocalCache } from './local-cache.ts'
 import { isSealed, SealedTexts } from './sealed-texts.ts'
 import { readSessionSnapshot, readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
 import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
-import { buildAssistantTurnEvents, minimalAssistantTurnEvents, type SyncEventInput, TEXT_BYTES } from './turn-events.ts'
+import {
+  buildAssistantTurnEvents,
+  minimalAssistantTurnEvents,
+  type SyncEventInput,
+  storedPrompt,
+  TEXT_BYTES,
+} from './turn-events.ts'
 import { TurnWrites } from './turn-writes.ts'
 import { withUnsentChats, withUnsentTurns } from './unsent-turns.ts'
 
@@ -71,7 +77,7 @@ export class AppConvexSync {
   saveUserMessage(message: UserMessage): Promise<boolean> {
     const { conversationId, turnId, attachments = [], projectId, title } = message
     const standIn = attachments.length > 0 ? imageAnalysisPrompt(attachments.length) : ''
-    const text = truncateUtf8Bytes(message.text.trim() ? message.text : standIn, TEXT_BYTES)
+    const text = storedPrompt(message.text.trim() ? message.text : standIn)
     if (!text) return Promise.resolve(false)
     const createdMs = Date.now()
     const images = encodeAttachmentsToolArgs(attachments)
@@ -301,11 +307,11 @@ async function toldOrKnown<Value>(told: Promise<Value>, known: () => Promise<Val
 
 /** The whole turn, and its reply alone. */
 function turnWrites(turn: AssistantTurn, createdMs: number) {
-  const ended = { ...turn, text: truncateUtf8Bytes(turn.text, TEXT_BYTES), createdMs }
+  const ended = { ...turn, createdMs }
   const events = buildAssistantTurnEvents(ended)
   const write = {
     ...writeOf('app-a', turn),
-    output: ended.text,
+    output: truncateUtf8Bytes(turn.text, TEXT_BYTES),
     stopReason: turn.ending || 'finished',
     ...(turn.errorText && { error: truncateUtf8Bytes(turn.errorText, ERROR_BYTES) }),
   }

@@ -77,6 +77,8 @@ export interface CloudMessage {
   activity: readonly ActivityItem[]
   errorText: string
   createdMs: number
+  /** The person has ended it. */
+  stopped?: boolean
   /** It still grows, on another device. */
   streaming?: boolean
 }

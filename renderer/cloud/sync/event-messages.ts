@@ -37,7 +37,9 @@ class Thread {
       this.#replyOf(event).errorText = text || 'Turn failed'
       this.closeReply()
     } else if (kind === 'completed' || kind === 'cancelled') {
-      if (text) this.#replyOf(event).text = text
+      const reply = this.#replyOf(event)
+      if (text) reply.text = text
+      if (kind === 'cancelled') reply.stopped = true
       this.closeReply()
     }
   }

@@ -64,9 +64,10 @@ test('a lost answer is no second turn, and a refusal holds back nothing', async 
   expect(await send(outbox, startTurn('s', body))).toEqual({ _tag: 'Ok' })
   await send(outbox, startTurn('s', { task: 'And now?' }))
   expect(outbox.snapshot.entries).toMatchObject([{ body, label: 'Hi' }, {}])
-  answer = () => (asked.length === 3 ? Response.json({ error: 'No credits.' }, { status: 400 }) : Response.json({}))
+  answer = () => (asked.length === 2 ? Response.json({ error: 'No credits.' }, { status: 400 }) : Response.json({}))
   expect(await outbox.flush({ forceRetry: true })).toMatchObject({ flushed: 1, remaining: 1, failed: 1 })
-  expect(asked.map(({ key }) => key)).toEqual([asked[0]!.key, asked[1]!.key, asked[0]!.key, asked[1]!.key])
+  expect(asked.map(({ key }) => key)).toEqual([asked[0]!.key, asked[0]!.key, asked[2]!.key])
+  expect(asked[2]!.key).not.toBe(asked[0]!.key)
   expect(refused.mock.calls).toMatchObject([[{ label: 'Hi', lastError: 'No credits.' }]])
 
   answer = () => Response.json({}, { status: 409 })
@@ -89,6 +90,41 @@ test('who denies after all is heard, and an old permission is not given', async 
   await other.flush()
   expect(asked.map(({ what }) => what)).toEqual(['POST /api/sessions/s/approve {"ticket":1,"answer":false}'])
   expect(other.snapshot.entries).toMatchObject([{ label: 'Approve #2', status: 'failed' }])
+
+  goOffline()
+  await send(outbox, answerApproval('s', { ticket: 2, answer: true }))
+  expect(outbox.snapshot.entries).toMatchObject([{ label: 'Approve #2', status: 'pending' }])
+})
+
+test('what the cloud has refused swallows nothing that is said after it', async () => {
+  const [outbox] = await openWindows()
+  answer = () => Response.json({ error: 'No.' }, { status: 400 })
+  const changes = [{ triageState: 'resolved' }, { unread: false }]
+  for (const change of changes) await outbox.enqueue(changeThread('p', 't', change))
+  expect(await outbox.flush()).toMatchObject({ failed: 2 })
+  const goOnline = goOffline()
+  await send(outbox, changeThread('p', 't', { snoozedUntilMs: 9 }))
+  await send(outbox, changeThread('p', 't', { triageSummary: 'New' }))
+  goOnline()
+  asked.length = 0
+  await outbox.flush()
+  expect(asked.map(({ what }) => what)).toEqual([
+    'PATCH /api/projects/p/threads/t {"snoozedUntilMs":9}',
+    'PATCH /api/projects/p/threads/t {"triageSummary":"New"}',
+  ])
+})
+
+test('a change that joins one whose answer was lost is more than the cloud has done', async () => {
+  const [outbox] = await openWindows()
+  answer = () => Promise.reject(new TypeError('Failed to fetch'))
+  for (const change of [{ unread: false }, { triageSummary: 'New' }]) await send(outbox, changeThread('p', 't', change))
+  answer = () => Response.json({})
+  await outbox.flush({ forceRetry: true })
+  expect(asked.map(({ what }) => what.replace(/.* /, ''))).toEqual([
+    '{"unread":false}',
+    '{"unread":false,"triageSummary":"New"}',
+  ])
+  expect(asked[0]!.key).not.toBe(asked[1]!.key)
 })
 
 test('a busy cloud is asked again, and nobody but the one who has said it', async () => {

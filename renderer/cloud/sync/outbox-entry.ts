@@ -53,7 +53,7 @@ export interface Placing {
   readonly removed: readonly OutboxEntry[]
 }
 
-/** `waiting` in their order. Nothing that is being sent is changed any more. */
+/** `waiting` in their order. Nothing that is being sent is changed any more, and what was refused stands for nothing. */
 export function placeEntry(entry: OutboxEntry, waiting: readonly OutboxEntry[], isOnline: boolean): Placing {
   const same = waiting.find(({ idempotencyKey }) => idempotencyKey === entry.idempotencyKey)
   if (same) return { entry: same, removed: [] }
@@ -63,17 +63,20 @@ export function placeEntry(entry: OutboxEntry, waiting: readonly OutboxEntry[], 
 
   if (entry.action === 'update_state') {
     const last = free.at(-1)
-    const merged = last?.action === 'update_state' && {
-      ...last,
-      body: { ...last.body, ...entry.body },
-      label: entry.label,
-    }
+    const merged = last?.status === 'pending' &&
+      last.action === 'update_state' && {
+        ...last,
+        body: { ...last.body, ...entry.body },
+        label: entry.label,
+        // The cloud may have done either of them already.
+        idempotencyKey: crypto.randomUUID(),
+      }
     return { entry: merged || entry, removed: [] }
   }
   const others = free.filter(({ action }) => action === 'settle' || action === 'snooze' || action === 'unsnooze')
-  const settled = others.find(({ action }) => action === 'settle')
+  const settled = others.find(({ action, status }) => action === 'settle' && status === 'pending')
   if (entry.action === 'snooze' && settled) return { entry: settled, removed: [] }
-  const snoozes = others.filter(({ action }) => action === 'snooze')
+  const snoozes = others.filter(({ action, status }) => action === 'snooze' && status === 'pending')
   if (entry.action === 'unsnooze' && snoozes.length > 0 && !isOnline) return { entry: null, removed: snoozes }
   return { entry, removed: others }
 }
@@ -85,6 +88,6 @@ function placeApproval(entry: OutboxEntry, waiting: readonly OutboxEntry[]): Pla
       kind === 'approval_reply' && scopeKey === entry.scopeKey && body.ticket === entry.body.ticket,
   )
   const isTakenBack = first?.body.answer === true && entry.body.answer === false && first.status !== 'syncing'
-  if (!first || isTakenBack) return { entry, removed: first ? [first] : [] }
+  if (!first || isTakenBack || first.status === 'failed') return { entry, removed: first ? [first] : [] }
   return { entry: first, removed: [] }
 }

@@ -2,9 +2,16 @@ import { expect, test } from 'vitest'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { eventsToChatMessages } from './event-messages.ts'
 import { readTurnEvent } from './session-snapshot.ts'
-import { buildAssistantTurnEvents, eventSizeEstimate, turnEndingEvent } from './turn-events.ts'
+import { buildAssistantTurnEvents, type EndedTurn, eventSizeEstimate, turnEndingEvent } from './turn-events.ts'
 
 const ended = { text: 'Done.', errorText: '', ending: 'finished', createdMs: 1000 }
+
+/** The messages that other devices make of a turn. */
+function readBack(turn: Partial<EndedTurn>) {
+  const events = buildAssistantTurnEvents({ ...ended, activity: [], ...turn })
+  const rows = events.map((event, index) => readTurnEvent({ ...event, turnId: 'a', sequence: index + 1 }))
+  return eventsToChatMessages(rows.toReversed())
+}
 
 test('a stored turn reads like it was', () => {
   const activity: ActivityItem[] = [
@@ -14,14 +21,20 @@ test('a stored turn reads like it was', () => {
     { id: 'v', kind: 'view', path: '/a.txt', found: true },
     { id: 's', kind: 'subagent', agent: 'scout', description: 'Find it', status: 'completed', output: 'Here.' },
   ]
-  const events = buildAssistantTurnEvents({ ...ended, activity })
-  const rows = events.map((event, index) => readTurnEvent({ ...event, turnId: 'a', sequence: index + 1 }))
-  expect(eventsToChatMessages(rows.toReversed())).toEqual([
+  expect(readBack({ activity })).toEqual([
     {
       ...{ id: 'convex-a-a', role: 'assistant', text: 'Done.', errorText: '', createdMs: 1001 },
       activity: activity.with(0, { ...activity[0]!, id: 'cx-thought-1' }).with(1, { ...activity[1]!, id: 'cx-said-3' }),
     },
   ])
+})
+
+test('nothing of a reply is lost when it is long, or when it broke off', () => {
+  const text = 'A €'.repeat(80_000)
+  expect(readBack({ text })).toMatchObject([{ text }])
+  const failed = { text: 'Half of', errorText: 'The connection was lost.', ending: 'error' }
+  expect(readBack(failed)).toMatchObject([{ text: 'Half of', errorText: 'The connection was lost.' }])
+  expect(readBack({ text, ending: 'interrupted' })).toMatchObject([{ text, stopped: true }])
 })
 
 test.each([

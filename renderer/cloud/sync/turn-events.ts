@@ -6,8 +6,10 @@ import { truncateUtf8Bytes, utf8Bytes } from '#shared/text/bytes.ts'
  * of output, so every text gets a share of a budget. What doesn't fit is left out; how the turn ended never is.
  */
 
-/** Of a prompt, a reply or a thought. */
+/** Of one event's text. */
 export const TEXT_BYTES = 112_640
+/** What the cloud keeps of a prompt, which is one event. */
+export const storedPrompt = (text: string): string => truncateUtf8Bytes(text, TEXT_BYTES)
 
 const TOTAL_BYTES = 524_288
 const SMALLEST_TOTAL_BYTES = 131_072
@@ -53,9 +55,9 @@ export interface EndedTurn extends TurnEnding {
 export function buildAssistantTurnEvents(turn: EndedTurn): readonly SyncEventInput[] {
   const { createdMs, maxTotalBytes = TOTAL_BYTES } = turn
   const items = turn.activity.slice(-MOST_ITEMS)
-  const end = turnEndingEvent({ ...turn, createdMs: createdMs + items.length + 1 })
-  const total = Math.max(SMALLEST_TOTAL_BYTES, maxTotalBytes)
-  const budget = Math.max(0, total - eventSizeEstimate(end) - RESERVE_BYTES)
+  const total = Math.max(SMALLEST_TOTAL_BYTES, maxTotalBytes) - RESERVE_BYTES
+  const end = endingEvents({ ...turn, createdMs: createdMs + items.length + 1 }, total)
+  const budget = Math.max(0, total - sizeOf(end))
   const share = Math.floor(budget / Math.max(1, items.length))
 
   const events: SyncEventInput[] = []
@@ -63,12 +65,29 @@ export function buildAssistantTurnEvents(turn: EndedTurn): readonly SyncEventInp
   for (const [index, item] of items.entries()) {
     if (left < LEAST_BYTES) break
     const made = eventsOf(item, index + 1, createdMs + index + 1, { left, share })
-    const size = made.reduce((sum, event) => sum + eventSizeEstimate(event), 0)
+    const size = sizeOf(made)
     if (size > left) continue
     events.push(...made)
     left -= size
   }
-  return [...events, end]
+  return [...events, ...end]
+}
+
+/** Words that the last event can't hold, or that gave way to what has failed, come in pieces before it. */
+function endingEvents(ending: TurnEnding, total: number): readonly SyncEventInput[] {
+  const { createdMs, errorText, text } = ending
+  const end = turnEndingEvent(ending)
+  const hasFailed = end.kind === 'failed'
+  if (!text.trim() || (hasFailed ? !errorText : end.text === text)) return [end]
+  const last = hasFailed ? end : { ...end, text: '' }
+  const pieces: SyncEventInput[] = []
+  let rest = truncateUtf8Bytes(text, total - eventSizeEstimate(last) - RESERVE_BYTES)
+  while (rest) {
+    const piece = truncateUtf8Bytes(rest, TEXT_BYTES)
+    pieces.push({ kind: 'text_delta', text: piece, createdMs })
+    rest = rest.slice(piece.length)
+  }
+  return [...pieces, last]
 }
 
 /** All that is stored of a turn whose events were refused. */
@@ -95,6 +114,8 @@ export function turnEndingEvent({ text, errorText, ending, createdMs }: TurnEndi
 
 export const eventSizeEstimate = ({ text = '', toolId = '', toolName = '', toolArgs = '' }: SyncEventInput): number =>
   EVENT_BYTES + utf8Bytes(text + toolId + toolName + toolArgs).length
+
+const sizeOf = (events: readonly SyncEventInput[]) => events.reduce((sum, event) => sum + eventSizeEstimate(event), 0)
 
 /** In bytes: what is left for all items, and the part of the budget that falls to each. */
 interface Room {

@@ -3,10 +3,10 @@ import type { ModelPickerOption } from '../../base/model-labels.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import type { KeyHandler } from '../../ui/controls/key-press.ts'
 import { ModalDialog } from '../../ui/controls/modal-dialog.tsx'
-import { isMacPlatform } from '../../ui/headless/document/platform.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Kbd } from '../../ui/primitives/kbd.tsx'
+import { shortcutLabel } from '../../ui/shortcut-label.ts'
 import type { ModelPickerSection } from './group-models.ts'
 import { ModelDetails } from './model-details.tsx'
 import { ModelRow } from './model-row.tsx'
@@ -21,7 +21,7 @@ interface ModelDialogProps extends Pick<Here<ModelPickerShape>, 'props' | 'send'
 
 /** The list of all models, with a field to search it. The field keeps the focus; keys and pointer move the highlight. */
 export const ModelDialog = ({ query, sections, active, props, send, id }: ModelDialogProps) => {
-  const favoriteKey = `${isMacPlatform() ? '⌘' : 'Ctrl+'}F`
+  const favoriteKey = shortcutLabel('F')
   const rowId = (row: ModelPickerOption) => id(`model-${row.id}`)
   return (
     <ModalDialog

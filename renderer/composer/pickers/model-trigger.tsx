@@ -1,7 +1,7 @@
-import { isMacPlatform } from '../../ui/headless/document/platform.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Badge } from '../../ui/primitives/badge.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { shortcutLabel } from '../../ui/shortcut-label.ts'
 import { modelIcon, modelTriggerLabel, statusColor } from './model-provider.ts'
 import type { ModelPickerShape } from './shape.ts'
 
@@ -26,7 +26,7 @@ export const ModelTrigger = ({
       disabled={disabled}
       testId={testId}
       attrs={{
-        title: `${name} (${isMacPlatform() ? '⌘' : 'Ctrl+'}')`,
+        title: `${name} (${shortcutLabel("'")})`,
         'aria-label': `Choose model: ${name}`,
         'aria-haspopup': 'dialog',
         'aria-expanded': open ? 'true' : 'false',

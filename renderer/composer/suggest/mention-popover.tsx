@@ -94,12 +94,15 @@ interface PlaceAtCaretArgs {
   readonly item: string
 }
 
+/** From the first line to above the composer's edge. */
+const EDGE_PX = 20
+
 const PlaceAtCaret = port('vx-composer/MentionPopoverPosition', (popover, first: PlaceAtCaretArgs) => {
   const position = ({ editor }: PlaceAtCaretArgs) => {
     const { x = 0, y = 0, width = 0, height = 0 } = getEditorHandle(editor)?.getTriggerAnchorRect() ?? {}
     return buildPositionerArgs(
       {
-        ...{ side: 'top', align: 'start', sideOffset: 8, collisionPadding: 8, positionMethod: 'fixed' },
+        ...{ side: 'top', align: 'start', sideOffset: EDGE_PX, collisionPadding: 8, positionMethod: 'fixed' },
         anchor: { x, y, width, height },
       },
       { side: 'top', triggerId: '', arrowId: '' },

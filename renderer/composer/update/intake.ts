@@ -2,6 +2,7 @@ import { set } from '#platform/page/index.ts'
 import { formatByteSize } from '#shared/text/format.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
 import { isImageFile } from '../../session/image-files.ts'
+import { shiftedShortcutLabel } from '../../ui/shortcut-label.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import { IngestUrl, ProcessDocuments, ProcessImages } from '../intake/commands.ts'
 import { type ComposerHandlers, Event, editorTestId, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'
@@ -102,7 +103,7 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
     const file = pastedTextFile(text, `paste-${fresh.uuid()}`, fileAttachments)
     return set(model, {
       fileAttachments: [...fileAttachments, file],
-      pasteNotice: `Pasted ${formatByteSize(file.sizeBytes)} converted to ${file.name} (⌘⇧V pastes inline)`,
+      pasteNotice: `Pasted ${formatByteSize(file.sizeBytes)} converted to ${file.name} (${shiftedShortcutLabel('V')} pastes inline)`,
     })
   },
 }

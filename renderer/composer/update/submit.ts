@@ -26,9 +26,10 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
     const command = readPageCommand(model.prompt)
     return command ? runPageCommand(model, command.command, command.args, props) : submit(model, otherWay, props)
   },
-  ReturnedDraft: (model) => {
-    if (!model.submitted) return model
-    const returned = joinDrafts(model.submitted, model)
+  ReturnedDraft: (model, { draft }) => {
+    const sent = draft ?? model.submitted
+    if (!sent) return model
+    const returned = joinDrafts(sent, model)
     return [rewrite(model, returned, { submitted: null }), Event.ChangedDraft({ prompt: returned.prompt })]
   },
 

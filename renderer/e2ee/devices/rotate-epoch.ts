@@ -74,6 +74,10 @@ export async function revokeDeviceAndRotateEpoch(
   }
 }
 
+const UNCONFIRMED =
+  'Vantrel Cloud stopped answering. Generate a key again as soon as it can be reached: ' +
+  'the last one may not open the account any more.'
+
 /** Makes a recovery key in place of the last one. It opens the account by the time it is given back. */
 export async function replaceRecoveryKey(
   manager: E2eeDeviceManager,
@@ -96,10 +100,12 @@ export async function replaceRecoveryKey(
     const wrappedKeyEnvelopeB64 = sealRecoveryKitSlot(slot)
     const [targetId, targetKind] = [RECOVERY_KIT, RECOVERY_KIT] as const
     const bundle = { epoch, targetId, targetKind, wrappedKeyEnvelopeB64, createdByDeviceId }
-    await unlessDone(rpc.uploadDeviceKeyBundle(bundle), async () => {
+    const isStored = async () => {
       const stored = await rpc.getDeviceKeyBundle({ epoch, targetId })
       return stored?.wrappedKeyEnvelopeB64 === wrappedKeyEnvelopeB64
-    })
+    }
+    const unsure = new E2eeKeyError({ operation: 'replaceRecoveryKey', reason: 'UNCONFIRMED', message: UNCONFIRMED })
+    await unlessDone(rpc.uploadDeviceKeyBundle(bundle), isStored, unsure)
     keys.rememberRecoveryKey(rawKey32)
     return { recoveryKey: formatted, epoch }
   } finally {

@@ -74,6 +74,10 @@ test('no key is shown while the cloud is away', async () => {
   await keyMadeBy(reachable)
   const uploaded = vi.spyOn(rpc, 'uploadDeviceKeyBundle').mockRejectedValue(new Error('{"error":"Busy."}'))
   expect(await reachable.generateAndUploadRecoveryKit(account)).toEqual({ ok: false, message: 'Busy.' })
+  const asked = vi.spyOn(rpc, 'getDeviceKeyBundle').mockRejectedValue(new Error('Away.'))
+  const unsure = { ok: false, message: expect.stringContaining('may not open the account any more') }
+  expect(await reachable.generateAndUploadRecoveryKit(account)).toEqual(unsure)
+  asked.mockRestore()
   uploaded.mockRestore()
 
   vi.spyOn(rpc, 'getEpochChain').mockRejectedValue(new Error('Away.'))

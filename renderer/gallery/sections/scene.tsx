@@ -26,6 +26,7 @@ import {
   World,
   webGpuOrCanvas2dLayer,
 } from '#gx3d/index.ts'
+import { canvas2dBackendLayer } from '#gx3d/software/layer.ts'
 import { component, Port, port, set, tagged } from '#platform/page/index.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { type GallerySection, Specimen } from '../section.tsx'
@@ -154,8 +155,24 @@ const spawnStrokes = Effect.gen(function* () {
   }
 })
 
-/** Shows the scene in an element until it is interrupted, or the graphics card is gone. */
-const showScene = (host: HTMLElement, tell: (news: SceneNews) => void) =>
+/** Shows the scene in an element until it is interrupted. While a lost graphics card starts anew, the processor draws. */
+const keepShowing = Effect.fnUntraced(function* (host: HTMLElement, tell: (news: SceneNews) => void) {
+  let standIn: Fiber.Fiber<void, unknown> | undefined
+  const onShown = Effect.suspend(() => (standIn ? Fiber.interrupt(standIn) : Effect.void))
+  while (true) {
+    yield* showScene(host, tell, webGpuOrCanvas2dLayer, onShown)
+    const onProcessor = showScene(host, tell, canvas2dBackendLayer)
+    standIn = yield* Effect.forkChild(onProcessor, { startImmediately: true }) // its canvas is the first, which is seen
+  }
+})
+
+/** Shows the scene until it is interrupted, or the graphics card is gone. */
+const showScene = (
+  host: HTMLElement,
+  tell: (news: SceneNews) => void,
+  backendLayer: typeof webGpuOrCanvas2dLayer,
+  onShown: Effect.Effect<void> = Effect.void,
+) =>
   Effect.gen(function* () {
     const lost = Promise.withResolvers<void>()
     const canvas = yield* Effect.acquireRelease(
@@ -166,10 +183,11 @@ const showScene = (host: HTMLElement, tell: (news: SceneNews) => void) =>
     let countResources = () => 0
     yield* Effect.addFinalizer(() => Effect.sync(() => tell({ liveResources: countResources() })))
     const options = { width: host.clientWidth, height: host.clientHeight, onLost: lost.resolve }
-    const engine = yield* Layer.build(Layer.merge(World.layer(), webGpuOrCanvas2dLayer(canvas, options)))
+    const engine = yield* Layer.build(Layer.merge(World.layer(), backendLayer(canvas, options)))
     const backend = Context.get(engine, GpuBackend)
     countResources = () => backend.liveResourceCount()
     yield* Effect.provideContext(fillScene(canvas, tell), engine)
+    yield* onShown
     yield* Effect.promise(() => lost.promise)
   }).pipe(Effect.scoped)
 
@@ -235,7 +253,7 @@ function fitPicture(backend: GpuBackend['Service'], canvas: HTMLCanvasElement): 
 
 const Scene = port<SceneNews, { isOpen: boolean }>('gallery/Scene', (host, first, emit) => {
   const open = () => {
-    const running = Effect.runFork(Effect.forever(showScene(host, emit)))
+    const running = Effect.runFork(keepShowing(host, emit))
     running.addObserver((exit) => {
       if (Exit.isFailure(exit) && !Cause.hasInterruptsOnly(exit.cause)) emit({ failure: Cause.pretty(exit.cause) })
     })

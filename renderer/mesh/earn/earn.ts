@@ -21,9 +21,10 @@ export const earnHandlers: MeshHandlers<EarnMessages> = {
 
   ClaimedRewards: (model) => [begin(model, 'claim'), ClaimSwarmXp().as((answer) => Msg.GotRewards({ answer }))],
   GotRewards: (model, { answer: { value, error } }) => {
-    const cents = value?.claimedCents ?? microsToCents(value?.claimedMicros ?? 0)
+    const cents = value?.claimedCents ?? microsToCents(value?.claimedMicros ?? value?.grantedMicros ?? 0)
     const got = cents > 0 ? `Claimed ${formatCents(cents)} in credits.` : 'Rewards synced.'
-    return load(end(model, 'claim', value ? success(got) : failure(error)), 'earn', 'credits')
+    const reason = error ?? value?.error
+    return load(end(model, 'claim', reason ? failure(reason) : success(got)), 'earn', 'credits')
   },
 
   ToggledActivity: (model, { id }) => set(model, { openActivityId: model.openActivityId === id ? null : id }),

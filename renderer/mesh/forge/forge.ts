@@ -2,7 +2,7 @@ import { set } from '#platform/page/index.ts'
 import { CreateForgeJob, FetchForgeJobDetail } from '../commands.ts'
 import { type ForgeMessages, type MeshHandlers, type MeshPageModel, Msg } from '../page-shape.ts'
 import type { MeshForgeJob } from '../records.ts'
-import { begin, end, failure, goTo, info, loaded, success } from '../steps.ts'
+import { begin, end, failure, goTo, info, load, loaded, success } from '../steps.ts'
 
 export const forgeHandlers: MeshHandlers<ForgeMessages> = {
   GotJobs: (model, { answer }) => loaded(model, 'jobs', answer, ({ jobs }) => ({ jobs })),
@@ -22,10 +22,8 @@ export const forgeHandlers: MeshHandlers<ForgeMessages> = {
   },
   QueuedJob: (model, { answer: { value: job, error } }) => {
     if (!job) return end(model, 'job', failure(error))
-    return set(end(model, 'job', success('Forge job queued.')), {
-      forge: set(model.forge, { formOpen: false, name: '', selectedId: job.jobId }),
-      jobs: withJob(model, job),
-    })
+    const forge = set(model.forge, { formOpen: false, name: '', selectedId: job.jobId })
+    return load(set(end(model, 'job', success('Forge job queued.')), { forge, jobs: withJob(model, job) }), 'jobs')
   },
 
   TriedJob: (model, { job: { name, baseModel } }) => {

@@ -2,7 +2,7 @@ import { set } from '#platform/page/index.ts'
 import { CreateApiKey, RevokeApiKey, UpdateApiKey } from '../commands.ts'
 import { type KeyMessages, type MeshHandlers, type MeshPageModel, Msg, type Work } from '../page-shape.ts'
 import type { MeshApiKey } from '../records.ts'
-import { begin, end, failure, info, loaded, success } from '../steps.ts'
+import { begin, end, failure, info, load, loaded, success } from '../steps.ts'
 
 export const keyHandlers: MeshHandlers<KeyMessages> = {
   GotKeys: (model, { answer }) => loaded(model, 'keys', answer, ({ keys }) => ({ keys })),
@@ -18,10 +18,9 @@ export const keyHandlers: MeshHandlers<KeyMessages> = {
     if (!value) return end(model, workOn(old), failure(error))
     const { key, secret, rotatedKeyId } = value
     const others = model.keys?.map((known) => (known.keyId === rotatedKeyId ? { ...known, revokedAtMs: now } : known))
-    return set(end(model, workOn(old), success(rotatedKeyId === null ? 'API key created.' : 'API key rotated.')), {
-      keys: [key, ...(others ?? [])],
-      newKey: { secret, label: key.label },
-    })
+    const ended = end(model, workOn(old), success(rotatedKeyId === null ? 'API key created.' : 'API key rotated.'))
+    const changes = { keys: [key, ...(others ?? [])], newKey: { secret, label: key.label } }
+    return load(set(ended, changes), 'keys')
   },
   DismissedSecret: (model) => set(model, { newKey: null }),
 
@@ -37,7 +36,8 @@ export const keyHandlers: MeshHandlers<KeyMessages> = {
   ],
   ChangedKey: (model, { keyId, done, answer: { value: key, error } }) => {
     const ended = end(model, `key:${keyId}`, key ? done : failure(error))
-    return key ? set(ended, { keys: ended.keys?.map((known) => (known.keyId === keyId ? key : known)) ?? null }) : ended
+    if (!key) return ended
+    return load(set(ended, { keys: ended.keys?.map((known) => (known.keyId === keyId ? key : known)) ?? null }), 'keys')
   },
 }
 

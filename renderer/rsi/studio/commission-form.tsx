@@ -36,6 +36,8 @@ export const CommissionForm = (here: StudioHere) => {
           },
         ]}
       />
+      {/* Below the buttons it would often be out of sight. */}
+      <OutcomeNote outcome={model.outcome} />
       <div class="vx-studio-line">
         <Button
           size="sm"
@@ -56,7 +58,6 @@ export const CommissionForm = (here: StudioHere) => {
         </Button>
       </div>
       <p class="vx-studio-quiet">Runs are only written down for now. Nothing is trained, and nothing is charged.</p>
-      <OutcomeNote outcome={model.outcome} />
       {jobs.map(({ jobId, maxKlNats, status, usdCapCents, varKeep }) => (
         <div key={jobId} class="vx-studio-job">
           <strong>{jobId}</strong>

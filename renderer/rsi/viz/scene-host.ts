@@ -89,9 +89,14 @@ async function mountScene<Data, Focus extends string, Entity extends SceneEntity
   callbacks: SceneCallbacks<Focus, Entity>,
   options?: SceneOptions,
 ): Promise<SceneHandle<Data, Focus>> {
-  const host = new SceneHost(scene, container, view, callbacks, options)
-  await host.open()
-  return host
+  const host = new SceneHost(scene, container, view, callbacks)
+  try {
+    await host.open(options)
+    return host
+  } catch (error) {
+    await host.dispose()
+    throw error
+  }
 }
 
 class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Focus>>
@@ -100,7 +105,6 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
   readonly #scene: SceneConfiguration<Data, Focus, Entity>
   readonly #container: HTMLElement
   readonly #callbacks: SceneCallbacks<Focus, Entity>
-  readonly #forceCanvas2d: boolean
   readonly #observer: ResizeObserver
   /** Of the container, in CSS pixels. */
   #size: { readonly width: number; readonly height: number }
@@ -119,12 +123,10 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     container: HTMLElement,
     view: SceneView<Data, Focus>,
     callbacks: SceneCallbacks<Focus, Entity>,
-    { forceCanvas2d = false }: SceneOptions = {},
   ) {
     this.#scene = scene
     this.#container = container
     this.#callbacks = callbacks
-    this.#forceCanvas2d = forceCanvas2d
     this.#view = { ...view, selectedLayer: this.#layerOf(view.selectedLayer) }
     this.#size = container.getBoundingClientRect()
     this.#observer = new ResizeObserver((entries) => {
@@ -134,19 +136,17 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     this.#observer.observe(container)
   }
 
-  /** Builds the scene on a new canvas and draws it. */
-  async open(): Promise<void> {
+  /** Builds the scene on a new canvas, which takes the place of the one before when it is ready. */
+  async open({ forceCanvas2d = false }: SceneOptions = {}): Promise<void> {
     const canvas = this.#container.ownerDocument.createElement('canvas')
     canvas.dataset.testid = this.#scene.testId
     // Until the picture has followed its container, it is cut off rather than stretched.
     canvas.style.cssText = 'display:block;width:100%;height:100%;object-fit:cover'
-    this.#container.replaceChildren(canvas)
-    this.#canvas = canvas
-    this.#colorize()
-    const opened = await Effect.runPromiseExit(Scope.provide(this.#fill(canvas), this.#scope))
-    if (Exit.isSuccess(opened)) return
-    await this.dispose()
-    throw Cause.squash(opened.cause)
+    const scope = Scope.makeUnsafe()
+    const opened = await Effect.runPromiseExit(Scope.provide(this.#fill(canvas, scope, forceCanvas2d), scope))
+    if (Exit.isSuccess(opened) && !this.#isDisposed) return
+    await Effect.runPromise(Scope.close(scope, Exit.void))
+    if (Exit.isFailure(opened)) throw Cause.squash(opened.cause)
   }
 
   show({ focus, selectedLayer, ...view }: Partial<SceneView<Data, Focus>>): void {
@@ -168,11 +168,11 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     this.#container.replaceChildren()
   }
 
-  #fill(canvas: HTMLCanvasElement) {
+  #fill(canvas: HTMLCanvasElement, scope: Scope.Closeable, forceCanvas2d: boolean) {
     const { matches: reducedMotion } = matchMedia('(prefers-reduced-motion: reduce)')
     return openStage(this.#scene, canvas, {
       backend: {
-        ...{ bloom: this.#scene.bloom, reducedMotion, forceCanvas2d: this.#forceCanvas2d },
+        ...{ bloom: this.#scene.bloom, reducedMotion, forceCanvas2d },
         sizeAt: (maxRatio) => this.#pictureSize(maxRatio),
         onLost: () => this.#startAgain(),
       },
@@ -193,9 +193,16 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
       isIdle: () => !this.#isBusy() && performance.now() - this.#lastActivityMs >= IDLE_AFTER_MS,
       onPick: (event) => this.#pick(event),
       onReady: (stage) => {
+        if (this.#isDisposed) return
+        stage.rig.flyTo(this.#view.focus, { instant: true })
+        if (this.#stage) stage.rig.setTargetPose({ ...this.#stage.rig.getState(), instant: true })
+        void this.#close()
+        this.#scope = scope
         this.#stage = stage
         this.#hasShownParts = false
-        stage.rig.flyTo(this.#view.focus, { instant: true })
+        this.#canvas = canvas
+        this.#colorize()
+        this.#container.replaceChildren(canvas)
       },
       onFrame: (frame) => this.#update(frame),
       onDrawn: ({ backend, drawCalls }) => {
@@ -292,11 +299,10 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     this.#lastActivityMs = performance.now()
   }
 
-  /** The graphics card is gone, and the canvas with it. A new one works at once. */
+  /** The graphics card is gone, and the canvas with it. Until it can draw again, which takes seconds, the processor does. */
   async #startAgain(): Promise<void> {
     try {
-      await this.#close()
-      if (!this.#isDisposed) await this.open()
+      for (const forceCanvas2d of [true, false]) if (!this.#isDisposed) await this.open({ forceCanvas2d })
     } catch (error) {
       logNonFatalError('web/viz', error, 'draw again')
     }

@@ -3,7 +3,8 @@ import { command, subscription } from '#platform/page/index.ts'
 
 /** Lets other places of the page begin, mute and end a conversation, which stands beside the composer. */
 
-export type VoiceWish = 'begin' | 'mute' | 'end'
+/** `change`: with the voice that is chosen now. */
+export type VoiceWish = 'begin' | 'mute' | 'change' | 'end'
 
 const listeners = new Set<(wish: VoiceWish) => void>()
 

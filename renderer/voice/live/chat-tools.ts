@@ -1,15 +1,17 @@
 import { Effect } from 'effect'
 import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
-import { findConversation, findProject } from './find-named.ts'
+import { heldChat } from './coding-chats.ts'
+import { findChat, findProject, listChats, type NamedChat } from './find-named.ts'
+import { tellChat } from './read-chat.ts'
 import { listRunningWork } from './running-work.ts'
-import { boolean, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
+import { boolean, counted, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
 
 const LONGEST_TEXT = 4000
-const LONGEST_MESSAGE = 600
 
 /** Chats, what runs at the moment, the open folder, and where the page stands. */
 export const chatTools: readonly VoiceTool[] = [
@@ -20,17 +22,20 @@ export const chatTools: readonly VoiceTool[] = [
       query: string('Optional substring filter over conversation titles or paths.'),
       limit: { type: 'NUMBER', description: 'Max conversations to return (default 12).' },
     }),
-    run: ({ query, limit }, { conversations }) => {
+    run: ({ query, limit }, model, begun) => {
       const wanted = trimmedTextOf(query)?.toLowerCase() ?? ''
-      const found = conversations.filter(({ title, workspace }) =>
-        `${title}\n${workspace}`.toLowerCase().includes(wanted),
+      const found = listChats(model, begun).filter(({ cwd, title }) =>
+        `${title}\n${cwd}`.toLowerCase().includes(wanted),
       )
       const most = Math.max(1, Math.min(30, Math.round(numberOf(limit) ?? 12)))
-      const listed = found.slice(0, most).map(({ id, title, workspace }) => ({ id, title, cwd: workspace }))
       return {
         title: wanted ? `Searched chats: “${wanted}”` : 'Listed recent chats',
         summary: `${found.length} found`,
-        result: { total: found.length, conversations: listed },
+        result: {
+          total: found.length,
+          lastDispatchedConversationId: begun[0]?.id ?? null,
+          conversations: found.slice(0, most),
+        },
       }
     },
   },
@@ -38,23 +43,14 @@ export const chatTools: readonly VoiceTool[] = [
     name: 'read_conversation',
     description: 'Read recent turns from a specific past conversation by ID or title match.',
     parameters: parameters({ conversation: string('Conversation ID or partial title to look up.') }, ['conversation']),
-    run: ({ conversation }, model) => {
+    run: ({ conversation }, model, begun) => {
+      const chats = listChats(model, begun)
       const called = textOf(conversation) ?? ''
-      const found = findConversation(model, called)
-      if (!found) return noConversation(model, called)
-      const { id, title } = found
-      const tell = (messages: readonly { readonly role: string; readonly text: string }[]): ToolResult => ({
-        ...{ title: `Read “${title}”`, summary: `${messages.length} messages`, targetConversationId: id },
-        result: {
-          ...{ conversationId: id, title },
-          messages: messages.slice(-10).map(({ role, text }) => ({ role, text: text.slice(0, LONGEST_MESSAGE) })),
-        },
-      })
-      const here = id === model.conversationId ? model.messages : model.backgroundThreads[id]?.messages
-      if (here && here.length > 0) return tell(here)
-      return Effect.map(askHost('ideLoadLocalConversation', { id }), ({ error, messages }) =>
-        messages ? tell(messages) : failed(`Read “${title}”`, error ?? 'Could not load conversation.'),
-      )
+      const found = findChat(chats, called) ?? begun[0]
+      if (!found) return noChat(chats, called)
+      const here = heldChat(model, found.id)
+      if (here && here.messages.length > 0) return tellChat(found, here)
+      return { title: `Read “${found.title}”`, summary: '', reads: found }
     },
   },
   {
@@ -69,12 +65,15 @@ export const chatTools: readonly VoiceTool[] = [
       },
       ['prompt'],
     ),
-    run: ({ prompt: asked, conversationId, openOnScreen }, model) => {
+    run: ({ prompt: asked, conversationId, openOnScreen }, model, begun) => {
       const prompt = trimmedTextOf(asked)
       if (!prompt) return failed('Coding task', 'Prompt is required.')
-      const called = trimmedTextOf(conversationId)
-      const known = called ? findConversation(model, called) : undefined
-      if (called && !known) return noConversation(model, called)
+      const refusal = refuseChat(model)
+      if (refusal) return failed('Coding task', refusal)
+      const known = findChat(listChats(model, begun), textOf(conversationId) ?? '')
+      if (known && heldChat(model, known.id)?.submitting) {
+        return failed('Coding task', 'That chat is still taking its last prompt. Try again in a moment.')
+      }
       return {
         title: `Coding task: ${prompt.slice(0, 48)}`,
         summary: `Running in ${model.cwd || 'workspace'}`,
@@ -103,10 +102,11 @@ export const chatTools: readonly VoiceTool[] = [
       const name = trimmedTextOf(action) ?? ''
       const inspect = inspections[name]
       if (!inspect) return failed('Inspect workspace', `Unsupported inspect_local_workspace action: ${name}`)
-      return Effect.map(inspect(path, trimmedTextOf(query) ?? path), ({ ok, error, ...result }) => {
-        const title = `${name.replaceAll('_', ' ')} ${path}`.trim()
-        return ok ? { title, summary: 'Done', result } : failed(title, error ?? 'It could not be read.')
-      })
+      const wanted = trimmedTextOf(query) ?? path
+      const title = `${inspect.title} ${inspect.looksFor ? `“${wanted}”` : path}`.trim()
+      return Effect.map(inspect.ask(path, wanted), ({ ok, error, summary, ...result }) =>
+        ok ? { title, summary, result } : failed(title, error ?? 'It could not be read.'),
+      )
     },
   },
   {
@@ -117,7 +117,7 @@ export const chatTools: readonly VoiceTool[] = [
       const runningWork = listRunningWork(model)
       return {
         title: 'Checked running work',
-        summary: runningWork.length > 0 ? `${runningWork.length} at work` : 'Nothing runs',
+        summary: runningWork.length > 0 ? counted(runningWork.length, 'active task') : 'Nothing runs',
         result: { cwd: model.cwd, credits: formatUsdMicros(model.credits.balanceUsdMicros), runningWork },
       }
     },
@@ -125,19 +125,19 @@ export const chatTools: readonly VoiceTool[] = [
   {
     name: 'open_view',
     description:
-      'Show a project, a coding chat, the projects list, the teams or the settings, while the live voice call goes on. To open a chat or project thread that you started, pass view=conversation and its conversationId as target.',
+      'Show a project, a coding chat, the projects list, the teams, the settings or the voice view, while the live voice call goes on. To open a chat or project thread that you started, pass view=conversation and its conversationId as target.',
     parameters: parameters(
       {
         view: {
           type: 'STRING',
-          enum: ['chat', 'projects', 'project', 'conversation', 'teams', 'settings'],
+          enum: ['chat', 'projects', 'project', 'conversation', 'teams', 'settings', 'voice'],
           description: 'Target view to open.',
         },
         target: string("Project name/ID (when view='project') or conversationId/title (when view='conversation')."),
       },
       ['view'],
     ),
-    run: ({ view, target }, model) => {
+    run: ({ view, target }, model, begun) => {
       const called = trimmedTextOf(target) ?? ''
       const opened = (name: string, ...messages: AppMsg[]): ToolResult => ({
         ...{ title: `Opened ${name}`, summary: 'The call goes on', result: { opened: name }, messages },
@@ -147,42 +147,91 @@ export const chatTools: readonly VoiceTool[] = [
         if (!project) return failed('Open project', `Project “${called}” not found.`)
         return opened(project.name, AppMsg.TpOpenedProject({ projectId: project.id }))
       }
-      if (view === 'conversation' || (view === 'chat' && called)) {
-        const found = findConversation(model, called)
-        if (!found) return noConversation(model, called)
-        return opened(`“${found.title}”`, AppMsg.ClosedSettings(), AppMsg.SelectedConversation({ id: found.id }))
+      if (view === 'conversation' || view === 'chat') {
+        const chats = listChats(model, begun)
+        const found = findChat(chats, called) ?? begun[0]
+        if (found) {
+          const messages = [AppMsg.ClosedSettings(), AppMsg.SelectedConversation({ id: found.id })]
+          const result = { opened: 'conversation', conversationId: found.id, title: found.title }
+          return { ...opened(`“${found.title}”`, ...messages), targetConversationId: found.id, result }
+        }
+        if (view === 'conversation') return noChat(chats, called)
       }
       if (view === 'projects') return opened(view, AppMsg.TpOpenedProjects())
       if (view === 'teams') return opened(view, AppMsg.TpOpenedTeams())
       if (view === 'settings') return opened(view, AppMsg.RequestedOpenSettings())
-      if (view === 'chat') return opened(view, AppMsg.TpBackToChat())
+      // The call stands beside the composer.
+      if (view === 'chat' || view === 'voice') return opened(view, AppMsg.TpBackToChat())
       return failed('Open view', `There is no view “${textOf(view) ?? ''}”.`)
     },
   },
 ]
 
+/** Why no chat can begin here. */
+function refuseChat({ authState, selectedModel }: AppModel): string | null {
+  if (authState === 'signed_in') return null
+  if (authState !== 'local_only') return 'Log in to Vantrel (or select a local model) to start a coding chat.'
+  const isLocal = shouldBypassCloudAuthForSubmit(selectedModel)
+  return isLocal ? null : 'Log in to run cloud models, or switch to a local model.'
+}
+
+interface Inspection {
+  readonly title: string
+  /** Its title names what is looked for in place of the path. */
+  readonly looksFor?: boolean
+  readonly ask: (path: string, query: string) => Effect.Effect<Inspected>
+}
+
 interface Inspected {
   readonly ok: boolean
   readonly error?: string
+  readonly summary: string
 }
 
-const inspections: Readonly<Record<string, (path: string, query: string) => Effect.Effect<Inspected>>> = {
-  git_status: () => askHost('ideGitStatus'),
-  git_diff: (path) =>
-    Effect.map(askHost('ideGitDiff', { path }), (answer) => ({
-      ...answer,
-      patch: answer.patch?.slice(0, LONGEST_TEXT),
-    })),
-  list_dir: (relDir) => askHost('ideListDir', { relDir }),
-  search_files: (_, query) => askHost('ideSearchFiles', { query }),
-  read_file: (relPath) =>
-    Effect.map(askHost('ideReadFile', { relPath }), (answer) => ({
-      ...answer,
-      content: textOf(answer.content)?.slice(0, LONGEST_TEXT),
-    })),
+const inspections: Readonly<Record<string, Inspection>> = {
+  git_status: {
+    title: 'Git status',
+    ask: () =>
+      Effect.map(askHost('ideGitStatus'), (answer) => ({
+        ...answer,
+        summary: answer.git?.branch ? `Branch ${answer.git.branch}` : 'Checked',
+      })),
+  },
+  git_diff: {
+    title: 'Git diff',
+    ask: (path) =>
+      Effect.map(askHost('ideGitDiff', { path }), (answer) => {
+        const patch = answer.patch?.slice(0, LONGEST_TEXT)
+        return { ...answer, patch, summary: patch ? counted(patch.split('\n').length, 'line') : 'Working tree clean' }
+      }),
+  },
+  list_dir: {
+    title: 'Listed',
+    ask: (relDir) =>
+      Effect.map(askHost('ideListDir', { relDir }), (answer) => ({
+        ...answer,
+        summary: `${answer.entries?.length ?? 0} entries`,
+      })),
+  },
+  search_files: {
+    ...{ title: 'Searched files:', looksFor: true },
+    ask: (_, query) =>
+      Effect.map(askHost('ideSearchFiles', { query }), (answer) => ({
+        ...answer,
+        summary: `${answer.files?.length ?? 0} found`,
+      })),
+  },
+  read_file: {
+    title: 'Read',
+    ask: (relPath) =>
+      Effect.map(askHost('ideReadFile', { relPath }), (answer) => {
+        const content = textOf(answer.content)?.slice(0, LONGEST_TEXT)
+        return { ...answer, content, summary: content ? counted(content.length, 'character') : 'Empty' }
+      }),
+  },
 }
 
-const noConversation = ({ conversations }: AppModel, called: string) =>
-  failed('Find conversation', `No conversation matched “${called}”.`, {
-    availableConversations: conversations.slice(0, 8).map(({ id, title }) => ({ id, title })),
+const noChat = (chats: readonly NamedChat[], called: string) =>
+  failed('Find conversation', called.trim() ? `No conversation matched “${called}”.` : 'Which conversation?', {
+    availableConversations: chats.slice(0, 8),
   })

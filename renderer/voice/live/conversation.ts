@@ -33,7 +33,7 @@ const MOST_LINES = 100
 const MOST_ACTIONS = 40
 
 /** The conversation after something has happened in the call. */
-export function hear(conversation: Conversation, event: CallEvent, now: number): Conversation {
+export function hear(conversation: Conversation, event: CallEvent | { kind: 'replaced' }, now: number): Conversation {
   const { activity } = conversation
   switch (event.kind) {
     case 'ready':
@@ -80,6 +80,12 @@ export function hear(conversation: Conversation, event: CallEvent, now: number):
       return set(conversation, { micNotice: `No microphone (${event.reason}). Write instead.` })
     case 'ended':
       return endLine(conversation)
+    // By another call, which knows nothing of the tools that run.
+    case 'replaced': {
+      const ids = conversation.actions.map(({ id }) => id)
+      const left = hear(conversation, { kind: 'tools_cancelled', ids }, now)
+      return set(endLine(left), { activity: 'connecting', level: 0, micNotice: null })
+    }
   }
 }
 

@@ -1,22 +1,42 @@
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { ProjectSummary } from '../../cloud/records/teams.ts'
-import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 
 /** Finds what a person calls by its name, or by a part of it. An id or the whole name goes before a part. */
+
+export interface NamedChat {
+  readonly id: string
+  readonly title: string
+  readonly cwd: string
+}
 
 export const findProject = ({ tp }: AppModel, called: string): ProjectSummary | undefined =>
   findNamed(tp.projects, called, ({ name }) => name)
 
-export const findConversation = ({ conversations }: AppModel, called: string): ConversationSummary | undefined =>
-  findNamed(conversations, called, ({ title }) => title)
+/** Those that the assistant has begun come first: some of them are in no list yet. */
+export function listChats({ conversations }: AppModel, begun: readonly NamedChat[]): readonly NamedChat[] {
+  const listed = conversations.map(({ id, title, workspace }) => ({ id, title, cwd: workspace }))
+  return [...begun, ...listed.filter(({ id }) => !begun.some((chat) => chat.id === id))]
+}
 
-/** A name as short as this is in too many words. */
+/** The cloud has chats that aren't listed here: an id is enough for them. */
+export function findChat(chats: readonly NamedChat[], called: string): NamedChat | undefined {
+  const id = called.trim()
+  return (
+    findNamed(chats, id, ({ title }) => title, SHORTEST_PART) ?? (isId(id) ? { id, title: id, cwd: '' } : undefined)
+  )
+}
+
+/** The title of a chat as short as this is in too many words. */
 const SHORTEST_PART = 6
+
+/** A word has no digits. */
+const isId = (text: string) => /^(?=.*\d)[\w.:-]{6,}$/.test(text)
 
 function findNamed<Item extends { readonly id: string }>(
   items: readonly Item[],
   called: string,
   nameOf: (item: Item) => string,
+  shortestPart = 1,
 ): Item | undefined {
   const wanted = called.trim().toLowerCase()
   if (!wanted) return undefined
@@ -24,6 +44,6 @@ function findNamed<Item extends { readonly id: string }>(
   const found =
     named.find(({ item }) => item.id.toLowerCase() === wanted) ??
     named.find(({ name }) => name === wanted) ??
-    named.find(({ name }) => name.includes(wanted) || (name.length >= SHORTEST_PART && wanted.includes(name)))
+    named.find(({ name }) => name.includes(wanted) || (name.length >= shortestPart && wanted.includes(name)))
   return found?.item
 }

@@ -1,6 +1,7 @@
 import { DEFAULT_VOICE_NAME, voiceOptions } from '#shared/contracts/voice.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { formatUsdMicros } from '../../base/format.ts'
+import type { ProjectWorkspace } from '../../cloud/records/teams.ts'
 import { listRunningWork } from './running-work.ts'
 
 const persona = [
@@ -22,6 +23,8 @@ export function voiceInstruction(model: AppModel, voiceName: string): string {
 
 function accountContext(model: AppModel): string {
   const { authEmail, authLabel, conversations, credits, cwd, tp } = model
+  const label = authLabel || authEmail || 'User'
+  const allTeams = tp.teams.map(({ id, name }) => `${name} [${id}]`).join(', ')
   const team = tp.activeTeamId
     ? (tp.teams.find(({ id }) => id === tp.activeTeamId)?.name ?? tp.activeTeamId)
     : 'Personal'
@@ -29,15 +32,23 @@ function accountContext(model: AppModel): string {
   const work = listRunningWork(model)
   return [
     '=== VANTREL LIVE ACCOUNT CONTEXT ===',
-    `User: ${authLabel || authEmail || 'User'}`,
-    `Active Team: ${team}`,
+    `User: ${label}${authEmail && authEmail !== label ? ` (${authEmail})` : ''}`,
+    `Active Team: ${team}${allTeams && ` | All Teams: ${allTeams}`}`,
     `Credits: ${formatUsdMicros(credits.balanceUsdMicros)}`,
     `Active Local Workspace (cwd): ${cwd || '(none selected)'}`,
-    ...section(`Projects (${projects.length})`, projects.slice(0, 20), ({ id, name, goal, repos }) =>
-      [`${name} [id=${id}]`, goal.trim() && `goal: ${goal.trim().slice(0, 120)}`, repos.join(', ')]
+    ...(projects.length === 0
+      ? ['', 'Projects: (none loaded yet — call list_projects to refresh from Cloud API)']
+      : []),
+    ...section(`Projects (${projects.length})`, projects.slice(0, 20), ({ id, name, goal, pinned, repos }) =>
+      [
+        `${name} [id=${id}]${pinned ? ' (pinned)' : ''}`,
+        goal.trim() && `goal: ${goal.trim().slice(0, 120)}`,
+        repos.length > 0 && `repos: ${repos.join(', ')}`,
+      ]
         .filter(Boolean)
         .join(' | '),
     ),
+    ...(tp.workspace ? openProject(tp.workspace) : []),
     ...section(
       `Recent Chats (${conversations.length} total)`,
       conversations.slice(0, 12),
@@ -46,9 +57,23 @@ function accountContext(model: AppModel): string {
     ...section(
       `Running Background Work (${work.length})`,
       work.slice(0, 10),
-      ({ kind, title }) => `[${kind}] ${title.slice(0, 120)}`,
+      ({ detail, kind, status, title }) =>
+        `[${kind}] ${title.slice(0, 120)} (${status})${detail ? `: ${detail.slice(0, 80)}` : ''}`,
     ),
   ].join('\n')
+}
+
+function openProject({ project, threads, ...counts }: ProjectWorkspace): readonly string[] {
+  const { totalThreads, workingThreads, waitingThreads, reviewThreads } = counts
+  const states = `${workingThreads} working, ${waitingThreads} waiting, ${reviewThreads} review`
+  return [
+    '',
+    `Currently Open Project Workspace: ${project.name} [id=${project.id}] — ${totalThreads} threads (${states})`,
+    ...threads.slice(0, 8).map(({ conversationId, pendingQuestion, status, title }) => {
+      const question = pendingQuestion && ` question="${pendingQuestion.slice(0, 100)}"`
+      return `  * ${title} [conv=${conversationId}] status=${status}${question}`
+    }),
+  ]
 }
 
 function section<Item>(title: string, items: readonly Item[], describe: (item: Item) => string): readonly string[] {

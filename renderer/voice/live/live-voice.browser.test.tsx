@@ -7,7 +7,9 @@ import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { hummingMicrophone } from '../microphone.fixture.ts'
 import { encodePcm16 } from '../samples.ts'
+import { SteerVoice, type VoiceWish } from './begin-voice.ts'
 import { LiveVoice } from './live-voice.tsx'
+import { saveVoiceChoice } from './voice-choice.ts'
 
 /** The service's end of the one conversation that is open. */
 class Service {
@@ -53,26 +55,34 @@ beforeEach(() => {
   onTestFinished(() => void vi.unstubAllGlobals())
 })
 
-const Stage = component<{ props: {}; model: AppModel; messages: {}; events: {} }>('Stage', {
-  init: () => initAppModel({ narrow: () => false } as never),
-  update: {},
-  view: ({ model }) => (
-    <LiveVoice model={model}>
-      {(voice) =>
-        voice && (
-          <>
-            <button type="button" data-testid="talk" onClick={voice.onToggledDictation}>
-              {voice.voiceError ?? voice.voiceNote ?? voice.voiceState}
-            </button>
-            <button type="button" data-testid="stop" onClick={voice.onStoppedVoice}>
-              Stop
-            </button>
-          </>
-        )
-      }
-    </LiveVoice>
-  ),
-})
+const Stage = component<{ props: {}; model: AppModel; messages: { Steered: { wish: VoiceWish } }; events: {} }>(
+  'Stage',
+  {
+    init: () => initAppModel({ narrow: () => false } as never),
+    update: { Steered: (model, { wish }) => [model, SteerVoice({ wish })] },
+    view: ({ model, send }) => (
+      <LiveVoice model={model}>
+        {(voice) =>
+          voice && (
+            <>
+              <button type="button" data-testid="talk" onClick={voice.onToggledDictation}>
+                {voice.voiceError ?? voice.voiceNote ?? voice.voiceState}
+              </button>
+              <button type="button" data-testid="stop" onClick={voice.onStoppedVoice}>
+                Stop
+              </button>
+              {(['mute', 'change'] as const).map((wish) => (
+                <button key={wish} type="button" data-testid={wish} onClick={() => send({ _tag: 'Steered', wish })}>
+                  {wish}
+                </button>
+              ))}
+            </>
+          )
+        }
+      </LiveVoice>
+    ),
+  },
+)
 const talk = page.getByTestId('talk')
 const shown = () => expect.poll(() => talk.element().textContent)
 
@@ -100,6 +110,27 @@ test('what is cut short stays silent until the next answer', async () => {
   await userEvent.click(talk)
   await shown().toBe('off')
   await vi.waitFor(() => expect(microphone.isOn()).toBe(false))
+})
+
+test('another voice goes on with the conversation, and hears as little as the one before', async () => {
+  hummingMicrophone()
+  show(Stage, {})
+  await userEvent.click(talk)
+  await shown().toBe('listening')
+  const first = Service.current
+  first.tell(said('Once upon a time'))
+  await userEvent.click(page.getByTestId('mute'))
+  await userEvent.click(page.getByTestId('change'))
+  expect(Service.current).toBe(first) // it is the same voice
+
+  saveVoiceChoice({ voiceName: 'Kore', thinkingLevel: 'LOW' })
+  onTestFinished(() => localStorage.clear())
+  await userEvent.click(page.getByTestId('change'))
+  await vi.waitFor(() => expect(JSON.stringify(Service.current.heard[0])).toContain('"voiceName":"Kore"'))
+  await shown().toBe('Muted')
+  expect(page.getByRole('log').element().textContent).toBe('Once upon a time')
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(Service.current.heard.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(false)
 })
 
 test('who has no microphone writes', async () => {

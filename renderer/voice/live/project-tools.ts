@@ -3,9 +3,14 @@ import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#share
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { cloudRequest, type HttpMethod } from '../../cloud/http-json.ts'
-import { normalizeProjectWorkspace, type ProjectSummary } from '../../cloud/records/teams.ts'
+import {
+  normalizeProjectRecord,
+  normalizeProjectWorkspace,
+  type ProjectSummary,
+  type ProjectThread,
+} from '../../cloud/records/teams.ts'
 import { findProject } from './find-named.ts'
-import { failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
+import { boolean, counted, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
 
 const project = string('Project name or ID.')
 
@@ -15,14 +20,36 @@ export const projectTools: readonly VoiceTool[] = [
     name: 'list_projects',
     description:
       "List all teams and active projects in the user's Vantrel account, including project IDs, names, goals, and linked repositories.",
-    run: (_, { tp }) => {
-      const projects = tp.projects.filter(({ archived }) => !archived).map(describe)
-      return {
-        title: 'Listed projects',
-        summary: projects.map(({ name }) => name).join(', ') || 'No active projects',
-        result: { activeTeamId: tp.activeTeamId, teams: tp.teams.map(({ id, name }) => ({ id, name })), projects },
-        messages: [AppMsg.TpRefreshedAll()],
+    parameters: parameters({
+      includeArchived: boolean('Whether to include archived projects (default false).'),
+    }),
+    run: ({ includeArchived }, { authState, tp }) => {
+      const withArchived = includeArchived === true
+      const tell = (known: readonly ProjectSummary[]): ToolResult => {
+        const projects = known.filter(({ archived }) => withArchived || !archived)
+        const names = projects.map(({ name }) => name).join(', ')
+        return {
+          title: 'Listed projects',
+          summary: names ? `${counted(projects.length, 'project')}: ${names}` : 'No active projects found',
+          result: {
+            ...{ activeTeamId: tp.activeTeamId, teams: tp.teams.map(({ id, name }) => ({ id, name })) },
+            projects: projects.map(describe),
+          },
+          messages: [AppMsg.TpRefreshedAll()],
+        }
       }
+      if (authState !== 'signed_in') return tell(tp.projects)
+      const query = new URLSearchParams({
+        ...(tp.activeTeamId && { teamId: tp.activeTeamId }),
+        ...(withArchived && { includeArchived: 'true' }),
+      })
+      return Effect.match(cloudRequest('GET', `/api/projects${query.size > 0 ? `?${query}` : ''}`), {
+        onSuccess: (answer) => {
+          const told = listOf(recordOf(answer)?.projects, normalizeProjectRecord)
+          return tell(told.length > 0 ? told : tp.projects)
+        },
+        onFailure: () => tell(tp.projects),
+      })
     },
   },
   {
@@ -31,26 +58,38 @@ export const projectTools: readonly VoiceTool[] = [
       "Inspect a specific project's full workspace: instructions, all threads (working/waiting/review), pending questions, and linked repositories.",
     parameters: parameters({ project }, ['project']),
     run: withProject('Inspect project', (found) =>
-      ask(`Inspected ${found.name}`, 'GET', pathOf(found, 'workspace'), undefined, (data) => {
-        const workspace = normalizeProjectWorkspace(data)
-        const threads = workspace?.threads.slice(0, 15) ?? []
-        return {
-          summary: `${workspace?.totalThreads ?? 0} threads`,
-          targetProjectId: found.id,
-          result: { project: describe(found), threads },
-        }
+      Effect.match(cloudRequest('GET', pathOf(found, 'workspace')), {
+        onSuccess: (answer) => {
+          const { threads = [], totalThreads = 0 } = normalizeProjectWorkspace(answer) ?? {}
+          return {
+            title: `Inspected ${found.name}`,
+            summary: `${counted(totalThreads, 'thread')} · ${found.goal.trim() || found.repos.join(', ') || 'ready'}`,
+            targetProjectId: found.id,
+            result: {
+              project: describe(found),
+              totalThreads,
+              threads: threads.slice(0, MOST_THREADS).map(describeThread),
+            },
+          }
+        },
+        // What the page knows of it is better than nothing.
+        onFailure: ({ message }) => ({
+          ...{ title: `Workspace: ${found.name}`, summary: message, targetProjectId: found.id },
+          result: { cachedOnly: true, project: describe(found) },
+        }),
       }),
     ),
   },
   {
     name: 'spawn_project_thread',
     description:
-      'Spawn a new autonomous agent thread inside a project to execute a task immediately in parallel. Returns a conversationId.',
+      'Spawn a new autonomous agent thread inside a project to execute a task immediately in parallel. Returns a conversationId for open_view and read_conversation.',
     parameters: parameters(
       {
         project,
         title: string('Short imperative thread title (3-8 words).'),
         prompt: string('Clear, actionable task instructions for the project thread agent.'),
+        openOnScreen: boolean('Set true to switch to the spawned thread (default false).'),
       },
       ['project', 'prompt'],
     ),
@@ -59,12 +98,17 @@ export const projectTools: readonly VoiceTool[] = [
       if (!prompt) return failed('Spawn thread', 'Prompt is required.')
       const title = trimmedTextOf(args.title) ?? prompt.slice(0, 64)
       return ask(`${found.name} · ${title}`, 'POST', pathOf(found, 'threads'), { title, prompt }, (data) => {
-        const conversationId = trimmedTextOf(recordOf(data.thread)?.conversationId ?? data.conversationId) ?? null
+        const id = trimmedTextOf(recordOf(data.thread)?.conversationId ?? data.conversationId)
+        const opens = id !== undefined && args.openOnScreen === true
         return {
-          summary: 'Thread spawned and running',
-          ...{ targetProjectId: found.id, targetConversationId: conversationId },
-          result: { projectId: found.id, title, conversationId },
-          messages: [AppMsg.TpRefreshedAll()],
+          summary: opens ? 'Thread spawned and opened on screen' : 'Thread spawned and running',
+          ...{ targetProjectId: found.id, targetConversationId: id ?? null },
+          result: { projectId: found.id, title, conversationId: id ?? null, openedOnScreen: opens },
+          begun: id === undefined ? undefined : { id, title, cwd: '' },
+          messages: [
+            AppMsg.TpRefreshedAll(),
+            ...(opens ? [AppMsg.ClosedSettings(), AppMsg.SelectedConversation({ id })] : []),
+          ],
         }
       })
     }),
@@ -80,12 +124,17 @@ export const projectTools: readonly VoiceTool[] = [
     run: withProject('Message coordinator', (found, { message }) => {
       const text = trimmedTextOf(message)
       if (!text) return failed('Message coordinator', 'Message is required.')
-      return ask(`${found.name} Coordinator`, 'POST', pathOf(found, 'coordinator/message'), { text }, (data) => {
+      const title = `${found.name} Coordinator`
+      return ask(title, 'POST', pathOf(found, 'coordinator/message'), { text }, (data) => {
         const summary = trimmedTextOf(data.summary) ?? 'Coordinator accepted your directive.'
+        const spawnedThreadIds = listOf(data.spawnedThreadIds, trimmedTextOf)
+        const coordinatorConversationId = trimmedTextOf(data.coordinatorConversationId) ?? null
+        const id = spawnedThreadIds[0] ?? coordinatorConversationId
         return {
           summary: summary.slice(0, 140),
-          targetProjectId: found.id,
-          result: { projectId: found.id, summary, spawnedThreadIds: listOf(data.spawnedThreadIds, textOf) },
+          ...{ targetProjectId: found.id, targetConversationId: id },
+          result: { projectId: found.id, summary, spawnedThreadIds, coordinatorConversationId },
+          begun: id === null ? undefined : { id, title, cwd: '' },
           messages: [AppMsg.TpRefreshedAll()],
         }
       })
@@ -120,7 +169,8 @@ export const projectTools: readonly VoiceTool[] = [
       return ask(`Created project ${name}`, 'POST', '/api/projects', body, (data) => {
         const projectId = trimmedTextOf(recordOf(data.project)?.id) ?? null
         return {
-          ...{ summary: 'Ready in Projects', targetProjectId: projectId, result: { projectId, name } },
+          ...{ summary: body.goal || 'Ready in Projects', targetProjectId: projectId },
+          result: { projectId, name, goal: body.goal, repos: slugs },
           messages: [AppMsg.TpRefreshedAll()],
         }
       })
@@ -128,8 +178,14 @@ export const projectTools: readonly VoiceTool[] = [
   },
 ]
 
-const describe = ({ id, name, goal, description, instructions, repos }: ProjectSummary) => ({
-  ...{ id, name, goal, description, instructions, repos },
+const MOST_THREADS = 15
+
+const describe = ({ id, name, goal, description, instructions, pinned, repos, visibility }: ProjectSummary) => ({
+  ...{ id, name, goal, description, instructions, repos, pinned, visibility },
+})
+
+const describeThread = ({ conversationId, pendingQuestion, status, title, triageState }: ProjectThread) => ({
+  ...{ conversationId, title, status, triageState, pendingQuestion },
 })
 
 const pathOf = ({ id }: ProjectSummary, part: string) => `/api/projects/${encodeURIComponent(id)}/${part}`

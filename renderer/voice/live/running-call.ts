@@ -4,7 +4,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { CallEvent, VoiceCall } from './call.ts'
 import type { CallSettings, ToolCall } from './protocol.ts'
-import type { ToolResult } from './tool.ts'
+import type { BegunChats, ToolResult } from './tool.ts'
 
 /** The one of this page. Its code comes with the first. */
 let running: VoiceCall | null = null
@@ -30,11 +30,11 @@ export const InCall = command<{ act: (call: VoiceCall) => void }>('voice/InCall'
   Effect.sync(() => running && act(running)),
 )
 
-export const RunVoiceTool = command<{ call: ToolCall; model: AppModel }, ToolResult>(
+export const RunVoiceTool = command<{ call: ToolCall; model: AppModel; begun: BegunChats }, ToolResult>(
   'voice/RunTool',
-  ({ call, model }) =>
+  ({ begun, call, model }) =>
     Effect.flatMap(
       Effect.promise(() => import('./voice-tools.ts')),
-      ({ runVoiceTool }) => runVoiceTool(call, model),
+      ({ runVoiceTool }) => runVoiceTool(call, model, begun),
     ),
 )

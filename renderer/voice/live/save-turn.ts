@@ -12,16 +12,24 @@ const MODEL = `google/${DEFAULT_VOICE_MODEL}`
  * Keeps what was said since the last time in the account's conversations, as if it had been written. A turn that only
  * called tools goes on with what the assistant says about them.
  */
-export function saveTurn(conversation: Conversation, chatId: string, { authState, cwd }: AppModel, fresh: Fresh) {
+export function saveTurn(
+  conversation: Conversation,
+  chatId: string,
+  { authState, cwd }: AppModel,
+  fresh: Fresh,
+  { isLast = false } = {},
+) {
   const { actions, lineCount, lines, turnStart } = conversation
   const said = lineCount > turnStart ? lines.slice(turnStart - lineCount) : []
   const textOf = (speaker: string) =>
     said.flatMap(({ role, text }) => (role === speaker ? [text.trim()] : [])).join('\n')
   const [asked, answered] = [textOf('user'), textOf('assistant')]
-  if (authState !== 'signed_in' || !answered) return [conversation] as const
+  const begunAt = said[0]?.timestampMs ?? 0
+  const done = said.length > 0 ? actions.filter(({ startedAtMs }) => startedAtMs >= begunAt) : []
+  const isWhole = answered !== '' || (isLast && done.length > 0)
+  if (authState !== 'signed_in' || !isWhole) return [conversation] as const
 
   const turnId = fresh.uuid()
-  const begunAt = said[0]!.timestampMs
   const common = { conversationId: chatId, turnId, cwd, model: MODEL }
   return [
     set(conversation, { turnStart: lineCount }),
@@ -32,17 +40,19 @@ export function saveTurn(conversation: Conversation, chatId: string, { authState
       }),
     SaveAppAssistantTurn({
       ...{ ...common, text: answered, errorText: '', ending: 'finished' },
-      activity: actions
-        .filter(({ startedAtMs }) => startedAtMs >= begunAt)
-        .map(activityOf)
-        .reverse(),
+      activity: done.map(activityOf).reverse(),
     }),
   ] as const
 }
 
-const activityOf = ({ endedAtMs, id, startedAtMs, status, summary, title }: VoiceAction): ActivityItem => ({
-  ...{ id, kind: 'command', command: title, output: summary, startedAtMs },
-  status: status === 'done' ? 'completed' : status === 'running' ? 'running' : 'error',
-  running: status === 'running',
-  durationMs: (endedAtMs ?? startedAtMs) - startedAtMs,
-})
+function activityOf({ endedAtMs, id, startedAtMs, status, summary, title }: VoiceAction): ActivityItem {
+  const isRunning = status === 'running'
+  const hasFailed = !isRunning && status !== 'done'
+  return {
+    ...{ id, kind: 'command', command: title, output: summary, startedAtMs },
+    ...{ running: isRunning, status: isRunning ? 'running' : hasFailed ? 'error' : 'completed' },
+    // The account keeps no status of a command, but how it has ended.
+    ...(hasFailed && { exit: 1 }),
+    durationMs: (endedAtMs ?? startedAtMs) - startedAtMs,
+  }
+}

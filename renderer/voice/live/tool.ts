@@ -3,12 +3,16 @@ import type { VoiceAction } from '#shared/contracts/voice.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
+import type { NamedChat } from './find-named.ts'
 import type { ToolDeclaration } from './protocol.ts'
 
 /** Something that the assistant can do in the program. */
 export interface VoiceTool extends ToolDeclaration {
-  readonly run: (args: JsonRecord, model: AppModel) => ToolResult | Effect.Effect<ToolResult>
+  readonly run: (args: JsonRecord, model: AppModel, begun: BegunChats) => ToolResult | Effect.Effect<ToolResult>
 }
+
+/** Chats that the assistant has begun, newest first. "Open it" means the first. */
+export type BegunChats = readonly NamedChat[]
 
 export interface ToolResult extends Partial<Pick<VoiceAction, 'targetProjectId' | 'targetConversationId'>> {
   /** For the person. */
@@ -21,6 +25,10 @@ export interface ToolResult extends Partial<Pick<VoiceAction, 'targetProjectId' 
   readonly messages?: readonly AppMsg[]
   /** A chat to begin, or to go on with. The assistant is told once it runs. */
   readonly chat?: CodingChat
+  /** A chat to load, of which the assistant is told then. */
+  readonly reads?: NamedChat
+  /** It runs in the cloud already. */
+  readonly begun?: NamedChat
 }
 
 export interface CodingChat {
@@ -45,3 +53,5 @@ export function parameters(
 }
 export const string = (description: string) => ({ type: 'STRING', description })
 export const boolean = (description: string) => ({ type: 'BOOLEAN', description })
+
+export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`

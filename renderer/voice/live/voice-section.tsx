@@ -10,7 +10,7 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { beginVoice } from './begin-voice.ts'
+import { beginVoice, SteerVoice } from './begin-voice.ts'
 import { readVoiceChoice, saveVoiceChoice, thinkingLevels, type VoiceChoice } from './voice-choice.ts'
 
 interface VoiceSectionShape {
@@ -61,7 +61,7 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
     SavedKey: (model, { apiKey }) => [set(model, { busy: true, key: '' }), AskKey({ apiKey }).as(Msg.Told)],
     Chose: (model, { choice }) => {
       const next = set(model.choice, choice)
-      return [set(model, { choice: next }), SaveChoice(next)]
+      return [set(model, { choice: next }), SaveChoice(next), SteerVoice({ wish: 'change' })]
     },
   },
   view: ({ model: { busy, choice, error, key, source }, props, send }) => {

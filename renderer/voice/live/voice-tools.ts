@@ -4,7 +4,7 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import { chatTools } from './chat-tools.ts'
 import { projectTools } from './project-tools.ts'
 import type { ToolCall } from './protocol.ts'
-import { failed, type ToolResult } from './tool.ts'
+import { type BegunChats, failed, type ToolResult } from './tool.ts'
 
 const tools = [...projectTools, ...chatTools]
 
@@ -12,9 +12,9 @@ const tools = [...projectTools, ...chatTools]
 export const toolDeclarations = tools.map(({ run: _, ...declaration }) => declaration)
 
 /** A failure is an answer too. */
-export const runVoiceTool = ({ args, name }: ToolCall, model: AppModel): Effect.Effect<ToolResult> =>
+export const runVoiceTool = ({ args, name }: ToolCall, model: AppModel, begun: BegunChats): Effect.Effect<ToolResult> =>
   Effect.suspend(() => {
     const tool = tools.find((known) => known.name === name)
-    const result = tool ? tool.run(args, model) : failed(name, `Unknown tool “${name}”.`)
+    const result = tool ? tool.run(args, model, begun) : failed(name, `Unknown tool “${name}”.`)
     return Effect.isEffect(result) ? result : Effect.succeed(result)
   }).pipe(Effect.catchDefect((defect) => Effect.succeed(failed(name, messageOf(defect)))))

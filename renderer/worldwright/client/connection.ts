@@ -58,7 +58,7 @@ function openSocket(session: WorldwrightSession, connection: Connection) {
   connection.socket = socket
   socket.onopen = () => isCurrent() && greet(session, connection)
   socket.onmessage = ({ data }) => {
-    const message = isCurrent() ? decodeServerMessage(String(data)) : undefined
+    const message = isCurrent() ? decodeServerMessage(String(data), session.authoritativeWorld) : undefined
     if (message) handleServerMessage(session, message)
   }
   socket.onclose = () => {

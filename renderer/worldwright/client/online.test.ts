@@ -66,7 +66,7 @@ it('shares a world, and a friend who comes by its link sees everything', async (
 
   ada.game.banAndUndoActor(bob.game.state.identity.actorId)
   await vi.waitFor(() => expect(bob.game.state).toMatchObject({ mode: 'offline', kickedReason: expect.any(String) }))
-  await vi.waitFor(() => expect([ada.pieces(), ada.notices]).toEqual([2, expect.arrayContaining(['Undid 1 actions'])]))
+  await vi.waitFor(() => expect([ada.pieces(), ada.notices]).toEqual([2, expect.arrayContaining(['Undid 1 action'])]))
   bob.game.dismissKicked()
   expect(bob.game.state.lockBanner).toBeUndefined()
 })
@@ -132,7 +132,7 @@ it.each(['use_server', 'fork_copy'] as const)(
     server.act(ada.worldId, { kind: 'BreakPiece', pieceId: 'm42-chest-public', ...owner })
     await server.start()
     await vi.waitFor(() => expect(ada.game.state.outageConflict?.conflicts).toHaveLength(1))
-    expect(ada.notices).toContain('1 offline edit conflicts detected. Keep server or fork copy.')
+    expect(ada.notices).toContain('1 offline edit conflict detected. Keep server or fork copy.')
 
     await ada.game.resolveOutageConflict(choice)
     expect(ada.game.state.outageConflict).toBeUndefined()

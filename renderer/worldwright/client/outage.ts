@@ -25,12 +25,15 @@ export async function reconcilePendingOutageEdits(session: WorldwrightSession): 
   if (outcome.status === 'merged') {
     session.patch({ outageConflict: undefined })
     applySyncedSnapshot(session, outcome.snapshot)
-    session.notify(`Synced ${outcome.appliedCommandIds.length} offline edits`)
+    const { length } = outcome.appliedCommandIds
+    session.notify(`Synced ${length} offline ${length === 1 ? 'edit' : 'edits'}`)
     return
   }
   const { conflict } = outcome
   session.patch({ outageConflict: conflict })
-  session.notify(`${conflict.conflicts.length} offline edit conflicts detected. Keep server or fork copy.`, 'warn')
+  const { length } = conflict.conflicts
+  const found = `${length} offline edit ${length === 1 ? 'conflict' : 'conflicts'} detected`
+  session.notify(`${found}. Keep server or fork copy.`, 'warn')
 }
 
 /** A world that a server has made anew. */

@@ -105,7 +105,7 @@ function settleCommand(session: WorldwrightSession, result: MessageOf<'CommandRe
   if (!ok && reason) {
     session.playCue(audioCue)
     session.notify(reason, 'error')
-  } else if (undoCount > 0) session.notify(`Undid ${undoCount} actions`)
+  } else if (undoCount > 0) session.notify(`Undid ${undoCount} ${undoCount === 1 ? 'action' : 'actions'}`)
 }
 
 /** The page plays on alone with what it has seen last. */

@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact'
+import { registerModal } from '#platform/page/index.ts'
 import { Advanced } from '../../ui/controls/rows/advanced.tsx'
 import { GlyphTile } from '../../ui/controls/rows/glyph-tile.tsx'
 import { PanelHeader } from '../../ui/controls/rows/panel-header.tsx'
@@ -163,7 +164,7 @@ export const AdvancedFields = ({ hud, children }: Holder & { hud: Hud }) => (
 
 export const Modal = ({ title, ring, children }: Holder & { title: string; ring?: Ring }) => (
   <div class="ww-modal-backdrop ww-auto">
-    <div class="ww-modal" role="dialog" aria-modal="true" aria-label={title}>
+    <div class="ww-modal" role="dialog" aria-modal="true" aria-label={title} tabIndex={-1} ref={takeKeys}>
       <h2 class="ww-modal-title">
         {ring && <StatusRing {...ring} decorative={!ring.label} />}
         {title}
@@ -172,3 +173,11 @@ export const Modal = ({ title, ring, children }: Holder & { title: string; ring?
     </div>
   </div>
 )
+
+/** Keys belong to the dialog, not to the game behind it. No button gets them at once: a player may be about to jump. */
+function takeKeys(dialog: HTMLElement | null) {
+  if (!dialog) return undefined
+  const field = dialog.querySelector('input') ?? dialog
+  field.focus()
+  return registerModal(dialog)
+}

@@ -1,3 +1,5 @@
+import { PieceKind } from '../world/model.ts'
+
 const MINUTE_MS = 60_000
 
 /** "5m ago" */
@@ -11,3 +13,7 @@ export function formatRelativeAge(atMs: number, nowMs: number): string {
 
 /** "2 KB" */
 export const formatByteSize = (bytes: number) => (bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`)
+
+/** "hab_wall" becomes "hab wall", in names of kinds only: players choose their own. */
+export const inWords = (summary: string) =>
+  PieceKind.literals.reduce((text, kind) => text.replaceAll(kind, kind.replaceAll('_', ' ')), summary)

@@ -35,5 +35,7 @@ test('the screen follows the game, keeps what is typed, and offers each player w
   game.applyCustomContentSnapshot({ ...snapshot, manifest, players })
   await expect.element(zone).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Share world' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('button', { name: 'Share world' })).not.toBeInTheDocument()
   await hud.unmount()
 })

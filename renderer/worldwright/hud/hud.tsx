@@ -61,6 +61,7 @@ export function mountWorldwrightHud(element: Element, desk: GameDesk['Service'])
   const props = { game: game.state, startedAtMs: Date.now() }
   const hud = mount(WorldwrightHud, element, props, Layer.succeed(GameDesk)(desk))
   game.subscribe((state) => hud.send(Msg.Synced({ game: state })))
+  addEventListener('keydown', ({ key }) => key === 'Escape' && game.setPanel('none'))
   // The browser's first answer about time zones takes longer than all of the screen, and few people ask for it.
   const fillTimeZone = () => hud.send(Msg.Typed({ field: 'timeZone', value: ownTimeZone() }))
   setTimeout(fillTimeZone, AFTER_FIRST_PICTURES_MS)

@@ -8,6 +8,7 @@ import { HistoryDrawer } from './drawers/history.tsx'
 import { ModsDrawer } from './drawers/mods.tsx'
 import { ShareDrawer } from './drawers/share.tsx'
 import { WorldsDrawer } from './drawers/worlds.tsx'
+import { inWords } from './formats.ts'
 import type { Hud } from './hud.tsx'
 import { ConflictModal, JoinModal, KickedModal, ParentApprovalModal } from './modals.tsx'
 import { isPresent } from './who-plays.ts'
@@ -108,7 +109,7 @@ const toneRings = { info: ring.ok(), warn: ring.warn(), error: ring.alert() }
 const Notices = ({ game: { lockBanner, toast } }: { game: WorldwrightClientState }) => (
   <div class="ww-toasts" role="status" aria-live="polite">
     {lockBanner && lockBanner !== toast?.text && <Notice ring={toneRings.warn} text={lockBanner} />}
-    {toast && <Notice key={toast.id} ring={toneRings[toast.tone]} text={toast.text} />}
+    {toast && <Notice key={toast.id} ring={toneRings[toast.tone]} text={inWords(toast.text)} />}
   </div>
 )
 

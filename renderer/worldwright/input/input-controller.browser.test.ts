@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { registerModal } from '#platform/page/index.ts'
 import { WorldwrightInputController } from './input-controller.ts'
 
 let input: WorldwrightInputController
@@ -28,11 +29,14 @@ const key = (
 const pointer = (type: string, x: number, more: PointerEventInit = {}) =>
   canvas.dispatchEvent(new PointerEvent(type, { clientX: x, pointerId: 1, bubbles: true, cancelable: true, ...more }))
 
-test('keys act and move, but neither in a field nor with Ctrl', () => {
+test('keys act and move, but not in a field, with Ctrl or behind a dialog', () => {
   for (const name of ['E', 'x', 'f', 'i', '3']) key('keydown', name)
   expect(acts).toEqual(['place', 'break', 'chest', 'inspect', 'slot 2'])
   key('keydown', 'e', {}, field)
   key('keydown', 'x', { ctrlKey: true })
+  const close = registerModal(canvas)
+  key('keydown', 'e')
+  close()
   expect(acts).toHaveLength(5)
 
   key('keydown', 'w')

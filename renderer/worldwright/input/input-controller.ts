@@ -1,5 +1,6 @@
 import { clampNumber } from '#gx3d/core/numbers.ts'
 import { isEditableTarget } from '#gx3d/interact/orbit-controls.ts'
+import { isModalOpen } from '#platform/page/index.ts'
 import { WorldwrightGamepadButtons as buttons, readGamepad } from './gamepad.ts'
 
 export interface InputActions {
@@ -133,7 +134,7 @@ export class WorldwrightInputController {
 
   #keyDown(event: KeyboardEvent): void {
     // Together with these, keys belong to the browser and to the program's menu.
-    if (event.ctrlKey || event.metaKey || event.altKey || isEditableTarget(event.target)) return
+    if (event.ctrlKey || event.metaKey || event.altKey || isEditableTarget(event.target) || isModalOpen()) return
     const key = event.key.toLowerCase()
     this.setKeyState(key, true)
     // It would press the button that was clicked last.

@@ -3,7 +3,14 @@ import { parseRecord } from '#shared/json/fields.ts'
 import { SimInputFrame } from '../sim/movement.ts'
 import { WorldCommand } from '../world/commands.ts'
 import { migrateWorldSnapshot } from '../world/migration.ts'
-import { AuditEntry, PlayerState, StreamChatMessage, WorldRole, type WorldSnapshot } from '../world/model.ts'
+import {
+  AuditEntry,
+  PlayerState,
+  StreamChatMessage,
+  WorldRole,
+  type WorldSnapshot,
+  type WorldState,
+} from '../world/model.ts'
 
 /** What a page and a game server say to each other: one JSON object in each text frame of a WebSocket. */
 
@@ -106,15 +113,15 @@ export function decodeClientMessage(frame: string): WorldClientMessage | undefin
   return decoded._tag === 'Some' ? decoded.value : undefined
 }
 
-/** Nothing for a frame that is no message of a server, or whose world can't be read. */
-export function decodeServerMessage(frame: string): WorldServerMessage | undefined {
+/** Nothing for a frame that is no message of a server, or whose world can't be read. `known` is that world's last state. */
+export function decodeServerMessage(frame: string, known?: WorldState): WorldServerMessage | undefined {
   const decoded = decodeServer(parseRecord(frame))
   if (decoded._tag === 'None') return undefined
   const message = decoded.value
   // A world is large: it is read once, here, and not with its message as well.
   if (!('snapshot' in message)) return message
   try {
-    return { ...message, snapshot: migrateWorldSnapshot(message.snapshot).snapshot }
+    return { ...message, snapshot: migrateWorldSnapshot(message.snapshot, { known }).snapshot }
   } catch {
     return undefined
   }

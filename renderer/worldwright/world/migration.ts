@@ -1,7 +1,8 @@
 import { Schema } from 'effect'
 import { type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { vanillaMars } from './content-pack.ts'
-import { WorldSnapshot } from './model.ts'
+import { decodeNewerState } from './known-records.ts'
+import { WorldSnapshot, type WorldState } from './model.ts'
 import { terrainDigest } from './terrain.ts'
 
 /** The version of the records in `model.ts`. */
@@ -41,10 +42,17 @@ export interface MigratedWorld {
 
 const decodeSnapshot = Schema.decodeUnknownSync(WorldSnapshot)
 
+interface MigrationOptions {
+  readonly steps?: readonly SchemaMigration[]
+  readonly targetVersion?: number
+  /** The world as it was last. With it, only what has changed since is checked. */
+  readonly known?: WorldState
+}
+
 /** The way for every world that comes from outside. Throws what is wrong with it. */
 export function migrateWorldSnapshot(
   input: unknown,
-  { steps = worldSchemaMigrations, targetVersion = WORLD_SCHEMA_VERSION } = {},
+  { steps = worldSchemaMigrations, targetVersion = WORLD_SCHEMA_VERSION, known }: MigrationOptions = {},
 ): MigratedWorld {
   let snapshot = recordOf(input)
   const declared = recordOf(snapshot?.manifest)
@@ -60,7 +68,8 @@ export function migrateWorldSnapshot(
     appliedVersions.push(next)
   }
   const manifest = recordOf(snapshot.manifest)
-  const decoded = decodeSnapshot(manifest ? { ...snapshot, manifest: withTerrain(manifest) } : snapshot)
+  const complete = manifest ? { ...snapshot, manifest: withTerrain(manifest) } : snapshot
+  const decoded = known ? decodeNewerState(complete, known, decodeSnapshot) : decodeSnapshot(complete)
   return {
     snapshot: decoded,
     report: {

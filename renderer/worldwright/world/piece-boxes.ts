@@ -20,10 +20,20 @@ export function pieceCollisionBox({ id, kind, x, y, z }: WorldPiece): Box {
 }
 
 const known = new WeakMap<WorldState['pieces'], readonly Box[]>()
+/** Nearly all pieces stay as they are when the world gets another one. */
+const knownOfPiece = new WeakMap<WorldPiece, Box>()
 
 /** The boxes of all pieces. They are needed in each tick, and change only when a piece does. */
 export function collisionBoxes(pieces: WorldState['pieces']): readonly Box[] {
-  const boxes = known.get(pieces) ?? [...pieces.values()].map(pieceCollisionBox)
+  const boxes = known.get(pieces) ?? Array.from(pieces.values(), boxOf)
   known.set(pieces, boxes)
   return boxes
+}
+
+function boxOf(piece: WorldPiece): Box {
+  const made = knownOfPiece.get(piece)
+  if (made) return made
+  const box = pieceCollisionBox(piece)
+  knownOfPiece.set(piece, box)
+  return box
 }

@@ -30,6 +30,21 @@ it('stores a world and reads it again', () => {
   expect(migrateWorldSnapshot(stored).report).toMatchObject({ migrated: false, futureVersionClamped: false })
 })
 
+it('takes over what it knows of a world, and checks the rest', () => {
+  const snapshot = worldStateToSnapshot(farm)
+  const [first, second, ...others] = snapshot.pieces
+  const known = { ...farm, pieces: new Map(farm.pieces).set('tinted', { ...first!, id: 'tinted', colorHex: '#fff' }) }
+  const sent = {
+    ...snapshot,
+    pieces: structuredClone([{ ...first, id: 'new' }, ...others, { ...second, x: 9 }, { ...first, id: 'tinted' }]),
+  }
+  const read = migrateWorldSnapshot(sent, { known }).snapshot
+  expect(read).toEqual(sent)
+  expect(read.pieces[1]).toBe(others[0])
+  const broken = { ...sent, pieces: [...sent.pieces, { ...second, x: 'far' }] }
+  expect(() => migrateWorldSnapshot(broken, { known })).toThrow('pieces')
+})
+
 it('brings old worlds up to date and leaves their text alone', () => {
   const { worldId, name, seed, ownerActorId, ownerName, inviteCode, createdAtMs } = farm.manifest
   const manifest = { worldId, name, seed, ownerActorId, ownerName, inviteCode, createdAtMs, nightMode: true }

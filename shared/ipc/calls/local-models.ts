@@ -51,7 +51,7 @@ export interface ModelFileCalls {
   localModelStartDownload(said: JsonRecord): JsonRecord
   localModelStartBootstrap(said: JsonRecord): JsonRecord
   localModelPauseDownload(): void
-  localModelCancelDownload(): void
+  localModelCancelDownload(said: { variantId?: string }): void
   localModelVerify(said: { variantId?: string }): { manifest: unknown }
   localModelDelete(said: { variantId?: string }): void
   localModelImportGguf(said: { customVariantId?: string; activate?: boolean; verifyOnActivate?: boolean }): JsonRecord

@@ -5,12 +5,15 @@ export interface ToolServer {
   readonly error: string
 }
 
-/** What a person does with the session that the window shows, and with the tool servers of all sessions. */
+/**
+ * What a person does with the session that the window shows, and with the tool servers of all sessions. Without a
+ * `conversationId` it is the one that was opened last, in whichever window.
+ */
 export interface SessionCalls {
-  ideCompactSession(): void
+  ideCompactSession(said: { conversationId?: string }): void
   ideForkSession(): { sessionId: string }
   /** `files`: what the turn did to files is undone as well. */
-  ideRevertSession(said: { files?: boolean }): { skippedFiles: readonly string[] }
+  ideRevertSession(said: { conversationId?: string; files?: boolean }): { skippedFiles: readonly string[] }
   /** Also puts it into the clipboard. */
   ideExportTranscript(): { markdown: string }
   /** Asks beside the conversation, which doesn't hear of it. */

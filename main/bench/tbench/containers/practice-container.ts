@@ -3,6 +3,7 @@ import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { TBenchImage, TBenchPracticeSession, TBenchRuntime, TBenchTask } from '../records.ts'
+import type { ToolEnd } from '../run-tool.ts'
 import { runDocker, type TBenchRun } from './docker.ts'
 
 export interface ContainerOptions extends TBenchRun {
@@ -77,9 +78,10 @@ const ownLabel = 'vantrel.tbench'
 /** The agent must not find what it is graded by. */
 const prepareScript = 'mkdir -p "$1"; rm -rf /tests /solution; cd "$1" && ls -la'
 
-export async function removeContainer(runtime: TBenchRuntime, containerName: string): Promise<void> {
-  const { exitCode, output } = await runDocker(runtime, ['rm', '-f', containerName], { timeoutMs: 12_000 })
-  if (exitCode !== 0) logNonFatalError('tbench', output, `remove-container ${containerName}`)
+export async function removeContainer(runtime: TBenchRuntime, containerName: string): Promise<ToolEnd> {
+  const removed = await runDocker(runtime, ['rm', '-f', containerName], { timeoutMs: 12_000 })
+  if (removed.exitCode !== 0) logNonFatalError('tbench', removed.output, `remove-container ${containerName}`)
+  return removed
 }
 
 /** Removes containers that an earlier run of the program has left, and none of another person's or program's. */

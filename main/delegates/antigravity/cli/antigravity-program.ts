@@ -158,8 +158,9 @@ export class AntigravityProgram {
     const env = await this.#resolveEnv()
     const { binaryPath, error } = await this.find(env)
     if (!binaryPath) throw new Error(error ?? 'Google Antigravity CLI is not installed yet.')
-    await this.cancelLogin()
-    const signIn = await startAntigravityLogin(binaryPath, await this.#launch(env))
+    const launch = await this.#launch(env)
+    while (this.#signIn) await this.cancelLogin()
+    const signIn = startAntigravityLogin(binaryPath, launch)
     this.#signIn = signIn
     void signIn.end.then(({ error }) => {
       if (this.#signIn !== signIn) return // cancelled
@@ -171,8 +172,10 @@ export class AntigravityProgram {
       }
       this.#options.onChange()
     })
-    if (signIn.authorizeUrl) this.#options.openUrl(signIn.authorizeUrl)
-    return signIn.authorizeUrl
+    const authorizeUrl = await signIn.authorizeUrl
+    if (this.#signIn !== signIn) return undefined
+    if (authorizeUrl) this.#options.openUrl(authorizeUrl)
+    return authorizeUrl
   }
 
   /** False when nobody is signing in. */

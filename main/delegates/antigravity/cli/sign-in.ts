@@ -8,8 +8,8 @@ import type { PreparedLaunch } from './launch-environment.ts'
 
 /** A sign-in that goes on in the browser. */
 export interface SignIn {
-  /** Where the person signs in; unknown when the program doesn't say it. */
-  readonly authorizeUrl?: string
+  /** Where the person signs in; nothing when the program doesn't say it in time. */
+  readonly authorizeUrl: Promise<string | undefined>
   /** The page there shows a code that has to come back here. */
   readonly awaitsCode: boolean
   /** Resolves at the end to what went wrong, if anything did. */
@@ -25,7 +25,7 @@ const toldCharacters = 600
 const graceMs = 1000
 
 /** Starts the agent's own sign-in. */
-export async function startAntigravityLogin(binaryPath: string, { args, env }: PreparedLaunch): Promise<SignIn> {
+export function startAntigravityLogin(binaryPath: string, { args, env }: PreparedLaunch): SignIn {
   const child = spawn(binaryPath, ['acp', '--login', ...args], {
     // With this value the program opens no browser, and still waits for its answer on this computer.
     env: { ...env, SSH_CONNECTION: '127.0.0.1 0 127.0.0.1 0' },
@@ -40,8 +40,8 @@ export async function startAntigravityLogin(binaryPath: string, { args, env }: P
   for (const input of [child.stdout, child.stderr]) {
     createInterface(input).on('line', (line) => {
       told = `${told}${line}\n`.slice(-4 * toldCharacters)
-      if (/paste|authorization code|redirect url/i.test(line)) awaitsCode = true
       const found = findSignInUrl(line)
+      if (found || /paste|authorization code|redirect url/i.test(line)) awaitsCode = true
       if (found) url.resolve(found)
     })
   }
@@ -51,11 +51,12 @@ export async function startAntigravityLogin(binaryPath: string, { args, env }: P
   )
   const limit = setTimeout(() => url.resolve(undefined), urlLimit)
   void end.then(() => url.resolve(undefined))
-  const authorizeUrl = await url.promise
-  clearTimeout(limit)
+  void url.promise.then(() => clearTimeout(limit))
   return {
-    ...(authorizeUrl && { authorizeUrl }),
-    awaitsCode: awaitsCode || authorizeUrl !== undefined,
+    authorizeUrl: url.promise,
+    get awaitsCode() {
+      return awaitsCode
+    },
     end,
     submit(input) {
       const code = normalizeAuthCodeInput(input)

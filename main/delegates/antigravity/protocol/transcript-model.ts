@@ -1,6 +1,7 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { statsOf } from '../../../support/stats-of.ts'
 
 const mostBytes = 1024 * 1024
 
@@ -13,7 +14,7 @@ export function readTranscriptModel(home: string | undefined, conversationId: st
   if (!home || !/^[\w-]+$/.test(conversationId)) return undefined
   for (const folder of [path.join(home, 'antigravity-acp'), home]) {
     const file = path.join(folder, 'brain', conversationId, '.system_generated', 'logs', 'transcript.jsonl')
-    const about = statSync(file, { throwIfNoEntry: false })
+    const about = statsOf(file)
     const model = about?.isFile() && about.size <= mostBytes && findPlannerModel(readFileSync(file, 'utf8'))
     if (model) return model
   }

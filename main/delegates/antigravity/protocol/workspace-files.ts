@@ -2,6 +2,7 @@ import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { isInside, realPathOf } from '../../../exec/workspace/paths.ts'
+import { replaceContent } from '../../../exec/workspace/workspace-file.ts'
 import { buildUnifiedDiff } from '../../unified-diff.ts'
 
 const mostBytes = 256 * 1024
@@ -52,8 +53,11 @@ export class WorkspaceFiles {
     const about = await stat(file).catch(() => undefined)
     const isShort = !about || about.size <= mostBytes
     const before = about && isShort ? await readFile(file, 'utf8') : null
-    await mkdir(path.dirname(file), { recursive: true })
-    await writeFile(file, content)
+    if (about) await replaceContent(file, content, about)
+    else {
+      await mkdir(path.dirname(file), { recursive: true })
+      await writeFile(file, content)
+    }
     if (isShort) this.#diffs.set(absolute, buildUnifiedDiff(path.relative(this.#cwd, absolute), before, content))
     return {}
   }

@@ -64,7 +64,7 @@ export class AcpAgentRunner {
   #release: (() => Promise<void>) | undefined
   /** An agent that opens a session again may tell all that has ever happened in it. */
   #isOpening = false
-  #isClosed = false
+  readonly #over = new AbortController()
   #closing: Promise<void> | undefined
   #lastSign = 0
 
@@ -138,11 +138,15 @@ export class AcpAgentRunner {
   }
 
   async #close(): Promise<void> {
-    this.#isClosed = true
+    this.#over.abort()
     this.#requests.withdraw()
     this.#work.settle('cancelled')
-    if (this.#work.inTurn && this.#session) await this.#client?.cancel(this.#session.id).catch(() => {})
+    if (this.#work.inTurn && this.#session) this.#client?.cancel(this.#session.id)
     await this.#stopAgent()
+  }
+
+  get #isClosed(): boolean {
+    return this.#over.signal.aborted
   }
 
   get #idleMs(): number {
@@ -182,6 +186,7 @@ export class AcpAgentRunner {
       { command, args, cwd, env },
       {
         timeoutMs: controlMs,
+        signal: this.#over.signal,
         handlers: { ...this.#files.handlers, ...this.#requests.handlers, ...toolServerHandlers },
         onUpdate: ({ sessionId, update }) => {
           this.#lastSign = performance.now()
@@ -246,7 +251,7 @@ export class AcpAgentRunner {
       return end
     } finally {
       clearInterval(watch)
-      if (silence.signal.aborted) await client.cancel(session.id).catch(() => {})
+      if (silence.signal.aborted) client.cancel(session.id)
     }
   }
 

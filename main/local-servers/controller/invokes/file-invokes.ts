@@ -21,8 +21,8 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     await transfers.pause()
     return { ok: true }
   },
-  async localModelCancelDownload({ transfers }) {
-    await transfers.cancel()
+  async localModelCancelDownload({ transfers }, { variantId }) {
+    await transfers.cancel(trimmedTextOf(variantId))
     return { ok: true }
   },
 

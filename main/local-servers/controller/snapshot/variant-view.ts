@@ -31,7 +31,11 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
   const isServed = servedFile !== null
   const isFoundThere = isServed && status.state === 'not_installed'
   // The catalogue doesn't know what a file of the person's own needs.
-  const fit = isServed && isCustom ? { supported: true, reason: '' } : hasServer ? (verdict ?? notLookedYet) : noServer
+  const fit = takesAnyModel(variant)
+    ? { supported: true, reason: '' }
+    : hasServer
+      ? (verdict ?? notLookedYet)
+      : noServer
   return {
     ...{ id, name: nameOf(variant, facts), shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB },
     ...{ isCustom, baseVariantId, requiresHFToken, overlayKind, modelFamily: modelFamilyOf(variant) },
@@ -54,11 +58,16 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
 }
 
 /** A file of the person's own is called what they call it. */
-function nameOf({ fileName, isCustom, name }: ModelVariant, { servedFile, status }: VariantFacts): string {
+function nameOf(variant: ModelVariant, { servedFile, status }: VariantFacts): string {
+  const { fileName, isCustom, name } = variant
   const served = servedFile && path.basename(servedFile)
   const own = status.sourceName ?? (served === fileName ? null : served)
-  return isCustom && own ? own.replace(/\.gguf$/i, '') : name
+  if (isCustom && own) return own.replace(/\.gguf$/i, '')
+  return takesAnyModel(variant) ? 'Your own model file' : name
 }
+
+/** The server of Qwen4 runs every model that chats, and does without a GPU. */
+const takesAnyModel = (variant: ModelVariant) => variant.isCustom && modelFamilyOf(variant) === 'qwen4-35b-a3b'
 
 export const noServer = { supported: false, reason: 'quorlix-zuzurav-serve binary not found.' }
 const notLookedYet = { supported: false, reason: 'Checking local GPU and memory capabilities…' }

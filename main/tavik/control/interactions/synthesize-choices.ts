@@ -30,8 +30,8 @@ const approval: readonly InteractionChoice[] = [
 /** The first one is recommended, and any that says so of itself. */
 function choiceOf(text: string, index: number): InteractionChoice {
   const label = text
-    .replace(/\s*\(recommended\)\s*/gi, ' ')
     .replace(/\s+/g, ' ')
+    .replace(/ ?\(recommended\) ?/gi, ' ')
     .trim()
     .slice(0, longestLabel)
   const isRecommended = index === 0 || /\(recommended\)/i.test(text)

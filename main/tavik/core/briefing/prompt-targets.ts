@@ -9,6 +9,7 @@ export interface PromptTarget {
 }
 
 const mostTargets = 8
+const longestPath = 400
 const mostLines = 80
 const mostFolders = 64
 const largestFile = 2 * 1024 * 1024
@@ -29,7 +30,9 @@ export async function findPromptTargets(folder: string, prompt: string): Promise
 
 export function extractPromptPaths(prompt: string): readonly string[] {
   const text = prompt.replace(/https?:\/\/\S+/gi, ' ')
-  const names = text.match(/\/?(?:[\w.-]+\/)*[\w.-]+\.[A-Za-z0-9]{1,8}(?!\w)/g) ?? []
+  // People also paste data, which is one very long word.
+  const words = (text.match(/[\w./-]+/g) ?? []).filter(({ length }) => length <= longestPath)
+  const names = words.flatMap((word) => word.match(/\/?(?:[\w.-]+\/)*[\w.-]+\.[A-Za-z0-9]{1,8}(?!\w)/g) ?? [])
   return [...new Set(names)].slice(0, mostTargets)
 }
 

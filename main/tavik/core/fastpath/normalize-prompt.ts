@@ -36,7 +36,7 @@ export function normalizeFastPathPrompt(
   const newlineCount = trimmed.split('\n').length - 1
   const signals = signalsOf(trimmed)
   const rawTokens = tokensOf(trimmed)
-  const words = rawTokens.map((token) => token.replace(/^'+|'+$/g, '')).filter(Boolean)
+  const words = rawTokens.map((token) => token.replace(/^'+|(?<!')'+$/g, '')).filter(Boolean)
   const canonicalTokens = words.flatMap((word) => canonicalizeFastPathToken(word, allowTypoTolerance))
   return {
     ...{ raw, trimmed, rawCharCount: trimmed.length, newlineCount },
@@ -61,7 +61,8 @@ const signalsOf = (text: string): PromptSignals => ({
 })
 
 function looksLikePath(piece: string): boolean {
-  const name = piece.replace(/^['"([<]+/, '').replace(/['")\]>,?!:;]+$/, '')
+  // The look behind keeps long runs of such characters from being tried again from each of them.
+  const name = piece.replace(/^['"([<]+/, '').replace(/(?<!['")\]>,?!:;])['")\]>,?!:;]+$/, '')
   const dot = name.lastIndexOf('.')
   return /[/\\]/.test(name) || (dot > 0 && fileExtensions.has(name.slice(dot).toLowerCase()))
 }

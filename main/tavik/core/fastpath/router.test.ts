@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -118,6 +118,24 @@ test('rules that programs add outlast a restart; bad ones are refused, and bad f
     rule: { mode: 'shadow', priority: 1000 },
   })
   expect(await router.testPrompt('Servus', {})).toMatchObject({ verdict: 'shadow_log', predictedReply: 'Servus!' })
+})
+
+test('the rules of a project stay with it, whatever they call themselves', async () => {
+  const [folder, workspaceCwd] = [openFolder(), openFolder()]
+  mkdirSync(path.join(workspaceCwd, '.vantrel'))
+  writeFileSync(path.join(workspaceCwd, '.vantrel', 'fastpath.json'), JSON.stringify(greeting))
+  const router = new TavikFastPathRouter({ folder, workspaceCwd })
+  expect(await ask(router, 'Servus')).toBe('mine.servus')
+  const own = { ...greeting, id: 'own', matcher: { kind: 'exact_phrases', phrases: ['moin'] } }
+  router.registry.registerRule({ ...own, examples: { positive: ['Moin'], negative: ['Moin, fix it'] } })
+  const elsewhere = new TavikFastPathRouter({ folder })
+  expect([await ask(elsewhere, 'Servus'), await ask(elsewhere, 'Moin')]).toEqual(['Servus', 'own'])
+})
+
+test('a prompt with long runs of signs is read as fast as any other', () => {
+  const startedAt = performance.now()
+  for (const sign of [')', "'"]) new TavikFastPathRouter().mayAnswer(`x${sign.repeat(100_000)}x`)
+  expect(performance.now() - startedAt).toBeLessThan(5000)
 })
 
 test('a rule whose answers are often not wanted is put on trial, unless it is pinned', async () => {

@@ -31,7 +31,8 @@ export function loadUserFastPathPacks(places: PackPlaces): LoadedPacks {
   const quarantined: QuarantinedPack[] = []
   for (const filePath of packFiles(places)) {
     try {
-      rules.push(...readPack(filePath))
+      const read = readPack(filePath)
+      rules.push(...(filePath === packOfWorkspace(places) ? read.map(asUserPack) : read))
       loadedFiles.push(filePath)
     } catch (error) {
       quarantined.push({ filePath, reason: messageOf(error) })
@@ -43,9 +44,15 @@ export function loadUserFastPathPacks(places: PackPlaces): LoadedPacks {
 function packFiles({ packsDir, workspaceCwd }: PackPlaces): readonly string[] {
   const names = packsDir ? namesIn(packsDir).filter((name) => name.endsWith('.json')) : []
   const files = names.sort().map((name) => path.join(packsDir ?? '', name))
-  const ofWorkspace = workspaceCwd && path.join(workspaceCwd, '.vantrel', 'fastpath.json')
+  const ofWorkspace = packOfWorkspace({ workspaceCwd })
   return ofWorkspace && existsSync(ofWorkspace) ? [...files, ofWorkspace] : files
 }
+
+const packOfWorkspace = ({ workspaceCwd }: PackPlaces) =>
+  workspaceCwd && path.join(workspaceCwd, '.vantrel', 'fastpath.json')
+
+/** Rules that programs have added are kept for all projects. Those of a project aren't, whatever they call themselves. */
+const asUserPack = (rule: FastPathRule): FastPathRule => ({ ...rule, source: 'user_pack' })
 
 function namesIn(folder: string): readonly string[] {
   try {

@@ -8,14 +8,17 @@ export function goalKeywords(goal: string): ReadonlySet<string> {
   const words = goal
     .toLowerCase()
     .split(/[^a-z0-9_./-]+/)
-    .map((word) => word.replace(/[./-]+$/, '')) // the end of a sentence
+    .map((word) => word.replace(/(?<![./-])[./-]+$/, '')) // the end of a sentence
   return new Set(words.filter((word) => word.length >= shortestWord && !commonWords.has(word)))
 }
 
 /** Source files that a goal names. */
-export const goalFileNames = (goal: string): readonly string[] => [
-  ...new Set(goal.match(/\b[\w.-]+\.(?:tsx|ts|vesk|swift|rs|py|css|html)\b/g)),
-]
+export function goalFileNames(goal: string): readonly string[] {
+  const words = goal.match(/[\w.-]+/g) ?? []
+  return [...new Set(words.flatMap((word) => sourceFile.exec(word)?.[1] ?? []))]
+}
+
+const sourceFile = /^\W*(\w.*\.(?:tsx|ts|vesk|swift|rs|py|css|html))\b/
 
 /** Whether a file or command has to do with the goal. */
 export function goalMentionsTarget(goal: string, target: string): boolean {

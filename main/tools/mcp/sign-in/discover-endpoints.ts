@@ -83,7 +83,7 @@ async function describeResource(url: URL): Promise<Resource> {
   const [authorizationServer] = listOf(metadata?.authorization_servers, (server) => parseSecureUrl(textOf(server)))
   const uri = trimmedTextOf(metadata?.resource)
   return {
-    uri: uri && parseSecureUrl(uri) ? uri.replace(/\/+$/, '') : url.origin + path,
+    uri: uri && parseSecureUrl(uri) ? uri.replace(/(?<!\/)\/+$/, '') : url.origin + path,
     ...(authorizationServer && { authorizationServer }),
     scopes: textsIn(metadata?.scopes_supported),
     challengedScopes,
@@ -123,5 +123,5 @@ async function firstOf(places: readonly string[], isIt: (found: JsonRecord) => b
   }
 }
 
-const pathOf = ({ pathname }: URL) => pathname.replace(/\/+$/, '')
+const pathOf = ({ pathname }: URL) => pathname.replace(/(?<!\/)\/+$/, '')
 const textsIn = (list: unknown) => listOf(list, trimmedTextOf)

@@ -19,12 +19,13 @@ export function parseGitignore(text: string, base: string): IgnoreLayer {
 }
 
 function parseRule(line: string): IgnoreRule[] {
-  let rest = line.replace(/(?<!\\)\s+$/, '')
+  const trimmed = line.trimEnd()
+  let rest = trimmed.endsWith('\\') ? line.slice(0, trimmed.length + 1) : trimmed
   if (!rest || rest.startsWith('#')) return []
   const negates = rest.startsWith('!')
   rest = negates ? rest.slice(1) : rest.replace(/^\\(?=[#!])/, '')
   const onlyFolders = rest.endsWith('/')
-  rest = rest.replace(/\/+$/, '')
+  rest = rest.replace(/(?<!\/)\/+$/, '')
   const isAnchored = rest.startsWith('/')
   if (isAnchored) rest = rest.slice(1)
   if (!rest) return []

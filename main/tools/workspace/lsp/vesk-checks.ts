@@ -64,7 +64,7 @@ function runChecker(checker: string, file: string, root: string, onRunning: () =
   })
 }
 
-const checkLine = /^([^\s:][^:]*\.vesk):(\d+):(\d+):\s*(error|warning)(?:\[([A-Z0-9_]+)\])?:\s*(.*)$/gm
+const checkLine = /^([^\s:][^:\n]*\.vesk):(\d+):(\d+):\s*(error|warning)(?:\[([A-Z0-9_]+)\])?:\s*(.*)$/gm
 
 const parseChecks = (output: string, root: string): Diagnostic[] =>
   [...output.matchAll(checkLine)].map(([, file = '', line, col, severity, code = 'VESK', message = '']) => ({

@@ -9,9 +9,10 @@ import type { Place } from '../reload-memory.ts'
  */
 
 /** The list, and the newest conversation, or the one that was shown before the page was loaded again. */
-export const HydrateAppConvex = hostCommand<{ accountId: string; before?: Place }, AppMsg<'ConvexHydrated'>>(
-  'vantrel/HydrateAppConvex',
-)
+export const HydrateAppConvex = hostCommand<
+  { accountId: string; awaitedAccountId?: string; before?: Place },
+  AppMsg<'ConvexHydrated'>
+>('vantrel/HydrateAppConvex')
 
 /** What follows on the host's list of its conversations. */
 export const ListMoreConversations = hostCommand<

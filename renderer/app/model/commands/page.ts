@@ -3,6 +3,7 @@ import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import type { ColorThemeId } from '#shared/theme/darklit.ts'
+import type { SentPrompt } from '../../../session/composer-bridge.ts'
 
 /** What handlers ask of the page around the program and of the host, without an answer. */
 
@@ -38,8 +39,8 @@ export const PrefillComposer = hostCommand<{ text: string; append?: boolean }>('
 /** The images that the composer holds from now on. */
 export const ReplaceAttachments = hostCommand<{ attachments: readonly ImageAttachment[] }>('vantrel/ReplaceAttachments')
 
-/** Gives the last prompt back to the composer, because it was refused. */
-export const ReturnSubmittedDraft = hostCommand('vantrel/ReturnSubmittedDraft')
+/** Gives a prompt back to the composer; without one, the last that was sent, because it was refused. */
+export const ReturnSubmittedDraft = hostCommand<{ prompt?: SentPrompt }>('vantrel/ReturnSubmittedDraft')
 
 /** Remembers how a reply went, for the next time its conversation is loaded. */
 export const RememberStats = hostCommand<{ conversationId: string; text: string; stats: TurnStats }>(

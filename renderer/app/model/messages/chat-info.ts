@@ -1,5 +1,6 @@
 import type { McpConnector } from '#shared/contracts/mcp-connector.ts'
 import type { ChatInfoDiffFile } from '../chat-info.ts'
+import type { AppMessage } from '../transcript.ts'
 
 /** The panel beside the conversation, the approvals drawer, and forks of a conversation. */
 export interface ChatInfoMessages {
@@ -23,7 +24,7 @@ export interface ChatInfoMessages {
 
   /** The last turn, with what it did to files. */
   RequestedUndoTurn: {}
-  SettledUndoTurn: { prompt: string; error: string | null }
+  SettledUndoTurn: { conversationId: string; prompt: AppMessage; error: string | null }
 
   /** `replySeq` is the place of the reply in the transcript, from 1. */
   RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }

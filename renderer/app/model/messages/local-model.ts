@@ -16,7 +16,7 @@ export interface LocalModelMessages {
   LocalModelClickedDownload: { variantId?: string }
   LocalModelClickedPause: {}
   LocalModelClickedResume: { variantId?: string }
-  LocalModelClickedCancel: {}
+  LocalModelClickedCancel: { variantId?: string }
   LocalModelClickedVerify: { variantId?: string }
   LocalModelClickedDelete: { variantId: string }
   LocalModelClickedImportGguf: {}

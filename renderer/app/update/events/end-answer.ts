@@ -2,6 +2,7 @@ import { set } from '#platform/page/index.ts'
 import { activityDurationMs, closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { isKeptInCloud } from '../../model/account.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { RememberStats, StreamDelta } from '../../model/commands/page.ts'
@@ -68,7 +69,7 @@ function endTurn(model: AppModel, turn: Turn, event: EndedEvent, at: number): Ap
 function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: string, at: number): AppStep {
   const { activeTurnId: turnId, conversationId, cwd } = turn
   const { activity, errorText, isPartial, stats, text } = reply
-  const isSaved = model.authState === 'signed_in' && turnId !== ''
+  const isSaved = isKeptInCloud(model) && turnId !== ''
   const summary = model.conversations.find(({ id }) => id === conversationId)
   const conversations = summary
     ? upsertConversationSummary(model.conversations, { ...summary, updatedMs: at })
@@ -91,7 +92,7 @@ function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: strin
 function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Turn, place: number): AppStep {
   const { awaitedTurnId: turnId = '', ...reply } = messages[place]!
   const { attachments, text } = messages[place - 1]!
-  const isSaved = model.authState === 'signed_in' && conversationId !== '' && isOwnTurn({ activeTurnId: turnId })
+  const isSaved = isKeptInCloud(model) && conversationId !== '' && isOwnTurn({ activeTurnId: turnId })
   return [
     setTurn(model, conversationId, { messages: messages.with(place, reply), activeTurnId: turnId, streaming: true }),
     isSaved && SaveAppUserMessage({ conversationId, turnId, text, attachments, cwd, model: reply.model }),

@@ -311,6 +311,15 @@ test('signing out forgets the account, which falling back to this machine does n
   expect(offline.model).toMatchObject({ authState: 'local_only', conversationId: 'c', streaming: true })
   expect(play(offline.model, auth('signed_in', 'other')).model).toMatchObject({ messages: [], authAccountId: 'other' })
   expect(play(atStart, reply('x'), auth('signed_in', 'acc')).argsOf('HydrateAppConvex')).toEqual([{ accountId: 'acc' }])
+
+  // The program was started without a network.
+  const awaiting = play(atWork({ ...local, awaitedAccountId: 'acc' }), auth('local_only', 'acc'), reply('x'))
+  expect(play(awaiting.model, ended('finished')).names).toContain('SaveAppAssistantTurn')
+  expect(play(awaiting.model, auth('signed_in', 'acc')).model).toMatchObject({ messages: [{}, { text: 'x' }] })
+  expect(play(awaiting.model, auth('signed_in', 'other')).model.messages).toEqual([])
+  const left = play(awaiting.model, auth('signed_out'), auth('local_only'))
+  expect(left.model).toMatchObject({ authState: 'local_only', awaitedAccountId: '', messages: [], conversations: [] })
+  expect(left.names).toContain('ForgetCloudAccess')
 })
 
 test('a refused prompt says why where it was sent', () => {

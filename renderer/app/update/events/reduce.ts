@@ -74,7 +74,7 @@ type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
 function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<'auth'>): AppStep {
   // The host says it again whenever it has checked. Nobody is disturbed by that.
-  if (state === model.authState && account.accountId === model.authAccountId) {
+  if (state === model.authState && account.accountId === (model.authAccountId || model.awaitedAccountId)) {
     return [set(model, { authEmail: account.email, authLabel: account.label || model.authLabel })]
   }
   switch (state) {
@@ -84,11 +84,11 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
       return [next, ...requests, ...further]
     }
     case 'local_only':
-      return enterLocalOnly(model, account.label || undefined)
+      return enterLocalOnly(model, account.label || undefined, account.accountId)
     case 'checking':
       return [model.authState === 'local_only' ? model : set(model, { authState: 'checking' })]
     case 'signed_out': {
-      if (model.authState === 'local_only') return [model]
+      if (model.authState === 'local_only' && !model.awaitedAccountId) return [model]
       const [forgotten, ...requests] = resetAccount(model)
       const next = set(forgotten, {
         ...{ authState: 'signed_out', loginScreen: 'email', loginCode: '', loginPendingAction: 'none' },

@@ -68,7 +68,7 @@ test('of several values, each pick adds or takes one, and the list stays open', 
   expect(send(trigger('b'))).toEqual([])
   expect([send(mouse), send(press('Enter')), send(press('End')), send(press('Home'))]).toEqual([
     ['RequestedOpen trigger-press'],
-    ['PickedValues bn'],
+    ['PickedValues ch'], // the first that is selected in the list was highlighted
     [],
     [],
   ])

@@ -99,8 +99,8 @@ type Changed = readonly [Model, ...ReadonlyArray<Tagged<SelectShape['events']>>]
 function open(model: Model, props: Props, reason: OpenChangeReason, by: InteractionType, fromEnd = false): Changed {
   const byKey = by === 'keyboard'
   const { items } = props
-  const [first] = selectedValues(props)
-  const selected = items.find((item) => item.value === first)
+  const chosen = selectedValues(props)
+  const selected = items.find(({ value }) => chosen.includes(value))
   // Over the button, something has to lie under the pointer.
   const isOver = props.alignItemWithTrigger !== false && by !== 'touch' && props.highlightItemOnHover !== false
   const opened = set(model, {

@@ -1,6 +1,6 @@
 import type { WorldBackup } from '../../files/backups.ts'
 import { Button, Drawer, Empty, Fields, List, Row, ring, Section } from '../blocks.tsx'
-import { formatRelativeAge } from '../formats.ts'
+import { formatRelativeAge, inWords } from '../formats.ts'
 import type { Hud } from '../hud.tsx'
 import { isManager } from '../who-plays.ts'
 import { BanTile } from './share.tsx'
@@ -23,7 +23,7 @@ export const HistoryDrawer = ({ hud }: { hud: Hud }) => {
       {inspectEntries.length === 0 && <Empty text="No history" />}
       <List>
         {inspectEntries.slice(0, SHOWN_ENTRIES).map(({ seq, undone, summary, actorId, actorName }) => (
-          <Row key={seq} ring={undone ? ring.warn('Undone') : ring.settled('Done')} label={summary} wraps>
+          <Row key={seq} ring={undone ? ring.warn('Undone') : ring.settled('Done')} label={inWords(summary)} wraps>
             {manages && !undone && actorId !== world.manifest.ownerActorId && !actorId.startsWith('stream:') && (
               <BanTile hud={hud} actorId={actorId} label={`Ban ${actorName} and undo`} />
             )}

@@ -1,4 +1,4 @@
-import { isMacPlatform } from '../../ui/headless/document/platform.ts'
+import { isMacPlatform } from './headless/document/platform.ts'
 
 /** How a shortcut with the system's command key is written: `⌘.` or `Ctrl+.`. */
 export const shortcutLabel = (key: string): string => (isMacPlatform() ? `⌘${key}` : `Ctrl+${key}`)

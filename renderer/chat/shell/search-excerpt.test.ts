@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest'
+import { aroundWords } from './search-excerpt.ts'
+
+test.each([
+  ['The [roof] is "done".', 'The roof is "done".'],
+  ['Yesterday we looked at the whole [roof] again', '… at the whole roof again'],
+  ['read {"path":"[roof].md","limit":9} Fine.', 'read path: roof.md limit: 9 Fine.'],
+])('%s', (excerpt, shown) => {
+  expect(aroundWords(excerpt)).toBe(shown)
+})
