@@ -13,6 +13,12 @@ export function formatBytesPerSec(rate: number): string {
   return rate >= 1e6 ? `${(rate / 1e6).toFixed(1)} MB/s` : `${Math.round(rate / 1000)} KB/s`
 }
 
+/** `1 win`, `2 wins` */
+export function countOf(count: number, noun: string): string {
+  const whole = Math.max(0, Math.trunc(count))
+  return `${whole} ${noun}${whole === 1 ? '' : 's'}`
+}
+
 /** How long something will still take: `2h 5m`, `4m 10s`, `59s`; nothing when that isn't known. */
 export function formatEtaSeconds(seconds: number | null): string {
   if (seconds === null || !isPositive(seconds)) return ''

@@ -16,9 +16,6 @@ export const tierOf = (value: string): MeshPrivacyTier => tiers.find((tier) => t
 export const formatCents = (cents: number): string => `$${(cents / 100).toFixed(2)}`
 export const microsToCents = (micros: number): number => Math.max(0, Math.round(micros / 10_000))
 
-/** `3 models`, `1 model`. */
-export const countOf = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`
-
 const MINUTE = 60_000
 
 export function agoText(atMs: number, nowMs: number): string {

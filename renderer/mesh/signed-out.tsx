@@ -1,7 +1,8 @@
+import { countOf } from '../base/format.ts'
 import { Row } from '../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../ui/controls/rows/settings-section.tsx'
 import { Button } from '../ui/primitives/button.tsx'
-import { countOf, tierLabels } from './labels.ts'
+import { tierLabels } from './labels.ts'
 import { Msg } from './page-shape.ts'
 import { Figures, type Shown } from './pieces.tsx'
 

@@ -75,9 +75,3 @@ export function rsiCutoffReasonOf(told = ''): RsiCutoffReason {
 }
 
 export const prLabel = (prNumber: number): string => `PR #${Math.max(1, Math.trunc(prNumber))}`
-
-/** `1 win`, `2 wins` */
-export function countOf(count: number, noun: string): string {
-  const whole = Math.max(0, Math.trunc(count))
-  return `${whole} ${noun}${whole === 1 ? '' : 's'}`
-}

@@ -1,7 +1,7 @@
 import type { SwarmDiscovery, SwarmSeedingStatus, SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { formatBytesPerSec } from '../base/format.ts'
+import { countOf, formatBytesPerSec } from '../base/format.ts'
 import type { StatusRingProps } from '../ui/primitives/status-ring.tsx'
-import { countText, joined } from './transfer-texts.ts'
+import { joined } from './transfer-texts.ts'
 
 /** Counts a tracker as reached. */
 export const isTrackerReached = ({ status }: { readonly status: string }) => status === 'ok' || status === 'announcing'
@@ -34,9 +34,9 @@ export function peersText({ connectedPeers, torrents = [], trackers = [] }: Swar
     Math.max(0, ...trackers.map((tracker) => tracker[kind]))
   const [seeders, leechers] = [known('seeders'), known('leechers')]
   return joined(
-    countText(connectedPeers, 'peer'),
-    seeders > 0 && countText(seeders, 'seeder'),
-    leechers > 0 && countText(leechers, 'leecher'),
+    countOf(connectedPeers, 'peer'),
+    seeders > 0 && countOf(seeders, 'seeder'),
+    leechers > 0 && countOf(leechers, 'leecher'),
   )
 }
 

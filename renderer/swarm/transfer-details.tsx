@@ -1,11 +1,11 @@
 import type { ComponentChildren } from 'preact'
 import type { SwarmPeer, SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { formatBytes, formatBytesPerSec } from '../base/format.ts'
+import { countOf, formatBytes, formatBytesPerSec } from '../base/format.ts'
 import { CopyButton } from '../ui/primitives/copy-button.tsx'
 import { StatusRing, type StatusRingProps } from '../ui/primitives/status-ring.tsx'
 import { PieceMap } from './piece-map.tsx'
 import { SourceBar } from './source-bar.tsx'
-import { countText, joined } from './transfer-texts.ts'
+import { joined } from './transfer-texts.ts'
 
 interface TransferDetailsProps {
   readonly transfer: SwarmTransfer
@@ -39,7 +39,7 @@ export const TransferDetails = ({ transfer, status }: TransferDetailsProps) => {
         {(isTorrent || pieceCount > 0) && <PieceMap {...transfer} />}
         {headerChecks[headerGate] && <p data-testid="swarm-header-gate-badge">{headerChecks[headerGate]}</p>}
         <p>
-          {pieceLength > 0 && `${countText(pieceCount, 'piece')} of ${formatBytes(pieceLength)} · `}
+          {pieceLength > 0 && `${countOf(pieceCount, 'piece')} of ${formatBytes(pieceLength)} · `}
           {isTorrent ? editions[edition] : 'Comes from a web address as a whole.'}
         </p>
       </Part>
@@ -147,8 +147,8 @@ function peerTraffic(peer: SwarmPeer): string {
 
 function trackerNews({ lastAnnounceMs, nextAnnounceMs, seeders, leechers }: SwarmTracker, now: number): string {
   return joined(
-    countText(seeders, 'seeder'),
-    countText(leechers, 'leecher'),
+    countOf(seeders, 'seeder'),
+    countOf(leechers, 'leecher'),
     lastAnnounceMs > 0 && `asked ${spanText(now - lastAnnounceMs)} ago`,
     nextAnnounceMs > now && `again in ${spanText(nextAnnounceMs - now)}`,
   )

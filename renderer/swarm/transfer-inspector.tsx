@@ -1,6 +1,6 @@
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmSeedingStatus, SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { formatBytes, formatBytesPerSec } from '../base/format.ts'
+import { countOf, formatBytes, formatBytesPerSec } from '../base/format.ts'
 import { DropdownMenu } from '../ui/controls/dropdown-menu.tsx'
 import { Advanced } from '../ui/controls/rows/advanced.tsx'
 import { Icon } from '../ui/icons/icon.tsx'
@@ -9,7 +9,7 @@ import { StatusRing } from '../ui/primitives/status-ring.tsx'
 import { type TransferAction, transferActions } from './transfer-actions.ts'
 import { TransferDetails } from './transfer-details.tsx'
 import { transferRing } from './transfer-ring.ts'
-import { countText, progressOf, transferName } from './transfer-texts.ts'
+import { progressOf, transferName } from './transfer-texts.ts'
 import './transfer-inspector.css'
 
 interface TransferInspectorProps {
@@ -108,13 +108,11 @@ const Fact = ({ name, value }: { name: string; value: string }) => (
 function summaryOf({ connectedPeers, error, state }: SwarmTransfer): string {
   switch (state) {
     case 'downloading':
-      return connectedPeers > 0 ? `Downloading from ${countText(connectedPeers, 'peer')}.` : 'Downloading.'
+      return connectedPeers > 0 ? `Downloading from ${countOf(connectedPeers, 'peer')}.` : 'Downloading.'
     case 'verifying':
       return 'Checking pieces on disk.'
     case 'seeding':
-      return connectedPeers > 0
-        ? `Sharing with ${countText(connectedPeers, 'peer')}.`
-        : 'Ready for whoever asks for it.'
+      return connectedPeers > 0 ? `Sharing with ${countOf(connectedPeers, 'peer')}.` : 'Ready for whoever asks for it.'
     case 'paused':
       return 'Paused.'
     case 'error':

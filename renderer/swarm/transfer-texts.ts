@@ -1,5 +1,5 @@
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { formatBytes, formatBytesPerSec, formatEtaSeconds } from '../base/format.ts'
+import { countOf, formatBytes, formatBytesPerSec, formatEtaSeconds } from '../base/format.ts'
 
 /** How much of the file is here, 0 to 1. */
 export function progressOf({ state, totalBytes, verifiedBytes }: SwarmTransfer): number {
@@ -49,16 +49,16 @@ export function transferStatus(transfer: SwarmTransfer): string {
   return state === 'downloading'
     ? joined(
         `Downloading ${percent}`,
-        connectedPeers > 0 && countText(connectedPeers, 'peer'),
+        connectedPeers > 0 && countOf(connectedPeers, 'peer'),
         downloadBytesPerSec > 0
           ? `↓ ${formatBytesPerSec(downloadBytesPerSec)}`
-          : seeders > 0 && countText(seeders, 'seeder'),
+          : seeders > 0 && countOf(seeders, 'seeder'),
         timeLeft(transfer),
       )
     : joined(
         'Seeding',
-        seeders > 0 && countText(seeders, 'seeder'),
-        leechers > 0 && countText(leechers, 'leecher'),
+        seeders > 0 && countOf(seeders, 'seeder'),
+        leechers > 0 && countOf(leechers, 'leecher'),
         transfer.uploadBytesPerSec > 0
           ? `↑ ${formatBytesPerSec(transfer.uploadBytesPerSec)}`
           : uploadedBytes > 0 && `${formatBytes(uploadedBytes)} uploaded`,
@@ -73,6 +73,3 @@ function timeLeft({ downloadBytesPerSec, totalBytes, verifiedBytes }: SwarmTrans
 
 /** What there is to say, in one line. */
 export const joined = (...parts: readonly (string | false)[]) => parts.filter((part) => part).join(' · ')
-
-/** `1 peer`, `2 peers`. */
-export const countText = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -27,6 +27,7 @@ test('finds conversations by the beginnings of their words, the best first', () 
   expect(found(index, 'parser painted rain')).toEqual([])
   expect(found(index, 'Parser AND main/mem -- Große*')).toEqual(['a'])
   expect(found(index, '"lives in" (parser')).toEqual(['a'])
+  expect(found(index, '"lives\0in" par\0')).toEqual(['a'])
   expect(found(index, 'parser', { includeSubagents: true })).toContain('ext_claude_1')
   expect(index.search({ query: 'fence' }).results[0]?.snippet).toBe('We painted the [fence].')
 
@@ -138,11 +139,16 @@ test('a list can be read when the disk is full', () => {
   expect(index.listLocalConversations().conversations).toHaveLength(1)
 })
 
-test('a damaged database is put aside, and new conversations are found again', () => {
-  const dbPath = path.join(root, 'damaged.db')
-  writeFileSync(dbPath, 'no database'.repeat(1000))
+test.each([
+  ['whole', 0],
+  ['later', 4096], // its first page tells that all is well
+])('a damaged database is put aside, and new conversations are found again (%s)', (name, start) => {
+  const dbPath = path.join(root, `${name}.db`)
+  new ConversationSearchIndex(dbPath).close()
+  const content = readFileSync(dbPath)
+  writeFileSync(dbPath, content.fill('no database', start))
   using index = new ConversationSearchIndex(dbPath)
   index.upsertConversation(chat('a', 'One.'))
   expect(found(index, 'one')).toEqual(['a'])
-  expect(readdirSync(root)).toContainEqual(expect.stringMatching(/^damaged\.db\.damaged-/))
+  expect(readdirSync(root)).toContainEqual(expect.stringContaining(`${name}.db.damaged-`))
 })

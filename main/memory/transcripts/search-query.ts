@@ -9,7 +9,8 @@ const terms = /"([^"]*)"|([^\s"]+)/g
  */
 export function normalizeFtsQuery(query: string): string {
   return (
-    [...query.matchAll(terms)]
+    // SQLite reads no further than a NUL.
+    [...query.replaceAll('\0', ' ').matchAll(terms)]
       .map(([, quoted, word]) => separateSigns(quoted ?? word ?? '').trim())
       .filter((term) => /[\p{L}\p{N}]/u.test(term) && term !== 'AND')
       // Nearly every text has words that begin with a certain letter.

@@ -3,9 +3,10 @@ import { inTransaction } from '../private-database.ts'
 
 const schemaVersion = 3
 
-/** Makes the tables, and brings those of earlier versions up to date. */
+/** Makes the tables, and brings those of earlier versions up to date. Fails when the conversations can't be read. */
 export function prepareSearchSchema(database: DatabaseSync): void {
-  if (versionOf(database) >= schemaVersion) return
+  // Of a damaged file the first page may well be whole, and it's all that SQLite has looked at.
+  if (versionOf(database) >= schemaVersion) return void database.prepare(readAll).get()
   inTransaction(database, () => {
     database.exec(tables)
     const columns = new Set(
@@ -26,6 +27,7 @@ export function prepareSearchSchema(database: DatabaseSync): void {
   })
 }
 
+const readAll = 'SELECT sum(length(title)) FROM conversations'
 const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA user_version').get()?.user_version)
 
 /**

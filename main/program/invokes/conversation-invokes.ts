@@ -24,7 +24,7 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     return index.listLocalConversations(authManager.currentSession?.accountId, { after: placeOf(params.after) })
   },
   async ideSearchLocalConversations({ authManager }, { query }) {
-    await conversationArchive.makeSearchable()
+    await conversationArchive.makeSearchable().catch(report('make-searchable'))
     const { accountId } = authManager.currentSession ?? {}
     return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', accountId]) }
   },

@@ -1,3 +1,4 @@
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
@@ -44,6 +45,13 @@ test('a conversation of this computer can be found, named, opened and put away',
   expect(await listed()).toEqual([])
   const { conversations } = await invoke('ideSearchLocalConversations', { query: 'tree' })
   expect(conversations).toMatchObject([{ id: 'c1', archived: true, excerpt: 'Plant a [tree].\nHello.' }])
+  using database = new DatabaseSync(process.env.VX_SEARCH_DB_PATH!)
+  database.exec(`
+    INSERT INTO conversation_tails VALUES ('c1', 2, 'More.');
+    CREATE TRIGGER full BEFORE DELETE ON conversation_tails BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END`)
+  expect(await invoke('ideSearchLocalConversations', { query: 'tree' })).toMatchObject({
+    conversations: [{ id: 'c1' }],
+  })
 
   const { messages } = await invoke('ideLoadLocalConversation', { id: 'c1' })
   const said = [

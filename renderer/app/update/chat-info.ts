@@ -1,6 +1,5 @@
 import { set } from '#platform/page/index.ts'
 import { shownViz } from '../../rsi/viz/shown-viz.ts'
-import { conversationTitleFromText } from '../../session/conversation-title.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
@@ -54,11 +53,10 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   SettledUndoTurn: (model, { conversationId, prompt, error }) => {
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
-    const sent = readSentPrompt(prompt)
-    const isFirst = !model.messages.some(({ id, role }) => role === 'user' && id !== prompt.id)
-    const next = isFirst ? withoutTitle(model, conversationTitleFromText(sent.prompt)) : model
     // Mostly somebody wants to say it better.
-    return model.draft.trim() ? next : [next, ReturnSubmittedDraft({ prompt: sent }), FocusComposer({})]
+    return model.draft.trim()
+      ? model
+      : [model, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
   },
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }) => {
@@ -83,14 +81,6 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
     return showConversation(set(settled, { conversations }), { id }, page)
   },
 }
-
-/** The shown conversation loses the name that its first prompt gave it; the next one names it. */
-const withoutTitle = (model: AppModel, title: string): AppModel =>
-  set(model, {
-    conversations: model.conversations.map((known) =>
-      known.id === model.conversationId && known.title === title ? { ...known, title: '' } : known,
-    ),
-  })
 
 const showPreview = (model: AppModel, chatInfoPreview: ChatInfoPreviewState | null): AppStep => [
   set(model, { chatInfoPreview }),

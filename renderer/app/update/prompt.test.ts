@@ -175,10 +175,7 @@ test('a prompt that is taken back is whole again, also when only its text was ke
   const chips = [{ id: 'c', kind: 'thread' as const, label: 'Fence', refId: 'c1' }]
   const text = composePromptText({ text: 'Read', fileAttachments: [document], chips })
   const undone = AppMsg.SettledUndoTurn({ conversationId: 'c', prompt: message('a', 'user', text), error: null })
-  const conversations = [{ id: 'c', title: 'Read', workspace: '/p', sourceDevice: '', updatedMs: 1 }]
-  const { asked, model } = tell({ ...signedIn, conversationId: 'c', conversations }, undone)
-  expect(model.conversations).toMatchObject([{ id: 'c', title: '' }])
-  const [[name, given] = []] = asked
+  const [[name, given] = []] = tell({ ...signedIn, conversationId: 'c' }, undone).asked
   expect(name).toBe('ReturnSubmittedDraft')
   const { prompt, ...parts } = (given as { prompt: SentPrompt }).prompt
   expect([prompt, composePromptText({ text: prompt, ...parts })]).toEqual(['Read', text])

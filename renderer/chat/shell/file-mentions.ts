@@ -5,6 +5,7 @@ import type { WorkspaceFileEntry } from '#shared/contracts/composer-payload.ts'
 import { listOf, textOf } from '#shared/json/fields.ts'
 import { detectComposerTrigger } from '../../composer/suggest/trigger.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
+import { fileNameOf } from '../chat-info/output-item.ts'
 
 interface FileMentionsShape {
   props: {
@@ -45,8 +46,4 @@ const filesLike = subscription<readonly WorkspaceFileEntry[], { query: string; f
     }),
 )
 
-const entryOf = (path: string): WorkspaceFileEntry => ({
-  path,
-  name: path.slice(path.lastIndexOf('/') + 1),
-  kind: 'file',
-})
+const entryOf = (path: string): WorkspaceFileEntry => ({ path, name: fileNameOf(path), kind: 'file' })

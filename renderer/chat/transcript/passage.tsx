@@ -16,6 +16,8 @@ export interface ProgramOfRows {
   readonly firstPrompt: number
   /** Empty without an account. */
   readonly forkFrom: string
+  /** Also while the network is missing. */
+  readonly hasAccount: boolean
   readonly streaming: boolean
   readonly busy: boolean
   readonly loop: RsiLoop | null
@@ -56,7 +58,7 @@ export const Passage = component<PassageShape>('Passage', {
 })
 
 function drawRow({ messages, start, before, surroundings, ...program }: PassageShape['props'], place: number) {
-  const { busy, firstPrompt, forkFrom, loop, send, streaming } = program
+  const { busy, firstPrompt, forkFrom, hasAccount, loop, send, streaming } = program
   const message = messages[place]!
   const { id, stats } = message
   const earlier = messages[place - 1] ?? before
@@ -70,7 +72,7 @@ function drawRow({ messages, start, before, surroundings, ...program }: PassageS
       canRetry={failureOf(message) !== '' && !busy && followsPrompt}
       canFork={forkFrom !== ''}
       // The cloud has no way to forget a turn.
-      canUndo={forkFrom === '' && !busy && followsPrompt && surroundings !== null && place === messages.length - 1}
+      canUndo={!hasAccount && !busy && followsPrompt && surroundings !== null && place === messages.length - 1}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}

@@ -176,12 +176,15 @@ test('the last turn can be taken back, also one that was stopped before a word w
   const { sent, to } = showTranscript({
     stopped: { messages, authState: 'local_only' },
     running: { messages, authState: 'local_only', streaming: true },
+    offline: { messages, authState: 'local_only', awaitedAccountId: 'acc' },
   })
   await userEvent.click(document.querySelector('[data-slot=message-actions-more]')!)
   await userEvent.click(byId('app-undo-turn'))
   expect(sent).toEqual([{ _tag: 'RequestedUndoTurn' }])
-  await to('running')
-  expect(byId('app-undo-turn')).toBeNull()
+  for (const scene of ['running', 'offline']) {
+    await to(scene)
+    expect(byId('app-undo-turn')).toBeNull()
+  }
 })
 
 test('a reply that was stopped in the middle of a mark is drawn without it', () => {

@@ -1,6 +1,7 @@
 import { derive, type Here, memo, Port, perItem } from '#platform/page/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isKeptInCloud } from '../../app/model/account.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
@@ -26,6 +27,7 @@ export const Transcript = ({ model, send }: Program) => (
     earlier={model.earlier}
     inFront={model.messagesInFront}
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
+    hasAccount={isKeptInCloud(model)}
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
     loop={loopOf(model.messages)}

@@ -1,5 +1,6 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { QueuedTurn } from '#shared/contracts/composer-payload.ts'
+import { countOf } from '../../base/format.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 
@@ -138,7 +139,7 @@ export function queuedTurnSummary(item: QueuedTurn): string {
   if (text) return text
   const parts = countsOf(item)
     .filter(([count]) => count > 0)
-    .map(([count, what]) => `${count} ${what}${count === 1 ? '' : 's'}`)
+    .map(([count, what]) => countOf(count, what))
   return parts.length > 0 ? `(${parts.join(', ')})` : '(empty follow-up)'
 }
 

@@ -1,6 +1,7 @@
+import { countOf } from '../../base/format.ts'
 import { SplineGraphInspector } from '../../ui/graph/graph-inspector.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import { countOf, tierLabels } from '../labels.ts'
+import { tierLabels } from '../labels.ts'
 import type { MeshNode } from '../records.ts'
 
 interface NodeCardProps {

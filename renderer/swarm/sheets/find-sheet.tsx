@@ -1,6 +1,7 @@
 import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { DriftmarkRepoInfo, DriftmarkSearchHit, DriftmarkSearchResult } from '#shared/contracts/driftmark.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { countOf } from '../../base/format.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { ModalDialog } from '../../ui/controls/modal-dialog.tsx'
 import { Advanced } from '../../ui/controls/rows/advanced.tsx'
@@ -10,7 +11,6 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { AddTransfer, type NewTransfer, ReadRepo, SearchCatalogue } from '../commands.ts'
-import { countText } from '../transfer-texts.ts'
 import { lastPart, SheetError } from './sheet.tsx'
 
 type Repo = Pick<DriftmarkRepoInfo, 'files' | 'magnet' | 'error'>
@@ -201,7 +201,7 @@ const Hit = ({ hit, busy, isOpen, onSelect, onDownload }: HitProps & { isOpen: b
       size="settings"
       title={repoId}
       ring={seeders > 0 ? { state: 'semantic', tone: 'ok' } : { state: 'idle' }}
-      subtitle={[sizeLabel, countText(seeders, 'seeder'), origin].filter((part) => part).join(' · ')}
+      subtitle={[sizeLabel, countOf(seeders, 'seeder'), origin].filter((part) => part).join(' · ')}
       expanded={isOpen}
       testId={`swarm-dm-result-${repoId}`}
       control={

@@ -2,6 +2,7 @@ import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { SwarmPublishReport } from '#shared/contracts/driftmark.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
+import { countOf } from '../../base/format.ts'
 import { CheckboxControl } from '../../ui/controls/checkbox-control.tsx'
 import { ModalDialog } from '../../ui/controls/modal-dialog.tsx'
 import { Advanced } from '../../ui/controls/rows/advanced.tsx'
@@ -10,7 +11,7 @@ import { SwitchControl } from '../../ui/controls/switch-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { PickFilesToPublish, Publish } from '../commands.ts'
 import { isLinkDownload } from '../transfer-actions.ts'
-import { countText, transferName } from '../transfer-texts.ts'
+import { transferName } from '../transfer-texts.ts'
 import { PublishPreview } from './publish-preview.tsx'
 import { Field, lastPart, SheetActions, SheetError } from './sheet.tsx'
 
@@ -132,7 +133,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
           <Row
             size="settings"
             className="vx-swarm-flush"
-            label={countText(files.length, 'file')}
+            label={countOf(files.length, 'file')}
             control={
               <Button
                 color="secondary"

@@ -1,10 +1,9 @@
 import { perItem } from '#platform/page/index.ts'
 import type { SwarmPeer, SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
-import { formatBytes, formatBytesPerSec } from '../../base/format.ts'
+import { countOf, formatBytes, formatBytesPerSec } from '../../base/format.ts'
 import type { GraphNode, GraphState } from '../../ui/graph/graph.ts'
 import { InspectorCard } from '../../ui/graph/inspector-card.tsx'
 import { SplineGraph } from '../../ui/graph/spline-graph.tsx'
-import { countText } from '../transfer-texts.ts'
 
 export interface SwarmPeerGraphProps {
   readonly seeding: SwarmSeedingStatus
@@ -106,8 +105,8 @@ const OwnCard = ({ seeding, busy, onPauseAll, onResumeAll }: Omit<SwarmPeerGraph
       name="You"
       ring={{ state: 'active', label: 'You' }}
       bullets={[
-        countText(connectedPeers || peers.length, 'peer'),
-        countText(torrents.length, 'transfer'),
+        countOf(connectedPeers || peers.length, 'peer'),
+        countOf(torrents.length, 'transfer'),
         ...ratesOf(seeding),
       ]}
       summary={

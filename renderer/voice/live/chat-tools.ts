@@ -3,13 +3,13 @@ import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { formatUsdMicros } from '../../base/format.ts'
+import { countOf, formatUsdMicros } from '../../base/format.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { heldChat } from './coding-chats.ts'
 import { findChat, findProject, listChats, type NamedChat } from './find-named.ts'
 import { tellChat } from './read-chat.ts'
 import { listRunningWork } from './running-work.ts'
-import { boolean, counted, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
+import { boolean, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
 
 const LONGEST_TEXT = 4000
 
@@ -117,7 +117,7 @@ export const chatTools: readonly VoiceTool[] = [
       const runningWork = listRunningWork(model)
       return {
         title: 'Checked running work',
-        summary: runningWork.length > 0 ? counted(runningWork.length, 'active task') : 'Nothing runs',
+        summary: runningWork.length > 0 ? countOf(runningWork.length, 'active task') : 'Nothing runs',
         result: { cwd: model.cwd, credits: formatUsdMicros(model.credits.balanceUsdMicros), runningWork },
       }
     },
@@ -202,7 +202,7 @@ const inspections: Readonly<Record<string, Inspection>> = {
     ask: (path) =>
       Effect.map(askHost('ideGitDiff', { path }), (answer) => {
         const patch = answer.patch?.slice(0, LONGEST_TEXT)
-        return { ...answer, patch, summary: patch ? counted(patch.split('\n').length, 'line') : 'Working tree clean' }
+        return { ...answer, patch, summary: patch ? countOf(patch.split('\n').length, 'line') : 'Working tree clean' }
       }),
   },
   list_dir: {
@@ -226,7 +226,7 @@ const inspections: Readonly<Record<string, Inspection>> = {
     ask: (relPath) =>
       Effect.map(askHost('ideReadFile', { relPath }), (answer) => {
         const content = textOf(answer.content)?.slice(0, LONGEST_TEXT)
-        return { ...answer, content, summary: content ? counted(content.length, 'character') : 'Empty' }
+        return { ...answer, content, summary: content ? countOf(content.length, 'character') : 'Empty' }
       }),
   },
 }

@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { countOf } from '../../base/format.ts'
 import { cloudRequest, type HttpMethod } from '../../cloud/http-json.ts'
 import {
   normalizeProjectRecord,
@@ -10,7 +11,7 @@ import {
   type ProjectThread,
 } from '../../cloud/records/teams.ts'
 import { findProject } from './find-named.ts'
-import { boolean, counted, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
+import { boolean, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
 
 const project = string('Project name or ID.')
 
@@ -30,7 +31,7 @@ export const projectTools: readonly VoiceTool[] = [
         const names = projects.map(({ name }) => name).join(', ')
         return {
           title: 'Listed projects',
-          summary: names ? `${counted(projects.length, 'project')}: ${names}` : 'No active projects found',
+          summary: names ? `${countOf(projects.length, 'project')}: ${names}` : 'No active projects found',
           result: {
             ...{ activeTeamId: tp.activeTeamId, teams: tp.teams.map(({ id, name }) => ({ id, name })) },
             projects: projects.map(describe),
@@ -63,7 +64,7 @@ export const projectTools: readonly VoiceTool[] = [
           const { threads = [], totalThreads = 0 } = normalizeProjectWorkspace(answer) ?? {}
           return {
             title: `Inspected ${found.name}`,
-            summary: `${counted(totalThreads, 'thread')} · ${found.goal.trim() || found.repos.join(', ') || 'ready'}`,
+            summary: `${countOf(totalThreads, 'thread')} · ${found.goal.trim() || found.repos.join(', ') || 'ready'}`,
             targetProjectId: found.id,
             result: {
               project: describe(found),

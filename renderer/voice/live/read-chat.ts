@@ -1,7 +1,8 @@
 import type { ConversationLoadResult } from '../../app/model/results.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { countOf } from '../../base/format.ts'
 import type { NamedChat } from './find-named.ts'
-import { counted, failed, type ToolResult } from './tool.ts'
+import { failed, type ToolResult } from './tool.ts'
 
 const MOST_MESSAGES = 10
 const LONGEST_MESSAGE = 600
@@ -20,7 +21,7 @@ export function tellChat({ id, title }: NamedChat, { messages, streaming, submit
   const state = status === 'idle' ? errorText && ' (error)' : ` (${status})`
   return {
     title: `Read “${title}”`,
-    summary: counted(messages.length, 'message') + (state || ''),
+    summary: countOf(messages.length, 'message') + (state || ''),
     targetConversationId: id,
     result: {
       ...{ conversationId: id, title, status },

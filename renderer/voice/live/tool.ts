@@ -53,5 +53,3 @@ export function parameters(
 }
 export const string = (description: string) => ({ type: 'STRING', description })
 export const boolean = (description: string) => ({ type: 'BOOLEAN', description })
-
-export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`

@@ -11,9 +11,7 @@ export const LoadAppChatInfoFile = hostCommand<{ path: string }, AppMsg<'ChatInf
 /** Takes back the last turn of a conversation, and what it did to files. The answer also tells what it was given. */
 export const UndoTurn = hostCommand<{ conversationId: string; prompt: AppMessage }, AppMsg<'SettledUndoTurn'>>(
   'vantrel/UndoTurn',
-  {
-    mode: 'queue',
-  },
+  { mode: 'queue' },
 )
 
 /** Makes a new conversation of this one up to a reply. */

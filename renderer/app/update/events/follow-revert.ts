@@ -1,9 +1,11 @@
 import { set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { conversationTitleFromText } from '../../../session/conversation-title.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
+import { readSentPrompt } from '../compose-prompt.ts'
 import { showToast } from '../show-toast.ts'
 
 type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
@@ -25,9 +27,21 @@ function loadAnew(model: AppModel, conversationId: string): AppStep {
   if (!conversationId) return [model]
   const gen = model.conversationLoadGen + 1
   return [
-    set(model, { conversationLoadGen: gen, loadingConversationId: conversationId }),
+    set(withoutFirstTitle(model), { conversationLoadGen: gen, loadingConversationId: conversationId }),
     LoadAppConversation({ accountId, conversationId, gen }),
   ]
+}
+
+/** The shown conversation loses the name that its only prompt gave it; the next one names it. */
+function withoutFirstTitle(model: AppModel): AppModel {
+  const [prompt, ...others] = model.messages.filter(({ role }) => role === 'user')
+  if (!prompt || others.length > 0) return model
+  const title = conversationTitleFromText(readSentPrompt(prompt).prompt)
+  return set(model, {
+    conversations: model.conversations.map((known) =>
+      known.id === model.conversationId && known.title === title ? { ...known, title: '' } : known,
+    ),
+  })
 }
 
 const FILES_NAMED = 3

@@ -150,6 +150,16 @@ test('a conversation whose end was taken back is loaded again, and files that st
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
 })
 
+test('a conversation loses the name of its first prompt with it, in each window that shows it', () => {
+  const reverted = { kind: 'reverted', files: true, skippedFiles: [], conversationId: 'c' } as const
+  const titleAfter = (title: string, ...prompts: string[]) => {
+    const conversations = [{ id: 'c', title, workspace: '', sourceDevice: '', updatedMs: 1 }]
+    const messages = prompts.map((text) => message(text, 'user', text))
+    return play({ ...local, conversationId: 'c', conversations, messages }, reverted).model.conversations[0]?.title
+  }
+  expect([titleAfter('Hi', 'Hi'), titleAfter('Mine', 'Hi'), titleAfter('Hi', 'Hi', 'More')]).toEqual(['', 'Mine', 'Hi'])
+})
+
 test('the end of a command finds its call', () => {
   const { model } = play(atWork(local), ask('a'), ask('b'), command('a', 1), command('c', 2), command('d', 3))
   expect(lastOf(model).activity.map(({ command, exit, running }) => [command, exit, running])).toEqual([

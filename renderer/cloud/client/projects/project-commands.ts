@@ -4,6 +4,7 @@ import { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import { recordOf, textOf } from '#shared/json/fields.ts'
 import { base64Encode } from '#shared/text/base64.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { countOf } from '../../../base/format.ts'
 import { flag, list, maybe, nullable, number, oneOf, text, texts } from '../../contract/fields.ts'
 import {
   DefaultExecutionTarget,
@@ -150,7 +151,7 @@ export const projectCommands = {
     {
       ...handled,
       noop({ tasks }) {
-        const summary = `Approved plan — spun up ${tasks.length} thread${tasks.length === 1 ? '' : 's'}.`
+        const summary = `Approved plan — spun up ${countOf(tasks.length, 'thread')}.`
         const spawnedThreadIds = tasks.map(() => crypto.randomUUID())
         return Result.Handled({ response: { ...madeUpAction(summary), spawnedThreadIds, proposedPlan: null } })
       },
