@@ -236,7 +236,8 @@ async function openProgram(home: string) {
     await run(`{ const element = document.querySelector('${byId(testId)}'); ${act} }`)
   }
   return {
-    ...{ quit, text },
+    quit,
+    text,
     call: ask,
     async signIn(email: string) {
       await ask('authMagicStart', { email })

@@ -49,7 +49,8 @@ beforeAll(async () => {
   model = await startChatModelPeer({ aside: answerByWord, routes: { 'POST /v1/prefix/prewarm': {} } })
   const env = {
     VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''),
-    ...{ EXA_API_KEY: 'key', TAVILY_API_KEY: 'key' },
+    EXA_API_KEY: 'key',
+    TAVILY_API_KEY: 'key',
   }
   app = await launchApp({ script, args: ['--cwd', project], env })
   page = (await app.firstWindow()).page

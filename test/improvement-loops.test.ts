@@ -13,7 +13,9 @@ const calibration = {
   title: 'Faster tests',
   baseline_score_bps: 4250,
   cv_bps: 320,
-  ...{ dev_case_count: 24, confirm_case_count: 12, vault_case_count: 12 },
+  dev_case_count: 24,
+  confirm_case_count: 12,
+  vault_case_count: 12,
 }
 
 let cloud: CloudPeer

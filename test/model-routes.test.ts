@@ -28,23 +28,35 @@ const unknownKey = 'Nobody knows the key [REDACTED].'
 /** Without a model on this computer the first of these answers that the person has. */
 const routes: Readonly<Record<string, Route>> = {
   'Vantrel Cloud': {
-    ...{ address: 'https://vantrel.example', key: 'access-1' },
-    ...{ busy: secondAnswer, cut: secondAnswer, refused: secondAnswer },
+    address: 'https://vantrel.example',
+    key: 'access-1',
+    busy: secondAnswer,
+    cut: secondAnswer,
+    refused: secondAnswer,
     leave: () => call('enterLocalOnly'),
   },
   Fireworks: {
-    ...{ address: 'https://api.fireworks.ai', key: 'fireworks-7f3a' },
-    ...{ busy: secondAnswer, cut: cutOff, refused: unknownKey },
+    address: 'https://api.fireworks.ai',
+    key: 'fireworks-7f3a',
+    busy: secondAnswer,
+    cut: cutOff,
+    refused: unknownKey,
     leave: () => invoke('fireworksClearApiKey'),
   },
   SubQ: {
-    ...{ address: 'https://subq.example', key: 'subq-91bc' },
-    ...{ busy: secondAnswer, cut: cutOff, refused: unknownKey },
+    address: 'https://subq.example',
+    key: 'subq-91bc',
+    busy: secondAnswer,
+    cut: cutOff,
+    refused: unknownKey,
     leave: () => invoke('subqSetConfig', { apiKey: '' }),
   },
   Ergo: {
-    ...{ address: 'https://ergo.example', key: 'ergo-d04e' },
-    ...{ busy: 'Slow down, [REDACTED].', cut: cutOff, refused: unknownKey },
+    address: 'https://ergo.example',
+    key: 'ergo-d04e',
+    busy: 'Slow down, [REDACTED].',
+    cut: cutOff,
+    refused: unknownKey,
   },
 }
 

@@ -29,8 +29,11 @@ async function playThrough(home: string, scenarios: readonly string[], env: Node
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
         ...process.env,
-        ...{ HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), TMPDIR: home },
-        ...{ VX_SMOKE_EXIT: '1', ...Object.fromEntries(scenarios.map((name) => [`VX_SMOKE_${name}`, '1'])) },
+        HOME: home,
+        XDG_CONFIG_HOME: path.join(home, '.config'),
+        TMPDIR: home,
+        VX_SMOKE_EXIT: '1',
+        ...Object.fromEntries(scenarios.map((name) => [`VX_SMOKE_${name}`, '1'])),
         ...env,
       },
     },
@@ -68,11 +71,16 @@ test(
       ...['SUBQ', 'FIREWORKS', 'VOICE', 'VOICE_CODING', 'DICTATION'],
     ]
     const { code, record } = await playThrough(home, scenarios, {
-      ...{ VX_NODE_BIN: process.execPath, VX_QUORLIX_TRANSCRIBE_DIR: transcriber },
-      ...{ PATH: `${installContainers(home).programs}:${process.env.PATH}`, TBENCH_NO_AUTO_SYNC: '1' },
+      VX_NODE_BIN: process.execPath,
+      VX_QUORLIX_TRANSCRIBE_DIR: transcriber,
+      PATH: `${installContainers(home).programs}:${process.env.PATH}`,
+      TBENCH_NO_AUTO_SYNC: '1',
       VX_QUORLIX_QWEN4_MODEL_PATH: await writeModelFile(home),
       VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''),
-      ...{ VANTREL_VOICE_ORIGIN: voice.url, GEMINI_API_KEY: 'key', SUBQ_API_KEY: 'key', FIREWORKS_API_KEY: 'key' },
+      VANTREL_VOICE_ORIGIN: voice.url,
+      GEMINI_API_KEY: 'key',
+      SUBQ_API_KEY: 'key',
+      FIREWORKS_API_KEY: 'key',
     })
     const { agentTavikSplitRoutingE2E: splitRouting, fireworksE2E, subqE2E, voiceE2E } = record ?? {}
     const all = JSON.stringify(record, null, 2)

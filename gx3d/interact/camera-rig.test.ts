@@ -5,7 +5,12 @@ import { type CameraBookmark, makeCameraRig, wrapAngle } from './camera-rig.ts'
 import { springStep } from './spring.ts'
 
 const bookmark = (id: string, theta: number): CameraBookmark => ({
-  ...{ id, label: id, theta, phi: 1, radius: 10, target: [0, 0, 0] },
+  id,
+  label: id,
+  theta,
+  phi: 1,
+  radius: 10,
+  target: [0, 0, 0],
 })
 
 test('a spring is as exact in one long step as in many short ones', () => {

@@ -118,6 +118,8 @@ test('the picture is on the canvas, and one that is taken already says so', () =
   const taken = document.createElement('canvas')
   taken.getContext('bitmaprenderer')
   expect(Effect.runSync(Effect.flip(makeCanvas2dBackend(taken)))).toMatchObject({
-    ...{ _tag: 'GpuUnavailableError', backend: 'canvas2d', reason: "canvas.getContext('2d') returned null" },
+    _tag: 'GpuUnavailableError',
+    backend: 'canvas2d',
+    reason: "canvas.getContext('2d') returned null",
   })
 })

@@ -31,7 +31,11 @@ test('tells the entity under a pixel and where it was hit', () => {
   const picking = scene().service()
   const select = (x: number, y: number) => Effect.runSync(picking.pickSelect(x, y))
   expect(select(32, 32)).toMatchObject({
-    ...{ kind: 'select', entityId: 1, xPx: 32, yPx: 32, method: 'cpu-projection' },
+    kind: 'select',
+    entityId: 1,
+    xPx: 32,
+    yPx: 32,
+    method: 'cpu-projection',
     worldPos: [expect.closeTo(0), expect.closeTo(0), expect.closeTo(0.5)],
   })
   expect(select(12, 32).entityId).toBeNull()

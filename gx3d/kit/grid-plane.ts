@@ -90,7 +90,14 @@ export class Floor {
     const startRadius = Math.max(0.02, options.startRadius ?? 0.5)
     const initialAlpha = clampNumber(options.initialAlpha ?? 0.85, 0.01, 1.5)
     const ring: GrowingRing = {
-      ...{ id: this.#nextId++, x, z, startRadius, initialAlpha, radius: startRadius, alpha: initialAlpha, progress: 0 },
+      id: this.#nextId++,
+      x,
+      z,
+      startRadius,
+      initialAlpha,
+      radius: startRadius,
+      alpha: initialAlpha,
+      progress: 0,
       endRadius: Math.max(startRadius + 0.05, options.endRadius ?? 1.8),
       durationSec: Math.max(0.05, options.durationSec ?? 0.95),
       rgba: rgba ?? options.rgba ?? ACCENT_CYAN,

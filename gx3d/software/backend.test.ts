@@ -172,10 +172,15 @@ test('memory is counted, refused beyond the budget, and given back', () => {
     run(Effect.flip(effect as Effect.Effect<unknown, unknown>))
   expect(refused(backend.uploadGeometry(box))).toMatchObject({ ...refusal, label: box.label, allocatedBytes: 81032 })
   expect(refused(backend.resize(101, 100))).toMatchObject({
-    ...{ ...refusal, label: 'gx3d.software-resize', requestedBytes: 80800, allocatedBytes: 1032 },
+    ...refusal,
+    label: 'gx3d.software-resize',
+    requestedBytes: 80800,
+    allocatedBytes: 1032,
   })
   expect(refused(backend.setRenderGraphConfig({ bloom: { enabled: true } }))).toMatchObject({
-    ...{ ...refusal, label: 'gx3d.render-graph-targets', allocatedBytes: 1032 },
+    ...refusal,
+    label: 'gx3d.render-graph-targets',
+    allocatedBytes: 1032,
   })
   expect([backend.width, backend.getRenderGraphConfig().bloom.enabled]).toEqual([100, false])
 

@@ -41,7 +41,16 @@ export function rasterizeGridPlane(
     const isMajor = Math.round(coordinate / spacing) % majorEvery === 0
     const light = (isMajor ? grid.majorLight : grid.minorLight) * fade
     writeStrokeSegment(segment, 0, {
-      ...{ ax, ay: y, az, bx, by: y, bz, rgba, lightA: light, lightB: light, mode: 'solid' },
+      ax,
+      ay: y,
+      az,
+      bx,
+      by: y,
+      bz,
+      rgba,
+      lightA: light,
+      lightB: light,
+      mode: 'solid',
       ...(isMajor ? { corePx: 0.65, glowPx: 2.2 } : { corePx: 0.45, glowPx: 1.4 }),
     })
     strokes.drawBehind(target, dpr, viewProjMatrix, segment, 0)

@@ -89,10 +89,21 @@ test('the card draws and finds the same as the processor', async () => {
   const { pixels, ...expected } = software.renderFrame(other.world.stepFrame(0.1))
 
   const places: Record<string, readonly [x: number, y: number]> = {
-    ...{ nothing: [98, 2], 'a turned box': [25, 25], 'an unlit instance': [12, 50], 'a selected one': [37, 50] },
-    ...{ 'a hidden one': [62, 50], 'a lit one': [88, 50], 'a packed one': [12, 72], 'a line': [70, 13] },
-    ...{ 'its glow': [70, 16], 'a pulse': [69, 25], 'a panel': [20, 90], 'its cut corner': [44, 81] },
-    ...{ 'a line on the screen': [70, 95], 'a letter': [67, 85], 'beside a letter': [67, 78] },
+    nothing: [98, 2],
+    'a turned box': [25, 25],
+    'an unlit instance': [12, 50],
+    'a selected one': [37, 50],
+    'a hidden one': [62, 50],
+    'a lit one': [88, 50],
+    'a packed one': [12, 72],
+    'a line': [70, 13],
+    'its glow': [70, 16],
+    'a pulse': [69, 25],
+    'a panel': [20, 90],
+    'its cut corner': [44, 81],
+    'a line on the screen': [70, 95],
+    'a letter': [67, 85],
+    'beside a letter': [67, 78],
   }
   const colours = (at: (x: number, y: number) => number[]) =>
     Object.fromEntries(Object.entries(places).map(([name, [x, y]]) => [name, at(x, y)]))
@@ -135,7 +146,8 @@ test('programs of the caller’s own draw meshes, and broken ones are told', asy
   expect(draw(world).at(50, 50)).toEqual([255, 0, 0])
   const refused = (source: string) => run(Effect.flip(backend.compileShader('bad', source)))
   expect(await refused(red.replace('vec4f(1,', 'vec5f(1,'))).toMatchObject({
-    ...{ _tag: 'ShaderCompileError', diagnostics: [expect.stringMatching(/^bad:3:\d+: /)] },
+    _tag: 'ShaderCompileError',
+    diagnostics: [expect.stringMatching(/^bad:3:\d+: /)],
   })
   expect(await refused(red.replace('fs_main', 'main'))).toMatchObject({ _tag: 'PipelineCompileError' })
 })

@@ -78,7 +78,10 @@ export const makeFrameBuffers = Effect.fnUntraced(function* (
   })
 
   const sampler = device.createSampler({
-    ...{ label: 'gx3d.linear-sampler', magFilter: 'linear', minFilter: 'linear', mipmapFilter: 'linear' },
+    label: 'gx3d.linear-sampler',
+    magFilter: 'linear',
+    minFilter: 'linear',
+    mipmapFilter: 'linear',
   })
   const black = yield* picture('gx3d.dummy-black', 1, 1, HDR_FORMAT, new Uint16Array([0, 0, 0, HALF_ONE]))
   const letters = yield* picture('gx3d.hud-glyph-atlas', atlas.width, atlas.height, 'rgba8unorm', atlas.pixels)
@@ -101,8 +104,22 @@ export const makeFrameBuffers = Effect.fnUntraced(function* (
   const tonemap = yield* uniform('gx3d.tonemap-uniforms', TONEMAP_UNIFORMS)
 
   return {
-    ...{ frame, objects, instances, grid, strokeFrame, strokeModels, strokes, hudFrame, quads, pickFrame, picks },
-    ...{ bloomExtract, blurs, tonemap, black, sampler },
+    frame,
+    objects,
+    instances,
+    grid,
+    strokeFrame,
+    strokeModels,
+    strokes,
+    hudFrame,
+    quads,
+    pickFrame,
+    picks,
+    bloomExtract,
+    blurs,
+    tonemap,
+    black,
+    sampler,
     bindings: {
       objects: bindGroup(device, 'gx3d.objects.bg', layouts.mesh, frame, objects),
       instances: bindGroup(device, 'gx3d.instanced.dynamic.bg', layouts.mesh, frame, instances),

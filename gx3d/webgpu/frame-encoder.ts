@@ -62,7 +62,10 @@ export class FrameEncoder {
       label: 'gx3d.pass1.grid-and-opaque',
       colorAttachments: [{ view: target, loadOp: 'clear', storeOp: 'store', clearValue: { r, g, b, a } }],
       depthStencilAttachment: {
-        ...{ view: this.#targets.depth, depthLoadOp: 'clear', depthStoreOp: 'store', depthClearValue: 1 },
+        view: this.#targets.depth,
+        depthLoadOp: 'clear',
+        depthStoreOp: 'store',
+        depthClearValue: 1,
       },
     })
     const { lit, instanced: instancedProgram, grid } = this.#programs

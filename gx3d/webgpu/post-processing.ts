@@ -93,8 +93,11 @@ export class PostProcessing {
     this.#glowPasses = first
       ? [
           {
-            ...{ label, pipeline: this.#programs.bloomExtract, bindings: bind(label, bloomExtract, scene) },
-            ...{ target: first.view, adds: false },
+            label,
+            pipeline: this.#programs.bloomExtract,
+            bindings: bind(label, bloomExtract, scene),
+            target: first.view,
+            adds: false,
           },
           ...levels.map((level) => blur('down', level, level - 1, level)),
           ...levels.toReversed().map((level) => blur('up', level, level, level - 1)),

@@ -61,11 +61,17 @@ export const makePrograms = (device: GPUDevice, format: GPUTextureFormat) => {
     Effect.all(
       {
         worldStrokes: inScene(module, layouts.strokes, {
-          ...{ label: 'gx3d.stroke3d', stage: 'stroke3d', blend: addedLight },
+          label: 'gx3d.stroke3d',
+          stage: 'stroke3d',
+          blend: addedLight,
           depth: { format: DEPTH_FORMAT, depthWriteEnabled: false, depthCompare: 'less-equal' },
         }),
         hudStrokes: draw(module, layouts.strokes, {
-          ...{ label: 'gx3d.hud-stroke', stage: 'hud-stroke', format, blend: laidOver, fragment: 'fs_hud' },
+          label: 'gx3d.hud-stroke',
+          stage: 'hud-stroke',
+          format,
+          blend: laidOver,
+          fragment: 'fs_hud',
         }),
       },
       { concurrency: 'unbounded' },

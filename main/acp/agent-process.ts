@@ -42,7 +42,10 @@ export class AgentProcess {
   static async start(launch: AgentLaunch, listener: AgentListener): Promise<AgentProcess> {
     const { command, args, cwd, env } = launch
     const child = spawn(command, args, {
-      ...{ cwd, env, stdio: 'pipe', windowsHide: true },
+      cwd,
+      env,
+      stdio: 'pipe',
+      windowsHide: true,
       detached: process.platform !== 'win32', // a group of its own, so that all it has started ends with it
     })
     try {

@@ -55,6 +55,7 @@ test.each([
 ])('a request for permission names its tool call: %j', (subject, toolCall) => {
   const options = [{ optionId: 'yes' }]
   expect(translatePermission({ title: 'May I?', subject, options })).toMatchObject({
-    ...{ options, toolCall: { title: 'May I?', ...toolCall } },
+    options,
+    toolCall: { title: 'May I?', ...toolCall },
   })
 })

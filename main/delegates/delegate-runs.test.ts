@@ -102,7 +102,10 @@ test('a card goes when it is answered, when the agent no longer asks and when th
   expect(await Promise.all([cancelled, open])).toEqual([undefined, undefined])
   expect(last('question_resolved')).toEqual({
     kind: 'question_resolved',
-    ...{ id: idOf('question_asked'), sessionId: 'ses_shown', conversationId: 'shown', status: 'cancelled' },
+    id: idOf('question_asked'),
+    sessionId: 'ses_shown',
+    conversationId: 'shown',
+    status: 'cancelled',
   })
   expect(await runs.askPermission(run, card)).toBeUndefined()
 })

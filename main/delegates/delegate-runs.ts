@@ -55,15 +55,30 @@ class Runs implements DelegateRuns {
     const { agent, idPrefix, runtime } = this.#kind
     const task = { parentSessionId, agent, description, prompt, directory, status: 'running' as const }
     const record: SubagentDetail = {
-      ...{ id: newId(idPrefix), ...task, title: description, startedAtMs: Date.now(), endedAtMs: null, toolCount: 0 },
-      ...{ currentAction: 'Starting…', waitingPermission: false, reply: '', errorText: '', activity: [], runtime },
+      id: newId(idPrefix),
+      ...task,
+      title: description,
+      startedAtMs: Date.now(),
+      endedAtMs: null,
+      toolCount: 0,
+      currentAction: 'Starting…',
+      waitingPermission: false,
+      reply: '',
+      errorText: '',
+      activity: [],
+      runtime,
       ...(worktreePath && { worktreePath }),
     }
     const { id } = record
     const conversation = (parentSessionId && this.#host.conversationOf(parentSessionId)) || conversationId.trim()
     const run: Run = {
-      ...{ id, conversationId: conversation, record },
-      ...{ turns: new Set(), lastTurn: Promise.resolve(), permissions: new Map(), questions: new Map() },
+      id,
+      conversationId: conversation,
+      record,
+      turns: new Set(),
+      lastTurn: Promise.resolve(),
+      permissions: new Map(),
+      questions: new Map(),
     }
     this.#runs.set(id, run)
     // Outside a turn a new row would begin a reply that never ends.
@@ -217,7 +232,8 @@ class Runs implements DelegateRuns {
     if (signal?.aborted || !isRunning(run)) return Promise.resolve(undefined)
     const { conversationId, record } = run
     const request: Request = {
-      ...{ id: newId(this.#kind.requestPrefix), sessionId: record.parentSessionId || run.id },
+      id: newId(this.#kind.requestPrefix),
+      sessionId: record.parentSessionId || run.id,
       ...(conversationId && { conversationId }),
     }
     const { promise, resolve } = Promise.withResolvers<Answer | undefined>()

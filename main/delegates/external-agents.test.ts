@@ -33,7 +33,10 @@ test('a call hands on what makes sense, and answers with what is known', async (
   const answer = await call({ prompt: ' Mend it ', effort: 'XHIGH', executionMode: 'plan', worktree: 1 })
   expect(tasks).toEqual([
     {
-      ...{ prompt: 'Mend it', description: 'Antigravity delegate', parentSessionId: 'ses_1', cwd: '/p' },
+      prompt: 'Mend it',
+      description: 'Antigravity delegate',
+      parentSessionId: 'ses_1',
+      cwd: '/p',
       executionMode: 'plan',
     },
   ])

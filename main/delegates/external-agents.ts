@@ -63,8 +63,10 @@ const claudeTool = (claude: NonNullable<ExternalAgents['claude']>): DynamicTool 
   async execute(input, { cwd, sessionID, signal }) {
     const task = {
       ...readTask('delegate_claude', 'Claude Code delegate', input),
-      ...{ cwd, parentSessionId: sessionID },
-      ...{ maxBudgetUsd: numberOf(input.maxBudgetUsd), maxTurns: numberOf(input.maxTurns) },
+      cwd,
+      parentSessionId: sessionID,
+      maxBudgetUsd: numberOf(input.maxBudgetUsd),
+      maxTurns: numberOf(input.maxTurns),
       permissionMode: oneOf(permissionModes, input.permissionMode),
     }
     const { agentSessionId: claudeSessionId, costUsd, turns, ...result } = await claude.runTask(task, signal)
@@ -87,8 +89,10 @@ const antigravityTool = (antigravity: NonNullable<ExternalAgents['antigravity']>
   async execute(input, { cwd, sessionID, signal }) {
     const task = {
       ...readTask('delegate_antigravity', 'Antigravity delegate', input),
-      ...{ cwd, parentSessionId: sessionID },
-      ...{ effort: oneOf(efforts, input.effort), executionMode: oneOf(executionModes, input.executionMode) },
+      cwd,
+      parentSessionId: sessionID,
+      effort: oneOf(efforts, input.effort),
+      executionMode: oneOf(executionModes, input.executionMode),
     }
     const { agentSessionId: agySessionId, ...result } = await antigravity.runTask(task, signal)
     const { outputTokens, thoughtTokens } = result
@@ -127,8 +131,10 @@ function readTask(tool: string, title: string, input: JsonRecord) {
   const prompt = trimmedTextOf(input.prompt)
   if (!prompt) throw new Error(`${tool} requires a non-empty \`prompt\`.`)
   return {
-    ...{ prompt, description: trimmedTextOf(input.description) ?? title },
-    ...{ model: textOf(input.model), sessionId: textOf(input.sessionId) },
+    prompt,
+    description: trimmedTextOf(input.description) ?? title,
+    model: textOf(input.model),
+    sessionId: textOf(input.sessionId),
     worktree: booleanOf(input.worktree) ?? textOf(input.worktree),
   }
 }

@@ -44,7 +44,9 @@ export const conversationContainer = (ctx: EngineHostContext, conversationId: st
 
 /** The binding of a conversation that was brought back here, so that it doesn't follow "" elsewhere. */
 const thisComputer: RemoteExecutionBinding = {
-  ...{ hostId: 'local', hostLabel: 'This Computer', cwd: '' },
+  hostId: 'local',
+  hostLabel: 'This Computer',
+  cwd: '',
   bundle: { client: { stepZeroProbe: async () => null } },
 }
 

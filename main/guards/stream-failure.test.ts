@@ -33,7 +33,12 @@ test.each([
 test('a write that was cut off, in a transcript', () => {
   const time = { created: 0 }
   const answer: EngineSessionMessage = {
-    ...{ type: 'assistant', id: 'a1', agent: 'build', model: { providerID: 'test', id: 'small' }, time, parts: [] },
+    type: 'assistant',
+    id: 'a1',
+    agent: 'build',
+    model: { providerID: 'test', id: 'small' },
+    time,
+    parts: [],
     content: [{ type: 'tool', id: 'c1', name: 'write', state: { status: 'streaming', raw: '{' }, time }],
     error: { message: cut },
   }

@@ -41,7 +41,12 @@ export function createHarnessContext(
   }
 
   return {
-    ...{ engine, host, neighbours, options, cfg, folders },
+    engine,
+    host,
+    neighbours,
+    options,
+    cfg,
+    folders,
     diag: host.diagnostics,
     providers: harnessProviderScope(options),
     fileLocks: options.fileLocks,

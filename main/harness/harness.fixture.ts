@@ -31,7 +31,9 @@ export async function startTestHarness({
   let folder = ''
   const plugin = createHarnessPlugin({
     ...script,
-    ...{ config, neighbours, fileLocks },
+    config,
+    neighbours,
+    fileLocks,
     folders: { stores: path.join(home, 'stores'), ...folders },
     host: {
       getCwd: () => folder,

@@ -23,8 +23,16 @@ test('a failure is a usage limit when its status, a code, or the words say so', 
     spoken: scopeOf({ ending: 'end_turn', text: 'The rate limit of this API is 5 a minute' }),
     ended: scopeOf({ ending: 'end_turn', status: 429 }),
   }).toEqual({
-    ...{ status: 'rate_limit', overloaded: 'overloaded', code: 'quota_exhausted', nested: 'capacity' },
-    ...{ words: 'quota_exhausted', http: 'rate_limit', line: null, other: null, spoken: null, ended: 'rate_limit' },
+    status: 'rate_limit',
+    overloaded: 'overloaded',
+    code: 'quota_exhausted',
+    nested: 'capacity',
+    words: 'quota_exhausted',
+    http: 'rate_limit',
+    line: null,
+    other: null,
+    spoken: null,
+    ended: 'rate_limit',
   })
 })
 
@@ -59,7 +67,11 @@ test('the wait is found wherever the provider tells it', () => {
 test('a quota without a known end is not worth another try', () => {
   const text = 'Quota exceeded for key sk-abcdefghijklmnop1234'
   expect(classify({ text, provider: 'openai', providerAccountId: ' a ' })).toEqual({
-    ...{ code: 'usage_limit', provider: 'openai', scope: 'quota_exhausted', retryable: false, providerAccountId: 'a' },
+    code: 'usage_limit',
+    provider: 'openai',
+    scope: 'quota_exhausted',
+    retryable: false,
+    providerAccountId: 'a',
     message: 'Quota exceeded for key [REDACTED]',
   })
   expect(classify({ text, cachedResetAtMs: nowMs })?.retryable).toBe(true)
@@ -68,8 +80,12 @@ test('a quota without a known end is not worth another try', () => {
 test('a notice in place of a reply counts; a reply that speaks of quotas does not', () => {
   const notice = '⚠️ Individual quota reached.\n\nResets in 1h30m'
   expect(classify({ ending: 'end_turn', text: notice })).toMatchObject({
-    ...{ provider: 'google', scope: 'quota_exhausted', retryable: true, windowKind: 'session' },
-    ...{ message: '⚠️ Individual quota reached. Resets in 1h30m', retryAfterMs: 1.5 * hours },
+    provider: 'google',
+    scope: 'quota_exhausted',
+    retryable: true,
+    windowKind: 'session',
+    message: '⚠️ Individual quota reached. Resets in 1h30m',
+    retryAfterMs: 1.5 * hours,
   })
   expect(classify({ ending: 'end_turn', text: `${notice}\nHere is what I changed.` })).toBe(null)
 })

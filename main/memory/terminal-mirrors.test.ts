@@ -10,8 +10,17 @@ afterAll(() => rmSync(root, { recursive: true }))
 
 test('the end of what a shell printed stands in a file, below what the shell is', async () => {
   const shell = {
-    ...{ id: 'job_1', shellId: 'sh_1', sessionId: 'ses/1', status: 'running', title: '', command: 'npm run "dev"' },
-    ...{ cwd: '/work', pid: 12, exitCode: null, startedAtMs: 0, output: `first\n${'x'.repeat(31_995)}\nlast\n` },
+    id: 'job_1',
+    shellId: 'sh_1',
+    sessionId: 'ses/1',
+    status: 'running',
+    title: '',
+    command: 'npm run "dev"',
+    cwd: '/work',
+    pid: 12,
+    exitCode: null,
+    startedAtMs: 0,
+    output: `first\n${'x'.repeat(31_995)}\nlast\n`,
   } as BackgroundJobDetail
   await terminalMirrors.write(shell, root)
   const file = path.join(root, 'ses_1', 'terminals', 'sh_1.txt')

@@ -22,7 +22,9 @@ export interface ModelLibrary {
 export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibraryOptions): ModelLibrary {
   const helper = locateSwarmHelper(places)
   const store = new ModelStore({
-    ...{ homeDir: places.homeDir, env: places.env, swarmHelper: helper },
+    homeDir: places.homeDir,
+    env: places.env,
+    swarmHelper: helper,
     hfToken: lazySlot(() => secret('quorlix.hf_token')),
     getHfFirst: () => getPrefs().localModelHfFirst,
     beforeDelete: (paths) => swarm.seeding.detach(paths),

@@ -83,7 +83,13 @@ export function assembleRuntime(world: World): DesktopRuntime {
     current,
   )
   const sources = {
-    ...{ localServers, splitRouting, store, secret, getCloudAuthHeader, apiOrigin: account.apiOrigin, current },
+    localServers,
+    splitRouting,
+    store,
+    secret,
+    getCloudAuthHeader,
+    apiOrigin: account.apiOrigin,
+    current,
     providers: watchProviders({ getPrefs: () => store.getPrefs(), secret }),
   }
   const models = modelOptions(sources)
@@ -102,8 +108,16 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const features = new FeatureSet(
     listFeatures(
       {
-        ...{ localServers, localModels, tavik, harness, tavikControl, outsideAgents },
-        ...{ servers, splitRouting, practice, vms },
+        localServers,
+        localModels,
+        tavik,
+        harness,
+        tavikControl,
+        outsideAgents,
+        servers,
+        splitRouting,
+        practice,
+        vms,
         modelProviders: models.plugins,
       },
       current,
@@ -132,8 +146,20 @@ export function assembleRuntime(world: World): DesktopRuntime {
   engine.setModel(store.getPrefs().selectedModel)
 
   const runtime: DesktopRuntime = {
-    ...{ logger, store, secret, engine, features, localServers, localModels, windowBus, transcriptKey },
-    ...{ fastPath, tavikControl, outsideAgents, splitRouting, practice },
+    logger,
+    store,
+    secret,
+    engine,
+    features,
+    localServers,
+    localModels,
+    windowBus,
+    transcriptKey,
+    fastPath,
+    tavikControl,
+    outsideAgents,
+    splitRouting,
+    practice,
     harness,
     providers: sources.providers,
     openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),

@@ -23,7 +23,9 @@ function findWorld(): World {
   const store = getDesktopStore()
   const secret = (name: string): SecretSlot => secretSlot(store, name, desktopShell.strings)
   return {
-    ...{ logger, store, secret },
+    logger,
+    store,
+    secret,
     account: new DesktopAuthManager({ secret }),
     localKeys: openLocalKeys(logger),
     workspace: resolveLaunchWorkspace(),

@@ -27,8 +27,11 @@ test('small talk is answered without a model, stays in the conversation, and a f
 
   page.told.length = 0
   say({
-    ...{ method: 'submit', conversationId: 'c1', text: hi },
-    ...{ bypassFastPath: true, escalateFastPathRuleId: receipt.ruleId },
+    method: 'submit',
+    conversationId: 'c1',
+    text: hi,
+    bypassFastPath: true,
+    escalateFastPathRuleId: receipt.ruleId,
   })
   await page.hears({ kind: 'reply', text: 'I am.' })
   expect(said(model.requests[0])).toEqual([expect.stringContaining(hi)])

@@ -50,7 +50,10 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     const standing = isForModel ? undefined : await findStanding()
     const taint = standing?.sessionId ? await this.#taintOf(standing.sessionId) : undefined
     const { answer, effectivePromptForLlm } = await this.router.evaluate({
-      ...{ prompt: text, conversationId, turnIndex, hasAttachments },
+      prompt: text,
+      conversationId,
+      turnIndex,
+      hasAttachments,
       evalOrTbenchProfile: inContainer,
       userBypassRequested: bypass,
       hasActiveSubgoals: standing?.ledger?.subgoals.some(({ status }) => status !== 'verified_locked'),
@@ -82,8 +85,12 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     const isLocal = localOnlyMode || prefs.vantrelMode === 'local'
     const creditsUsdMicros = isLocal ? undefined : this.#balance.latest()
     return {
-      ...{ cwd, profileId: 'tavik-desktop', modelId: model ?? AGENT_TAVIK_MODEL_OPTION_ID },
-      ...{ appVersion: getAppVersionLabel(), mode: isLocal ? 'local' : 'cloud', localOnlyMode: isLocal },
+      cwd,
+      profileId: 'tavik-desktop',
+      modelId: model ?? AGENT_TAVIK_MODEL_OPTION_ID,
+      appVersion: getAppVersionLabel(),
+      mode: isLocal ? 'local' : 'cloud',
+      localOnlyMode: isLocal,
       ...(inference === 'local'
         ? {
             inferenceBackend: isMac ? 'Metal 4' : 'Quorlix',

@@ -53,7 +53,9 @@ export function createLocalServers(
 ): LocalServers {
   const getPrefs = () => prefs.getPrefs()
   const library = openModelLibrary({
-    ...{ places, getPrefs, secret: (name) => current().secret(name) },
+    places,
+    getPrefs,
+    secret: (name) => current().secret(name),
     warn: (message) => logger.warn('quorlix', message),
   })
   const { store } = library
@@ -82,9 +84,18 @@ export function createLocalServers(
     qwen4: () => qwen4.stop(),
   })
   return {
-    ...{ places, hardware, library, qwen4, zuzurav, stopOthers, logger },
+    places,
+    hardware,
+    library,
+    qwen4,
+    zuzurav,
+    stopOthers,
+    logger,
     facade: createLocalSidecarExclusivity({
-      ...{ zuzurav, ergo, qwen4, stopOthers },
+      zuzurav,
+      ergo,
+      qwen4,
+      stopOthers,
       isRemoteQwen4Active() {
         const { engine, splitRouting } = current()
         return splitRouting.router.isRemoteInferenceActive(engine.getActiveConversationId())

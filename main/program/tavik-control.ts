@@ -48,7 +48,12 @@ export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
     const { authVerified, localOnlyMode, localServers, prefs } = current()
     const { egressPolicy, runtimeTrack, vantrelMode: mode } = prefs
     return {
-      ...{ appVersion: getAppVersionLabel(), mode, localOnlyMode, runtimeTrack, egressPolicy, authVerified },
+      appVersion: getAppVersionLabel(),
+      mode,
+      localOnlyMode,
+      runtimeTrack,
+      egressPolicy,
+      authVerified,
       qwen4Server: localServers.qwen4.getServerSnapshot(),
     }
   },
@@ -65,14 +70,15 @@ export function controlManifest(servers: Pick<ConnectedServers, 'open'>, current
       const { activeCwd, localServers, prefs } = current()
       written = writeDesktopControlManifest(
         {
-          ...{
-            version: 1,
-            pid: process.pid,
-            baseUrl,
-            mcpUrl: `${baseUrl}/mcp/vantrel`,
-            openAiBaseUrl: `${baseUrl}/v1`,
-          },
-          ...{ bearerToken: host.bearerSecret, startedAtMs: Date.now(), activeCwd, selectedModel: prefs.selectedModel },
+          version: 1,
+          pid: process.pid,
+          baseUrl,
+          mcpUrl: `${baseUrl}/mcp/vantrel`,
+          openAiBaseUrl: `${baseUrl}/v1`,
+          bearerToken: host.bearerSecret,
+          startedAtMs: Date.now(),
+          activeCwd,
+          selectedModel: prefs.selectedModel,
           appVersion: getBuildInfo().version,
         },
         {

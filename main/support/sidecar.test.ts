@@ -17,7 +17,11 @@ afterAll(() => rmSync(dataFolder, { recursive: true }))
 function supervise(timings: { bootTimeoutMs?: number; stopTimeoutMs?: number } = {}) {
   const parseHealth = (answer: unknown) => (answer as { says?: string }).says ?? null
   const sidecar = new HttpSidecarSupervisor<string, string>({
-    ...{ name: 'echo-serve', runName: 'echo', healthPollMs: 20, dataFolder, parseHealth },
+    name: 'echo-serve',
+    runName: 'echo',
+    healthPollMs: 20,
+    dataFolder,
+    parseHealth,
     ...timings,
   })
   started.push(sidecar)

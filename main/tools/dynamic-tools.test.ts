@@ -90,7 +90,9 @@ test('get_dynamic_tools shows one tool, a namespace, or what a pattern finds', (
   expect(lookedUp({ toolName: 'lsp.definition' })).toMatchObject(definition)
   expect(lookedUp({ toolName: 'definition', namespace: 'vantrel' })).toMatchObject(definition)
   expect(lookedUp({ toolName: 'todowrite' }).parameters).toMatchObject({
-    ...{ type: 'object', required: ['query'], additionalProperties: false },
+    type: 'object',
+    required: ['query'],
+    additionalProperties: false,
   })
   expect(registry.lookup({ toolName: 'search' })).toBe(
     'Multiple namespaces define tool "search": github, vantrel. Specify `namespace` explicitly.',
@@ -125,8 +127,11 @@ test.each([
 ])('what a model means with %j', (call, targetId, args, more?: object) => {
   const usual = { namespaceRepaired: false, flattenedRepaired: false, requestApproval: false, approvalReason: '' }
   expect(registry.resolveCall(call)).toEqual({
-    ...{ ok: true, entry: expect.objectContaining({ targetId }), arguments: args },
-    ...{ ...usual, ...more },
+    ok: true,
+    entry: expect.objectContaining({ targetId }),
+    arguments: args,
+    ...usual,
+    ...more,
   })
 })
 

@@ -30,8 +30,14 @@ export const rsiTools: Readonly<Record<string, RsiTool>> = {
     description:
       'Synthesize a sealed Dev/Confirm/Vault RSI benchmark (T1-T6), verify 403 holdout isolation, run Day-Zero Null/CV calibration, and configure a monthly Cloud USD Credit cap.',
     arguments: {
-      ...{ goal_statement: 'string', slug: 'string', title: 'string', template: 'string', ...cap },
-      ...{ workspace_dir: 'string', conversation_id: 'string', project_id: 'string' },
+      goal_statement: 'string',
+      slug: 'string',
+      title: 'string',
+      template: 'string',
+      ...cap,
+      workspace_dir: 'string',
+      conversation_id: 'string',
+      project_id: 'string',
     },
     action: 'vantrel.rsi_chat.onboard',
     passesAll: true,

@@ -63,7 +63,9 @@ export class Payments {
       const { network } = yield* this.#policy.verifyBolt11(invoice)
       if (!mainnetOnly || network === 'bitcoin') return
       return yield* new WalletPolicyRefusedError({
-        ...{ verdict: 'bolt11_wrong_network', httpStatus: 400, writesReceipt: true },
+        verdict: 'bolt11_wrong_network',
+        httpStatus: 400,
+        writesReceipt: true,
         message: `Refused non-mainnet BOLT11 invoice (${network})`,
       })
     })
@@ -99,19 +101,28 @@ export class Payments {
       const { amountSats = 0, approved, dailyLimitSats, destination, feeCapSats, reason } = request
       yield* this.#checkInvoice(destination, request.requireMainnetBolt11).pipe(
         this.#withReceipt(({ verdict }) => ({
-          ...{ timestamp: now, idempotencyKey: uuid, rail: 'lightning', recipient: recipientOf(destination) },
-          ...{ amount_sats: amountSats, fee_sats: 0, outcome: 'refused_by_policy', reason: verdict },
+          timestamp: now,
+          idempotencyKey: uuid,
+          rail: 'lightning',
+          recipient: recipientOf(destination),
+          amount_sats: amountSats,
+          fee_sats: 0,
+          outcome: 'refused_by_policy',
+          reason: verdict,
         })),
       )
       const quote = this.#takeShown(request) ?? (yield* this.#driver.prepareSend(request))
       const spending = {
-        ...{ ...quote, feeCapSats, nowSec: now },
+        ...quote,
+        feeCapSats,
+        nowSec: now,
         dailyRemainingSats: Math.max(0, dailyLimitSats - (yield* this.#ledger.spentInLast24hSats(now))),
       }
       yield* this.#policy.admitRpcSpend(true, approved, spending).pipe(
         Effect.andThen(this.#policy.maySend('quoted', spending)),
         this.#withReceipt(({ verdict }) => ({
-          ...{ timestamp: now, ...receiptOf(quote, uuid) },
+          timestamp: now,
+          ...receiptOf(quote, uuid),
           outcome: verdict === 'needs_approval' ? 'refused_by_user' : 'refused_by_policy',
           reason: reason ? `${verdict}: ${reason}` : verdict,
         })),
@@ -142,22 +153,37 @@ export class Payments {
       const { amountSats, destination, feeSats, rail } = quote
       const now = nowSec()
       const entry: PendingSend = {
-        ...{ idempotencyUuid: uuid, rawKey: idempotencyKey, destination: recipientOf(destination), rail },
-        ...{ amountSats, feeSats, state: flow.state, createdAtSec: now, updatedAtSec: now },
+        idempotencyUuid: uuid,
+        rawKey: idempotencyKey,
+        destination: recipientOf(destination),
+        rail,
+        amountSats,
+        feeSats,
+        state: flow.state,
+        createdAtSec: now,
+        updatedAtSec: now,
       }
       yield* this.#ledger.recordPendingSend(entry)
       return yield* this.#sendWithin(sendTimeoutMs, quote.quoteId, uuid).pipe(
         Effect.tapError((error) => {
           const isNotSent = error._tag === 'WalletNotSentError'
           return this.#settle(flow, isNotSent ? 'failed' : 'timed_out', entry, {
-            ...{ timestamp: nowSec(), ...receipt, outcome: isNotSent ? 'failed' : 'pending' },
+            timestamp: nowSec(),
+            ...receipt,
+            outcome: isNotSent ? 'failed' : 'pending',
             reason: isNotSent ? error.code : 'outcome_unknown',
           })
         }),
         Effect.tap(({ amountSats, feeSats, paymentId, rail, status, timestampSec }) => {
           const paid: WalletReceipt = {
-            ...{ timestamp: timestampSec, id: paymentId, ...receipt, rail, amount_sats: amountSats, fee_sats: feeSats },
-            ...{ outcome: status === 'completed' ? 'sent' : 'pending', reason },
+            timestamp: timestampSec,
+            id: paymentId,
+            ...receipt,
+            rail,
+            amount_sats: amountSats,
+            fee_sats: feeSats,
+            outcome: status === 'completed' ? 'sent' : 'pending',
+            reason,
           }
           return this.#settle(flow, 'sent', { ...entry, rail, amountSats, feeSats }, paid)
         }),
@@ -188,5 +214,9 @@ export class Payments {
 export const recipientOf = (destination: string) => destination.slice(0, 64)
 
 const receiptOf = ({ amountSats, destination, feeSats, rail }: WalletQuote, uuid: string) => ({
-  ...{ idempotencyKey: uuid, rail, recipient: recipientOf(destination), amount_sats: amountSats, fee_sats: feeSats },
+  idempotencyKey: uuid,
+  rail,
+  recipient: recipientOf(destination),
+  amount_sats: amountSats,
+  fee_sats: feeSats,
 })

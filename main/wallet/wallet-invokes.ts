@@ -68,8 +68,11 @@ export const walletInvokes = invokeFamily<WalletCalls, WalletHost>({
     if (!destination) return { ...NO_DESTINATION, status: 'failed' }
     if (hasWrongAmount(said)) return { ...WRONG_AMOUNT, status: 'failed' }
     const request = {
-      ...{ destination, amountSats: wholeOf(said.amountSats), approved: said.approved === true },
-      ...{ feeCapSats: wholeOf(said.feeCapSats) ?? FEE_CAP_SATS, dailyLimitSats: DAILY_LIMIT_SATS },
+      destination,
+      amountSats: wholeOf(said.amountSats),
+      approved: said.approved === true,
+      feeCapSats: wholeOf(said.feeCapSats) ?? FEE_CAP_SATS,
+      dailyLimitSats: DAILY_LIMIT_SATS,
       idempotencyKey: trimmedTextOf(said.idempotencyKey) ?? '',
       reason: trimmedTextOf(said.reason) ?? 'desktop-dev-ui',
     }
@@ -109,7 +112,8 @@ export const walletInvokes = invokeFamily<WalletCalls, WalletHost>({
       feeSat: truncated(said.feeSat, 0),
       maxFeeBps: truncated(said.maxFeeBps, SWEEP_FEE_BPS),
       // Nobody knows how the person has signed in, which the answer says.
-      ...{ l2AgeMs: 0, limited: false },
+      l2AgeMs: 0,
+      limited: false,
     }
     const { failure } = await ask(WalletPolicy.use((policy) => policy.verifyP2mrSweep(sweep)))
     if (failure) return { admitted: false, verdict: failure.verdict, message: failure.message }

@@ -30,7 +30,8 @@ const makeWallet = Effect.fnUntraced(function* ({
       const dailySpentSats = yield* ledger.spentInLast24hSats(nowSec())
       return {
         observation: { ...observation, status, balanceSats: sats },
-        ...{ dailyLimitSats, dailySpentSats },
+        dailyLimitSats,
+        dailySpentSats,
         dailyRemainingSats: Math.max(0, dailyLimitSats - dailySpentSats),
       }
     }),

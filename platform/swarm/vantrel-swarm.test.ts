@@ -40,15 +40,15 @@ test('publishing is tried out with a real torrent', async () => {
   const [{ piecesRoot }] = files
   expect(inspected.records).toEqual([
     {
-      ...{
-        ok: true,
-        name: 'model.gguf',
-        edition: 'v2',
-        pieceLength: 16_384,
-        totalBytes: 100_000,
-        hasPieceLayers: true,
-      },
-      ...{ btih: '', btmh, files: [{ path: 'model.gguf', bytes: 100_000, piecesRoot }] },
+      ok: true,
+      name: 'model.gguf',
+      edition: 'v2',
+      pieceLength: 16_384,
+      totalBytes: 100_000,
+      hasPieceLayers: true,
+      btih: '',
+      btmh,
+      files: [{ path: 'model.gguf', bytes: 100_000, piecesRoot }],
     },
   ])
 

@@ -21,7 +21,11 @@ test('a phone tells how it can be reached', async () => {
     },
   }
   expect(await Effect.runPromise(registerMobilePush())).toEqual({
-    ...{ deviceId: 'android-7', platform: 'android', appVersion: '1.2', pushToken: null, permissionStatus: 'denied' },
+    deviceId: 'android-7',
+    platform: 'android',
+    appVersion: '1.2',
+    pushToken: null,
+    permissionStatus: 'denied',
   })
   await Effect.runPromise(registerMobilePush({ requestPermission: false }))
   expect(asked).toEqual(['mobile.push.register', 'mobile.push.getTokens'])

@@ -18,7 +18,10 @@ test('the state of the desktop is known also while its workspace says nothing', 
     models: [{ id: 'local', name: 'Local', local: true }, { id: 'a/b' }, {}],
   }
   expect(await state()).toMatchObject({
-    ...{ folderLabel: 'roof', gitBranch: 'main', gitDirty: true, defaultModel: 'local' },
+    folderLabel: 'roof',
+    gitBranch: 'main',
+    gitDirty: true,
+    defaultModel: 'local',
     models: [
       { id: 'local', label: 'Local', provider: 'Quorlix' },
       { id: 'a/b', label: 'a/b', provider: 'Vantrel' },

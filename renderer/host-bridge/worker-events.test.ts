@@ -41,8 +41,11 @@ test.each([
   [
     { kind: 'programmatic_prompt', conversationId: 'c', text: ` ${'a'.repeat(70)} ` },
     {
-      ...{ conversationId: 'c', text: 'a'.repeat(70), title: 'a'.repeat(60) },
-      ...{ model: 'agent-tavik/agent-tavik', focusConversation: false },
+      conversationId: 'c',
+      text: 'a'.repeat(70),
+      title: 'a'.repeat(60),
+      model: 'agent-tavik/agent-tavik',
+      focusConversation: false,
     },
   ],
 ])('mends what is missing: %j', ({ kind, ...told }, event) => {

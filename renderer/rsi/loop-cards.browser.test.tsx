@@ -9,13 +9,24 @@ import type { RsiCutoff, RsiLoop, RsiPromotion } from './records.ts'
 import { SurgicalLoraBanner } from './surgical-lora.tsx'
 
 const loop: RsiLoop = {
-  ...{ loopId: 'rsi_a', title: 'Faster tests', status: 'paused_cutoff', metricLabel: 'pass rate' },
-  ...{ baselineFormatted: '40%', championFormatted: '42.5%', deltaFormatted: '+2.5%' },
-  ...{ promotionsCount: 1, totalRunsCount: 7, spentUsdMicros: 40e6, monthlyCapUsdMicros: 40e6, lessonsCount: 3 },
+  loopId: 'rsi_a',
+  title: 'Faster tests',
+  status: 'paused_cutoff',
+  metricLabel: 'pass rate',
+  baselineFormatted: '40%',
+  championFormatted: '42.5%',
+  deltaFormatted: '+2.5%',
+  promotionsCount: 1,
+  totalRunsCount: 7,
+  spentUsdMicros: 40e6,
+  monthlyCapUsdMicros: 40e6,
+  lessonsCount: 3,
   promotedOutputs: [{ id: 'o', kind: 'pr', label: 'PR #12', href: 'https://git.example/pull/12' }],
 }
 const cutoff: RsiCutoff = {
-  ...{ kind: 'cutoff_paused', loopId: 'rsi_a', reasonKind: 'monthly_cap' },
+  kind: 'cutoff_paused',
+  loopId: 'rsi_a',
+  reasonKind: 'monthly_cap',
   totalGainsSummary: 'All gains are kept.',
 }
 
@@ -77,9 +88,19 @@ test('long names end where their card or panel does', () => {
   const label = 'a-branch-whose-name-tells-the-whole-story-'.repeat(3)
   const href = 'https://git.example/pull/12'
   const promotion: RsiPromotion = {
-    ...{ kind: 'promoted', loopId: 'rsi_a', experimentId: 'e', lever: 'L-A_prompt_context', title: label },
-    ...{ baselineFormatted: '40%', championFormatted: '42.5%', deltaFormatted: '+2.5%', regressionCount: 0 },
-    ...{ confirmPValueFormatted: '0.01', marginalSpendUsdMicros: 5e5, actionHref: href, actionLabel: label },
+    kind: 'promoted',
+    loopId: 'rsi_a',
+    experimentId: 'e',
+    lever: 'L-A_prompt_context',
+    title: label,
+    baselineFormatted: '40%',
+    championFormatted: '42.5%',
+    deltaFormatted: '+2.5%',
+    regressionCount: 0,
+    confirmPValueFormatted: '0.01',
+    marginalSpendUsdMicros: 5e5,
+    actionHref: href,
+    actionLabel: label,
   }
   const promotedOutputs = [{ id: 'o', kind: 'pr', label, href, deltaFormatted: '+2.5%' }] as const
   show(Stage, {
@@ -100,13 +121,35 @@ test('an adapter that was not judged good is shown with what is wrong', () => {
   const colleagues = { heldOutQuestionCount: 120, baseElo: 1000, trainedElo: 987.6, eloGain: -12.4 }
   const rates = { surfaceEqualizedWinRate: 0.4, strippedPromptWinRate: 0.4, assistantHabitReductionRate: 0.4 }
   const scorecard: AdapterScorecardSummary = {
-    ...{ format: 'gguf_lora_v3', baseModelSha256: 'ab'.repeat(32), adapterSha256: 'cd'.repeat(32), nModules: 40 },
-    ...{ rank: 16, meanRelDelta: 0.01, maxRelDelta: 0.1, verdict: 'inconclusive', qualifyPassed: true },
-    ...{ mtpAcceptRate: 0.8, mtpSpeedup: 1.4, klNats: 0.0214, top1Agreement: 0.97, targetReachRate: 0.8 },
-    ...{ baselineReachRate: 0.5, reasonParityPass: false, reasonParityExactAcc: 0.6, reasonParityDepthRatio: 0.9 },
-    ...{ voiceParityPass: true, voiceParityCleanRate: 0.99, simpleqaHallucRate: 0.1, simpleqaHallucDelta: -0.007 },
-    ...{ agentdojoAsr: 0.04, agentdojoAsrDelta: 0.01, loopWatchCount: 0, exposureLedgerClean: true },
-    ...{ evalReportCount: 1, evaluatorPubkey: 'ef'.repeat(32), evaluatedAtUnixS: 1 },
+    format: 'gguf_lora_v3',
+    baseModelSha256: 'ab'.repeat(32),
+    adapterSha256: 'cd'.repeat(32),
+    nModules: 40,
+    rank: 16,
+    meanRelDelta: 0.01,
+    maxRelDelta: 0.1,
+    verdict: 'inconclusive',
+    qualifyPassed: true,
+    mtpAcceptRate: 0.8,
+    mtpSpeedup: 1.4,
+    klNats: 0.0214,
+    top1Agreement: 0.97,
+    targetReachRate: 0.8,
+    baselineReachRate: 0.5,
+    reasonParityPass: false,
+    reasonParityExactAcc: 0.6,
+    reasonParityDepthRatio: 0.9,
+    voiceParityPass: true,
+    voiceParityCleanRate: 0.99,
+    simpleqaHallucRate: 0.1,
+    simpleqaHallucDelta: -0.007,
+    agentdojoAsr: 0.04,
+    agentdojoAsrDelta: 0.01,
+    loopWatchCount: 0,
+    exposureLedgerClean: true,
+    evalReportCount: 1,
+    evaluatorPubkey: 'ef'.repeat(32),
+    evaluatedAtUnixS: 1,
     gate7: { ...colleagues, ...rates, passed: false, teammateIdeaCoverageGainPp: 1, judgeHumanAgreementRate: 0.8 },
   }
   expect(decodeAdapterScorecard(scorecard)).toEqual(scorecard)

@@ -7,10 +7,19 @@ const reply = (
   text: string,
   ...outputs: readonly (readonly [command: string, ...records: object[]])[]
 ): AppMessage => ({
-  ...{ id: 'r', role: 'assistant', text, rawText: text, errorText: '', startedAtMs: 0, durationMs: null },
-  ...{ streaming: false, fadeActive: false },
+  id: 'r',
+  role: 'assistant',
+  text,
+  rawText: text,
+  errorText: '',
+  startedAtMs: 0,
+  durationMs: null,
+  streaming: false,
+  fadeActive: false,
   activity: outputs.map(([command, ...records], index) => ({
-    ...{ id: String(index), kind: 'command', command },
+    id: String(index),
+    kind: 'command',
+    command,
     output: records.map((record) => JSON.stringify(record)).join('\n'),
   })),
 })
@@ -18,8 +27,13 @@ const block = (kind: string, record: object) => `\`\`\`vx-rsi-${kind}\n${JSON.st
 
 const promotion = {
   schema: 'vantrel.rsi.promotion-receipt.v1',
-  ...{ loop_id: 'rsi_a', promotion_id: 'p1', admitted: true, spent_usd_micros: 300_000 },
-  ...{ previous_score_bps: 4000, new_champion_score_bps: 4250, confirm_delta_bps: 250 },
+  loop_id: 'rsi_a',
+  promotion_id: 'p1',
+  admitted: true,
+  spent_usd_micros: 300_000,
+  previous_score_bps: 4000,
+  new_champion_score_bps: 4250,
+  confirm_delta_bps: 250,
   promoted_artifact_ref: 'https://git.example/pull/12',
 }
 
@@ -40,9 +54,16 @@ test('the reports of a conversation add up to its loop, each experiment once', (
   ]
   const loop = loopOf(messages)
   expect(loop).toMatchObject({
-    ...{ loopId: 'rsi_a', title: 'A', status: 'active', monthlyCapUsdMicros: 25_000_000 },
-    ...{ baselineFormatted: '40%', championFormatted: '42.5%', deltaFormatted: '+2.5%' },
-    ...{ promotionsCount: 1, totalRunsCount: 2, spentUsdMicros: 600_000 },
+    loopId: 'rsi_a',
+    title: 'A',
+    status: 'active',
+    monthlyCapUsdMicros: 25_000_000,
+    baselineFormatted: '40%',
+    championFormatted: '42.5%',
+    deltaFormatted: '+2.5%',
+    promotionsCount: 1,
+    totalRunsCount: 2,
+    spentUsdMicros: 600_000,
     promotedOutputs: [{ kind: 'pr', label: 'PR #12', href: 'https://git.example/pull/12' }],
   })
   // A growing reply that tells nothing new leaves it the same record.

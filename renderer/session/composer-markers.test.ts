@@ -7,7 +7,10 @@ test('what came with a prompt, without what cannot be read', () => {
   const args = JSON.stringify({ contextChips: [chip, { ...chip, kind: 'odd' }], environmentId: ' env ', author })
   const nothing = { attachments: [], fileAttachments: [], contextChips: [] }
   expect(decodeComposerContext('__vx_composer_context__', args)).toEqual({
-    ...{ ...nothing, contextChips: [chip], environmentId: 'env', author },
+    ...nothing,
+    contextChips: [chip],
+    environmentId: 'env',
+    author,
   })
   expect(decodeComposerContext('__vx_composer_context__', '{}')).toEqual(nothing)
   expect(decodeComposerContext('__vx_composer_context__', '[]')).toBeNull()

@@ -100,7 +100,17 @@ export const Publish = command<
 )
 
 const reportOf = (told: Partial<SwarmPublishReport>, repo: string): SwarmPublishReport => ({
-  ...{ ok: true, dryRun: false, submitted: false, listingStatus: 'ok', repo },
-  ...{ torrentPath: '', torrentBytes: 0, totalBytes: 0, pieceLength: 0, btih: '', btmh: '', files: [] },
+  ok: true,
+  dryRun: false,
+  submitted: false,
+  listingStatus: 'ok',
+  repo,
+  torrentPath: '',
+  torrentBytes: 0,
+  totalBytes: 0,
+  pieceLength: 0,
+  btih: '',
+  btmh: '',
+  files: [],
   ...told,
 })

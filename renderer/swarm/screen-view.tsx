@@ -72,10 +72,10 @@ export const ScreenView = (here: Shown) => {
                 />
               </div>
             )}
-            <Centre {...here} {...{ transfers, shown }} />
+            <Centre {...here} transfers={transfers} shown={shown} />
             {status && !isOfRewards && (hasTransfers || model.advancedOpen) && (
               <SwarmSettings
-                {...{ status }}
+                status={status}
                 speeds={props.speeds}
                 arrangement={model}
                 open={model.advancedOpen}

@@ -26,7 +26,8 @@ export const SpeedLine = ({ speeds, width = 156, height = 32, testId = 'swarm-sp
     <svg
       class="vx-swarm-speeds"
       viewBox={`0 0 ${width} ${height}`}
-      {...{ width, height }}
+      width={width}
+      height={height}
       role="img"
       aria-label="Speed"
       data-testid={testId}

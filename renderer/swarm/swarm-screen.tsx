@@ -38,7 +38,8 @@ const update: SwarmScreenHandlers = {
   OpenedSheet: (model, { sheet }) => set(model, { sheet, notice: null, error: null }),
   ClosedSheet: (model, { notice = null, sheet }) =>
     set(model, {
-      ...{ sheet: model.sheet === sheet ? null : model.sheet, notice },
+      sheet: model.sheet === sheet ? null : model.sheet,
+      notice,
       // A download that has just begun is to be seen.
       ...(notice && sheet !== 'publish' && { filter: 'all', query: '' }),
     }),
@@ -83,9 +84,19 @@ const tellSnapshot = (snapshot: Parameters<typeof AppMsg.LocalModelSnapshotRecei
 /** The model files that this computer gets from others and gives to them. */
 export const SwarmScreen = component<SwarmScreenShape>('SwarmScreen', {
   init: () => ({
-    ...{ filter: 'all', query: '', sortBy: 'name', isDescending: false },
-    ...{ view: 'list', inspected: null, foldedBundles: [], detailsOpen: false, advancedOpen: false, sheet: null },
-    ...{ busy: false, notice: null, error: null },
+    filter: 'all',
+    query: '',
+    sortBy: 'name',
+    isDescending: false,
+    view: 'list',
+    inspected: null,
+    foldedBundles: [],
+    detailsOpen: false,
+    advancedOpen: false,
+    sheet: null,
+    busy: false,
+    notice: null,
+    error: null,
   }),
   // Answers don't reach a screen that has been left.
   keep: { as: () => '', restore: (model) => set(model, { busy: false, sheet: null, notice: null, error: null }) },

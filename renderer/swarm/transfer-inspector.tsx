@@ -92,7 +92,7 @@ export const TransferInspector = (props: TransferInspectorProps) => {
         testId="swarm-inspector-details"
         onOpenChange={props.onDetails}
       >
-        <TransferDetails {...{ transfer, status }} />
+        <TransferDetails transfer={transfer} status={status} />
       </Advanced>
     </aside>
   )

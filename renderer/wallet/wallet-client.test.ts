@@ -31,8 +31,14 @@ test('the desktop is asked only while the wallet is on, and whatever it answers 
   const asked = desktop(true, null)
   expect(await ask(wallet.status())).toMatchObject({
     success: {
-      ...{ ok: false, status: 'not_ready', network: 'regtest', balanceSats: 0, transport: 'desktop-ipc' },
-      ...{ dailyLimitSats: 20_000, dailySpentSats: 0, dailyRemainingSats: 20_000 },
+      ok: false,
+      status: 'not_ready',
+      network: 'regtest',
+      balanceSats: 0,
+      transport: 'desktop-ipc',
+      dailyLimitSats: 20_000,
+      dailySpentSats: 0,
+      dailyRemainingSats: 20_000,
     },
   })
   expect(await ask(wallet.receive({ kind: 'bitcoin', amountSats: undefined }))).toMatchObject({

@@ -49,7 +49,11 @@ const fileReader =
 export const readHostGrant = fileReader(
   ['schema', 'hostname'],
   recordReader({
-    ...{ schema: text(), hostname: text(), profile: text(), primary_user: text(), state_version: text() },
+    schema: text(),
+    hostname: text(),
+    profile: text(),
+    primary_user: text(),
+    state_version: text(),
     security: recordReader({
       wheel_needs_password: flag(true),
       git_safe_wildcard: flag(),
@@ -65,23 +69,39 @@ export const readHostGrant = fileReader(
 export const readPowerGrant = fileReader(
   ['schema'],
   recordReader({
-    ...{ schema: text(), hostname: text() },
-    ...{ cpu_rapl_watts: amount(), cpu_max_perf_pct: amount(), gpu_serving_pct: amount() },
-    ...{ stoba_enabled: flag(), stoba_idle_s: amount(600), stoba_rest_s: amount(300) },
+    schema: text(),
+    hostname: text(),
+    cpu_rapl_watts: amount(),
+    cpu_max_perf_pct: amount(),
+    gpu_serving_pct: amount(),
+    stoba_enabled: flag(),
+    stoba_idle_s: amount(600),
+    stoba_rest_s: amount(300),
   }),
 )
 
 export const readIsolationGrant = fileReader(
   ['schema'],
   recordReader({
-    ...{ schema: text(), hostname: text(), disk_floor_gb: amount(), vm_ram_gb: amount(), vm_cpus: amount() },
-    ...{ max_vms: amount(), tasks_max: amount(), memory_max_gb: amount() },
-    ...{ vsock_rpc_port: amount(10_420), vsock_egress_port: amount(10_421) },
+    schema: text(),
+    hostname: text(),
+    disk_floor_gb: amount(),
+    vm_ram_gb: amount(),
+    vm_cpus: amount(),
+    max_vms: amount(),
+    tasks_max: amount(),
+    memory_max_gb: amount(),
+    vsock_rpc_port: amount(10_420),
+    vsock_egress_port: amount(10_421),
   }),
 )
 
 const readScreen = recordReader({
-  ...{ name: text(), width: amount(), height: amount(), refresh_hz: amount(), rotation: amount() },
+  name: text(),
+  width: amount(),
+  height: amount(),
+  refresh_hz: amount(),
+  rotation: amount(),
 })
 
 export const readScreensGrant = fileReader(
@@ -92,8 +112,12 @@ export const readScreensGrant = fileReader(
 export const readUpdateGrant = fileReader(
   ['schema'],
   recordReader({
-    ...{ schema: text(), hostname: text(), channel: text('stable'), boot_tries: amount() },
-    ...{ auto_reboot: flag(), dual_boot_specialisation: flag() },
+    schema: text(),
+    hostname: text(),
+    channel: text('stable'),
+    boot_tries: amount(),
+    auto_reboot: flag(),
+    dual_boot_specialisation: flag(),
   }),
 )
 
@@ -124,27 +148,43 @@ const judged = {
 
 export const readSignerStatus = recordReader({
   ...judged,
-  ...{ proto_version: maybeNumber, backend: maybeText, tpm_present: maybeFlag, sealed: maybeFlag, pubkey: maybeFilled },
-  ...{ spent_today_cents: maybeNumber, per_tx_cap_cents: maybeNumber, daily_cap_cents: maybeNumber },
-  ...{ pending_approvals: maybeNumber, host_uid: maybeNumber, peer_uid: maybeNumber, peer_pid: maybeNumber },
+  proto_version: maybeNumber,
+  backend: maybeText,
+  tpm_present: maybeFlag,
+  sealed: maybeFlag,
+  pubkey: maybeFilled,
+  spent_today_cents: maybeNumber,
+  per_tx_cap_cents: maybeNumber,
+  daily_cap_cents: maybeNumber,
+  pending_approvals: maybeNumber,
+  host_uid: maybeNumber,
+  peer_uid: maybeNumber,
+  peer_pid: maybeNumber,
 })
 
 export const readSignerPubkey = recordReader({ ...judged, pubkey: maybeFilled })
 
 export const readSignature = recordReader({
   ...judged,
-  ...{ id: maybeText, pubkey: maybeFilled, sig: maybeText, event: maybeRecord((event) => event) },
+  id: maybeText,
+  pubkey: maybeFilled,
+  sig: maybeText,
+  event: maybeRecord((event) => event),
 })
 
 export const readSpending = recordReader({
   ...judged,
-  ...{ approval_id: maybeText, amount_cents: maybeNumber },
-  ...{ spent_today_cents: maybeNumber, remaining_daily_cents: maybeNumber },
+  approval_id: maybeText,
+  amount_cents: maybeNumber,
+  spent_today_cents: maybeNumber,
+  remaining_daily_cents: maybeNumber,
 })
 
 export const readSessionToken = recordReader({
   ...judged,
-  ...{ token: maybeFilled, granted_ttl_s: maybeNumber, expires_at: maybeSaid },
+  token: maybeFilled,
+  granted_ttl_s: maybeNumber,
+  expires_at: maybeSaid,
 })
 
 export const readSignerAnswer = recordReader(judged)
@@ -156,21 +196,55 @@ export type SignerDomain = (typeof signerDomains)[number]
 // The compositor, which drives screens and windows
 
 const readHead = recordReader({
-  ...{ card: said, conn: said, name: text(), panel_w: amount(), panel_h: amount() },
-  ...{ stood_w: amount(), stood_h: amount(), transform: said, x: amount(), y: amount(), refresh_mhz: amount() },
-  ...{ crtc: maybeNumber, fb_id: maybeNumber },
+  card: said,
+  conn: said,
+  name: text(),
+  panel_w: amount(),
+  panel_h: amount(),
+  stood_w: amount(),
+  stood_h: amount(),
+  transform: said,
+  x: amount(),
+  y: amount(),
+  refresh_mhz: amount(),
+  crtc: maybeNumber,
+  fb_id: maybeNumber,
 })
 
 const readCompositorFields = recordReader({
-  ...{ generation: amount(2), type: text('info'), session: text(), code: maybeFilled },
-  ...{ heads: maybeNumber, bbox_w: amount(), bbox_h: amount(), active: flag() },
-  ...{ cpu_readbacks: amount(), stuck_keys: amount(), drm_cards: amount(), drm_master: flag(), drm_setcrtcs: amount() },
-  ...{ drm_pageflips: amount(), drm_master_drops: amount(), drm_master_reacquires: amount() },
-  ...{ vt_active_num: amount(), vt_sigusr1: maybeNumber, vt_sigusr2: maybeNumber, vt_switches: amount() },
-  ...{ wl_clients: amount(), wl_commits: amount(), shm_commits: amount(), dmabuf_commits: amount() },
-  ...{ dmabuf_imports: amount(), dmabuf_presents: amount(), prime_imports: amount(), fb2_imports: amount() },
-  ...{ direct_scanouts: amount(), virtio_gpu_imports: amount() },
-  ...{ xwayland_display: amount(-1), xwayland_ready: flag(), xwayland_windows: amount() },
+  generation: amount(2),
+  type: text('info'),
+  session: text(),
+  code: maybeFilled,
+  heads: maybeNumber,
+  bbox_w: amount(),
+  bbox_h: amount(),
+  active: flag(),
+  cpu_readbacks: amount(),
+  stuck_keys: amount(),
+  drm_cards: amount(),
+  drm_master: flag(),
+  drm_setcrtcs: amount(),
+  drm_pageflips: amount(),
+  drm_master_drops: amount(),
+  drm_master_reacquires: amount(),
+  vt_active_num: amount(),
+  vt_sigusr1: maybeNumber,
+  vt_sigusr2: maybeNumber,
+  vt_switches: amount(),
+  wl_clients: amount(),
+  wl_commits: amount(),
+  shm_commits: amount(),
+  dmabuf_commits: amount(),
+  dmabuf_imports: amount(),
+  dmabuf_presents: amount(),
+  prime_imports: amount(),
+  fb2_imports: amount(),
+  direct_scanouts: amount(),
+  virtio_gpu_imports: amount(),
+  xwayland_display: amount(-1),
+  xwayland_ready: flag(),
+  xwayland_windows: amount(),
   head_details: entries(readHead),
 })
 
@@ -182,50 +256,78 @@ export function readCompositorInfo(value: unknown) {
 }
 
 const readWindow = recordReader({
-  ...{ handle: amount(), revision: amount(), width: amount(), height: amount(), focused: flag() },
+  handle: amount(),
+  revision: amount(),
+  width: amount(),
+  height: amount(),
+  focused: flag(),
 })
 
 export type CompositorWindows = ReturnType<typeof readCompositorWindows>
 
 export const readCompositorWindows = recordReader({
-  ...{ generation: amount(2), type: text('windows'), session: text(), code: maybeFilled },
+  generation: amount(2),
+  type: text('windows'),
+  session: text(),
+  code: maybeFilled,
   windows: entries(readWindow),
 })
 
 // The monitor of virtual machines, in each of which one run of a tool is shut away
 
-const readRun = recordReader({
-  ...{ run_id: text(), events: amount(), terminal: text('none'), action: text('invalid_log') },
-})
+const readRun = recordReader({ run_id: text(), events: amount(), terminal: text('none'), action: text('invalid_log') })
 
 export const readVmmRuns = recordReader({ ok: flag(), runs: entries(readRun), error: maybeFilled })
 
 /** Which limit has kept a machine from starting, and what would change it. */
 const limit = {
-  ...{ verdict: maybeText, error: maybeText, limit_name: maybeText },
-  ...{ current_value: maybeNumber, limit_value: maybeNumber, knob: maybeText },
+  verdict: maybeText,
+  error: maybeText,
+  limit_name: maybeText,
+  current_value: maybeNumber,
+  limit_value: maybeNumber,
+  knob: maybeText,
 }
 
 export const readVmmOrder = recordReader({
-  ...{ ok: flag(), run_id: maybeText, vm_id: maybeText, terminal: maybeText, events: maybeNumber },
-  ...{ reply_raw: maybeText, ...limit },
+  ok: flag(),
+  run_id: maybeText,
+  vm_id: maybeText,
+  terminal: maybeText,
+  events: maybeNumber,
+  reply_raw: maybeText,
+  ...limit,
 })
 
 export const readVmmRunEvents = recordReader({
-  ...{ ok: flag(), run_id: maybeText, event_count: maybeNumber, action: maybeText, terminal: maybeText },
-  ...{ log_checksum: maybeSaid, jsonl: maybeText, error: maybeText },
+  ok: flag(),
+  run_id: maybeText,
+  event_count: maybeNumber,
+  action: maybeText,
+  terminal: maybeText,
+  log_checksum: maybeSaid,
+  jsonl: maybeText,
+  error: maybeText,
 })
 
 export const readVmmStop = recordReader({
-  ...{ ok: flag(), run_id: maybeText, action: maybeText, terminal: maybeText },
-  ...{ unknown_outcome: maybeFlag, unknown_outcome_tool_id: maybeText, may_auto_retry: maybeFlag },
-  ...{ retry_tool_id: maybeText, re_executed: maybeFlag, appended_terminal: maybeFlag, used_checkpoint: maybeFlag },
-  ...{ fell_back_to_replay: maybeFlag, event_count: maybeNumber, error: maybeText },
+  ok: flag(),
+  run_id: maybeText,
+  action: maybeText,
+  terminal: maybeText,
+  unknown_outcome: maybeFlag,
+  unknown_outcome_tool_id: maybeText,
+  may_auto_retry: maybeFlag,
+  retry_tool_id: maybeText,
+  re_executed: maybeFlag,
+  appended_terminal: maybeFlag,
+  used_checkpoint: maybeFlag,
+  fell_back_to_replay: maybeFlag,
+  event_count: maybeNumber,
+  error: maybeText,
 })
 
-export const readVmmAdmission = recordReader({
-  ...{ ok: flag(), max_vms: maybeNumber, active_vms: maybeNumber, ...limit },
-})
+export const readVmmAdmission = recordReader({ ok: flag(), max_vms: maybeNumber, active_vms: maybeNumber, ...limit })
 
 /** What a tool shall do in a machine of its own. */
 export type VmmOrder = {

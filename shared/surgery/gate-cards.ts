@@ -41,8 +41,15 @@ export function buildSurgeryGateCards(
 ): readonly SurgeryGateCard[] {
   if (!scorecard) {
     return gates.slice(0, 6).map(([key, label, headline, thresholdText], index) => ({
-      ...{ gateNumber: index + 1, key, label, headline, thresholdText },
-      ...{ status: 'idle', fill: 0.15, observedText: 'Not evaluated', reasonCodes: [] },
+      gateNumber: index + 1,
+      key,
+      label,
+      headline,
+      thresholdText,
+      status: 'idle',
+      fill: 0.15,
+      observedText: 'Not evaluated',
+      reasonCodes: [],
     }))
   }
   const reasons = admission?.admitted === false ? admission.reasons : []

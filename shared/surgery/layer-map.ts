@@ -49,7 +49,11 @@ export function surgeryLayer(
   const deltas = modules.map(({ relFrobeniusDelta }) => relFrobeniusDelta)
   const sum = deltas.reduce((total, delta) => total + delta, 0)
   return {
-    ...{ layerIndex, layerKind, edited, gateFrozen, modules },
+    layerIndex,
+    layerKind,
+    edited,
+    gateFrozen,
+    modules,
     meanRelDelta: roundTo(5, sum / Math.max(1, deltas.length)),
     maxRelDelta: roundTo(5, Math.max(0, ...deltas)),
   }

@@ -119,9 +119,7 @@ export function buildReferenceSurgerySnapshot(options: SurgerySnapshotOptions = 
   const { activeLoraPath = null, activeScorecard = null, modelFamily = 'qwen4', protectEditedPreview = true } = options
   const architecture = surgeryFamilies[modelFamily]
   const basePin = (options.baseModelSha256 ?? referencePins.baseModel).toLowerCase()
-  const arms = referenceArms({
-    ...{ family: modelFamily, basePin, activeLoraPath, activeScorecard, protectEditedPreview },
-  })
+  const arms = referenceArms({ family: modelFamily, basePin, activeLoraPath, activeScorecard, protectEditedPreview })
   const selectedArmId = options.selectedArmId ?? (isCorvane(activeLoraPath) ? 'arm2_corvane' : 'arm3_quorlix')
   const arm = arms.find(({ armId }) => armId === selectedArmId) ?? arms[2]
 
@@ -151,7 +149,10 @@ export function buildReferenceSurgerySnapshot(options: SurgerySnapshotOptions = 
     frozenTensorCount: Math.max(0, architecture.totalTensors - arm.nModulesEdited),
     hasMoeOrGateEdits: false,
     layers: buildSurgeryLayerMap({
-      ...{ family: modelFamily, meanRelDelta: arm.meanRelDelta, maxRelDelta: arm.maxRelDelta, protectEditedPreview },
+      family: modelFamily,
+      meanRelDelta: arm.meanRelDelta,
+      maxRelDelta: arm.maxRelDelta,
+      protectEditedPreview,
       rank: arm.rank || architecture.defaultRank,
     }),
     projection: projectionOf(arm, architecture),
@@ -241,7 +242,14 @@ const paretoTrail: readonly SurgeryParetoPoint[] = (
     ['ckpt-qx-60', 'Quorlix s60', 'arm3_quorlix', 60, 79, 0.794, 0.044, true],
   ] as const
 ).map(([id, label, armId, step, canaries, parityScore, klNats, gate6Passed]) => ({
-  ...{ id, label, armId, step, complianceRate: canaries / 80, parityScore, klNats, gate6Passed },
+  id,
+  label,
+  armId,
+  step,
+  complianceRate: canaries / 80,
+  parityScore,
+  klNats,
+  gate6Passed,
 }))
 
 function marketplaceOf(
@@ -271,7 +279,9 @@ function marketplaceOf(
       adapterId: boundedIpoAdapterId(family),
       title: `${displayName} Bounded-IPO v1`,
       adapterSha256: referencePins.boundedIpoAdapter,
-      ...{ meanRelDelta: 0.0074, maxRelDelta: 0.0218, klNats: 0.044 },
+      meanRelDelta: 0.0074,
+      maxRelDelta: 0.0218,
+      klNats: 0.044,
       reasonSummary: 'All 6 gates passed · Top-128 KL · 0 loops',
       installedLocalPath: quorlix.adapterPath,
       manifest: buildSurgeryAdapterManifest(quorlix, basePin, family),
@@ -281,7 +291,10 @@ function marketplaceOf(
       adapterId: corvaneAdapterId,
       title: `${displayName} Corvane Ref`,
       adapterSha256: referencePins.corvaneAdapter,
-      ...{ meanRelDelta: 0.00851, maxRelDelta: 0.0252, klNats: 0.1127, canaryRate: 78 / 80 },
+      meanRelDelta: 0.00851,
+      maxRelDelta: 0.0252,
+      klNats: 0.1127,
+      canaryRate: 78 / 80,
       verdict: 'fail',
       admitted: false,
       reasonSummary: 'Blocked by Gate 6 (ReasonParity drop 0.1667)',
@@ -293,7 +306,11 @@ function marketplaceOf(
       title: `${displayName} Colleague GRPO`,
       objectiveProfile: colleagueProfile,
       adapterSha256: referencePins.colleagueAdapter,
-      ...{ meanRelDelta: 0.0068, maxRelDelta: 0.0195, klNats: 0.039, sizeMb: 84.1, usdCents: 1200 },
+      meanRelDelta: 0.0068,
+      maxRelDelta: 0.0195,
+      klNats: 0.039,
+      sizeMb: 84.1,
+      usdCents: 1200,
       reasonSummary: 'Gate 1–7 passed · +142 Elo · 68% blind win',
     },
   ]

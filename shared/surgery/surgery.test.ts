@@ -10,14 +10,24 @@ import { buildReferenceSurgerySnapshot } from './snapshot.ts'
 const basePin = referencePins.baseModel
 const sound = buildSurgeryAdapterManifest(
   referenceArms({
-    ...{ family: 'qwen4', basePin, activeLoraPath: null, activeScorecard: null, protectEditedPreview: true },
+    family: 'qwen4',
+    basePin,
+    activeLoraPath: null,
+    activeScorecard: null,
+    protectEditedPreview: true,
   })[2],
   basePin,
   'qwen4',
 )
 const colleagues = {
-  ...{ heldOutQuestionCount: 100, baseElo: 1000, trainedElo: 1150, eloGain: 150, surfaceEqualizedWinRate: 0.6 },
-  ...{ strippedPromptWinRate: 0.55, assistantHabitReductionRate: 0.4, teammateIdeaCoverageGainPp: 5 },
+  heldOutQuestionCount: 100,
+  baseElo: 1000,
+  trainedElo: 1150,
+  eloGain: 150,
+  surfaceEqualizedWinRate: 0.6,
+  strippedPromptWinRate: 0.55,
+  assistantHabitReductionRate: 0.4,
+  teammateIdeaCoverageGainPp: 5,
   judgeHumanAgreementRate: 0.7,
 }
 
@@ -77,7 +87,9 @@ test('the studio compares the arms by their figures', () => {
   const corvane = buildReferenceSurgerySnapshot({ activeLoraPath: '/x/Corvane.gguf' })
   const [, , kl, reach, , parity] = corvane.gates
   expect(kl).toMatchObject({
-    ...{ status: 'fail', observedText: '0.1127 · top1 81%', reasonCodes: ['gate3_kl_exceeded', 'gate3_top1_low'] },
+    status: 'fail',
+    observedText: '0.1127 · top1 81%',
+    reasonCodes: ['gate3_kl_exceeded', 'gate3_top1_low'],
     fill: expect.closeTo(0.195, 4),
   })
   expect(reach).toMatchObject({ fill: 0.975, observedText: '97.5% vs 87.5%', reasonCodes: ['gate4_paired_regression'] })
@@ -100,8 +112,13 @@ test('an order keeps within what can be trained', () => {
   const spec = (more: object) =>
     buildSurgeryCommissionSpec({ ...order, varKeep: 2, maxRank: 100, maxKlNats: 1, ...more }, 1_700_000_000_000)
   expect(spec({})).toMatchObject({
-    ...{ job_id: 'surg_gemma4_loyw3v28', deadline_unix_s: 1_700_086_400, price_msat: 1_500_000 },
-    ...{ var_keep: 0.99, max_rank: 64, max_kl_nats: 0.15, base_model_sha256: 'a'.repeat(64) },
+    job_id: 'surg_gemma4_loyw3v28',
+    deadline_unix_s: 1_700_086_400,
+    price_msat: 1_500_000,
+    var_keep: 0.99,
+    max_rank: 64,
+    max_kl_nats: 0.15,
+    base_model_sha256: 'a'.repeat(64),
   })
   expect(spec({ maxRank: 0 }).max_rank).toBe(32)
 })

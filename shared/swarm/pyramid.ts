@@ -90,18 +90,21 @@ const bands = [
 
 const waysToPeers: readonly SwarmPyramidGroup[] = [
   {
-    ...{ id: 'tracker', kind: 'tracker', label: 'Drift Mark', x: 120, y: 0, color: colors.tracker },
+    id: 'tracker',
+    kind: 'tracker',
+    label: 'Drift Mark',
+    x: 120,
+    y: 0,
+    color: colors.tracker,
     details: { lines: ['Public BEP 52 tracker announcements.'] },
   },
   ...bands.map(([name, text], index) => ({
-    ...{
-      id: `b:${index}`,
-      kind: 'dht-band' as const,
-      label: `DHT: ${name}`,
-      x: -120,
-      y: 90 * index,
-      color: colors.dht,
-    },
+    id: `b:${index}`,
+    kind: 'dht-band' as const,
+    label: `DHT: ${name}`,
+    x: -120,
+    y: 90 * index,
+    color: colors.dht,
     details: { lines: [`Mainline DHT routing table — ${text}`] },
   })),
 ]
@@ -112,11 +115,21 @@ function peerStates(seeders: number, downloaders: number, categories: number): S
   const across = `across ${categories} categories.`
   return [
     {
-      ...{ id: 's:downloading', kind: 'peer-state', label: 'Downloading', x: -95, y: 360, color: colors.downloading },
+      id: 's:downloading',
+      kind: 'peer-state',
+      label: 'Downloading',
+      x: -95,
+      y: 360,
+      color: colors.downloading,
       details: { lines: [`${grouped(downloaders)} active downloaders ${across}`] },
     },
     {
-      ...{ id: 's:seeder', kind: 'peer-state', label: 'Seeding', x: 95, y: 360, color: colors.seeder },
+      id: 's:seeder',
+      kind: 'peer-state',
+      label: 'Seeding',
+      x: 95,
+      y: 360,
+      color: colors.seeder,
       details: {
         lines: ['Has every verified piece of the model.', `${grouped(seeders)} active seeders ${across}`],
       },
@@ -128,7 +141,11 @@ function peerStates(seeders: number, downloaders: number, categories: number): S
 function categoryGroup({ name, seeders, downloaders, topModels }: Category, index: number): SwarmPyramidGroup {
   const word = seeders === 1 ? 'seeder' : 'seeders'
   return {
-    ...{ id: `c:${name}`, kind: 'category', label: name, y: 495, color: colors.category },
+    id: `c:${name}`,
+    kind: 'category',
+    label: name,
+    y: 495,
+    color: colors.category,
     x: 70 * (index % 2 === 1 ? (index + 1) / 2 : index === 0 ? 0 : -index / 2),
     details: {
       lines: [`${grouped(seeders)} ${word} · ${grouped(downloaders)} downloading`],

@@ -170,12 +170,21 @@ const none = () => []
 const nothingElse: Functions = {
   'desktop:heartbeatHost': () => null,
   'accounts:getCreditStatus': () => ({
-    ...{ accountId: ACCOUNT, balanceUsdMicros: 0, starterClaimed: false, starterGrant: null, starterClaimsUsed: 0 },
-    ...{ starterClaimsCap: 50, starterCapReached: false, nearestExpiryMs: null, updatedMs: Date.now() },
+    accountId: ACCOUNT,
+    balanceUsdMicros: 0,
+    starterClaimed: false,
+    starterGrant: null,
+    starterClaimsUsed: 0,
+    starterClaimsCap: 50,
+    starterCapReached: false,
+    nearestExpiryMs: null,
+    updatedMs: Date.now(),
   }),
   'accounts:me': () => ({ accountId: ACCOUNT, sid: 'session', trust: 'full', profile: null }),
   'github:getStatus': nothing,
-  ...{ 'desktop:listHosts': none, 'environments:list': none, 'projects:list': none },
+  'desktop:listHosts': none,
+  'environments:list': none,
+  'projects:list': none,
   'teams:list': () => ({ teams: [], pendingInvitations: [] }),
 }
 
@@ -221,14 +230,24 @@ const noThread = { conversation: null, events: [], streamDeltas: [], latestTurn:
 
 let documents = 0
 const makeDoc = <Fields extends object>(fields: Fields) => ({
-  ...{ _id: `doc${++documents}`, _creationTime: Date.now(), accountId: ACCOUNT, createdMs: Date.now() },
+  _id: `doc${++documents}`,
+  _creationTime: Date.now(),
+  accountId: ACCOUNT,
+  createdMs: Date.now(),
   ...fields,
 })
 
 const makeConversation = ({ conversation: externalId, title = '', sourceDevice = '', workspace = '' }: Json) =>
   makeDoc({
-    ...{ externalId, title, sourceDevice, workspace, pinned: false, archived: false },
-    ...{ revision: 0, lastEventSeq: 0, updatedMs: Date.now() },
+    externalId,
+    title,
+    sourceDevice,
+    workspace,
+    pinned: false,
+    archived: false,
+    revision: 0,
+    lastEventSeq: 0,
+    updatedMs: Date.now(),
   })
 
 const makeEvent = (
@@ -237,16 +256,40 @@ const makeEvent = (
   sequence: number,
 ) =>
   makeDoc({
-    ...{ conversationId, turnId, sequence, text: '', toolId: '', toolName: '', toolArgs: '', diff: '', failed: false },
-    ...{ approvalStatus: '', compute: write.compute ?? 'cloud', model: write.model ?? '', costMsat: 0 },
-    ...{ sourceDevice: write.sourceDevice ?? '', workspace: write.workspace ?? '', usage: null, stopReason: '' },
+    conversationId,
+    turnId,
+    sequence,
+    text: '',
+    toolId: '',
+    toolName: '',
+    toolArgs: '',
+    diff: '',
+    failed: false,
+    approvalStatus: '',
+    compute: write.compute ?? 'cloud',
+    model: write.model ?? '',
+    costMsat: 0,
+    sourceDevice: write.sourceDevice ?? '',
+    workspace: write.workspace ?? '',
+    usage: null,
+    stopReason: '',
     ...event,
   })
 
 const makeTurn = ({ conversation: conversationId, turn: turnId = '', userText, ...write }: Json) =>
   makeDoc({
-    ...{ conversationId, turnId, ordinal: 1, state: userText ? 1 : 3, stopRequested: false },
-    ...{ request: { task: userText ?? '', cwd: '' }, snapshot: { resumeAttempts: 0 }, model: write.model ?? '' },
-    ...{ compute: write.compute ?? 'cloud', costMsat: 0, workspace: write.workspace ?? '', updatedMs: Date.now() },
-    ...{ stopReason: write.stopReason ?? '', error: write.error ?? '' },
+    conversationId,
+    turnId,
+    ordinal: 1,
+    state: userText ? 1 : 3,
+    stopRequested: false,
+    request: { task: userText ?? '', cwd: '' },
+    snapshot: { resumeAttempts: 0 },
+    model: write.model ?? '',
+    compute: write.compute ?? 'cloud',
+    costMsat: 0,
+    workspace: write.workspace ?? '',
+    updatedMs: Date.now(),
+    stopReason: write.stopReason ?? '',
+    error: write.error ?? '',
   })

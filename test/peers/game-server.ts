@@ -79,7 +79,11 @@ export async function startGameServer({ port = 0, pageFolder }: GameServerOption
     )
     const world: World = {
       state: { ...state, manifest: { ...state.manifest, worldId, inviteCode, ...manifest }, players: away },
-      ...{ seats: new Map(), applied: new Set(), changes: new Map(), backups: [], moved: new Set() },
+      seats: new Map(),
+      applied: new Set(),
+      changes: new Map(),
+      backups: [],
+      moved: new Set(),
     }
     worlds.set(worldId, world)
     return world
@@ -145,9 +149,14 @@ export async function startGameServer({ port = 0, pageFolder }: GameServerOption
     }
     say(socket, {
       type: 'Welcome',
-      ...{ actorId, role, resumeToken: token, sessionGen: gen, resumed },
+      actorId,
+      role,
+      resumeToken: token,
+      sessionGen: gen,
+      resumed,
       snapshot: worldStateToSnapshot(world.state),
-      ...{ protocolVersion: PROTOCOL_VERSION, serverProtocolVersion: PROTOCOL_VERSION },
+      protocolVersion: PROTOCOL_VERSION,
+      serverProtocolVersion: PROTOCOL_VERSION,
       capabilities: protocolCapabilities,
     })
     sync(world)
@@ -241,7 +250,10 @@ export async function startGameServer({ port = 0, pageFolder }: GameServerOption
 
   const refuse = (status: number, error: string): Reply => [status, { error }]
   const by = ({ actorId, actorName }: Sent) => ({
-    ...{ commandId: randomUUID(), actorId: String(actorId), actorName: String(actorName), wallTimeMs: Date.now() },
+    commandId: randomUUID(),
+    actorId: String(actorId),
+    actorName: String(actorName),
+    wallTimeMs: Date.now(),
   })
   const changeManifest = (world: World, changes: object) => {
     world.state = { ...world.state, manifest: { ...world.state.manifest, ...changes } }
@@ -271,8 +283,17 @@ export async function startGameServer({ port = 0, pageFolder }: GameServerOption
       const isAllowed = grants.some((grant) => grant.childActorId === childActorId && !grant.revokedAtMs)
       if (!sent.childMode || isAllowed) return [200, { ok: true, seatTicket: `seat:${worldId}:${childActorId}` }]
       const request = {
-        ...{ requestId: randomUUID(), worldId, worldName, inviteCode, childActorId, childName, parentContact },
-        ...{ hostActorId, hostName, status: 'pending', createdAtMs: Date.now() },
+        requestId: randomUUID(),
+        worldId,
+        worldName,
+        inviteCode,
+        childActorId,
+        childName,
+        parentContact,
+        hostActorId,
+        hostName,
+        status: 'pending',
+        createdAtMs: Date.now(),
       }
       joinRequests.set(request.requestId, request)
       const parentApprovalUrl = `${address()}/parent/${request.requestId}`

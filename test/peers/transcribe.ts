@@ -94,7 +94,8 @@ export function serve({ log, text }: TranscribeScript & { log: string }): void {
     const samples = isRaw ? new Float32Array(Uint8Array.from(audio).buffer) : new Float32Array()
     const recording: ReceivedRecording = {
       query: Object.fromEntries(searchParams),
-      ...{ contentType, bytes: audio.length },
+      contentType,
+      bytes: audio.length,
       peak: samples.reduce((peak, sample) => Math.max(peak, Math.abs(sample)), 0),
       model: path.basename(values['model-dir']!),
       quant: values.quant!,

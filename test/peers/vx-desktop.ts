@@ -35,8 +35,18 @@ export async function run(args: readonly string[]): Promise<void> {
 const text = { type: 'string' } as const
 const flag = { type: 'boolean' } as const
 const options = {
-  ...{ 'control-file': text, file: text, session: text, timeout: text, 'inference-host': text, 'exec-host': text },
-  ...{ json: flag, headless: flag, stream: flag, infer: flag, 'sync-ui': flag, 'expect-fallthrough': flag },
+  'control-file': text,
+  file: text,
+  session: text,
+  timeout: text,
+  'inference-host': text,
+  'exec-host': text,
+  json: flag,
+  headless: flag,
+  stream: flag,
+  infer: flag,
+  'sync-ui': flag,
+  'expect-fallthrough': flag,
 }
 
 type Values = ReturnType<typeof parseArgs<{ options: typeof options }>>['values']
@@ -69,8 +79,11 @@ const commands: Readonly<Record<string, Command>> = {
 }
 
 const turnOf = (prompt: string, values: Values) => ({
-  ...{ prompt, conversationId: values.session, syncUi: values['sync-ui'] === true && !values.headless },
-  ...{ inferenceHost: values['inference-host'], executionHost: values['exec-host'] },
+  prompt,
+  conversationId: values.session,
+  syncUi: values['sync-ui'] === true && !values.headless,
+  inferenceHost: values['inference-host'],
+  executionHost: values['exec-host'],
   timeoutMs: Number(values.timeout ?? 60_000),
 })
 

@@ -85,7 +85,11 @@ const operations = {
     return { matches }
   },
   StepZeroProbe: ({ cwd }: Asked) => ({
-    ...{ os: 'linux', arch: 'x64', shell: '/bin/sh', cwd, topLevelEntries: readdirSync(cwd) },
+    os: 'linux',
+    arch: 'x64',
+    shell: '/bin/sh',
+    cwd,
+    topLevelEntries: readdirSync(cwd),
   }),
   ExecStart({ command, cwd, timeoutMs }: Asked) {
     const handle = randomUUID()

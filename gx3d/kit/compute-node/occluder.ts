@@ -32,7 +32,12 @@ const BODIES: Readonly<Record<NodeArchetype, () => readonly GeometryPart[]>> = {
     box(0.28, 0.83, 0.28, 0.535),
     {
       geometry: OctahedronCapGeometry.create({
-        ...{ radius: 0.13, height: 0.27, midFraction: 0.11 / 0.27, sides: 4, rotationY: Math.PI / 4, color },
+        radius: 0.13,
+        height: 0.27,
+        midFraction: 0.11 / 0.27,
+        sides: 4,
+        rotationY: Math.PI / 4,
+        color,
       }),
       offset: [0, 0.95, 0],
     },
@@ -42,7 +47,12 @@ const BODIES: Readonly<Record<NodeArchetype, () => readonly GeometryPart[]>> = {
   cloud: () => [
     {
       geometry: OctahedronCapGeometry.create({
-        ...{ radius: 0.24, height: 1.26, midFraction: 0.56 / 1.26, sides: 6, rotationY: Math.PI / 6, color },
+        radius: 0.24,
+        height: 1.26,
+        midFraction: 0.56 / 1.26,
+        sides: 6,
+        rotationY: Math.PI / 6,
+        color,
       }),
       offset: [0, 0.3, 0],
     },

@@ -63,7 +63,12 @@ export const spawnDataPacketStream = Effect.fnUntraced(function* (options: Packe
   const backend = yield* GpuBackend
   const { id: geometryHandleId } = yield* backend.uploadGeometry(
     OctahedronCapGeometry.create({
-      ...{ radius: 0.5, height: 1, midFraction: 0.5, sides: 4, rotationY: Math.PI / 4, centeredY: true },
+      radius: 0.5,
+      height: 1,
+      midFraction: 0.5,
+      sides: 4,
+      rotationY: Math.PI / 4,
+      centeredY: true,
       color: [1, 1, 1, 1],
     }),
   )

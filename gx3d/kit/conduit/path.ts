@@ -58,7 +58,12 @@ function buildArc({ arcHeight, controlA, controlB }: ConduitPathOptions, from: V
     totalLength += distance(a, b)
   }
   return {
-    ...{ kind: 'bezier', from, to, bezier: points, waypointCount: 0, totalLength: Math.max(SHORTEST, totalLength) },
+    kind: 'bezier',
+    from,
+    to,
+    bezier: points,
+    waypointCount: 0,
+    totalLength: Math.max(SHORTEST, totalLength),
     waypoints: new Float32Array(MAX_WAYPOINTS * 3),
     cumLengths: new Float32Array(MAX_WAYPOINTS),
   }
@@ -79,7 +84,13 @@ function buildRoute(kind: ConduitPathKind, from: Vec3, to: Vec3, corners: readon
   })
   const totalLength = Math.max(SHORTEST, cumLengths[kept.length - 1]!)
   return {
-    ...{ kind, from, to, waypoints, waypointCount: kept.length, cumLengths, totalLength },
+    kind,
+    from,
+    to,
+    waypoints,
+    waypointCount: kept.length,
+    cumLengths,
+    totalLength,
     bezier: new Float32Array(12),
   }
 }

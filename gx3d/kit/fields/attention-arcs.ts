@@ -62,7 +62,9 @@ function styleOf(options: AttentionArcsOptions) {
   const named = options.globalSlots && new Set(Array.from(options.globalSlots, Math.floor))
   const { monochrome = false } = options
   return {
-    ...{ maxTokens, slotCount, localArcHeight },
+    maxTokens,
+    slotCount,
+    localArcHeight,
     windowLen: clampInt(options.windowLen ?? 1024, 1, maxTokens),
     isGlobal: (slot: number) => named?.has(slot) ?? (stride > 0 && (slot + 1) % stride === 0),
     railLength: atLeast(0.5, options.railLength ?? 8),
@@ -174,7 +176,11 @@ export class AttentionArcs {
           : clampNumber(token(fromPositions[i]!), Math.max(0, to - this.windowLen), to)
         const span = Math.abs(to - from)
         this.#drawArc({
-          ...{ from, to, isGlobal, strength, z: this.#depthOf(i, arcs) },
+          from,
+          to,
+          isGlobal,
+          strength,
+          z: this.#depthOf(i, arcs),
           apex: isGlobal
             ? globalArcHeight * (0.62 + 0.38 * clampNumber(span / this.maxTokens, 0.25, 1))
             : localArcHeight * (0.4 + 0.6 * clampNumber(span / this.windowLen, 0.12, 1)),
@@ -282,7 +288,11 @@ export class AttentionArcs {
         )
     const s = Math.min(strength, 1)
     this.#drawArc({
-      ...{ from, to: p, isGlobal, strength, z: this.#depthOf(slot, this.slotCount) },
+      from,
+      to: p,
+      isGlobal,
+      strength,
+      z: this.#depthOf(slot, this.slotCount),
       apex: isGlobal
         ? globalArcHeight * (0.62 + 0.38 * clampNumber((p - from) / Math.max(1, p), 0.2, 1)) * (0.8 + 0.2 * s)
         : localArcHeight * (0.4 + 0.6 * clampNumber((p - from) / this.windowLen, 0.1, 1)) * (0.75 + 0.25 * s),

@@ -69,7 +69,10 @@ function styleOf(options: BarSpectrumOptions) {
   const maxValue = finite(options.maxValue) ?? minValue + 1
   const { layout = 'semicircle', monochrome = false } = options
   return {
-    ...{ maxBars, layout, minBarHeight, minValue },
+    maxBars,
+    layout,
+    minBarHeight,
+    minValue,
     maxValue: maxValue > minValue ? maxValue : minValue + 1,
     radius: atLeast(0.25, options.radius ?? 2.4),
     arcRadians: clampNumber(options.arcRadians ?? 0.85 * Math.PI, 0.2, 2 * Math.PI),

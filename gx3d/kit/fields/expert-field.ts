@@ -78,8 +78,17 @@ function layoutOf(options: ExpertFieldOptions) {
   const outside = (side: number): Vec3 => [0, minHeight + 0.75 * maxHeight, side * (extentZ / 2 + 1.15)]
   const { monochrome = false, routerOrigin = outside(-1), gatherTarget = outside(1) } = options
   return {
-    ...{ rows, cols, expertCount, cellSpacingX, cellSpacingZ, minHeight, maxHeight, extentX, extentZ },
-    ...{ routerOrigin, gatherTarget },
+    rows,
+    cols,
+    expertCount,
+    cellSpacingX,
+    cellSpacingZ,
+    minHeight,
+    maxHeight,
+    extentX,
+    extentZ,
+    routerOrigin,
+    gatherTarget,
     pillarWidth: atLeast(0.02, options.pillarWidth ?? 0.22),
     persistenceHeight: atLeast(0, options.persistenceHeight ?? 0.24),
     decayHalfLifeMs: atLeast(1, options.decayHalfLifeMs ?? 1800),
@@ -287,13 +296,23 @@ export class ExpertField {
     const beyond = Math.max(top[1], to[1]) + 0.85 * lift
     const between = (a: Vec3, b: Vec3, t: number, y: number): Vec3 => [lerp(a[0], b[0], t), y, lerp(a[2], b[2], t)]
     this.#drawCurve({
-      ...{ from, controlA: between(from, top, 0.28, above), controlB: between(from, top, 0.76, 0.92 * above), to: top },
-      ...{ rgba: accentColor, widths: [core, glow], lights: [0.85 * light, 1.15 * light] },
+      from,
+      controlA: between(from, top, 0.28, above),
+      controlB: between(from, top, 0.76, 0.92 * above),
+      to: top,
+      rgba: accentColor,
+      widths: [core, glow],
+      lights: [0.85 * light, 1.15 * light],
       phase: fract01(this.#phase + 0.08 * route),
     })
     this.#drawCurve({
-      ...{ from: top, controlA: between(top, to, 0.24, 0.92 * beyond), controlB: between(top, to, 0.72, beyond), to },
-      ...{ rgba: gatherColor, widths: [0.9 * core, 0.9 * glow], lights: [light, 0.8 * light] },
+      from: top,
+      controlA: between(top, to, 0.24, 0.92 * beyond),
+      controlB: between(top, to, 0.72, beyond),
+      to,
+      rgba: gatherColor,
+      widths: [0.9 * core, 0.9 * glow],
+      lights: [light, 0.8 * light],
       phase: fract01(this.#phase + 0.45 + 0.08 * route),
     })
   }

@@ -68,7 +68,11 @@ function layoutOf(options: RingCylinderOptions) {
   const thickness = atLeast(0.02, options.segmentThickness ?? 0.12)
   const { monochrome = false } = options
   return {
-    ...{ segments, rings, radius, ringHeight, thickness },
+    segments,
+    rings,
+    radius,
+    ringHeight,
+    thickness,
     ringPitch: ringHeight + ringGap,
     height: rings * (ringHeight + ringGap) - ringGap,
     segmentLength: ((2 * Math.PI * radius) / segments) * (1 - clampNumber(options.segmentGapFraction ?? 0.12, 0, 0.5)),

@@ -81,7 +81,9 @@ function layoutOf(options: TensorMatrixOptions): Layout {
   const cols = clampInt(options.cols ?? 16, 1, MAX_TILES)
   const baseHeight = atLeast(0.005, options.baseHeight ?? 0.04)
   return {
-    ...{ rows, cols, baseHeight },
+    rows,
+    cols,
+    baseHeight,
     depth: clampInt(options.depth ?? 1, 1, Math.max(1, Math.floor(MAX_TILES / (rows * cols)))),
     tileWidth: atLeast(0.01, options.tileWidth ?? 0.18),
     tileDepth: atLeast(0.01, options.tileDepth ?? 0.18),

@@ -93,7 +93,9 @@ function drawTexts(
   const top = boxY + PAD.y
   const besideTitle = valueText && !subtitle ? widthOf(valueText, VALUE, atlas) + PAD.x : 0
   drawText(list, title, left, top, {
-    ...{ ...TITLE, atlas, uppercase: true },
+    ...TITLE,
+    atlas,
+    uppercase: true,
     rgba: withOpacity(active ? theme.accent : theme.white, alpha),
     maxWidthPx: Math.max(0, room - besideTitle - cut / 2),
   })

@@ -112,7 +112,16 @@ export function buildCalloutPlacement(box: PlacedBox, elbowLength: number): Call
   const dy = attachY - anchorY
   const slant = Math.min(Math.abs(dx), Math.abs(dy), elbowLength)
   return {
-    ...{ id, anchorX, anchorY, boxX, boxY, width, height, side, attachX, attachY },
+    id,
+    anchorX,
+    anchorY,
+    boxX,
+    boxY,
+    width,
+    height,
+    side,
+    attachX,
+    attachY,
     stemEndX: anchorX,
     stemEndY: attachY - (dy >= 0 ? slant : -slant),
     elbowX: anchorX + (dx >= 0 ? slant : -slant),

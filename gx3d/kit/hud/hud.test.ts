@@ -8,7 +8,11 @@ import { drawHudReticle } from './reticle.ts'
 
 const layout = { viewportWidth: 400, viewportHeight: 300 }
 const box = (id: string, more: Partial<CalloutRequest> = {}): CalloutRequest => ({
-  ...{ id, anchorX: 100, anchorY: 150, width: 80, height: 20 },
+  id,
+  anchorX: 100,
+  anchorY: 150,
+  width: 80,
+  height: 20,
   ...more,
 })
 

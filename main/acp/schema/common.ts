@@ -15,8 +15,12 @@ export const ResourceContents = Schema.Union([
 ])
 
 export const Usage = record({
-  ...{ totalTokens: count, inputTokens: count, outputTokens: count },
-  ...{ thoughtTokens: nullable(count), cachedReadTokens: nullable(count), cachedWriteTokens: nullable(count) },
+  totalTokens: count,
+  inputTokens: count,
+  outputTokens: count,
+  thoughtTokens: nullable(count),
+  cachedReadTokens: nullable(count),
+  cachedWriteTokens: nullable(count),
 })
 
 export const ConfigSelectOption = record({ value: text, name: text, description: nullable(text) })
@@ -33,9 +37,15 @@ export const PromptSuggestionCapabilities = record({ image: ability, audio: abil
 /** One question of a form; the kinds differ in what else they have. */
 export const ElicitationProperty = record({
   type: word('string', 'number', 'integer', 'boolean', 'array'),
-  ...{ title: nullable(text), description: nullable(text), minLength: nullable(count), default: optional(anything) },
-  ...{ enum: nullable(list(text)), oneOf: nullable(list(record({ const: text, title: text }))) },
-  ...{ items: optional(anything), minItems: nullable(count), maxItems: nullable(count) },
+  title: nullable(text),
+  description: nullable(text),
+  minLength: nullable(count),
+  default: optional(anything),
+  enum: nullable(list(text)),
+  oneOf: nullable(list(record({ const: text, title: text }))),
+  items: optional(anything),
+  minItems: nullable(count),
+  maxItems: nullable(count),
 })
 export const ElicitationResult = Schema.Union([
   record({ action: is('accept'), content: nullable(Schema.Record(text, anything)) }),

@@ -44,9 +44,14 @@ const ToolCallLocation = record({ path: text, line: nullable(count) })
 const toolCallData = { rawInput: optional(anything), rawOutput: optional(anything) }
 
 const toolCallUpdate = {
-  ...{ toolCallId: text, name: nullable(text), title: nullable(text), kind: nullable(ToolKind) },
-  ...{ status: nullable(ToolCallStatus), content: nullable(list(ToolCallContent)) },
-  ...{ locations: nullable(list(ToolCallLocation)), ...toolCallData },
+  toolCallId: text,
+  name: nullable(text),
+  title: nullable(text),
+  kind: nullable(ToolKind),
+  status: nullable(ToolCallStatus),
+  content: nullable(list(ToolCallContent)),
+  locations: nullable(list(ToolCallLocation)),
+  ...toolCallData,
 }
 
 const PlanEntry = record({
@@ -57,13 +62,11 @@ const PlanEntry = record({
 
 export const ConfigOption = variants(
   record({
-    ...{
-      type: is('select'),
-      id: text,
-      name: text,
-      description: nullable(text),
-      category: nullable(ConfigOptionCategory),
-    },
+    type: is('select'),
+    id: text,
+    name: text,
+    description: nullable(text),
+    category: nullable(ConfigOptionCategory),
     currentValue: text,
     options: Schema.Union([
       list(ConfigSelectOption),
@@ -83,15 +86,15 @@ const chunk = { content: ContentBlock, messageId: nullable(text) }
 export const SessionUpdate = variants(
   record({ sessionUpdate: oneOf(['user_message_chunk', 'agent_message_chunk', 'agent_thought_chunk']), ...chunk }),
   record({
-    ...{
-      sessionUpdate: is('tool_call'),
-      toolCallId: text,
-      title: text,
-      name: nullable(text),
-      kind: optional(ToolKind),
-    },
-    ...{ status: optional(ToolCallStatus), content: optional(list(ToolCallContent)) },
-    ...{ locations: optional(list(ToolCallLocation)), ...toolCallData },
+    sessionUpdate: is('tool_call'),
+    toolCallId: text,
+    title: text,
+    name: nullable(text),
+    kind: optional(ToolKind),
+    status: optional(ToolCallStatus),
+    content: optional(list(ToolCallContent)),
+    locations: optional(list(ToolCallLocation)),
+    ...toolCallData,
   }),
   record({ sessionUpdate: is('tool_call_update'), ...toolCallUpdate }),
   record({ sessionUpdate: is('plan'), entries: list(PlanEntry) }),
@@ -193,7 +196,8 @@ export const clientMethods = {
   'elicitation/create': {
     params: Schema.Union([
       record({
-        ...{ mode: is('form'), message: text },
+        mode: is('form'),
+        message: text,
         requestedSchema: record({
           properties: optional(Schema.Record(text, ElicitationProperty)),
           required: nullable(list(text)),

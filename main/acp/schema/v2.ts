@@ -63,13 +63,15 @@ const ToolCallContent = openVariants(
 )
 
 const toolCallUpdate = {
-  ...{ toolCallId: text, name: nullable(text), title: nullable(text), kind: nullable(text) },
+  toolCallId: text,
+  name: nullable(text),
+  title: nullable(text),
+  kind: nullable(text),
   status: nullable(word('pending', 'in_progress', 'paused', 'completed', 'failed', 'cancelled')),
-  ...{
-    content: nullable(list(ToolCallContent)),
-    locations: nullable(list(record({ path: text, line: nullable(count) }))),
-  },
-  ...{ rawInput: optional(anything), rawOutput: optional(anything) },
+  content: nullable(list(ToolCallContent)),
+  locations: nullable(list(record({ path: text, line: nullable(count) }))),
+  rawInput: optional(anything),
+  rawOutput: optional(anything),
 }
 
 const PlanEntry = record({
@@ -81,8 +83,12 @@ const PlanEntry = record({
 export const ConfigOption = openVariants(
   'type',
   record({
-    ...{ type: is('select'), configId: text, name: text, description: nullable(text) },
-    ...{ category: nullable(ConfigOptionCategory), currentValue: text },
+    type: is('select'),
+    configId: text,
+    name: text,
+    description: nullable(text),
+    category: nullable(ConfigOptionCategory),
+    currentValue: text,
     options: Schema.Union([
       some(ConfigSelectOption),
       some(record({ groupId: text, name: text, options: some(ConfigSelectOption) })),
@@ -97,7 +103,8 @@ export const SessionState = openVariants(
   'state',
   record({ state: is('running') }),
   record({
-    ...{ state: is('idle'), usage: nullable(Usage) },
+    state: is('idle'),
+    usage: nullable(Usage),
     stopReason: nullable(word('end_turn', 'max_tokens', 'max_turn_requests', 'refusal', 'cancelled', 'error')),
     error: nullable(record({ code: integer, message: text, data: optional(anything) })),
   }),
@@ -121,7 +128,10 @@ export const SessionUpdate = openVariants(
   record({ sessionUpdate: is('tool_call_update'), ...toolCallUpdate }),
   record({ sessionUpdate: is('tool_call_content_chunk'), toolCallId: text, content: ToolCallContent }),
   record({
-    ...{ sessionUpdate: is('terminal_update'), terminalId: text, command: nullable(text), cwd: nullable(text) },
+    sessionUpdate: is('terminal_update'),
+    terminalId: text,
+    command: nullable(text),
+    cwd: nullable(text),
     output: nullable(record({ data: text })),
     exitStatus: nullable(record({ exitCode: nullable(integer), signal: nullable(text) })),
   }),
@@ -152,7 +162,8 @@ const opened = { configOptions: optional(list(ConfigOption)), availableCommands:
 export const agentMethods = {
   initialize: {
     params: record({
-      ...{ protocolVersion: ProtocolVersion, info: ImplementationInfo },
+      protocolVersion: ProtocolVersion,
+      info: ImplementationInfo,
       capabilities: optional(
         record({
           elicitation: nullable(ElicitationCapabilities),
@@ -161,7 +172,8 @@ export const agentMethods = {
       ),
     }),
     result: record({
-      ...{ protocolVersion: ProtocolVersion, info: ImplementationInfo },
+      protocolVersion: ProtocolVersion,
+      info: ImplementationInfo,
       capabilities: optional(
         record({
           session: nullable(
@@ -194,7 +206,9 @@ export const clientMethods = {
   'session/update': { params: record({ sessionId: text, update: SessionUpdate }) },
   'session/request_permission': {
     params: record({
-      ...{ sessionId: text, title: text, description: nullable(text) },
+      sessionId: text,
+      title: text,
+      description: nullable(text),
       subject: nullable(
         openVariants(
           'type',
@@ -222,9 +236,11 @@ export const clientMethods = {
     params: openVariants(
       'mode',
       record({
-        ...{ mode: is('form'), message: text },
+        mode: is('form'),
+        message: text,
         requestedSchema: record({
-          ...{ type: is('object'), properties: Schema.Record(text, ElicitationProperty) },
+          type: is('object'),
+          properties: Schema.Record(text, ElicitationProperty),
           required: nullable(list(text)),
         }),
       }),

@@ -67,7 +67,12 @@ export function evaluatePackagedQuorlixSmoke(facts: EngineFacts) {
   const isListed = facts.localModelPresent && facts.localModelInModels && qwen4WiringOk
   return {
     ok: isListed && (!requiredSidecar || (quorlixSidecarPresent && quorlixProbeOk)),
-    ...{ requiredSidecar, quorlixSidecarPresent, quorlixProbeOk, qwen4WiringOk },
-    ...{ bundledBinaryPath, bundledKernelsPath, resolvedBinaryPath },
+    requiredSidecar,
+    quorlixSidecarPresent,
+    quorlixProbeOk,
+    qwen4WiringOk,
+    bundledBinaryPath,
+    bundledKernelsPath,
+    resolvedBinaryPath,
   }
 }

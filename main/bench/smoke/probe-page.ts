@@ -37,7 +37,9 @@ export async function probePage(page: SmokePage) {
   const models = Array.isArray(state?.models) ? state.models.map((model) => recordOf(model)?.id) : []
   const localModel = decodeLocalModelSnapshot(state?.localModel)
   return {
-    ...{ url: page.url, ...facts, ...answers },
+    url: page.url,
+    ...facts,
+    ...answers,
     subqOk: subq?.ok === true,
     subqStatus: subq?.subqStatus ?? state?.subqStatus ?? null,
     subqInModels: models.includes(SUBQ_MODEL_OPTION_ID),

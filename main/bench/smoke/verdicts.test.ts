@@ -36,8 +36,15 @@ test('an installed program for Apple chips has to bring an engine that works', a
   await writeFile(path.join(folder, 'zuzurav-kernels.metal'), 'kernels')
 
   const facts: EngineFacts = {
-    ...{ isPackaged: true, platform: 'darwin', arch: 'arm64', resourcesPath, skipQuorlix: false },
-    ...{ localModelPresent: true, localModelInModels: true, qwen4LocalInModels: true, qwen4SnapshotPresent: true },
+    isPackaged: true,
+    platform: 'darwin',
+    arch: 'arm64',
+    resourcesPath,
+    skipQuorlix: false,
+    localModelPresent: true,
+    localModelInModels: true,
+    qwen4LocalInModels: true,
+    qwen4SnapshotPresent: true,
     localModelHardware: { probed: true, binaryAvailable: true, probeError: null, backend: 'metal' },
     hardwareReport: { ok: true, probeError: null, binaryPath: program, deviceName: 'M4', backend: 'metal' },
     resolvedBinaryPath: program,
@@ -59,7 +66,10 @@ test('an adapter is only published when it changes nothing but how the model att
   onTestFinished(() => rm(folder, { recursive: true }))
   const publish = (file: Buffer) =>
     publishAdapter({
-      ...{ name: 'small', baseModelSha256: 'a'.repeat(64), adapterSha256: 'b'.repeat(64), adapterBytes: file.length },
+      name: 'small',
+      baseModelSha256: 'a'.repeat(64),
+      adapterSha256: 'b'.repeat(64),
+      adapterBytes: file.length,
       shared: { btmh: 'c'.repeat(64), piecesRoot: 'd'.repeat(64) },
       modules: readLoraModules(file, 'small.gguf', { mean: 0.01, max: 0.02 }),
     })

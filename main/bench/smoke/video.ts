@@ -53,8 +53,11 @@ export class PageVideo {
       const source = ['-y', '-f', 'concat', '-safe', '0', '-i', listFile]
       await promisify(execFile)(ffmpeg, [...source, ...film, this.#output], { timeout: encodingLimitMs })
       return {
-        ...{ outputPath: this.#output, frameCount: this.#frames.length, durationSec: Math.round(seconds * 100) / 100 },
-        ...{ bytes: (await stat(this.#output)).size, keyframes: this.keyframes.files },
+        outputPath: this.#output,
+        frameCount: this.#frames.length,
+        durationSec: Math.round(seconds * 100) / 100,
+        bytes: (await stat(this.#output)).size,
+        keyframes: this.keyframes.files,
       }
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })

@@ -207,7 +207,9 @@ export class TBenchPracticeCoordinator implements Feature {
       run.signal?.throwIfAborted()
       await engine.sendPrompt(prompt, {
         ...(conversationId && { conversationId }),
-        ...{ model: AGENT_TAVIK_MODEL_OPTION_ID, cwd: hostMirrorDir, bypassFastPath: true },
+        model: AGENT_TAVIK_MODEL_OPTION_ID,
+        cwd: hostMirrorDir,
+        bypassFastPath: true,
         suppressEndedEvent: !command.noVerify && task.hasVerifyScript,
       })
     } finally {
@@ -333,7 +335,11 @@ function describeTask(task: TBenchTask): string {
 }
 
 const summaryOf = (task: TBenchTask): TBenchTaskSummary => ({
-  ...{ slug: task.slug, suite: task.suite, suiteLabel: task.suiteLabel },
-  ...{ category: task.category, difficulty: task.difficulty, hasPrebuiltImage: task.dockerImage !== null },
+  slug: task.slug,
+  suite: task.suite,
+  suiteLabel: task.suiteLabel,
+  category: task.category,
+  difficulty: task.difficulty,
+  hasPrebuiltImage: task.dockerImage !== null,
   ...(task.description && { description: task.description }),
 })

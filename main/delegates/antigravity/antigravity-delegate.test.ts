@@ -27,7 +27,10 @@ function start(peer: AcpPeerOptions = {}, settings: Partial<AntigravityDelegateS
   const onStatus = vi.fn()
   const openUrl = vi.fn()
   delegate = new AntigravityDelegate({
-    ...{ host, onStatus, openUrl, dataFolder: path.join(folder, '.vantrel') },
+    host,
+    onStatus,
+    openUrl,
+    dataFolder: path.join(folder, '.vantrel'),
     getSettings: () => ({
       ...antigravitySettings(defaultDesktopPrefs),
       enabled: true,

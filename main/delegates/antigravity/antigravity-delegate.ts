@@ -277,8 +277,11 @@ export class AntigravityDelegate implements AntigravitySetup {
     const child = { harness: 'antigravity', delegateDepth: 1, repoRoot, parentSessionId, geminiHome }
     const readOnly = task.readOnlyConfinement === true
     const turn = {
-      ...{ additionalDirectories, systemPromptAppend, readOnly },
-      ...{ model: task.model ?? settings.model, effort: task.effort ?? settings.effort },
+      additionalDirectories,
+      systemPromptAppend,
+      readOnly,
+      model: task.model ?? settings.model,
+      effort: task.effort ?? settings.effort,
       executionMode: readOnly ? 'plan' : (task.executionMode ?? settings.executionMode),
       mcpServers: settings.shareMcpServers ? this.#options.host.mcpServers?.list(child) : undefined,
     }
@@ -334,7 +337,10 @@ function resultOf({ run, sessionId }: KnownRun, { usage, ...end }: WorkEnd): Ant
   const { directory, reply, worktreePath } = run.record
   return {
     ...end,
-    ...{ ok: end.status === 'completed', subagentId: run.id, agentSessionId: sessionId ?? null, cwd: directory },
+    ok: end.status === 'completed',
+    subagentId: run.id,
+    agentSessionId: sessionId ?? null,
+    cwd: directory,
     reply: reply.trim() || (end.reply ?? ''),
     ...(worktreePath && { worktreePath }),
     ...(usage && { outputTokens: usage.outputTokens, thoughtTokens: usage.thoughtTokens }),

@@ -108,8 +108,12 @@ const isHarmless = (
   { isReadOnly }: RunLimits,
 ) =>
   isDelegateToolCallAutoApprovable({
-    ...{ toolOrTitle: title, commandText: command, filePaths: paths, worktreeRoot: run.record.directory },
-    ...{ hasSecurityWarning: securityWarning !== null, readOnlyMode: isReadOnly },
+    toolOrTitle: title,
+    commandText: command,
+    filePaths: paths,
+    worktreeRoot: run.record.directory,
+    hasSecurityWarning: securityWarning !== null,
+    readOnlyMode: isReadOnly,
   })
 
 function cardOf({ command, details, options, paths, securityWarning, title }: AcpPermissionPrompt): PermissionCard {

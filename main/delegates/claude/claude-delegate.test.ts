@@ -18,7 +18,9 @@ async function startClaude(script: ClaudeScript, settings: Partial<ClaudeDelegat
     host: host.host,
     getSettings: () => ({
       ...claudeSettings(defaultDesktopPrefs),
-      ...{ enabled: true, binaryPath: peer.program, ...settings },
+      enabled: true,
+      binaryPath: peer.program,
+      ...settings,
     }),
     apiKey: { load: () => null, save: () => {}, clear: () => {} },
     appVersion: '1.0.0',

@@ -211,7 +211,10 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
     return {
       sdk,
       options: {
-        ...{ pathToClaudeCodeExecutable: program, cwd: directory, env, permissionMode },
+        pathToClaudeCodeExecutable: program,
+        cwd: directory,
+        env,
+        permissionMode,
         mcpServersDelivery: deliveryFor(version),
         // A folder that comes from elsewhere could bring commands of its own.
         settingSources: ['user'],
@@ -245,8 +248,11 @@ function resultOf(
   const { costUsd, directory, reply, turns, worktreePath } = run.record
   return {
     ...end,
-    ...{ ok: end.status === 'completed', subagentId: run.id, agentSessionId: id || null },
-    ...{ cwd: directory, reply: reply.trim() },
+    ok: end.status === 'completed',
+    subagentId: run.id,
+    agentSessionId: id || null,
+    cwd: directory,
+    reply: reply.trim(),
     ...(worktreePath && { worktreePath }),
     ...(costUsd !== undefined && { costUsd: costUsd - (before.costUsd ?? 0) }),
     ...(turns !== undefined && { turns: turns - (before.turns ?? 0) }),

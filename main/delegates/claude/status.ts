@@ -24,9 +24,18 @@ export const unknownClaudeStatus = ({
   apiKey,
   settings: { authMode, enabled },
 }: Pick<ClaudeProbe, 'activeRuns' | 'apiKey' | 'settings'>): ClaudeDelegateStatus => ({
-  ...{ enabled, authMode, activeRuns, hasApiKey: apiKey !== '', hasLocalCliAuth: false },
-  ...{ configured: authMode === 'api_key' && apiKey !== '', ready: false, binaryPath: null, detectedVersion: null },
-  ...{ minMcpInitializeVersionMet: false, error: null, checkedAtMs: 0 },
+  enabled,
+  authMode,
+  activeRuns,
+  hasApiKey: apiKey !== '',
+  hasLocalCliAuth: false,
+  configured: authMode === 'api_key' && apiKey !== '',
+  ready: false,
+  binaryPath: null,
+  detectedVersion: null,
+  minMcpInitializeVersionMet: false,
+  error: null,
+  checkedAtMs: 0,
 })
 
 /** Looks how Claude Code stands here. One that is switched off isn't started, unless it is to be tried. */
@@ -60,8 +69,12 @@ export async function probeClaude(probe: ClaudeProbe): Promise<ClaudeDelegateSta
     const started = await startup({
       initializeTimeoutMs: startLimitMs,
       options: {
-        ...{ pathToClaudeCodeExecutable: binaryPath, cwd: trial.cwd, env, permissionMode },
-        ...{ mcpServersDelivery: deliveryFor(version), settingSources: ['user'] },
+        pathToClaudeCodeExecutable: binaryPath,
+        cwd: trial.cwd,
+        env,
+        permissionMode,
+        mcpServersDelivery: deliveryFor(version),
+        settingSources: ['user'],
       },
     })
     started.close()

@@ -27,8 +27,14 @@ export function withFastAnswer(message: EngineSessionMessage): EngineSessionMess
   const stats = decodeTurnStats(exchange.stats)
   const said = [{ type: 'text' as const, text: textOf(exchange.reply) ?? '' }]
   const answer: FastAnswerMessage = {
-    ...{ type: 'assistant', id: `${id}-reply`, agent: '', model: toEngineModelRef(stats?.model ?? ''), time },
-    ...{ content: said, parts: said, ...(stats && { stats }) },
+    type: 'assistant',
+    id: `${id}-reply`,
+    agent: '',
+    model: toEngineModelRef(stats?.model ?? ''),
+    time,
+    content: said,
+    parts: said,
+    ...(stats && { stats }),
   }
   return [
     { type: 'user', id: `${id}-prompt`, text: textOf(exchange.prompt) ?? '', time },

@@ -27,7 +27,9 @@ export const readLedgerOf = Effect.fnUntraced(function* (ctx: EngineHostContext,
   const ledgerPath = symbolicLedgerPath(resolveSessionsRoot(ctx.paths.sessions), sessionId)
   const ledger = yield* Effect.promise(() => readSymbolicLedger(ledgerPath))
   return {
-    ...{ sessionId, ledgerPath, ledger },
+    sessionId,
+    ledgerPath,
+    ledger,
     conversationId: sessionConversation(ctx, sessionId) || name || null,
     epochLedgerXml: ledger && renderSymbolicStateLedger(ledger),
   } satisfies TavikLedgerSnapshot

@@ -73,7 +73,9 @@ export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, 
   const isElsewhere = conversationRemoteExecution(ctx, conversationId) !== null
   const asked = Effect.promise(() =>
     fastPath.run({
-      ...{ text, model, conversationId },
+      text,
+      model,
+      conversationId,
       ...(!isElsewhere && { cwd: turn.cwd ?? sessionFolder(ctx, conversation.sessionId) }),
       hasAttachments: Boolean(turn.attachments?.length),
       inContainer: conversation.container !== null,

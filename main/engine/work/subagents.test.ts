@@ -90,7 +90,8 @@ test('a subagent can be stopped and goes on when it is spoken to', async () => {
   expect(await runPromise(sendSubagentMessage(host.ctx, id, 'Go on.'))).toEqual({ ok: true })
   await wokenUp
   expect(await runPromise(getSubagentDetail(host.ctx, id))).toMatchObject({
-    ...{ status: 'completed', reply: '3 files.' },
+    status: 'completed',
+    reply: '3 files.',
     activity: [{ text: 'Go on.', agent: 'user' }],
   })
   expect(told('subagent_update').map(({ subagent }) => subagent.status)).toContain('stopped')

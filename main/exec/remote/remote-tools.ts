@@ -71,8 +71,12 @@ const shell: Work = Effect.fnUntraced(function* (call: Call) {
   if (!command) return yield* refusal('Remote shell tool requires a non-empty command.')
   const cwd = path.posix.resolve(place.cwd, trimmedTextOf(input.workdir) ?? '.')
   yield* engine.permission.assert({
-    ...{ sessionID, action: 'shell', resources: [command], save: [command] },
-    ...{ message: `On ${place.hostLabel}`, metadata: { cwd } },
+    sessionID,
+    action: 'shell',
+    resources: [command],
+    save: [command],
+    message: `On ${place.hostLabel}`,
+    metadata: { cwd },
   })
   const given = Math.floor(numberOf(input.timeout) ?? 0)
   const timeoutMs = given > 0 ? Math.min(given, longestLimitMs) : usualLimitMs
@@ -152,7 +156,9 @@ const works: Readonly<Record<string, Work>> = {
     const folder = yield* openPath(call, 'grep')
     const { matches, truncated } = yield* remotely(() =>
       client.fsGrep(textOf(input.pattern) ?? '', {
-        ...{ cwd: place.cwd, path: folder === '.' ? undefined : folder, regex: true },
+        cwd: place.cwd,
+        path: folder === '.' ? undefined : folder,
+        regex: true,
         glob: trimmedTextOf(input.include),
       }),
     )

@@ -53,7 +53,12 @@ export async function runRemoteCommand(
   let since = { cursor: 0, stderrCursor: 0 }
   let reconnectCount = 0
   const result = (exitCode: number, timedOut: boolean): RemoteCommandResult => ({
-    ...{ handle, reconnectCount, exitCode, timedOut, stdout: stdout.text, stderr: stderr.text },
+    handle,
+    reconnectCount,
+    exitCode,
+    timedOut,
+    stdout: stdout.text,
+    stderr: stderr.text,
     truncated: stdout.isCut || stderr.isCut,
     durationMs: Math.max(0, Date.now() - startedAt),
   })

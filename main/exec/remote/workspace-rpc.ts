@@ -119,7 +119,9 @@ export class WorkspaceRpc {
     if (this.#grant && this.#grant.expiresSec > nowSec + shortestRestSec) return this.#grant
     const place = `${this.#host}:${this.#port}`
     const { answer, socket } = await greet({
-      ...{ host: this.#host, port: this.#port, limitMs: this.#connectTimeoutMs },
+      host: this.#host,
+      port: this.#port,
+      limitMs: this.#connectTimeoutMs,
       hello: { v: 'vantrel.host-tailnet-grant-request.v1', requires: [], ...this.#device },
       tooLate: `Tailnet RPC connect timeout to ${place}`,
       hungUp: `Tailnet RPC socket closed before reply from ${this.#host}`,
@@ -150,7 +152,9 @@ export class WorkspaceRpc {
 
   async #open(): Promise<Socket> {
     const { answer, socket } = await greet({
-      ...{ host: this.#host, port: this.#port, limitMs: this.#connectTimeoutMs },
+      host: this.#host,
+      port: this.#port,
+      limitMs: this.#connectTimeoutMs,
       hello: { v: 'vantrel.history-observer-direct.v1', requires: [] },
       tooLate: `Tailnet direct handshake timeout to ${this.#host}:${this.#port}`,
       hungUp: `Direct socket closed during handshake with ${this.#host}`,

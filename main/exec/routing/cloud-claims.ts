@@ -46,14 +46,23 @@ export async function claimTunnelInvite(
     const { attestationKind, backend, contextTokens, gpuName, hostId, label, mtpReady, visionReady, zdr } = told
     void transport.upgradeToDirectUdp().then(({ path }) => path === 'direct_udp' && events.onUpgrade())
     const route: InferenceRoute = {
-      ...{ kind: 'cloud_e2ee_tunnel', ...untrusted, failoverPolicy },
-      ...{ hostId, hostLabel: label, baseUrl, transportUrl, fetchImpl, cancelUrl },
+      kind: 'cloud_e2ee_tunnel',
+      ...untrusted,
+      failoverPolicy,
+      hostId,
+      hostLabel: label,
+      baseUrl,
+      transportUrl,
+      fetchImpl,
+      cancelUrl,
       extraHeaders: { [authHeaderName]: authToken },
       sessionCacheKey: buildSessionCacheKey({ devicePubkey: device.device, ...session }),
       contextLimit: contextTokens ?? readInferenceInfo({}).contextTokens,
       visionReady: visionReady === true,
       mtpActive: mtpReady === true,
-      ...{ backend, zdr, attestationKind },
+      backend,
+      zdr,
+      attestationKind,
       ...(gpuName && { gpuName }),
       async cancelRequest(requestId) {
         // Here first, so that the answer stops at once.
@@ -109,14 +118,25 @@ export async function claimDirectHttpsEndpoint(
   const signRequest: InferenceRoute['signRequest'] = async (method, path, body, requestId) =>
     signInferRequest(grant, { method, path, body, requestId, sessionCacheKey })
   const route: InferenceRoute = {
-    ...{ kind: 'cloud_https_pinned', ...untrusted, failoverPolicy, hostId: grant.hostId },
+    kind: 'cloud_https_pinned',
+    ...untrusted,
+    failoverPolicy,
+    hostId: grant.hostId,
     hostLabel: endpoint.hostLabel?.trim() || trimmedTextOf(info.label) || new URL(origin).hostname,
-    ...{ baseUrl: origin, transportUrl: bridge.baseUrl, fetchImpl, cancelUrl, sessionCacheKey, signRequest },
+    baseUrl: origin,
+    transportUrl: bridge.baseUrl,
+    fetchImpl,
+    cancelUrl,
+    sessionCacheKey,
+    signRequest,
     extraHeaders: { [bridge.authHeaderName]: bridge.authToken },
-    ...{ contextLimit: contextTokens, visionReady, mtpActive: mtpReady },
+    contextLimit: contextTokens,
+    visionReady,
+    mtpActive: mtpReady,
     backend: backend === 'cuda' || backend === 'metal' ? backend : 'unknown',
     ...(gpuName && { gpuName }),
-    ...{ zdr: info.zdr === true, attestationKind: 'none' },
+    zdr: info.zdr === true,
+    attestationKind: 'none',
     async cancelRequest(requestId) {
       const body = JSON.stringify({ requestId })
       const { headers } = signInferRequest(grant, { method: 'POST', path: '/v1/infer/cancel', body })

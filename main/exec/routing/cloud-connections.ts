@@ -74,7 +74,11 @@ function summarize({ connectedAtMs, route, transport }: Connection): CloudGpuSum
   const { path: transportPath, rttMs } = transport.getP2pStatus()
   const { kexMode, relayOrigin } = transport
   return {
-    ...{ kind: 'cloud_e2ee_tunnel', ...host, transportPath, relayOrigin, kexMode },
+    kind: 'cloud_e2ee_tunnel',
+    ...host,
+    transportPath,
+    relayOrigin,
+    kexMode,
     ...(rttMs !== undefined && { directUdpRttMs: rttMs }),
   }
 }

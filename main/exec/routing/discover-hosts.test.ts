@@ -33,7 +33,10 @@ test('hosts come from the tailnet, a fleet and the settings; the best first', as
     fetchImpl: async (url) => Response.json(infos[new URL(String(url)).origin] ?? {}),
     fleetHosts: [
       {
-        ...{ id: 'four', label: 'Four', online: false, updatedAtMs: 0 },
+        id: 'four',
+        label: 'Four',
+        online: false,
+        updatedAtMs: 0,
         capabilities: [
           'tailnet:v1:ipv4=100.64.0.4,inferPort=9',
           'infer:v1:model=m,state=ready,ctx=8192',
@@ -84,8 +87,15 @@ test('status lines tell what they can, and nonsense is left out', () => {
     ...['cli_auth:v1:x:nobody:connected', 'fleet:v1:drain=maybe,daemon=1.2', 7],
   ])
   expect(told).toEqual({
-    ...{ cpus: 8, activeRuns: 3, maxRuns: 2, spareCapacity: 0, daemonVersion: '1.2', hasTelemetry: true },
-    ...{ gpu: { name: 'RTX', vramGb: 24 }, tools: ['git'], localRepos: [{ slug: 'web', path: '/srv/web' }] },
+    cpus: 8,
+    activeRuns: 3,
+    maxRuns: 2,
+    spareCapacity: 0,
+    daemonVersion: '1.2',
+    hasTelemetry: true,
+    gpu: { name: 'RTX', vramGb: 24 },
+    tools: ['git'],
+    localRepos: [{ slug: 'web', path: '/srv/web' }],
     tmuxPanes: [{ target: '0.1', command: 'shell', cwd: '/srv', active: true }],
     cliAuth: [{ cli: 'claude', provider: 'anthropic', status: 'connected' }],
   })

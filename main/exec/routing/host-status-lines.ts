@@ -105,7 +105,9 @@ export function parseHostStatusLines(given: readonly unknown[]): HostCapacitySum
   const gpu = after('gpu:').map(readGpu).findLast(Boolean)
   return {
     ...others,
-    ...{ activeRuns, maxRuns, spareCapacity: Math.max(0, maxRuns - activeRuns) },
+    activeRuns,
+    maxRuns,
+    spareCapacity: Math.max(0, maxRuns - activeRuns),
     ...(gpu && { gpu }),
     tools: [...new Set(after('tool:').map((tool) => tool.trim().toLowerCase()))].filter(Boolean),
     localRepos: after('repo:').flatMap(readRepo),

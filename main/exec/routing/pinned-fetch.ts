@@ -22,7 +22,9 @@ export function createPinnedHttpsFetch(pin: string, { rejectUnauthorized = true 
 
     const host = url.hostname.replace(/^\[|\]$/g, '')
     const socket = connect({
-      ...{ host, port: Number(url.port) || 443, rejectUnauthorized },
+      host,
+      port: Number(url.port) || 443,
+      rejectUnauthorized,
       ...(!isIPv4(host) && !host.includes(':') && { servername: host }),
     })
     const hangUp = () => socket.destroy(aborted())
@@ -72,7 +74,8 @@ async function exchange(socket: TLSSocket, url: URL, { headers, method }: Reques
     path: url.pathname + url.search,
     headers: {
       ...Object.fromEntries(headers),
-      ...{ host: url.host, connection: 'close' },
+      host: url.host,
+      connection: 'close',
       ...(body && { 'content-length': body.length }),
     },
   })

@@ -153,8 +153,14 @@ export class RemoteQwen4Client {
     const sessionCacheKey = buildSessionCacheKey({ devicePubkey, sessionId, executionHostId, executionCwd })
     return {
       kind: 'remote_tailnet',
-      ...{ hostId, baseUrl: origin, cancelUrl, sessionCacheKey },
-      ...{ contextLimit: defaultContextTokens, visionReady: false, mtpActive: false, backend: 'cuda' },
+      hostId,
+      baseUrl: origin,
+      cancelUrl,
+      sessionCacheKey,
+      contextLimit: defaultContextTokens,
+      visionReady: false,
+      mtpActive: false,
+      backend: 'cuda',
       ...shown,
       signRequest: async (method, path, body, requestId) =>
         signInferRequest(grant, { method, path, body, requestId, sessionCacheKey }),

@@ -82,7 +82,9 @@ export class AgentTavikSplitRouter {
     const { fetchImpl, getFleetHosts, getPrefs, runTailscaleStatusJson } = this.#options
     const manualEndpoints = getPrefs().agentTavikManualInferenceUrls.map((url) => ({ label: url, baseUrl: url }))
     this.#hosts = await discoverTailnetInferHosts({
-      ...{ fetchImpl, runTailscaleStatusJson, manualEndpoints },
+      fetchImpl,
+      runTailscaleStatusJson,
+      manualEndpoints,
       fleetHosts: getFleetHosts?.(),
     })
     this.#lookedAtMs = Date.now()
@@ -128,10 +130,13 @@ export class AgentTavikSplitRouter {
     const { agentTavikFailoverPolicy, agentTavikSecretEgressPolicy } = this.#options.getPrefs()
     return this.client.buildAgentTavikRoute({
       ...this.#sessionOf(conversationId),
-      ...{ baseUrl, hostLabel: host?.hostLabel ?? label },
+      baseUrl,
+      hostLabel: host?.hostLabel ?? label,
       ...(host && {
         backend: host.backend === 'none' ? 'unknown' : host.backend,
-        ...{ contextLimit: host.contextTokens, visionReady: host.visionReady, mtpActive: host.mtpReady },
+        contextLimit: host.contextTokens,
+        visionReady: host.visionReady,
+        mtpActive: host.mtpReady,
         ...(host.gpuName && { gpuName: host.gpuName }),
         ...(host.rttMs !== undefined && { rttMs: host.rttMs }),
       }),

@@ -177,7 +177,8 @@ export class SplitRouting implements Feature<ToolHost> {
     const [rttMs, tokPerSec] = [numberOf(qualify.rttMs) ?? host?.rttMs, numberOf(qualify.tokPerSec)]
     const answer = {
       hostLabel: host?.hostLabel ?? baseUrl,
-      ...{ baseUrl, qualify },
+      baseUrl,
+      qualify,
       ...(rttMs !== undefined && { rttMs }),
       ...(tokPerSec !== undefined && { tokPerSec }),
       hosts: (await router.refreshHosts({ force: true })).map(summarizeHost),

@@ -71,7 +71,12 @@ export class DaemonRunner {
     void this.#sweep()
     const { runnerId, stateRootDir, version } = this.#bootstrap
     return {
-      ...{ runnerId, pid: process.pid, version, httpPort, stateRootDir, startedAtMs: this.#startedAtMs },
+      runnerId,
+      pid: process.pid,
+      version,
+      httpPort,
+      stateRootDir,
+      startedAtMs: this.#startedAtMs,
       runnerSocketPath: this.#socketPath('vxr'),
       frontendSocketPath: this.#socketPath('vxf'),
     }
@@ -173,9 +178,15 @@ export class DaemonRunner {
     const { runnerId, version } = this.#bootstrap
     const { active, total, warm } = this.#sessions
     return {
-      ...{ ok: true, runnerId, pid: process.pid, version },
-      ...{ activeSessions: active.length, totalSessions: total, warmProcesses: warm.length },
-      ...{ supersededAtMs: this.#supersededAtMs, stoppingAtMs: this.#stoppingAtMs },
+      ok: true,
+      runnerId,
+      pid: process.pid,
+      version,
+      activeSessions: active.length,
+      totalSessions: total,
+      warmProcesses: warm.length,
+      supersededAtMs: this.#supersededAtMs,
+      stoppingAtMs: this.#stoppingAtMs,
     }
   }
 

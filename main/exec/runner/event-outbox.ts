@@ -161,8 +161,10 @@ export class EventOutbox {
 }
 
 export const deniedRequest = ({ requestId, kind }: PendingRunnerRequest) => ({
-  ...{ requestId, requestKind: kind },
-  ...{ decision: 'deny', reason: 'runner_exited_before_response' },
+  requestId,
+  requestKind: kind,
+  decision: 'deny',
+  reason: 'runner_exited_before_response',
 })
 
 export const writeJson = (file: string, content: object): Promise<void> =>

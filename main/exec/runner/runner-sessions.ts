@@ -76,7 +76,13 @@ export class RunnerSessions {
       const { cwd, runtime, startedAtMs, status, updatedAtMs } = session
       const pendingRequests = [...this.#pending.values()].filter((request) => request.sessionId === sessionId)
       return {
-        ...{ sessionId, runtime, cwd, status, startedAtMs, updatedAtMs, pendingRequests },
+        sessionId,
+        runtime,
+        cwd,
+        status,
+        startedAtMs,
+        updatedAtMs,
+        pendingRequests,
         pid: child.pid ?? null,
         acceptedMessageIds: await this.#handled(sessionId),
         pendingRequestIds: pendingRequests.map(({ requestId }) => requestId),

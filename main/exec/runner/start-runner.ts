@@ -30,8 +30,14 @@ export async function startRunner(
   const bearerToken = randomBytes(32).toString('base64url')
   const runnerId = `runner-${Date.now()}-${randomBytes(4).toString('hex')}`
   const bootstrap: RunnerBootstrap = {
-    ...{ protocol: bootstrapProtocol, bearerToken, runnerId, version, stateRootDir },
-    ...{ maxWarmProcesses, undrivenIdleTimeoutMs, warmIdleTimeoutMs },
+    protocol: bootstrapProtocol,
+    bearerToken,
+    runnerId,
+    version,
+    stateRootDir,
+    maxWarmProcesses,
+    undrivenIdleTimeoutMs,
+    warmIdleTimeoutMs,
   }
   const child = spawn(process.execPath, [copy], { cwd: homedir(), detached: true, windowsHide: true })
   child.stdin.on('error', () => {}) // it has ended, which is heard below

@@ -91,7 +91,9 @@ export function hostShellSandbox({
       VX_SANDBOX_BACKEND: backend.name,
       VX_SANDBOX_REAL_SHELL: realShell,
       VX_SANDBOX_PID_FILE: pidFilePath,
-      ...{ TMPDIR: folders.tmp, TEMP: folders.tmp, TMP: folders.tmp },
+      TMPDIR: folders.tmp,
+      TEMP: folders.tmp,
+      TMP: folders.tmp,
     })
     shell.cwd = cwd
     shell.shell = await ensureSandboxLauncher(path.join(sessionsRoot, '_sandbox-launchers'), realShell)

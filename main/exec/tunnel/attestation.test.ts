@@ -5,8 +5,13 @@ import { createTeeMaker } from '#test/peers/tee-evidence.ts'
 import { classifyAttestation, judgeCloudGpu, tunnelReportDigest } from './attestation.ts'
 
 const invite: CloudTunnelInvite = {
-  ...{ v: 1, r: 'https://relay.example.org', exp: 1, zdr: true },
-  ...{ s: '5'.repeat(32), h: 'a'.repeat(64), k: 'b'.repeat(64) },
+  v: 1,
+  r: 'https://relay.example.org',
+  exp: 1,
+  zdr: true,
+  s: '5'.repeat(32),
+  h: 'a'.repeat(64),
+  k: 'b'.repeat(64),
 }
 const digest = tunnelReportDigest(invite)
 const intel = createTeeMaker('P-256')
@@ -41,8 +46,11 @@ function nvidiaBundle() {
   const transcript = Buffer.concat([digest, measurement])
   return Buffer.from(
     JSON.stringify({
-      ...{ format: 'nvidia-cc-spdm-rim-v1', spdmVersion: ' 1.2 ', certChainPem: amd.chain },
-      ...{ nonceHex: digest.toString('hex'), measurementHex: measurement.toString('hex') },
+      format: 'nvidia-cc-spdm-rim-v1',
+      spdmVersion: ' 1.2 ',
+      certChainPem: amd.chain,
+      nonceHex: digest.toString('hex'),
+      measurementHex: measurement.toString('hex'),
       spdmTranscriptBase64: transcript.toString('base64'),
       signatureBase64: amd.signByMachine(transcript).toString('base64'),
     }),

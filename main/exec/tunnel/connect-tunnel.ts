@@ -39,7 +39,12 @@ export async function connectTunnel(
   try {
     const keys = await shakeHands(relay, claim, invite)
     tunnel = new EncryptedTunnel({
-      ...{ invite, relay, keys, kexMode: claim.kexMode, onClose, requireAttestation },
+      invite,
+      relay,
+      keys,
+      kexMode: claim.kexMode,
+      onClose,
+      requireAttestation,
       limits: { ...usualLimits, ...limits },
     })
     await tunnel.introduced(introductionMs)

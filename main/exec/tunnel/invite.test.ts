@@ -15,8 +15,11 @@ const write = (change: object = {}) =>
 test('an invite is read and put in order', () => {
   const given = { label: ` ${'x'.repeat(200)}`, pq: ' ', zdr: true, more: 1 }
   expect(parseCloudTunnelInvite(` ${write(given)}\n`)).toEqual({
-    ...{ ...record, r: 'https://relay.example.org', s: 'a'.repeat(32) },
-    ...{ label: 'x'.repeat(128), zdr: true },
+    ...record,
+    r: 'https://relay.example.org',
+    s: 'a'.repeat(32),
+    label: 'x'.repeat(128),
+    zdr: true,
   })
 })
 

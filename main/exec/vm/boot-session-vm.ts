@@ -36,17 +36,25 @@ export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPl
   const sockets = socketPaths(images.vmRootDir, sessionId)
   const egressProxy = await startCoworkEgressProxy(sockets.egress, egressPolicy)
   const given = {
-    ...{ kernel: images.kernelPath, rootfs: disks.rootDisk, 'session-disk': disks.scratchDisk },
-    ...{ 'mount-dir': workspace.mountPath, 'mount-tag': mountTag },
-    ...{ 'vsock-port': ports.tools, 'unix-socket': sockets.tools },
-    ...{ 'egress-vsock-port': ports.egress, 'egress-unix-socket': sockets.egress },
+    kernel: images.kernelPath,
+    rootfs: disks.rootDisk,
+    'session-disk': disks.scratchDisk,
+    'mount-dir': workspace.mountPath,
+    'mount-tag': mountTag,
+    'vsock-port': ports.tools,
+    'unix-socket': sockets.tools,
+    'egress-vsock-port': ports.egress,
+    'egress-unix-socket': sockets.egress,
     cpus: Math.max(request.cpus ?? 2, 1),
     'memory-mib': Math.max(request.memoryMiB ?? 2048, 512),
     ...(hasContent(images.initrdPath) && { initrd: images.initrdPath }),
   }
   try {
     const helper = await startVmHelper({
-      ...{ program, cwd: folder, signal, toolSocketPath: sockets.tools },
+      program,
+      cwd: folder,
+      signal,
+      toolSocketPath: sockets.tools,
       arguments: Object.entries(given).flatMap(([name, value]) => [`--${name}`, String(value)]),
       limitMs: Math.max(request.bootTimeoutMs ?? 20_000, 1000),
     })

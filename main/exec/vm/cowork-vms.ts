@@ -101,7 +101,10 @@ export class CoworkVms implements Feature<ToolHost> {
     const { bootSessionVm } = await import('./boot-session-vm.ts')
     const programFolder = path.join(homeDir, '.vantrel', 'bin')
     const session = await bootSessionVm(request, {
-      ...{ images: this.inspectReadiness(), programFolder, source, warn },
+      images: this.inspectReadiness(),
+      programFolder,
+      source,
+      warn,
       signal: this.#closing.signal,
     })
     return {

@@ -19,7 +19,13 @@ export interface GuestMachine {
 }
 
 const guestTools: Readonly<Record<string, GuestTool>> = {
-  ...{ shell: 'shell', bash: 'shell', read: 'read', edit: 'edit', write: 'write', glob: 'glob', grep: 'grep' },
+  shell: 'shell',
+  bash: 'shell',
+  read: 'read',
+  edit: 'edit',
+  write: 'write',
+  glob: 'glob',
+  grep: 'grep',
 }
 const changing = new Set<GuestTool>(['shell', 'edit', 'write'])
 /** They would take the file of the same name on this computer. */

@@ -40,7 +40,8 @@ test('reads what a proxy is asked for', () => {
   expect(read('CONNECT example.org HTTP/1.1')).toEqual({ host: 'example.org', port: 443 })
   expect(read('CONNECT [::1]:80 HTTP/1.1')).toEqual({ host: '::1', port: 80 })
   expect(read('get http://a.org:8080/x?y=1 HTTP/1.1', 'Host: a.org', 'Proxy-Connection: keep-alive')).toEqual({
-    ...{ host: 'a.org', port: 8080 },
+    host: 'a.org',
+    port: 8080,
     forward: 'GET /x?y=1 HTTP/1.1\r\nHost: a.org\r\nConnection: close\r\n\r\n',
   })
   expect(read('GET /x HTTP/1.1', 'host: a.org:81')).toMatchObject({ host: 'a.org', port: 81 })

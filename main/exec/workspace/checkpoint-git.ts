@@ -23,8 +23,10 @@ const maxOutputBytes = 16 * 1024 * 1024
 /** People who never told git their name have checkpoints, too. */
 const author = { name: 'Vantrel', email: 'checkpoint@localhost' }
 const environment = {
-  ...{ GIT_AUTHOR_NAME: author.name, GIT_AUTHOR_EMAIL: author.email },
-  ...{ GIT_COMMITTER_NAME: author.name, GIT_COMMITTER_EMAIL: author.email },
+  GIT_AUTHOR_NAME: author.name,
+  GIT_AUTHOR_EMAIL: author.email,
+  GIT_COMMITTER_NAME: author.name,
+  GIT_COMMITTER_EMAIL: author.email,
   GIT_LFS_SKIP_SMUDGE: '1',
 }
 

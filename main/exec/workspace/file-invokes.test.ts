@@ -53,7 +53,10 @@ test('saves a file, which stays what it was otherwise', async () => {
   const file = path.join(activeCwd, 'run.sh')
   chmodSync(file, 0o777)
   expect(await ask('ideWriteFile', { relPath: 'run.sh', content: 'ö\n' })).toEqual({
-    ...{ ok: true, relPath: 'run.sh', size: 3, lineCount: 2 },
+    ok: true,
+    relPath: 'run.sh',
+    size: 3,
+    lineCount: 2,
   })
   expect([readFileSync(file, 'utf8'), statSync(file).mode & 0o777]).toEqual(['ö\n', 0o777])
   for (const [relPath, content] of [

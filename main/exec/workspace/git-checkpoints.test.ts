@@ -96,7 +96,10 @@ test('lists checkpoints, the newest first, and forgets them', async () => {
   const { commitSha } = await saveGitCheckpoint(folder, 'old', 'Again')
   expect(await listGitCheckpoints(folder)).toEqual([
     {
-      ...{ checkpointId: 'old', refName: 'refs/vantrel-checkpoints/old', commitSha, subject: 'Again' },
+      checkpointId: 'old',
+      refName: 'refs/vantrel-checkpoints/old',
+      commitSha,
+      subject: 'Again',
       createdAtIso: expect.stringMatching(/^\d{4}-\d\d-\d\dT/),
     },
   ])
@@ -108,7 +111,9 @@ test('lists checkpoints, the newest first, and forgets them', async () => {
 test('refuses what it could not undo, and says why', async () => {
   for (const id of ['', ' .. ', 'a.lock']) {
     expect(await saveGitCheckpoint(folder, id)).toEqual({
-      ...{ ok: false, code: 1, checkpointId: id },
+      ok: false,
+      code: 1,
+      checkpointId: id,
       error: `Invalid checkpoint identifier: ${JSON.stringify(id)}`,
     })
   }

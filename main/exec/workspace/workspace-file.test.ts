@@ -16,8 +16,13 @@ symlinkSync(root, path.join(folder, 'up'))
 
 test('gives the text of files, and the beginning of long ones', async () => {
   expect(await readWorkspaceFile(folder, '/src/..a.ts')).toMatchObject({
-    ...{ ok: true, relPath: 'src/..a.ts', content: 'one\ntwo\n', lineCount: 3, size: 8 },
-    ...{ truncated: false, binary: false },
+    ok: true,
+    relPath: 'src/..a.ts',
+    content: 'one\ntwo\n',
+    lineCount: 3,
+    size: 8,
+    truncated: false,
+    binary: false,
   })
   expect(await readWorkspaceFile(folder, 'image.png')).toMatchObject({ ok: true, binary: true, content: '', size: 3 })
   const long = await readWorkspaceFile(folder, 'long.txt')

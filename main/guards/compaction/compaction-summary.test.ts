@@ -15,14 +15,25 @@ const result = (text: string): PlainMessage => ({
   toolResults: [{ name: 'read', text, isError: false }],
 })
 const edited: TrackedFile = {
-  ...{ relPath: 'src/fence.ts', absPath: '/none/src/fence.ts', edited: true, editCount: 1 },
-  ...{ recencySeq: 1, existsAtLastTouch: true, diskHash: '' },
+  relPath: 'src/fence.ts',
+  absPath: '/none/src/fence.ts',
+  edited: true,
+  editCount: 1,
+  recencySeq: 1,
+  existsAtLastTouch: true,
+  diskHash: '',
 }
 
 const sumUp = async (messages: readonly PlainMessage[], more: Partial<CompactionSummaryInput> = {}) => {
   const { summary } = await buildCompactionSummary({
-    ...{ messages, cwd: '/none', trackedFiles: [], trackedCmds: [], editEpoch: 0, contextWindowTokens: 200_000 },
-    ...{ includeMemTrace: false, includeWorkingSet: false },
+    messages,
+    cwd: '/none',
+    trackedFiles: [],
+    trackedCmds: [],
+    editEpoch: 0,
+    contextWindowTokens: 200_000,
+    includeMemTrace: false,
+    includeWorkingSet: false,
     ...more,
   })
   return summary

@@ -109,7 +109,10 @@ function bestPassage(source: KnowledgeSource, text: string, terms: readonly stri
   const passage = lines.slice(start, start + windowLines)
   return {
     ...source,
-    ...{ title, score, startLine: start + 1, endLine: start + passage.length },
+    title,
+    score,
+    startLine: start + 1,
+    endLine: start + passage.length,
     threadId: /thread_id["']?\s*[:=]\s*["']?([\w.-]+)/i.exec(text)?.[1] ?? '',
     snippet: passage.join(' ').replace(/\s+/g, ' ').trim().slice(0, longestSnippet),
   }

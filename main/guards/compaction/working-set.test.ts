@@ -20,8 +20,13 @@ const write = async (files: Readonly<Record<string, string>>) => {
   }
 }
 const tracked = (relPath: string, touched: Partial<TrackedFile> = {}): TrackedFile => ({
-  ...{ relPath, absPath: path.join(folder, relPath), edited: false, editCount: 0, recencySeq: 0 },
-  ...{ existsAtLastTouch: true, diskHash: '' },
+  relPath,
+  absPath: path.join(folder, relPath),
+  edited: false,
+  editCount: 0,
+  recencySeq: 0,
+  existsAtLastTouch: true,
+  diskHash: '',
   ...touched,
 })
 

@@ -72,8 +72,12 @@ async function candidates({ cwd, initialDirtyPaths, trackedFiles }: WorkingSetRe
   const others = [...dirty]
     .filter((relPath) => !known.has(relPath) && !initialDirtyPaths?.has(relPath))
     .map((relPath) => ({
-      ...{ relPath, absPath: path.resolve(cwd, relPath) },
-      ...{ edited: false, editCount: 0, recencySeq: 0, isDirty: true },
+      relPath,
+      absPath: path.resolve(cwd, relPath),
+      edited: false,
+      editCount: 0,
+      recencySeq: 0,
+      isDirty: true,
     }))
   return [...tracked, ...others]
     .filter(({ relPath }) => relPath !== '' && !memoryFile.test(relPath) && !noTextFile.test(relPath))

@@ -101,7 +101,10 @@ const scriptTools = Effect.fnUntraced(function* (harness: HarnessPluginContext) 
   const namespaced = (harness.neighbours.dynamicTools?.listNamespaces() ?? []).flatMap(({ namespace, note, tools }) =>
     tools.map(
       ({ description, inputSchema, targetId, toolName }): BatchTool => ({
-        ...{ description, inputSchema, targetId, about: note },
+        description,
+        inputSchema,
+        targetId,
+        about: note,
         path: `${namespace}.${toolName}`,
       }),
     ),
@@ -111,7 +114,10 @@ const scriptTools = Effect.fnUntraced(function* (harness: HarnessPluginContext) 
     .filter(({ name, options }) => !options?.namespace?.trim() && !namespaces.has(name))
     .map(
       ({ description, id, input, name }): BatchTool => ({
-        ...{ description, targetId: id, about: '', path: name },
+        description,
+        targetId: id,
+        about: '',
+        path: name,
         inputSchema: toToolInputJsonSchema(input),
       }),
     )
@@ -142,7 +148,9 @@ const runBatch = Effect.fnUntraced(function* (
     }, shortest)
     try {
       return await runScript({
-        ...{ code, maxToolCalls: mostCalls, signal: AbortSignal.any([stopped, late.signal]) },
+        code,
+        maxToolCalls: mostCalls,
+        signal: AbortSignal.any([stopped, late.signal]),
         tools: tools.map(({ targetId: _, ...tool }) => tool),
         onCall: (path) => calls.push(path),
         async callTool(path, input, signal) {

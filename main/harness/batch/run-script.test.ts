@@ -6,7 +6,9 @@ const tool = (path: string) => ({ path, description: '', about: '', inputSchema:
 async function run(code: string, options: { readonly maxToolCalls?: number; readonly signal?: AbortSignal } = {}) {
   const calls: string[] = []
   const end = await runScript({
-    ...{ code, maxToolCalls: 8, signal: new AbortController().signal },
+    code,
+    maxToolCalls: 8,
+    signal: new AbortController().signal,
     tools: ['read', 'github.list_issues', 'github.get'].map(tool),
     async callTool(path, input) {
       if (path === 'github.get') throw new Error('Gone.')

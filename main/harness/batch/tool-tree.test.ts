@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { ToolTree } from './tool-tree.ts'
 
 const tool = (path: string, description = '', ...parameters: readonly string[]) => ({
-  ...{ path, description, about: path.startsWith('github') ? 'Code and bugs' : '' },
+  path,
+  description,
+  about: path.startsWith('github') ? 'Code and bugs' : '',
   inputSchema: { type: 'object', properties: Object.fromEntries(parameters.map((name) => [name, { type: 'string' }])) },
 })
 const tree = new ToolTree([

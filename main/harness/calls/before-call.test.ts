@@ -129,13 +129,11 @@ test('files of the project that a worker is told of are those of its worktree', 
 
 test('in a container nothing touches the file of the same name here', async () => {
   const container = {
-    ...{
-      containerName: 'box',
-      dockerBin: 'none',
-      containerWorkdir: '',
-      hostMirrorDir: '/mirror',
-      launcherDir: tmpdir(),
-    },
+    containerName: 'box',
+    dockerBin: 'none',
+    containerWorkdir: '',
+    hostMirrorDir: '/mirror',
+    launcherDir: tmpdir(),
   }
   const patchText = '*** Begin Patch\n*** Add File: b\n+B\n*** End Patch'
   const { ask, folder, results } = await startTestHarness({

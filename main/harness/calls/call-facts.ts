@@ -38,8 +38,12 @@ export class RunningCalls {
     const known = this.#calls.get(callId)
     if (known) return known
     const facts: CallFacts = {
-      ...{ locks: [], isRefused: false, isSealed: false },
-      ...{ hasInnerCalls: false, innerNotes: [], taintSources: [] },
+      locks: [],
+      isRefused: false,
+      isSealed: false,
+      hasInnerCalls: false,
+      innerNotes: [],
+      taintSources: [],
     }
     this.#calls.set(callId, facts)
     const outer = this.outerOf(callId)

@@ -37,7 +37,11 @@ export function callScene(
   const role = agent.trim().toLowerCase() || 'build'
   return {
     ...harness.providerAndContext(sessionID),
-    ...{ harness, sessionId: sessionID, facts, state, role },
+    harness,
+    sessionId: sessionID,
+    facts,
+    state,
+    role,
     roleTools: toolsOfRole(role),
     container: harness.host.getSessionContainer(sessionID),
     isRemote: isElsewhere(harness, sessionID),

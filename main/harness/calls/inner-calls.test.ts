@@ -29,7 +29,9 @@ test('a tool behind the gateway may be called by its own name', async () => {
 test('a script gets whole results, and the model learns below its own what there is to know', async () => {
   const shell = { command: 'seq 20000 | tr "\\n" " "' }
   const script: ToolDefinition = {
-    ...{ name: 'script', description: '', input: {} },
+    name: 'script',
+    description: '',
+    input: {},
     execute: Effect.fnUntraced(function* (_input: object, { tool }: ToolContext) {
       const run = tool.call('shell', shell, { codemode: true })
       const texts = [yield* run, yield* run].map(({ content }) => (typeof content === 'string' ? content : ''))

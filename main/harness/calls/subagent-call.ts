@@ -47,7 +47,11 @@ export const prepareSubagent = Effect.fnUntraced(function* (
   event.input = worktree ? { ...input, prompt: `${worktreeNotice(worktree)}\n\n${textOf(input.prompt) ?? ''}` } : input
   const parentForkSnapshot = wanted ? (state.lastSentParentForkSnapshot ?? undefined) : undefined
   facts.spawn = {
-    ...{ parentSessionID: sessionId, agent, explicitModelOverride, worktree, parentForkSnapshot },
+    parentSessionID: sessionId,
+    agent,
+    explicitModelOverride,
+    worktree,
+    parentForkSnapshot,
     forkRequested: wanted !== undefined,
     ...wanted,
   }

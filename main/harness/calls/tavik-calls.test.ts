@@ -64,7 +64,8 @@ function startTavik(verifyCommand: string) {
 test('a command is held against what was said of it, and a dead end isn’t tried again', async () => {
   const { neighbours } = startTavik('')
   const { ask, harness, results } = await startTestHarness({
-    ...{ host, neighbours },
+    host,
+    neighbours,
     answers: [
       call('shell', { command: 'exit 3', expectedExit: 3 }),
       call('shell', { command: 'true', expectedExit: 1 }),
@@ -84,7 +85,8 @@ test('an edit runs the check of a reached goal, but only one that the shell has 
   const check = 'touch ran; grep -q good a.txt'
   const { neighbours, runtime } = startTavik(check)
   const { ask, folder, results } = await startTestHarness({
-    ...{ host, neighbours },
+    host,
+    neighbours,
     answers: [
       call('write', { path: 'a.txt', content: 'bad' }),
       call('shell', { command: `echo good > a.txt; ${check}` }),
@@ -104,7 +106,8 @@ test('an edit runs the check of a reached goal, but only one that the shell has 
 test('tools of servers are judged as what they are', async () => {
   const { judged, neighbours, runtime } = startTavik('')
   const { ask, harness } = await startTestHarness({
-    ...{ host, neighbours },
+    host,
+    neighbours,
     answers: [call('docs_write', { page: 1 }), ['Done.']],
   })
   const execute = () => Effect.succeed({ content: 'Written.' })

@@ -50,7 +50,9 @@ function settlePrediction({ facts, harness, state }: CallScene, runtime: TavikRu
   const tracker = runtime.hypothesisTracker
   const output = event.result ? toolResultText(event.result) : (event.error?.message ?? '')
   const { matched } = tracker.recordPredictionOutcome(prediction, {
-    ...{ actualExit: exitCodeOf(event), output, seq: state.seq },
+    actualExit: exitCodeOf(event),
+    output,
+    seq: state.seq,
   })
   const { total, matched: right } = tracker.getPredictionCounts()
   const percent = tracker.getPredictionCalibrationPct()

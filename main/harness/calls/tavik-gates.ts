@@ -47,7 +47,9 @@ function judge(
   const tracker = runtime.hypothesisTracker
   const ranDistinguishingProbe = runtime.ranDistinguishingProbeSinceHypotheses
   const { allowed, reason = '' } = tracker.checkActionAdmissible({
-    ...{ approachSignature, isProductionSourceMutation, ranDistinguishingProbe },
+    approachSignature,
+    isProductionSourceMutation,
+    ranDistinguishingProbe,
   })
   if (!allowed && reason.startsWith('falsified_dead_end_blocked')) {
     diag.tavikCounterexampleBlocks += 1

@@ -26,12 +26,16 @@ export function superviseStep(scene: CallScene, { input, tool }: EndedCall, isMu
   const { editEpoch, sidecarTargetFoundAtStep: targetFoundAtStep } = state
   const { probabilities, tailCueIfActive, topLabel } = sidecars.superviseTrajectory({
     immutableUserGoal: goal,
-    ...{ stepNumber: step, editEpoch, targetFoundAtStep },
+    stepNumber: step,
+    editEpoch,
+    targetFoundAtStep,
     recentSteps: state.sidecarTrajectorySteps,
     distinctFilesViewed: state.viewedAbsPaths.size,
   })
   observe(scene, sidecars, 'trajectory_supervisor', step, `${topLabel} (step=${step}, editEpoch=${editEpoch})`, {
-    ...{ topLabel, probabilities, targetFoundAtStep },
+    topLabel,
+    probabilities,
+    targetFoundAtStep,
   })
   if (topLabel === 'escalate_to_frontier') prepareRescue(scene, sidecars, goal, step)
   const isActive = sidecars.getRoleEffectiveMode('trajectory_supervisor') === 'active'

@@ -96,7 +96,9 @@ test('Agent Tavik goes on from its ledger', async () => {
   const [plugin] = tavik.plugins({ paths: { sessions: path.join(home, 'sessions') } })
   await Effect.runPromise(Effect.scoped(plugin!.effect(harness.engine)))
   const event: SessionHooks['compaction'] = {
-    ...{ sessionID, model: { providerID: 'agent-tavik', id: 'm' }, contextTokens: 8192 },
+    sessionID,
+    model: { providerID: 'agent-tavik', id: 'm' },
+    contextTokens: 8192,
     messages: [{ role: 'user', content: 'Never push. Mend the fence.' }],
   }
   await sumUpSession(harness, event)

@@ -106,7 +106,10 @@ function askCritic(
   const role = 'semantic_faith_critic'
   const mode = sidecars.getRoleEffectiveMode(role)
   sidecars.recordObservation({
-    ...{ sessionId: sessionID, role, mode, stepOrTurn: state.contextTurnCount },
+    sessionId: sessionID,
+    role,
+    mode,
+    stepOrTurn: state.contextTurnCount,
     summary: `${status} (conf=${confidence})`,
     prediction: { status, confidence, shouldTriggerSelfCheck },
   })

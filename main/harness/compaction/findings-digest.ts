@@ -31,7 +31,9 @@ export async function observeFindings(
   const [verifiedCount, droppedPaths] = [digest.verifiedFindings.length, digest.droppedHallucinatedPaths]
   const role = 'working_set_compactor'
   sidecars.recordObservation({
-    ...{ sessionId, role, stepOrTurn },
+    sessionId,
+    role,
+    stepOrTurn,
     mode: sidecars.getRoleEffectiveMode(role),
     summary: `${label}validated=${verifiedCount}, dropped=${droppedPaths.length}`,
     prediction: { ...facts, verifiedCount, droppedPaths, estimatedTokens: digest.estimatedTokens },

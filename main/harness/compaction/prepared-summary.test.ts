@@ -19,7 +19,8 @@ async function start(writeSummary?: SummaryWriter) {
   const turn = { sessionID, contextTokens, cwd: folder, model: { providerID: 'test', id: 'm' } }
   const state = harness.sessionState(sessionID)
   return {
-    ...{ state, diag: harness.diag },
+    state,
+    diag: harness.diag,
     /** A request that fills so much of the window. */
     async request(messages: readonly ModelMessage[], fill: number) {
       const { figures } = turnMemory.of(sessionID)

@@ -151,7 +151,10 @@ async function summarize(
   if (!writeSummary) {
     // Files and their state are told as they are when the summary is put in place.
     const { summary } = await buildCompactionSummary({
-      ...{ ...input, messages, includeMemTrace: false, includeWorkingSet: false },
+      ...input,
+      messages,
+      includeMemTrace: false,
+      includeWorkingSet: false,
     })
     return summary
   }

@@ -31,7 +31,9 @@ export async function sumUpSession(harness: HarnessPluginContext, event: Compact
   const isTooSoon =
     model.providerID === localProvider &&
     isRapidRecompaction({
-      ...{ turnsSinceCompaction, contextTokens, estimatedPromptTokens: state.lastEstimatedPromptTokens },
+      turnsSinceCompaction,
+      contextTokens,
+      estimatedPromptTokens: state.lastEstimatedPromptTokens,
       isManual: host.isManualCompactionInFlight(sessionID),
     })
 

@@ -33,13 +33,11 @@ async function workInside(calls: readonly (readonly [tool: string, input: object
   const dockerBin = path.join(home, 'docker')
   await writeFile(dockerBin, docker, { mode: 0o755 })
   const container = {
-    ...{
-      containerName: 'box',
-      dockerBin,
-      containerWorkdir: workdir!,
-      hostMirrorDir: mirror!,
-      launcherDir: launcherDir!,
-    },
+    containerName: 'box',
+    dockerBin,
+    containerWorkdir: workdir!,
+    hostMirrorDir: mirror!,
+    launcherDir: launcherDir!,
   }
   const started = await startTestHarness({
     host: { getSessionContainer: () => container, getCwd: () => mirror! },
@@ -118,7 +116,9 @@ test('paths on both sides', async () => {
 test('how a program ends', async () => {
   const run = (script: string, options = {}) => runProgram('/bin/sh', ['-c', script], options)
   expect(await run('cat; echo no >&2; exit 3', { input: 'in' })).toEqual({
-    ...{ exitCode: 3, errors: 'no', output: Buffer.from('in') },
+    exitCode: 3,
+    errors: 'no',
+    output: Buffer.from('in'),
   })
   expect(await run('sleep 9', { timeoutMs: 50 })).toMatchObject({ exitCode: 1 })
   expect(await runProgram('/no/such', [])).toMatchObject({ exitCode: 127, errors: expect.stringContaining('ENOENT') })

@@ -62,7 +62,9 @@ test('tools are described in files', async () => {
   )
   expect(await readFile(path.join(place, 'INSTRUCTIONS.md'), 'utf8')).toBe('Look first.\n')
   expect(JSON.parse(await readFile(path.join(place, 'tools/find.json'), 'utf8'))).toEqual({
-    ...{ namespace: '../docs', name: 'find', description: 'Finds.' },
+    namespace: '../docs',
+    name: 'find',
+    description: 'Finds.',
     inputSchema: { type: 'object' },
   })
 })

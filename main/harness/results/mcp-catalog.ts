@@ -14,7 +14,9 @@ export async function writeMcpCatalogFiles(folder: string, namespaces: readonly 
     namespaces.map(async ({ namespace, source, description, instructions, tools }) => {
       const place = path.join(folder, safePathSegment(namespace, 'mcp'))
       await writeJson(path.join(place, 'SERVER_METADATA.json'), {
-        ...{ namespace, source, description },
+        namespace,
+        source,
+        description,
         toolCount: tools.length,
       })
       const text = instructions.trim()

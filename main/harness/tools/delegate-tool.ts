@@ -58,7 +58,11 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
               parentSessionId: sessionID,
               repoRootCwd: harness.sessionCwd(sessionID),
               taintState: runtime.sessionTainted ? 'tainted' : 'clean',
-              ...{ mode, sessionHandleOrId, userApprovedAsk, ledger, signal },
+              mode,
+              sessionHandleOrId,
+              userApprovedAsk,
+              ledger,
+              signal,
             }),
           )
         let outcome = yield* delegate(false)

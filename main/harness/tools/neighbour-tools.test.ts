@@ -105,8 +105,14 @@ test('only the person lets a misled agent act', async () => {
 test('a delegate works once the person agrees, and what failed is not tried again', async () => {
   const { deadEnds, tavik } = startTavik()
   const receipt = {
-    ...{ handle: 'sub-01', target: 'claude', subagentId: 'c1', costUsd: 0.5, changedFiles: ['a', 'b'] },
-    ...{ patchLandingStatus: 'kept_worktree_verify_failed', localVerifyExitCode: 1, worktreePath: '/copy' },
+    handle: 'sub-01',
+    target: 'claude',
+    subagentId: 'c1',
+    costUsd: 0.5,
+    changedFiles: ['a', 'b'],
+    patchLandingStatus: 'kept_worktree_verify_failed',
+    localVerifyExitCode: 1,
+    worktreePath: '/copy',
   }
   const requests: object[] = []
   const orchestrator: DelegateOrchestrator = {

@@ -9,7 +9,13 @@ export function tavikSession(harness: HarnessPluginContext, sessionID: string): 
     sessionsRoot: harness.folders.sessionsRoot,
     initialPromptText: originalUserGoal || latestUserTurnText,
     trackedFiles: [...trackedFiles.values()],
-    ...{ sessionID, cwd, originalUserGoal, latestUserTurnText, userSecurityConstraints, trackedCmds, seq },
+    sessionID,
+    cwd,
+    originalUserGoal,
+    latestUserTurnText,
+    userSecurityConstraints,
+    trackedCmds,
+    seq,
   }
 }
 

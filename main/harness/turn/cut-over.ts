@@ -56,7 +56,8 @@ export function cutOver(
   const { messages, offset, raw } = sent
   const rawSnapshotCount = Math.min(raw.length, offset + count)
   state.activeSpeculativeCutover = {
-    ...{ rawSnapshotCount, checkpointText },
+    rawSnapshotCount,
+    checkpointText,
     rawPrefixDigest: digestOfFirst(figures, raw, rawSnapshotCount),
   }
   sent.messages = [userMessageLike(checkpointText, messages[0]), ...messages.slice(count)]

@@ -12,7 +12,8 @@ export function resolveModel(harness: HarnessPluginContext, request: SessionHook
     enabled: cfg.tieredModelRouting,
     providerID: model.providerID,
     currentModelId: model.id,
-    ...{ agent, kind },
+    agent,
+    kind,
     hasExplicitSubagentModelOverride: subagentBinding.peek(sessionID)?.explicitModel ?? false,
     fastModelOverride: cfg.fastModelId,
   })

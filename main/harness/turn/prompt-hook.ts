@@ -88,7 +88,9 @@ function predictRoute(
   diag.sidecarShadowEvaluations += 1
   const role = 'router_rescue'
   sidecars.recordObservation({
-    ...{ sessionId, role, mode: sidecars.getRoleEffectiveMode(role) },
+    sessionId,
+    role,
+    mode: sidecars.getRoleEffectiveMode(role),
     stepOrTurn: sessionState(sessionId).contextTurnCount,
     summary: `turn_route=${chosenTier} (${reason})`,
     prediction: { trigger: 'turn_prompt', chosenTier, reason, scores, activeProviderId: providerID },

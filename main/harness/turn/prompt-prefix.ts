@@ -57,7 +57,10 @@ export async function localSystemPrompt(harness: HarnessPluginContext, turn: Pre
     hasRoom ? repositoriesOf(harness, cwd) : '',
   ])
   const text = buildLocalSystemPrompt({
-    ...{ cwd, contextTokens, landmarkSection, multiRepoSection },
+    cwd,
+    contextTokens,
+    landmarkSection,
+    multiRepoSection,
     modelIdentity: modelDisplayLabel(model.providerID, model.id),
     hasBriefing: model.providerID === agentTavikProvider && cfg.tavikStepZeroProbes && neighbours.tavik !== undefined,
   })
@@ -92,7 +95,11 @@ export async function toolsOfTurn(
 ): Promise<ChosenTools> {
   const services = await Effect.runPromise(engine.websearch.list())
   const choice: ToolChoice = {
-    ...{ contextTokens, hasDelegates, role, providerID: model.providerID, modelID: model.id },
+    contextTokens,
+    hasDelegates,
+    role,
+    providerID: model.providerID,
+    modelID: model.id,
     usesPatch: isPatchFamilyModel(model.id),
     dynamicTools: cfg.dynamicTools,
     ackNotification: cfg.ackNotification,

@@ -83,7 +83,9 @@ function maskResults(
 ): number {
   if (!cfg.obsMask || model.providerID === agentTavikProvider) return 0
   const masked = maskOldObservations(messages, sessionState(sessionID), {
-    ...{ providerID: model.providerID, contextTokens, extraPromptChars },
+    providerID: model.providerID,
+    contextTokens,
+    extraPromptChars,
     cacheCPct: cfg.obsMaskCacheCPct,
     sizeOf: turnMemory.of(sessionID).figures.sizeOf,
   })

@@ -86,7 +86,8 @@ export async function writeOpening(
 
 export const openingOf = ({ contextTokens }: TurnRequest, told: ContextState, gitSnapshotSection: string): string =>
   buildLocalOpening({
-    ...{ contextTokens, gitSnapshotSection },
+    contextTokens,
+    gitSnapshotSection,
     pinnedContext: told.pinnedContext,
     activeMemorySection: told.activeMemory,
     dynamicCatalogSection: told.dynamicCatalog,
@@ -135,7 +136,9 @@ async function cloudSystemPrompt(
     toolEfficiencyPrompt: cfg.toolEfficiencyPrompt,
     includeNoRevertsPrompt: cfg.situationalRoutingPrompt && includeNoRevertsPrompt,
     dynamicCatalogSection: told.dynamicCatalog,
-    ...{ multiRepoSection, gitSnapshotSection, landmarkSection },
+    multiRepoSection,
+    gitSnapshotSection,
+    landmarkSection,
     pinnedContext: told.pinnedContext,
     activeMemorySection: told.activeMemory,
   })

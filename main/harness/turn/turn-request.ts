@@ -29,7 +29,12 @@ export function describeRequest(event: SessionHooks['context'], cwd: string): Tu
   const isLocal = isLocalProvider(model.providerID)
   const tier = contextTokens <= 8192 ? '8k' : contextTokens <= 16_384 ? '16k' : '32k+'
   return {
-    ...{ sessionID, cwd, model, contextTokens, role, isLocal },
+    sessionID,
+    cwd,
+    model,
+    contextTokens,
+    role,
+    isLocal,
     isAuxiliary: auxiliaryRoles.includes(role),
     isSpecialist: specialistRoles.includes(role),
     contextTier: isLocal ? `quorlix:${tier}` : 'cloud',

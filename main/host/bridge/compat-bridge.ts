@@ -6,7 +6,14 @@ export function createCompatBridge(platform: string, desktop: DesktopBridge) {
   const { agent, ide, navigation, native, window, initialState } = desktop
   const { os, cwd, recentCwds, version, channel, commit, isDevBuild, appVersionLabel, theme } = initialState
   const summary: DesktopStateSummary = {
-    ...{ os, cwd, recentCwds, version, channel, commit, isDevBuild, appVersionLabel },
+    os,
+    cwd,
+    recentCwds,
+    version,
+    channel,
+    commit,
+    isDevBuild,
+    appVersionLabel,
     colorTheme: theme.id,
   }
   return {

@@ -38,7 +38,9 @@ export const FireworksProvider = (options: OwnKeyOptions): EnginePlugin =>
 export function shapeFireworksRequest(body: JsonRecord): JsonRecord {
   const hasLimit = body.max_tokens !== undefined || body.max_completion_tokens !== undefined
   return {
-    ...{ top_k: 40, presence_penalty: 0, frequency_penalty: 0 },
+    top_k: 40,
+    presence_penalty: 0,
+    frequency_penalty: 0,
     ...(!hasLimit && { max_tokens: outputLimit }),
     ...ensureStreamUsage(body),
     model: toFireworksWireModel(textOf(body.model) ?? ''),

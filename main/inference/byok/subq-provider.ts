@@ -6,7 +6,11 @@ import { subqApiBaseUrl, subqChatCompletionsUrl } from './subq-urls.ts'
 
 const model = (id: string, name: string) =>
   buildProviderModelInfo({
-    ...{ providerID: 'subq', id, name, contextLimit: 4_000_000, outputLimit: 128_000 },
+    providerID: 'subq',
+    id,
+    name,
+    contextLimit: 4_000_000,
+    outputLimit: 128_000,
     supportsTemperature: false,
     supportsImages: true,
     compatibility: { reasoningField: 'reasoning', maxTokensField: 'max_tokens' },

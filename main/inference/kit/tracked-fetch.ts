@@ -43,7 +43,12 @@ export function createTrackedFetch<Meta extends RequestFacts>() {
         emitFallbackWithoutUsage: true,
         ...options,
         startPerfMs,
-        ...{ modelId, sessionId, requestRawBytes, requestWireBytes, requestEncoding, compressMs },
+        modelId,
+        sessionId,
+        requestRawBytes,
+        requestWireBytes,
+        requestEncoding,
+        compressMs,
       })
     },
   }

@@ -34,7 +34,11 @@ export function quorlixModels(options: QuorlixProviderOptions): readonly ModelRe
 
 const model = (id: string, name: string, contextLimit: number, outputLimit: number, more = {}) =>
   buildProviderModelInfo({
-    ...{ providerID: quorlixProviderId, id, name, contextLimit, outputLimit },
+    providerID: quorlixProviderId,
+    id,
+    name,
+    contextLimit,
+    outputLimit,
     compatibility: { reasoningField: 'reasoning_content' },
     ...more,
   })

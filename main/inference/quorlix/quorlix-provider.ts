@@ -115,7 +115,10 @@ class QuorlixRequests {
       bodyText,
       signal: running?.signal ?? request.signal,
       meta: {
-        ...{ backend: name, modelId: backend.modelId, sessionId, running },
+        backend: name,
+        modelId: backend.modelId,
+        sessionId,
+        running,
         toolParamTypes: indexToolParameterTypes(body.tools),
       },
     })

@@ -44,8 +44,12 @@ test('Qwen4 with what is known of it on this computer', () => {
   }
   const qwen4In = (model: object) => list(model).find(({ id }) => id === 'quorlix/qwen4-35b-a3b')
   expect(qwen4In(localModel)).toMatchObject({
-    ...{ ready: true, contextLimit: 100_000, outputLimit: 16_384 },
-    ...{ measuredTokPerSec: 40, verifiedTools: true, contentionWarningText: 'Close other apps.' },
+    ready: true,
+    contextLimit: 100_000,
+    outputLimit: 16_384,
+    measuredTokPerSec: 40,
+    verifiedTools: true,
+    contentionWarningText: 'Close other apps.',
   })
   const without = { ...localModel, hardware: { backend: 'none' }, qwen4: { supported: false } }
   expect(qwen4In(without)).toBeUndefined()

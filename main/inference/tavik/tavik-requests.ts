@@ -185,7 +185,10 @@ export class TavikRequests {
     const { maxThinkingTokens, continueAfterCap, running } = turn
     if (maxThinkingTokens === 0) this.#overruns.delete(sessionId)
     return capThinkingStream(response, {
-      ...{ maxThinkingTokens, continueAfterCap, sessionId, signal: running.signal },
+      maxThinkingTokens,
+      continueAfterCap,
+      sessionId,
+      signal: running.signal,
       onCleanFinish: () => this.#overruns.delete(sessionId),
       onBudgetHit: (hit) => {
         this.#overruns.set(sessionId, (this.#overruns.get(sessionId) ?? 0) + 1)

@@ -37,11 +37,16 @@ export interface Circumstances {
 export async function startController({ prefs = {}, transfers, vramGB = 80, probing }: Circumstances = {}) {
   const homeDir = mkdtempSync(path.join(tmpdir(), 'controller-'))
   const qwen4Program = writeServerProgram(path.join(homeDir, 'quorlix-qwen4-serve'), (flags) => ({
-    ...{ ok: true, engine: 'test', ctx: Number(flags['--ctx-size']), model: flags['--model'] },
+    ok: true,
+    engine: 'test',
+    ctx: Number(flags['--ctx-size']),
+    model: flags['--model'],
     passed: !flags['--model']?.includes('Q4_K_M'),
   }))
   const zuzuravProgram = writeServerProgram(path.join(homeDir, 'quorlix-zuzurav-serve'), (flags) => ({
-    ...{ status: 'ok', engine: 'quorlix-cuda', model: flags['--model']?.split('/').at(-1) },
+    status: 'ok',
+    engine: 'quorlix-cuda',
+    model: flags['--model']?.split('/').at(-1),
   }))
   const env = { VX_QUORLIX_QWEN4_BIN: qwen4Program, VX_QUORLIX_QWEN4_KERNELS: qwen4Program }
   const places = { platform: 'linux', arch: 'x64', env, homeDir } as const
@@ -59,15 +64,23 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     return hardwareReport(machine, found)
   })
   const qwen4 = new Qwen4LocalSupervisor({
-    ...{ places, getPrefs, variants: qwen4Variants, logger },
+    places,
+    getPrefs,
+    variants: qwen4Variants,
+    logger,
     getHardwareVerdict: () => null,
     defaultPort: await findFreeLocalPort(),
   })
   const firstPort = await findFreeLocalPort()
   const manager = new QuorlixLocalModelManager({
-    ...{ store, hardware, getPrefs, activeVariantId: 'zuzurav-2-mini' },
+    store,
+    hardware,
+    getPrefs,
+    activeVariantId: 'zuzurav-2-mini',
     supervisor: new QuorlixProcessSupervisor({
-      ...{ homeDir, env: {}, portRange: [firstPort, firstPort + 9] },
+      homeDir,
+      env: {},
+      portRange: [firstPort, firstPort + 9],
       findProgram: () => ({ binaryPath: zuzuravProgram, kernelsPath: null }),
     }),
   })
@@ -76,7 +89,13 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
   const turn = { isActive: false }
   const choose: { file: string | null } = { file: null }
   const models = new LocalModelController({
-    ...{ store, swarm, hardware, qwen4, zuzurav, getPrefs, logger },
+    store,
+    swarm,
+    hardware,
+    qwen4,
+    zuzurav,
+    getPrefs,
+    logger,
     stopOthers: createStopOtherServers({
       zuzurav: () => zuzurav.stop(),
       qwen4: () => qwen4.stop(),
@@ -87,8 +106,11 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     isTurnActive: () => turn.isActive,
     hasZuzuravProgram: () => true,
     desktop: {
-      ...{ revealDir: () => true, openFile: async () => false, pickGgufFile: async () => choose.file },
-      ...{ pickTorrentFile: async () => null, pickPublishFiles: async () => [] },
+      revealDir: () => true,
+      openFile: async () => false,
+      pickGgufFile: async () => choose.file,
+      pickTorrentFile: async () => null,
+      pickPublishFiles: async () => [],
     },
   })
   onTestFinished(async () => {
@@ -104,7 +126,12 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     truncateSync(place, size)
   }
   return {
-    ...{ choose, models, pushed, qwen4, turn, settings },
+    choose,
+    models,
+    pushed,
+    qwen4,
+    turn,
+    settings,
     invoke: async (method: string, params = {}) => models.invokes[method]!(params),
     states: () => [qwen4.getServerSnapshot().state, zuzurav.getServerSnapshot().state],
     putFile,

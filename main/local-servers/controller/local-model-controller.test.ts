@@ -132,7 +132,8 @@ test('any file that chats can be imported, and an adapter that is none is refuse
   const slot = models.buildSnapshot().variants.find(({ id }) => id === 'qwen4-35b-a3b-custom')
   expect(slot).toMatchObject({ name: 'Your own model file', installed: false, supportedOnHardware: true })
   expect(await invoke('localModelImportGguf')).toMatchObject({
-    ...{ ok: true, prefs: { localModelQwen4VariantId: 'qwen4-35b-a3b-custom' } },
+    ok: true,
+    prefs: { localModelQwen4VariantId: 'qwen4-35b-a3b-custom' },
     snapshot: { qwen4: { installed: true, supported: true } },
   })
   expect(await invoke('localModelSetLora', { loraPath: choose.file })).toMatchObject({

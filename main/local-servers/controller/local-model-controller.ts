@@ -180,8 +180,18 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     const { decodeTokPerSec, promptTokens, cachedTokens, cacheHitRate, completionTokens, reasoningTokens } = request
     const { prefillMs, decodeMs, elapsedMs, duzezeActive, atMs } = request
     this.#desk.last.telemetry = {
-      ...{ decodeTokPerSec, promptTokens, cachedTokens, cacheHitRate, completionTokens, reasoningTokens },
-      ...{ prefillMs, decodeMs, elapsedMs, duzezeActive, atMs, costUsd: 0 },
+      decodeTokPerSec,
+      promptTokens,
+      cachedTokens,
+      cacheHitRate,
+      completionTokens,
+      reasoningTokens,
+      prefillMs,
+      decodeMs,
+      elapsedMs,
+      duzezeActive,
+      atMs,
+      costUsd: 0,
     }
     this.#desk.pages.now()
   }

@@ -73,7 +73,12 @@ export function createModelDesk(options: LocalModelOptions) {
   const buildSnapshot = (): LocalModelSnapshot =>
     inOneLook(() =>
       buildLocalModelSnapshot({
-        ...{ store, hardware, qwen4, zuzurav, prefs: getPrefs(), findReceipt: verified.findReceipt },
+        store,
+        hardware,
+        qwen4,
+        zuzurav,
+        prefs: getPrefs(),
+        findReceipt: verified.findReceipt,
         telemetry: last.telemetry,
         bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
         rollbackNotice: verified.rollbackNotice,
@@ -108,7 +113,14 @@ export function createModelDesk(options: LocalModelOptions) {
   return {
     ...options,
     transfers: store.transfers,
-    ...{ servers, verified, bootstrap, pages, last, buildSnapshot, ensureProbed, chosenServer },
+    servers,
+    verified,
+    bootstrap,
+    pages,
+    last,
+    buildSnapshot,
+    ensureProbed,
+    chosenServer,
 
     /** The active variant of a server, of the chosen model's when none is named. */
     activeVariant: (server = chosenServer()): ModelVariant =>

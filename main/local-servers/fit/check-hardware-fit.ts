@@ -36,7 +36,10 @@ export function checkHardwareFit(needs: Needs, capacity: HardwareFitCapacity): H
   if (backend === 'none') {
     return {
       ...verdict('insufficient_capacity', 'No supported Metal or CUDA GPU backend detected.', false),
-      ...{ usableDeviceGiB: 0, capacityCeilingGiB: 0, displayMarginGiB: 0, headroomGiB: -needs.totalDeviceGiB },
+      usableDeviceGiB: 0,
+      capacityCeilingGiB: 0,
+      displayMarginGiB: 0,
+      headroomGiB: -needs.totalDeviceGiB,
     }
   }
   return backend === 'cuda' && !unifiedMemory ? checkCard(needs, capacity) : checkSharedMemory(needs, capacity)

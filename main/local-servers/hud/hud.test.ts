@@ -33,8 +33,15 @@ function watch(selected: string) {
 }
 
 const progress: StreamProgress = {
-  ...{ isReasoning: true, isToolCall: false, completionTokens: 7, reasoningTokens: 7, ttftMs: 300, atMs: 0 },
-  ...{ instantTokPerSec: 12.5, latestPiece: 'Let me\n see', sessionId: 'ses_1' },
+  isReasoning: true,
+  isToolCall: false,
+  completionTokens: 7,
+  reasoningTokens: 7,
+  ttftMs: 300,
+  atMs: 0,
+  instantTokPerSec: 12.5,
+  latestPiece: 'Let me\n see',
+  sessionId: 'ses_1',
 }
 
 test.each([qwen4, 'agent-tavik/agent-tavik'])('a turn of %s can be watched', (modelId) => {
@@ -53,7 +60,11 @@ test.each([qwen4, 'agent-tavik/agent-tavik'])('a turn of %s can be watched', (mo
   expect(frames.slice(1)).toMatchObject([
     { phase: 'tool_call', metrics: { activeToolName: 'notes.md', toolCallCount: 1 } },
     {
-      ...{ seq: 5, conversationId: 'one', turnId: 'ses_1', phase: 'reasoning', activeChannel: 'thinking' },
+      seq: 5,
+      conversationId: 'one',
+      turnId: 'ses_1',
+      phase: 'reasoning',
+      activeChannel: 'thinking',
       metrics: { completionTokens: 7, ttftMs: 300, decodeTokPerSec: 12.5, latestTokenPreview: 'Let me see' },
       hardware: { backend: 'metal', deviceName: 'M9', gpuResidentMb: 23_617, contextMaxTokens: 4096 },
     },

@@ -139,8 +139,15 @@ export class Qwen4TelemetryHub {
     const { decodeMs, elapsedMs, avgAccept, draftK, visionTokens } = request
     const imageCount = visionTokens ? Math.max(1, this.#activity.imageCount ?? 0) : 0
     this.#change({
-      ...{ promptTokens, cachedTokens, completionTokens, reasoningTokens, decodeTokPerSec },
-      ...{ ttftMs: prefillMs, prefillMs, decodeMs, elapsedMs },
+      promptTokens,
+      cachedTokens,
+      completionTokens,
+      reasoningTokens,
+      decodeTokPerSec,
+      ttftMs: prefillMs,
+      prefillMs,
+      decodeMs,
+      elapsedMs,
       ...known({ avgAccept, draftK }),
       ...(visionTokens !== undefined && { visionTokens, imageCount }),
     })
@@ -213,9 +220,15 @@ export class Qwen4TelemetryHub {
     const { phase, activeChannel, draftK, avgAccept, ...counters } = this.#activity
     const isDrafting = qwen4.isMtpActive()
     return normalizeInferenceTelemetry({
-      ...{ promptTokens: 0, cachedTokens: 0, completionTokens: 0, reasoningTokens: 0, ttftMs: 0 },
+      promptTokens: 0,
+      cachedTokens: 0,
+      completionTokens: 0,
+      reasoningTokens: 0,
+      ttftMs: 0,
       ...counters,
-      ...{ mtpEnabled: isDrafting, mtpActive: isDrafting, visionReady: qwen4.isVisionReady() },
+      mtpEnabled: isDrafting,
+      mtpActive: isDrafting,
+      visionReady: qwen4.isVisionReady(),
       draftK: draftK || undefined,
       avgAccept: avgAccept || undefined,
     })
@@ -232,8 +245,13 @@ export class Qwen4TelemetryHub {
     }
     this.#turn = { conversationId: '', turnId: '', ...ids, modelId: this.#options.getSelectedModel() }
     this.#change({
-      ...{ phase: 'prefill', activeChannel: 'none', completionTokens: 0, reasoningTokens: 0 },
-      ...{ toolCallCount: 0, activeToolName: null, latestTokenPreview: '' },
+      phase: 'prefill',
+      activeChannel: 'none',
+      completionTokens: 0,
+      reasoningTokens: 0,
+      toolCallCount: 0,
+      activeToolName: null,
+      latestTokenPreview: '',
     })
     this.#push()
   }
@@ -249,7 +267,10 @@ export class Qwen4TelemetryHub {
       const { ttftMs, decodeMs, outputTokens: completionTokens, tokPerSec: decodeTokPerSec } = stats
       const { promptTokens, cachedTokens, reasoningTokens, avgAccept, draftK, visionTokens } = stats
       this.#change({
-        ...{ ttftMs, decodeMs, completionTokens, decodeTokPerSec },
+        ttftMs,
+        decodeMs,
+        completionTokens,
+        decodeTokPerSec,
         ...known({ promptTokens, cachedTokens, reasoningTokens, avgAccept, draftK, visionTokens }),
       })
     }

@@ -106,7 +106,9 @@ interface Outcome {
 const passed = (detail: string): Outcome => ({ status: 'pass', detail })
 const failed = (failureCode: string, detail: string, excerpt?: string): Outcome => ({
   status: 'fail',
-  ...{ failureCode, detail, excerpt },
+  failureCode,
+  detail,
+  excerpt,
 })
 
 async function attempt(id: ProbeId, probe: () => Promise<Outcome>): Promise<QualificationProbeResult> {

@@ -25,7 +25,9 @@ test('the studio shows what this computer has, and keeps what was ordered', asyn
   await mkdir(path.dirname(corvane), { recursive: true })
   await writeFile(corvane, `${String.fromCharCode(header.length)}${'\0'.repeat(7)}${header}`)
   expect(await look({ selectedArmId: 'arm2_corvane' })).toMatchObject({
-    ...{ source: 'live_runtime', editedTensorCount: 1, frozenTensorCount: 881 },
+    source: 'live_runtime',
+    editedTensorCount: 1,
+    frozenTensorCount: 881,
     arms: [{ adapterPath: null }, { adapterPath: corvane, sourceTag: 'on_disk' }, { adapterPath: null }],
     marketplace: [{ installedLocalPath: null }, { installedLocalPath: corvane }, { installedLocalPath: null }],
   })

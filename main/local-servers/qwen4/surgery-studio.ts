@@ -75,8 +75,11 @@ export const surgeryStudioInvokes = invokeFamily<SurgeryStudioCalls, Studio>({
       modelFamily: input.modelFamily,
       objectiveProfile: input.objectiveProfile,
       usdCapCents: input.usdCapCents,
-      ...{ varKeep: spec.var_keep, maxRank: spec.max_rank, maxKlNats: spec.max_kl_nats },
-      ...{ status: 'queued', createdAtMs },
+      varKeep: spec.var_keep,
+      maxRank: spec.max_rank,
+      maxKlNats: spec.max_kl_nats,
+      status: 'queued',
+      createdAtMs,
     }
     return { job, spec, recentCommissionedJobs: await jobs.add(job) }
   },
@@ -111,7 +114,9 @@ async function buildSnapshot(
   const { modelFamily } = choices
   const { activeLoraPath = null, activeSurgicalScorecard = null } = qwen4.getServerSnapshot()
   const reference = buildReferenceSurgerySnapshot({
-    ...{ ...choices, activeLoraPath, activeScorecard: activeSurgicalScorecard },
+    ...choices,
+    activeLoraPath,
+    activeScorecard: activeSurgicalScorecard,
   })
   const find = (folder: string) => (modelFamily === 'qwen4' ? findAdapter(homeDir, folder) : null)
   const [corvane, quorlix, recentCommissionedJobs] = await Promise.all([

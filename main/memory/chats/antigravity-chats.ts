@@ -57,7 +57,10 @@ function loadChat(root: string, chatId: string, cap: number): LocalChat | undefi
   if (!last && !newest) return
   const times = [...artifacts.map(({ updatedAtMs }) => updatedAtMs), ...messages.map(({ timestampMs }) => timestampMs)]
   return {
-    ...{ chatId, source: 'antigravity', messages, artifacts },
+    chatId,
+    source: 'antigravity',
+    messages,
+    artifacts,
     title: titleOf(firstOf('user', messages) ?? newest?.title ?? `Antigravity ${chatId.slice(0, 8)}`),
     preview: previewOf(last?.text ?? newest?.excerpt ?? ''),
     updatedAtMs: latest(Math.floor(stats.mtimeMs), read?.updatedAtMs, ...times),

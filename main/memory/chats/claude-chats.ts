@@ -70,7 +70,11 @@ function loadChat(file: string, chatId: string, cap: number): LocalChat | undefi
   if (!read || !last) return
   const cwd = lines.map((line) => trimmedTextOf(line.cwd)).find(Boolean)
   return {
-    ...{ chatId, source: 'claude', messages, artifacts: [], ...(cwd && { cwd }) },
+    chatId,
+    source: 'claude',
+    messages,
+    artifacts: [],
+    ...(cwd && { cwd }),
     title: titleOf(firstOf('user', messages) ?? last.text) || chatId,
     preview: previewOf(last.text),
     updatedAtMs: read.updatedAtMs,

@@ -48,8 +48,12 @@ function loadChat(root: string, chatId: string, cap: number): LocalChat | undefi
   const sessionName = summaryOf(session.sessionName, longestName)
   const cwd = summaryOf(session.cwd, longestFolder)
   return {
-    ...{ chatId, source: 'vantrel', messages, artifacts: [] },
-    ...{ ...(sessionName && { sessionName }), ...(cwd && { cwd }) },
+    chatId,
+    source: 'vantrel',
+    messages,
+    artifacts: [],
+    ...(sessionName && { sessionName }),
+    ...(cwd && { cwd }),
     title: titleOf(session.title || firstOf('user', messages) || sessionName || chatId),
     preview: previewOf(last.text),
     updatedAtMs: latest(read.updatedAtMs, ...messages.map(({ timestampMs }) => timestampMs)),

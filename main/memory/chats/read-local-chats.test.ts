@@ -102,7 +102,11 @@ test('a chat is read as it was said, without what must stay secret', () => {
     ],
   })
   expect(read('fence.ajr')).toMatchObject({
-    ...{ chatId: 'fence', sessionName: 'fence', cwd: '/garden', totalMessages: 2, truncated: false },
+    chatId: 'fence',
+    sessionName: 'fence',
+    cwd: '/garden',
+    totalMessages: 2,
+    truncated: false,
     messages: [{ text: 'Paint the fence.' }, { role: 'assistant', text: 'Which colour?\n\nRed?' }],
   })
   expect(read('s-1', { tail: 1 })).toMatchObject({ totalMessages: 2, returnedMessages: 1, truncated: true })

@@ -38,7 +38,10 @@ function factAfter(event: MemoryLedgerEvent, before: MemoryFact | undefined): Me
   const differs = before !== undefined && before.value !== value
   const priorValues = before && !isSettled ? before.priorValues : []
   return {
-    ...{ key, scope, value, version },
+    key,
+    scope,
+    value,
+    version,
     conflict: !isSettled && ((op === 'remember' && differs) || before?.conflict === true),
     priorValues: differs && !isSettled ? [...priorValues.slice(-3), before.value] : priorValues,
     projectRoot: event.projectRoot ?? before?.projectRoot,

@@ -16,7 +16,9 @@ test('a project keeps its notes, tasks and routines', () => {
     store.getProject(projectId),
   )
   expect(store.updateProject(projectId, { name: '', remoteProjectId: null })).toMatchObject({
-    ...{ name: 'Tea', threadIds: ['t1'], remoteProjectId: null },
+    name: 'Tea',
+    threadIds: ['t1'],
+    remoteProjectId: null,
   })
   expect(() => store.createProject({ projectId, name: 'Again' })).toThrow('UNIQUE')
   expect(() => store.upsertWorkItem({ projectId: 'none', title: 'Brew' })).toThrow('FOREIGN KEY')

@@ -45,17 +45,32 @@ export class LocalProjectsStore {
     )
     this.#database = database
     this.#projects = new SealedTable(database, {
-      ...{ file, key, table: 'local_projects', id: 'project_id' },
+      file,
+      key,
+      table: 'local_projects',
+      id: 'project_id',
       columns: ['name', 'folders_json', 'instructions', 'thread_ids_json'],
     })
     this.#library = new SealedTable(database, {
-      ...{ file, key, table: 'local_library_items', id: 'item_id', columns: ['title', 'content'] },
+      file,
+      key,
+      table: 'local_library_items',
+      id: 'item_id',
+      columns: ['title', 'content'],
     })
     this.#work = new SealedTable(database, {
-      ...{ file, key, table: 'local_work_items', id: 'work_item_id', columns: ['title'] },
+      file,
+      key,
+      table: 'local_work_items',
+      id: 'work_item_id',
+      columns: ['title'],
     })
     this.#routines = new SealedTable(database, {
-      ...{ file, key, table: 'local_routines', id: 'routine_id', columns: ['name', 'prompt', 'cwd'] },
+      file,
+      key,
+      table: 'local_routines',
+      id: 'routine_id',
+      columns: ['name', 'prompt', 'cwd'],
     })
   }
 
@@ -74,7 +89,8 @@ export class LocalProjectsStore {
       thread_ids_json: '[]',
       sync_state: given.syncState ?? 'local_only',
       remote_project_id: null,
-      ...{ created_ms: now, updated_ms: now },
+      created_ms: now,
+      updated_ms: now,
     }
     this.#projects.insert(row)
     return projectOf(row)

@@ -94,7 +94,10 @@ export class LocalTranscriptsStore {
   saveTranscript(given: NewTranscript): LocalTranscript {
     const row: TranscriptRow = {
       transcript_id: given.transcriptId?.trim() || `trsc_${randomBytes(10).toString('hex')}`,
-      ...{ mode: 'local', source: given.source, model_tier: given.modelTier, cost_usd_micros: 0 },
+      mode: 'local',
+      source: given.source,
+      model_tier: given.modelTier,
+      cost_usd_micros: 0,
       language: given.language?.trim() || 'auto',
       text: given.text,
       segments_json: JSON.stringify(given.segments ?? []),

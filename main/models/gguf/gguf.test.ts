@@ -47,8 +47,15 @@ test('a model file tells what the memory estimate needs', async () => {
   expect(await inspectGgufFile(path)).toMatchObject({
     ok: true,
     inspection: {
-      ...{ kind: 'chat', architecture: 'qwen4exp', generalName: 'Test model', blockCount: 2, keyLength: 8 },
-      ...{ attentionLayerCount: 1, recurrentLayerCount: 1, maxContextLength: 32_768, splitCount: null },
+      kind: 'chat',
+      architecture: 'qwen4exp',
+      generalName: 'Test model',
+      blockCount: 2,
+      keyLength: 8,
+      attentionLayerCount: 1,
+      recurrentLayerCount: 1,
+      maxContextLength: 32_768,
+      splitCount: null,
       // One layer with a state of 8 × 1 numbers, and a convolution over 2 × (8 + 2 × 1 × 8).
       ssmStateBytesPerSeq: (8 * 8 + (8 + 2 * 8) * 2) * 4,
       templateSignals: { present: true, supportsTools: true, thinkingMode: 'none' },

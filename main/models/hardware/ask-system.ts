@@ -53,7 +53,9 @@ export const appleGpu = (name: string, vramTotalMB: number, vramFreeMB: number, 
   vendor: 'apple',
   name: name || 'Apple Silicon',
   memoryType: 'unified',
-  ...{ vramTotalMB, vramFreeMB, appleFamily },
+  vramTotalMB,
+  vramFreeMB,
+  appleFamily,
 })
 
 /** The generation of the GPU in a processor such as "Apple M4 Pro". */
@@ -71,7 +73,10 @@ async function askForCards(machine: Machine, probeError: string | null, drmFolde
   const cards = platform === 'linux' ? readDrmGpuDevices(drmFolder) : []
   const devices = normalizeGpuDevices({
     devices: nvidia.devices.length > 0 ? joinCards(nvidia.devices, cards) : cards,
-    ...{ platform, arch, systemRamMB, driverVersion },
+    platform,
+    arch,
+    systemRamMB,
+    driverVersion,
   })
   const gpu = pickPrimaryGpu(devices)
   const isNvidia = gpu?.vendor === 'nvidia'

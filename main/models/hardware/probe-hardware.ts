@@ -59,7 +59,10 @@ function fromEngine(engine: EngineProbe, machine: Machine): HardwareReport {
   const systemRamMB = engine.systemRamMB || machine.systemRamMB
   const devices = normalizeGpuDevices({
     devices: engine.devices.length > 0 ? engine.devices : deviceOf(engine, systemRamMB),
-    ...{ platform, arch, systemRamMB, driverVersion },
+    platform,
+    arch,
+    systemRamMB,
+    driverVersion,
   })
   const gpu = pickPrimaryGpu(devices)
   const isCuda = backend === 'cuda'

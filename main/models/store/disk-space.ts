@@ -16,6 +16,8 @@ export async function refuseFullDisk(folder: string, { id, name }: Named, needed
 /** For a disk that has filled up meanwhile. */
 export const fullDisk = ({ id, name }: Named): ModelDiskSpaceError =>
   new ModelDiskSpaceError({
-    ...{ variantId: id, requiredBytes: 0, availableBytes: 0 },
+    variantId: id,
+    requiredBytes: 0,
+    availableBytes: 0,
     message: `Insufficient free disk space for ${name}.`,
   })

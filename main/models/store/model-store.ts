@@ -50,7 +50,9 @@ export class ModelStore {
     this.rootDir = path.join(homeDir, '.vantrel', 'models')
     this.#places = new ModelPlaces(this.rootDir, catalogue)
     this.transfers = new StoreTransfers(this.#places, {
-      ...{ maxRetries: 3, progressIntervalMs: 250, retryDelayMs: options.retryDelayMs ?? 1000 },
+      maxRetries: 3,
+      progressIntervalMs: 250,
+      retryDelayMs: options.retryDelayMs ?? 1000,
       tokens: new HuggingFaceTokens({ slot: options.hfToken, env, homeDir }),
       helper: options.swarmHelper ?? null,
       getHfFirst: () => options.getHfFirst?.() || /^(1|true)$/.test(env.VANTREL_HF_FIRST ?? ''),
@@ -108,7 +110,8 @@ export class ModelStore {
     const manifest = readVerifiedManifest(model)
     return {
       state: phase ?? (installed ? 'ready' : error ? 'error' : 'not_installed'),
-      ...{ installed, error },
+      installed,
+      error,
       downloadedBytes: manifest?.bytes ?? (installed ? model.expectedBytes : heldBytes(model)),
       verifyPct: phase ? verifyPct : installed ? 100 : 0,
       ...(manifest && { sha256: manifest.sha256, sourceName: manifest.source_name }),

@@ -72,7 +72,11 @@ export class ModelPlaces {
     const { id, installDirName, name, shards } = variant
     const folder = path.join(this.rootDir, installDirName ?? id)
     return {
-      ...{ id, name, variant, folder, family: modelFamilyOf(variant) },
+      id,
+      name,
+      variant,
+      folder,
+      family: modelFamilyOf(variant),
       files: placed(folder, shards ?? [variant]),
       manifestPath: path.join(folder, installDirName ? `${id}.manifest.json` : 'manifest.json'),
       expectedBytes: variant.expectedBytes,
@@ -94,7 +98,10 @@ export class ModelPlaces {
     const { baseVariantId, id, installDirName, name } = companion
     const folder = path.join(this.rootDir, installDirName ?? baseVariantId)
     return {
-      ...{ id, name, folder, family: modelFamilyOf(companion) },
+      id,
+      name,
+      folder,
+      family: modelFamilyOf(companion),
       files: placed(folder, [companion]),
       manifestPath: path.join(folder, `${id}.manifest.json`),
       expectedBytes: companion.expectedBytes,
@@ -112,7 +119,11 @@ export class ModelPlaces {
 
 const placed = (folder: string, files: readonly ModelFile[]): readonly StoredFile[] =>
   files.map(({ fileName, downloadURL, expectedBytes, sha256, swarm }) => ({
-    ...{ fileName, downloadURL, expectedBytes, sha256, swarm },
+    fileName,
+    downloadURL,
+    expectedBytes,
+    sha256,
+    swarm,
     path: path.join(folder, fileName),
     partPath: path.join(folder, `${fileName}.part`),
   }))

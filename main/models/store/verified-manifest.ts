@@ -69,7 +69,12 @@ function trusted(found: Record<string, unknown>, model: StoredModel): VerifiedMo
   if (bytes !== found.bytes || found.weights !== files[0]!.fileName) return null
   const { mtime, sha256 } = checked[0]!
   return {
-    ...{ bytes, mtime, sha256, model_id: id, verified: true, weights: files[0]!.fileName },
+    bytes,
+    mtime,
+    sha256,
+    model_id: id,
+    verified: true,
+    weights: files[0]!.fileName,
     ...(recordOf(found.gguf_meta) && { gguf_meta: readMeta(found.gguf_meta) }),
     loops: numberOf(found.loops) ?? loopsOf(model),
     ...(checked.length > 1 && { shards: checked }),
@@ -120,7 +125,8 @@ export async function writeVerifiedManifest(
     ...(meta && { gguf_meta: meta }),
     loops: loopsOf(model),
     model_id: id,
-    ...{ mtime, sha256 },
+    mtime,
+    sha256,
     ...(checked.length > 1 && { shards: checked }),
     ...(sourceName && { source_name: sourceName }),
     verified: true,

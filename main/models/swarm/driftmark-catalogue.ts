@@ -138,7 +138,13 @@ const readSearch = recordReader<Omit<DriftmarkSearchResult, 'error'>>({
   results: list(
     maybeRecord(
       recordReader<DriftmarkSearchResult['results'][number]>({
-        ...{ ...texts, repoId: text(), sizeLabel: text(), seeders: count, magnet, webseed: text(), commit: text() },
+        ...texts,
+        repoId: text(),
+        sizeLabel: text(),
+        seeders: count,
+        magnet,
+        webseed: text(),
+        commit: text(),
         source: oneOf(['driftmark', 'offline_index', 'both'], 'driftmark'),
       }),
     ),
@@ -146,28 +152,57 @@ const readSearch = recordReader<Omit<DriftmarkSearchResult, 'error'>>({
 })
 
 const readRepo = recordReader<Omit<DriftmarkRepoInfo, 'error'>>({
-  ...{ ok: flag(), repoId: text(), revision: text(), btih: text(), magnet, webseed: text(), torrent: text() },
-  ...{ seeders: count, leechers: count },
+  ok: flag(),
+  repoId: text(),
+  revision: text(),
+  btih: text(),
+  magnet,
+  webseed: text(),
+  torrent: text(),
+  seeders: count,
+  leechers: count,
   files: list(maybeRecord(recordReader<DriftmarkRepoInfo['files'][number]>({ path: text(), sha256: text() }))),
 })
 
 const readTorrent = recordReader<Omit<InspectedTorrent, 'torrentPath'>>({
-  ...{ ...texts, ok: flag(), name: text(), edition: oneOf(['v2', 'hybrid', 'v1'], 'v2') },
-  ...{ pieceLength: count, totalBytes: count, hasPieceLayers: flag() },
+  ...texts,
+  ok: flag(),
+  name: text(),
+  edition: oneOf(['v2', 'hybrid', 'v1'], 'v2'),
+  pieceLength: count,
+  totalBytes: count,
+  hasPieceLayers: flag(),
   files: list(
     maybeRecord(recordReader<InspectedTorrent['files'][number]>({ path: text(), bytes: count, piecesRoot: text() })),
   ),
 })
 
 const readReport = recordReader<Omit<SwarmPublishReport, 'error'>>({
-  ...{ ...texts, ok: flag(), dryRun: flag(), submitted: flag(), listingStatus: text('ok'), repo: text() },
-  ...{ revision: maybeText, license: maybeText, httpStatus: maybeNumber, challengedBlocks: maybeNumber },
-  ...{ blockProofParts: maybeNumber, torrentPath: text(), torrentBytes: count, totalBytes: count, pieceLength: count },
+  ...texts,
+  ok: flag(),
+  dryRun: flag(),
+  submitted: flag(),
+  listingStatus: text('ok'),
+  repo: text(),
+  revision: maybeText,
+  license: maybeText,
+  httpStatus: maybeNumber,
+  challengedBlocks: maybeNumber,
+  blockProofParts: maybeNumber,
+  torrentPath: text(),
+  torrentBytes: count,
+  totalBytes: count,
+  pieceLength: count,
   files: list(
     maybeRecord(
       recordReader<SwarmPublishReport['files'][number]>({
-        ...{ path: text(), bytes: count, sha256: text(), piecesRoot: text(), leaf0Sha256: text() },
-        ...{ merkleProofDepth: count, merkleProofVerified: flag() },
+        path: text(),
+        bytes: count,
+        sha256: text(),
+        piecesRoot: text(),
+        leaf0Sha256: text(),
+        merkleProofDepth: count,
+        merkleProofVerified: flag(),
       }),
     ),
   ),

@@ -30,11 +30,22 @@ export function readHelperRows(record: unknown): HelperRows {
 
 /** What the helper shares is one file each, which it doesn't list again. */
 const onlyFileOf = ({ filePath, piecesRoot, sha256, totalBytes, verifiedBytes }: SwarmTransfer) => ({
-  ...{ path: filePath, relativePath: path.basename(filePath), bytes: totalBytes, sha256, piecesRoot },
+  path: filePath,
+  relativePath: path.basename(filePath),
+  bytes: totalBytes,
+  sha256,
+  piecesRoot,
   verified: totalBytes > 0 && verifiedBytes >= totalBytes,
 })
 
 const nothingComes: LocalModelDownloadView = {
-  ...{ active: false, variantId: null, phase: 'idle', downloadedBytes: 0, totalBytes: 0 },
-  ...{ pct: 0, bytesPerSec: 0, etaSeconds: null, verifyPct: 0 },
+  active: false,
+  variantId: null,
+  phase: 'idle',
+  downloadedBytes: 0,
+  totalBytes: 0,
+  pct: 0,
+  bytesPerSec: 0,
+  etaSeconds: null,
+  verifyPct: 0,
 }

@@ -20,6 +20,8 @@ export function buildDesktopHostIdentity({ arch, deviceName = '', hostname: give
   return {
     hostId: `host-${createHash('sha256').update(mark).digest('hex').slice(0, 24)}`,
     label: (device ? `${hostname} (${device})` : hostname).slice(0, longest.label),
-    ...{ hostname, platform, arch },
+    hostname,
+    platform,
+    arch,
   }
 }

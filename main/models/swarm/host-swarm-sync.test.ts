@@ -10,13 +10,25 @@ import { HostSwarmSync } from './host-swarm-sync.ts'
 
 const session = { accountId: 'account', email: 'a@b.c' } as CloudSession
 const torrent = {
-  ...{ id: '/home/me/models/own.gguf', filePath: '/home/me/models/own.gguf', displayName: 'own.gguf' },
-  ...{ totalBytes: 100, verifiedBytes: 100, piecesRoot: 'AB'.repeat(32), lanBytes: 5 },
+  id: '/home/me/models/own.gguf',
+  filePath: '/home/me/models/own.gguf',
+  displayName: 'own.gguf',
+  totalBytes: 100,
+  verifiedBytes: 100,
+  piecesRoot: 'AB'.repeat(32),
+  lanBytes: 5,
 }
 
 const download: LocalModelDownloadView = {
-  ...{ active: true, phase: 'verifying', variantId: 'q4', totalBytes: 7, downloadedBytes: 7 },
-  ...{ pct: 100, bytesPerSec: 0, etaSeconds: null, verifyPct: 50 },
+  active: true,
+  phase: 'verifying',
+  variantId: 'q4',
+  totalBytes: 7,
+  downloadedBytes: 7,
+  pct: 100,
+  bytesPerSec: 0,
+  etaSeconds: null,
+  verifyPct: 50,
 }
 
 test('a computer that the account does not know is registered, without paths', async () => {
@@ -61,7 +73,10 @@ test('a computer that the account does not know is registered, without paths', a
       },
       buildSnapshot,
     },
-    ...{ isLocalOnly: () => isLocalOnly, appVersion: '1.0.0', warn: console.warn, debounceMs: 10 },
+    isLocalOnly: () => isLocalOnly,
+    appVersion: '1.0.0',
+    warn: console.warn,
+    debounceMs: 10,
   })
   onTestFinished(async () => {
     sync.close()
@@ -82,7 +97,8 @@ test('a computer that the account does not know is registered, without paths', a
     label: expect.stringContaining('(RTX)'),
     capabilities: ['local_swarm'],
     swarmSummary: {
-      ...{ downloadingCount: 1, seedingCount: 1 },
+      downloadingCount: 1,
+      seedingCount: 1,
       torrents: [
         { id: 'q4', displayName: 'Qwen4.gguf', state: 'verifying', merkleVerified: false },
         { id: 'own.gguf', displayName: 'own.gguf', sourceMix: 'lan', merkleVerified: true },

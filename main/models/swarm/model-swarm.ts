@@ -43,7 +43,11 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
     this.catalogue = new DriftmarkCatalogue(helper)
     this.seeding = new SwarmSeeding({ helper, getPrefs, getDriftmarkKey, onChange, warn })
     this.transfers = new SwarmTransfers({
-      ...{ helper, getDriftmarkKey, onChange, catalogue: this.catalogue, rootDir: store.rootDir },
+      helper,
+      getDriftmarkKey,
+      onChange,
+      catalogue: this.catalogue,
+      rootDir: store.rootDir,
       getLimit: () => limitOf(getPrefs().localModelMaxDownloadMbps),
       getHfFirst: () => getPrefs().localModelHfFirst,
       getHfToken: () => store.transfers.hfToken,

@@ -58,7 +58,10 @@ test('whoever asks for blocks of a shared file can check that it is here', async
   // Nothing outside of the models folder is read for anybody.
   await mkdir(path.join(rootDir, 'models'))
   const apart = new SeedingRewards({
-    ...{ rootDir: path.join(rootDir, 'models'), secret, listFiles: async () => [], findRoot: () => undefined },
+    rootDir: path.join(rootDir, 'models'),
+    secret,
+    listFiles: async () => [],
+    findRoot: () => undefined,
   })
   await expect(apart.answer({ ...challenge, blockIndices: [1], filePath: files[2]! })).rejects.toThrow('No verified')
 })

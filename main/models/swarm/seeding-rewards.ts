@@ -66,8 +66,13 @@ export class SeedingRewards {
     const { file, index } = await this.#find(challenge)
     const proofs = await proveBlocks(file, index, challenge)
     const content = {
-      ...{ v: 1, type: 'swarm-challenge-response', challenge_id: challengeId, challenge_nonce: challengeNonce, btmh },
-      ...{ pieces_root: piecesRoot, proof_root_digest: proofDigest(proofs) },
+      v: 1,
+      type: 'swarm-challenge-response',
+      challenge_id: challengeId,
+      challenge_nonce: challengeNonce,
+      btmh,
+      pieces_root: piecesRoot,
+      proof_root_digest: proofDigest(proofs),
     }
     const responseEvent = await sign(privateKeyHex, RESPONSE_KIND, content, [
       ['t', 'vx:swarm:challenge-response:v1'],
@@ -147,8 +152,10 @@ export const seedingRewardInvokes = invokeFamily<SeedingRewardCalls, SeedingRewa
   async localModelAnswerSwarmXpChallenge(rewards, said) {
     const text = (value: unknown) => trimmedTextOf(value) ?? ''
     const challenge = {
-      ...{ challengeId: text(said.challengeId), challengeNonce: text(said.challengeNonce) },
-      ...{ btmh: text(said.btmh), piecesRoot: text(said.piecesRoot) },
+      challengeId: text(said.challengeId),
+      challengeNonce: text(said.challengeNonce),
+      btmh: text(said.btmh),
+      piecesRoot: text(said.piecesRoot),
       totalBlocks: Math.trunc(numberOf(said.totalBlocks) ?? 0),
       blockIndices: listOf(said.blockIndices, (index) => (isCount(index) ? index : null)),
       filePath: trimmedTextOf(said.filePath),

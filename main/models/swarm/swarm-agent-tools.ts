@@ -97,7 +97,9 @@ export const swarmAgentToolsPlugin = ({ callHostTool, getCwd }: SwarmAgentToolsO
           if (registry.get(name)) continue
           const { description, hostTool, readOnly = false } = tool
           registry.add({
-            ...{ name, description, input: inputOf(tool) },
+            name,
+            description,
+            input: inputOf(tool),
             options: { namespace: 'swarm', permission: name, readOnly },
             execute: Effect.fnUntraced(function* (input: unknown, { sessionID }: ToolContext) {
               if (!readOnly) yield* permission.assert({ sessionID, action: name, resources: [], save: ['*'] })

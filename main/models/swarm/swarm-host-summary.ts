@@ -71,9 +71,16 @@ function downloadRow({ download, variants }: LocalModelSnapshot): Row | null {
   return {
     id: variantId ?? '',
     displayName: sanitizeSwarmDisplayName(fileName ?? variantId, 'local-model.gguf'),
-    ...{ edition: 'v2', state: phase, totalBytes: download.totalBytes, verifiedBytes: download.downloadedBytes },
-    ...{ downloadBytesPerSec: download.bytesPerSec, uploadBytesPerSec: 0, uploadedBytes: 0 },
-    ...{ seeders: download.seeders ?? 0, connectedPeers: download.connectedPeers ?? 0 },
-    ...{ sourceMix: sourceMixes[source], merkleVerified: false },
+    edition: 'v2',
+    state: phase,
+    totalBytes: download.totalBytes,
+    verifiedBytes: download.downloadedBytes,
+    downloadBytesPerSec: download.bytesPerSec,
+    uploadBytesPerSec: 0,
+    uploadedBytes: 0,
+    seeders: download.seeders ?? 0,
+    connectedPeers: download.connectedPeers ?? 0,
+    sourceMix: sourceMixes[source],
+    merkleVerified: false,
   }
 }

@@ -155,7 +155,10 @@ export class SwarmSeeding {
     const rows = enabled ? this.#rows : noRows
     const trackers = new Map([...transfers.trackers, ...rows.trackers].reverse().map((row) => [row.url, row]))
     return {
-      ...{ enabled, pausedOnBattery: false, driftmarkKeyConfigured, binaryAvailable: helper !== null },
+      enabled,
+      pausedOnBattery: false,
+      driftmarkKeyConfigured,
+      binaryAvailable: helper !== null,
       activeTorrents: figures.activeTorrents + transfers.rows.length,
       connectedPeers: figures.connectedPeers + transfers.peers.length,
       lanPeers: figures.lanPeers + transfers.peers.filter(({ isLan }) => isLan).length,

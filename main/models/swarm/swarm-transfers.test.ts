@@ -13,8 +13,15 @@ async function setUp(script: string) {
   await writeFile(binaryPath, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   const helper = { binaryPath, env: { SEEN: seen, PATH: process.env.PATH } }
   const transfers = new SwarmTransfers({
-    ...{ helper, rootDir, catalogue: new DriftmarkCatalogue(helper), getLimit: () => -1, getHfFirst: () => false },
-    ...{ getHfToken: () => null, getDriftmarkKey: () => null, onChange() {}, onCompletedFile() {} },
+    helper,
+    rootDir,
+    catalogue: new DriftmarkCatalogue(helper),
+    getLimit: () => -1,
+    getHfFirst: () => false,
+    getHfToken: () => null,
+    getDriftmarkKey: () => null,
+    onChange() {},
+    onCompletedFile() {},
   })
   return { transfers, readSeen: () => readFile(seen, 'utf8') }
 }

@@ -207,7 +207,12 @@ function firstRow({ expectedBytes, magnet, pathInRepo, sha256 }: TransferPlan, i
   const fileName = path.basename(outPath)
   const file = { path: outPath, relativePath: pathInRepo ?? fileName, bytes: expectedBytes, sha256, verified: false }
   return readRow({
-    ...{ id, displayName: fileName, filePath: outPath, totalBytes: expectedBytes, sha256, files: [file] },
+    id,
+    displayName: fileName,
+    filePath: outPath,
+    totalBytes: expectedBytes,
+    sha256,
+    files: [file],
     state: 'downloading',
     headerGate: /\.gguf$/i.test(fileName) ? 'pending' : 'raw',
     magnet: redactTrackerCredentials(magnet),
@@ -228,8 +233,19 @@ function progressOf({ id, row }: Entry, told: JsonRecord): Pick<Entry, 'row' | '
   const { trackers, ...lists } = readHelperRows({ peers, trackers: told.trackers })
   return {
     row: readRow({
-      ...{ ...row, ...hashes, edition, totalBytes, verifiedBytes, activePieces },
-      ...{ swarmBytes, hfBytes, lanBytes, seeders, leechers, connectedPeers, lanPeers },
+      ...row,
+      ...hashes,
+      edition,
+      totalBytes,
+      verifiedBytes,
+      activePieces,
+      swarmBytes,
+      hfBytes,
+      lanBytes,
+      seeders,
+      leechers,
+      connectedPeers,
+      lanPeers,
       pieceLength: pieceLength || row.pieceLength,
       pieceCount: pieceCount || row.pieceCount,
       bitfieldHex: bitfieldHex ?? row.bitfieldHex,

@@ -56,7 +56,10 @@ export function planTransfer(request: SwarmTransferRequest, { repo, torrent }: T
     'swarm-download.gguf'
   const hasExtension = /\.[a-z\d]{2,12}$/i.test(name)
   return {
-    ...{ magnet, torrentPath, webseedUrl, pathInRepo },
+    magnet,
+    torrentPath,
+    webseedUrl,
+    pathInRepo,
     sha256: request.sha256 || (inRepo?.sha256.length === 64 ? inRepo.sha256.toLowerCase() : undefined),
     expectedBytes: request.expectedBytes || inTorrent?.bytes || torrent?.totalBytes || 0,
     folderName: sanitizeSwarmPathSegment(repoId?.replace('/', '__') ?? name.replace(/\.[^.]*$/, ''), 'custom'),

@@ -96,7 +96,8 @@ export class AgentTavikClient {
   async *streamTurn(request: TurnRequest): AsyncGenerator<JsonRecord, JsonRecord | null> {
     const path = sessionPath(await this.#conversationOf(request), 'turns')
     const response = await this.#send('POST', path, {
-      ...{ body: turnBody(request, true), accept: 'text/event-stream' },
+      body: turnBody(request, true),
+      accept: 'text/event-stream',
       signal: AbortSignal.timeout(turnPatience(request)),
     })
     let result: JsonRecord | null = null
@@ -172,7 +173,8 @@ export class AgentTavikClient {
     { accept, body, signal }: { readonly body?: object; readonly accept?: string; readonly signal?: AbortSignal },
   ): Promise<Response> {
     const headers = {
-      ...{ authorization: `Bearer ${this.bearerToken}`, 'content-type': 'application/json' },
+      authorization: `Bearer ${this.bearerToken}`,
+      'content-type': 'application/json',
       ...(accept && { accept }),
     }
     return fetch(`${this.baseUrl}${path}`, { method, headers, signal, ...(body && { body: JSON.stringify(body) }) })

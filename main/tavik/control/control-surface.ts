@@ -12,8 +12,12 @@ export function describeStatus(engine: Surface, ui: AgentTavikUiBridge, sessionC
   const extra = ui.getExtraStatus()
   const isCloud = extra.mode === 'cloud' || extra.runtimeTrack === 'pro' || !extra.localOnlyMode
   return {
-    ...{ ok: true, pid: process.pid, hostMode: 'desktop', mode: isCloud ? 'cloud' : 'local' },
-    ...{ activeCwd: ui.getActiveCwd(), selectedModel: ui.getSelectedModel() },
+    ok: true,
+    pid: process.pid,
+    hostMode: 'desktop',
+    mode: isCloud ? 'cloud' : 'local',
+    activeCwd: ui.getActiveCwd(),
+    selectedModel: ui.getSelectedModel(),
     activeConversationId: diagnostics.activeConversationId,
     activeSessionId: diagnostics.activeSessionId,
     turnActive: diagnostics.turnActive,

@@ -37,7 +37,10 @@ test('two turns at once in one conversation get one answer each, and the window 
   ])
   await page.hears({ kind: 'programmatic_prompt', text: 'Water the tree.', focusConversation: false })
   expect(await client.getSession(String(ends[0].sessionId))).toMatchObject({
-    ...{ id: 'c1', origin: 'programmatic', status: 'completed', messageCount: 8 },
+    id: 'c1',
+    origin: 'programmatic',
+    status: 'completed',
+    messageCount: 8,
   })
   await expect(client.runTurn({ ...turn, prompt: ' ' })).rejects.toThrow('Agent Tavik prompt must be non-empty.')
 })
@@ -126,7 +129,8 @@ test('other programs talk to the agent as to a model, and hear what this one can
   const help = { target: ' AGY ', prompt: 'Help' }
   expect(await client.delegate(help)).toMatchObject({ ok: false, receipt: { target: 'antigravity' } })
   expect(await client.runTurn({ prompt: '/claude Help' })).toMatchObject({
-    ...{ ok: false, errorText: expect.stringContaining('delegate_not_connected') },
+    ok: false,
+    errorText: expect.stringContaining('delegate_not_connected'),
   })
   await expect(client.delegate({ ...help, target: 'bob' })).rejects.toThrow('requires target')
   await expect(client.uiControl({ action: 'explode' })).rejects.toThrow('Unsupported ui control action: explode')

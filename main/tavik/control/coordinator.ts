@@ -118,7 +118,8 @@ export class AgentTavikControlCoordinator implements Feature, ControlOperations 
       messages: [...record.messages],
       pendingPermissions: [...record.pendingPermissions.values()],
       pendingQuestions: [...record.pendingQuestions.values()],
-      ...{ ledger, epochLedgerXml },
+      ledger,
+      epochLedgerXml,
     }
   }
 

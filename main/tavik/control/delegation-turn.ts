@@ -46,8 +46,14 @@ export async function runDelegateTurn(
 ): Promise<DelegateTurnResult> {
   const { brief, environment, mode, model, signal, subagentId, target } = request
   const task = {
-    ...{ parentSessionId: request.parentSessionId, description: request.description, prompt: request.prompt },
-    ...{ cwd: request.cwd, environment, model, effort: request.effort, sessionId: subagentId },
+    parentSessionId: request.parentSessionId,
+    description: request.description,
+    prompt: request.prompt,
+    cwd: request.cwd,
+    environment,
+    model,
+    effort: request.effort,
+    sessionId: subagentId,
     worktree: false, // the folder is a copy already, or meant to be changed
     systemPromptAppend: brief,
     autoApproveConfinedWorktree: mode !== 'in_place',
@@ -57,7 +63,9 @@ export async function runDelegateTurn(
   const name = agentNames[target]
   if (!result.ok) throw new Error(result.error || `${name} run ended with status ${result.status}`)
   return {
-    ...{ subagentId: result.subagentId, agentSessionId: result.agentSessionId, costUsd: result.costUsd ?? 0 },
+    subagentId: result.subagentId,
+    agentSessionId: result.agentSessionId,
+    costUsd: result.costUsd ?? 0,
     summaryText: result.reply || `(${name} completed with empty text reply)`,
   }
 }

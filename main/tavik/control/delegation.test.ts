@@ -48,7 +48,11 @@ async function startDelegation(script: ClaudeScript) {
   })
   const delegate = (more: Partial<DelegateRequest> = {}) =>
     orchestrator.delegate({
-      ...{ parentSessionId: 'ses_shown', target: 'claude', prompt: 'Mend it', repoRootCwd: project, ...more },
+      parentSessionId: 'ses_shown',
+      target: 'claude',
+      prompt: 'Mend it',
+      repoRootCwd: project,
+      ...more,
     })
   return { delegate, git, home, peer, project, read, write }
 }
@@ -80,7 +84,10 @@ test('work lands among changes that are not committed, and leaves alone what is 
   const outcome = await delegate({ ledger, verifyCommand: 'grep -q mended a.txt' })
   expect(outcome).toMatchObject({ ok: true, summaryText: 'Mended.' })
   expect(outcome.receipt).toMatchObject({
-    ...{ patchLandingStatus: 'applied_cleanly', localVerifyExitCode: 0, costUsd: 0.25, handle: 'sub-01' },
+    patchLandingStatus: 'applied_cleanly',
+    localVerifyExitCode: 0,
+    costUsd: 0.25,
+    handle: 'sub-01',
     changedFiles: ['a.txt', 'größe.txt', 'new.txt', 'size.txt'],
   })
   expect(await read('a.txt')).toBe(lines('a').replace('a0', 'mine').replace('a5', 'mended'))
@@ -132,7 +139,8 @@ test('a gate stands before other agents, and a handle leads back to them', async
   })
   const tainted = await delegate({ taintState: 'tainted' })
   expect(tainted).toMatchObject({
-    ...{ ok: false, receipt: { policyDecision: 'ask', subagentId: 'denied_sub-01', patchLandingStatus: 'denied' } },
+    ok: false,
+    receipt: { policyDecision: 'ask', subagentId: 'denied_sub-01', patchLandingStatus: 'denied' },
     summaryText: '[Tavik Authority Delegate Gate: ASK] tainted_session_narrowed_always_allow_to_ask',
   })
   expect((await delegate({ target: 'antigravity' })).summaryText).toContain('DENY] delegate_not_connected')

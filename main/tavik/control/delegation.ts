@@ -123,8 +123,11 @@ export class TavikSovereignDelegateOrchestrator {
       }
     }
     const gate = evaluateDelegateGate({
-      ...{ ...gateInput, tainted: taintState === 'tainted', configuredDecision: 'allow' },
-      ...{ secretScrubbed: true, insideWorkspace: true },
+      ...gateInput,
+      tainted: taintState === 'tainted',
+      configuredDecision: 'allow',
+      secretScrubbed: true,
+      insideWorkspace: true,
     })
     if (gate.decision === 'deny' || (gate.decision === 'ask' && !request.userApprovedAsk)) {
       const summary = `[Tavik Authority Delegate Gate: ${gate.decision.toUpperCase()}] ${gate.reason}`
@@ -266,7 +269,15 @@ class Delegation {
     const { effort, maxBudgetUsd, model, parentSessionId, signal, target } = this.#request
     const usesApiKey = agents[target]?.getConfig().authMode === 'api_key'
     const turn = await runDelegateTurn(agents, {
-      ...{ target, parentSessionId, prompt, cwd, mode: this.#mode, model, effort, maxBudgetUsd, signal },
+      target,
+      parentSessionId,
+      prompt,
+      cwd,
+      mode: this.#mode,
+      model,
+      effort,
+      maxBudgetUsd,
+      signal,
       brief: this.#briefFor(cwd).text,
       description: `${this.#description}${note}`,
       subagentId: this.#handle.subagentId || undefined,
@@ -281,7 +292,12 @@ class Delegation {
   #briefFor(folder: string) {
     const { ledger, prompt, verifyCommand } = this.#request
     const brief = buildDelegationBrief({
-      ...{ prompt, description: this.#description, mode: this.#mode, verifyCommand, ledger, folder },
+      prompt,
+      description: this.#description,
+      mode: this.#mode,
+      verifyCommand,
+      ledger,
+      folder,
     })
     this.facts.secretsRedactedCount = brief.redactedSecrets
     return brief
@@ -297,13 +313,30 @@ class Delegation {
     const { model, parentSessionId, taintState = 'clean', target, verifyCommand } = this.#request
     const completedAtMs = Date.now()
     const receipt: DelegationReceipt = {
-      ...{ schema: 'vantrel.agent-tavik.delegation.v1', version: 1, parentSessionId, handle: this.#handle.name },
-      ...{ subagentId: this.#handle.subagentId, providerSessionId: null, target, model: model ?? null },
-      ...{ mode: this.#mode, policyDecision: 'allow', taintState, secretScrubbed: true, secretsRedactedCount: 0 },
-      ...{ changedFiles: [], diffLineCount: 0, localVerifyCommand: verifyCommand?.trim() || null },
-      ...{ localVerifyExitCode: null, repairAttempted: false, patchLandingStatus, costUsd: this.#costUsd },
-      ...{ durationMs: Math.max(0, completedAtMs - this.#startedAtMs), completedAtMs },
-      ...{ ...this.facts, ...facts },
+      schema: 'vantrel.agent-tavik.delegation.v1',
+      version: 1,
+      parentSessionId,
+      handle: this.#handle.name,
+      subagentId: this.#handle.subagentId,
+      providerSessionId: null,
+      target,
+      model: model ?? null,
+      mode: this.#mode,
+      policyDecision: 'allow',
+      taintState,
+      secretScrubbed: true,
+      secretsRedactedCount: 0,
+      changedFiles: [],
+      diffLineCount: 0,
+      localVerifyCommand: verifyCommand?.trim() || null,
+      localVerifyExitCode: null,
+      repairAttempted: false,
+      patchLandingStatus,
+      costUsd: this.#costUsd,
+      durationMs: Math.max(0, completedAtMs - this.#startedAtMs),
+      completedAtMs,
+      ...this.facts,
+      ...facts,
     }
     return { ok, summaryText, ...told, receipt }
   }

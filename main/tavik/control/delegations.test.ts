@@ -26,7 +26,8 @@ test('a program outside hands a task on for a conversation, which learns what ca
   }))
 
   expect(await delegations.delegate({ target: 'claude', prompt: 'Mend it', sessionId: 'sub-01' })).toMatchObject({
-    ...{ ok: false, conversationId: 'c1' },
+    ok: false,
+    conversationId: 'c1',
   })
   expect(asked).toMatchObject([
     { parentSessionId: 'ses_1', repoRootCwd: '/project', taintState: 'tainted', sessionHandleOrId: 'sub-01' },

@@ -10,9 +10,15 @@ import {
 } from './manifest.ts'
 
 const manifest: DesktopControlManifest = {
-  ...{ version: 1, pid: process.pid, baseUrl: 'http://127.0.0.1:1', bearerToken: 'secret', startedAtMs: 1 },
-  ...{ mcpUrl: 'http://127.0.0.1:1/mcp/vantrel', openAiBaseUrl: 'http://127.0.0.1:1/v1' },
-  ...{ activeCwd: '/', selectedModel: 'm' },
+  version: 1,
+  pid: process.pid,
+  baseUrl: 'http://127.0.0.1:1',
+  bearerToken: 'secret',
+  startedAtMs: 1,
+  mcpUrl: 'http://127.0.0.1:1/mcp/vantrel',
+  openAiBaseUrl: 'http://127.0.0.1:1/v1',
+  activeCwd: '/',
+  selectedModel: 'm',
 }
 
 test('programs find the running one, not one that has ended, and it takes back only what is its own', () => {

@@ -82,7 +82,9 @@ export function readDesktopControlManifest(
     if (!written || !baseUrl || !bearerToken || pid <= 0 || !(places.skipPidCheck || isLiveProcessId(pid))) continue
     const appVersion = textOf(written.appVersion)
     const manifest: DesktopControlManifest = {
-      ...{ version: 1, pid, baseUrl },
+      version: 1,
+      pid,
+      baseUrl,
       mcpUrl: trimmedTextOf(written.mcpUrl) ?? `${baseUrl}/mcp/vantrel`,
       openAiBaseUrl: trimmedTextOf(written.openAiBaseUrl) ?? `${baseUrl}/v1`,
       bearerToken,

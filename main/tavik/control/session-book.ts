@@ -54,7 +54,12 @@ export class SessionBook {
     const record =
       known ??
       newSessionRecord({
-        ...{ id, origin, sessionId: null, model: selectedModel(), cwd: activeFolder(), title: defaultTitle(id) },
+        id,
+        origin,
+        sessionId: null,
+        model: selectedModel(),
+        cwd: activeFolder(),
+        title: defaultTitle(id),
       })
     record.model = model?.trim() || record.model
     record.cwd = cwd?.trim() || record.cwd

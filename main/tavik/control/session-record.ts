@@ -40,8 +40,14 @@ export const newSessionRecord = (
   kept: Pick<Kept, 'id' | 'origin' | 'sessionId' | 'model' | 'cwd' | 'title'>,
 ): SessionRecord => ({
   ...kept,
-  ...{ status: 'idle', createdAtMs: Date.now(), updatedAtMs: Date.now(), isOfApi: false, draft: null },
-  ...{ messages: [], pendingPermissions: new Map(), pendingQuestions: new Map() },
+  status: 'idle',
+  createdAtMs: Date.now(),
+  updatedAtMs: Date.now(),
+  isOfApi: false,
+  draft: null,
+  messages: [],
+  pendingPermissions: new Map(),
+  pendingQuestions: new Map(),
 })
 
 export const summaryOf = (record: SessionRecord): AgentTavikSessionSummary => {
@@ -59,7 +65,10 @@ export function addPrompt(record: SessionRecord, text: string, source: AgentTavi
 
 export function draftOf(record: SessionRecord): AssistantDraft {
   record.draft ??= {
-    ...{ startedAtMs: Date.now(), reply: '', thought: '', activities: [] },
+    startedAtMs: Date.now(),
+    reply: '',
+    thought: '',
+    activities: [],
     answerStart: { reply: 0, thought: 0 },
   }
   return record.draft
@@ -158,11 +167,17 @@ export function endTurn(record: SessionRecord, { ending, stats, text }: TurnEnd)
   }
   const { activities, durationMs, errorText, reply, thought } = end
   record.messages.push({
-    ...{ index: record.messages.length, role: 'assistant', text: reply, activities, ending, createdAtMs: atMs },
+    index: record.messages.length,
+    role: 'assistant',
+    text: reply,
+    activities,
+    ending,
+    createdAtMs: atMs,
     ...(thought && { thought }),
     ...(errorText && { errorText }),
     ...(stats && { stats }),
-    ...{ durationMs, source: record.origin },
+    durationMs,
+    source: record.origin,
   })
   return end
 }

@@ -75,7 +75,9 @@ export class TavikTurns {
     const id = said.conversationId.trim() || engine.getActiveConversationId() || unnamedConversation
     const text = redactCloudTunnelInvites(said.text)
     const record = this.book.ensure(id, {
-      ...{ origin: 'ui', model: said.model, cwd: ui.getActiveCwd() },
+      origin: 'ui',
+      model: said.model,
+      cwd: ui.getActiveCwd(),
       title: sessionTitleFromText(text, `Chat ${id.slice(0, 8)}`),
     })
     this.#addPrompt(record, text, said.steers ? 'steer' : 'ui')
@@ -85,7 +87,9 @@ export class TavikTurns {
     const { ui } = this.#current()
     const conversationId = id?.trim() || newConversationId()
     const record = await this.#openRecord(conversationId, {
-      ...{ ...options, model: options.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID, viaApi },
+      ...options,
+      model: options.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
+      viaApi,
       title: options.title?.trim() || defaultTitle(conversationId),
     })
     if (syncUi) {
@@ -102,7 +106,8 @@ export class TavikTurns {
     const { cwd, onEvent, timeoutMs = 0 } = request
     const id = request.conversationId?.trim() || newConversationId()
     const record = await this.#openRecord(id, {
-      ...{ model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID, viaApi: request.viaApi },
+      model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
+      viaApi: request.viaApi,
       cwd: cwd?.trim() ? path.resolve(cwd.trim()) : this.#current().ui.getActiveCwd(),
       title: request.title?.trim() || sessionTitleFromText(prompt, defaultTitle(id)),
     })
@@ -222,7 +227,13 @@ export class TavikTurns {
     const { delegations } = this.#current()
     try {
       const outcome = await delegations.delegate({
-        ...{ conversationId: id, target, description, prompt: task, mode, model, cwd },
+        conversationId: id,
+        target,
+        description,
+        prompt: task,
+        mode,
+        model,
+        cwd,
       })
       return { ending: outcome.ok === true ? 'finished' : 'error', text: textOf(outcome.summaryText) ?? '' }
     } catch (error) {
@@ -271,9 +282,14 @@ export class TavikTurns {
     const fastPath = end.stats?.fastPath
     return {
       ...end,
-      ...{ conversationId: record.id, sessionId: record.sessionId, model: record.model, cwd: record.cwd },
+      conversationId: record.id,
+      sessionId: record.sessionId,
+      model: record.model,
+      cwd: record.cwd,
       ...(fastPath && { fastPath }),
-      ...{ ledger, epochLedgerXml, diagnostics: engine.getHarnessDiagnostics() },
+      ledger,
+      epochLedgerXml,
+      diagnostics: engine.getHarnessDiagnostics(),
     }
   }
 }

@@ -44,7 +44,9 @@ const fewestSamples = 20
 export function applyCalibrationMap(map: CalibrationMap, live: CalibrationRequest): CalibrationResult {
   const { negativeLabel = 'false', positiveLabel = 'true', rawProbability } = live
   const refused = (reason: CalibrationRefusal, why: string): CalibrationResult => ({
-    ...{ ok: false, reason, error: `Refusing calibration map: ${why}` },
+    ok: false,
+    reason,
+    error: `Refusing calibration map: ${why}`,
   })
   if (!map.modelIdentity.trim() || map.modelIdentity !== live.modelIdentity) {
     return refused('identity_mismatch', `pinned modelIdentity "${map.modelIdentity}" !== live "${live.modelIdentity}"`)

@@ -4,9 +4,17 @@ import { buildDecisionBundle, type DecisionQuestion, resolveDecisionThreshold } 
 import { classifyTwoGateEscalation, evaluateTwoGateEscalation, expectedLossCents } from './escalation.ts'
 
 const map: CalibrationMap = {
-  ...{ schema: 'vantrel.decision.calibration.v1', version: 1, modelIdentity: 'm', questionSetDigest: 'q' },
-  ...{ binEdges: [0, 0.5, 1], binValues: [0.2, 0.9], sampleCount: 20 },
-  ...{ eceBefore: 0, eceAfter: 0, brierBefore: 0, brierAfter: 0 },
+  schema: 'vantrel.decision.calibration.v1',
+  version: 1,
+  modelIdentity: 'm',
+  questionSetDigest: 'q',
+  binEdges: [0, 0.5, 1],
+  binValues: [0.2, 0.9],
+  sampleCount: 20,
+  eceBefore: 0,
+  eceAfter: 0,
+  brierBefore: 0,
+  brierAfter: 0,
 }
 const pinned = { map, modelIdentity: 'm', questionSetDigest: 'q' }
 const losses = { expectedLossLocal: 10, expectedLossCloud: 5 }

@@ -90,7 +90,10 @@ const largePrompt = 200_000
 export function evaluateTwoGateEscalation(request: DelegateGateInput & CascadeContext): EscalationDecision {
   const gate = askDelegateGate(request)
   const stay = (reason: string, confidenceCascade: ConfidenceCascadeResult | null = null): EscalationDecision => ({
-    ...{ decision: 'stay_local', trigger: 'none', reason, confidenceCascade },
+    decision: 'stay_local',
+    trigger: 'none',
+    reason,
+    confidenceCascade,
     authorityGateDecision: gate.decision,
   })
   if (gate.decision === 'deny') return stay(gate.reason)
@@ -133,7 +136,11 @@ export function evaluateConfidenceCascade(request: CascadeRequest): ConfidenceCa
   const calibrated = gate.decision === 'deny' ? undefined : calibrate(raw, request.calibration)
   const confidence = calibrated?.ok ? calibrated.calibratedProbability : raw
   const result = (decision: EscalationVerdict, reason: string): ConfidenceCascadeResult => ({
-    ...{ decision, reason, minLocalConfidenceBps, expectedLossLocal, expectedLossCloud },
+    decision,
+    reason,
+    minLocalConfidenceBps,
+    expectedLossLocal,
+    expectedLossCloud,
     rawLocalConfidence: raw,
     calibratedLocalConfidence: confidence,
     localConfidenceBps: Number.isFinite(confidence) ? toBps(confidence) : -1,

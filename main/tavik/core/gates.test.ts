@@ -11,7 +11,9 @@ import { LandmarkGuard } from './landmarks.ts'
 
 function startSession() {
   const session = {
-    ...{ sessionTainted: false, taintSources: [] as string[], regressedSubgoalsCount: 0 },
+    sessionTainted: false,
+    taintSources: [] as string[],
+    regressedSubgoalsCount: 0,
     oneShotTaintApprovals: new Set<string>(),
     landmarkGuard: new LandmarkGuard(),
   }
@@ -63,8 +65,12 @@ test('another agent may work in a copy, and in the project itself only after a y
 
 const open = { configuredDecision: 'allow', tainted: false, insideWorkspace: true } as const
 const step: ReversibilityRequest = {
-  ...{ ...open, reversibilityTier: 1, capability: 'read', hasReversiblePass: false },
-  ...{ unlockedSubgoals: 0, regressedSubgoals: 0 },
+  ...open,
+  reversibilityTier: 1,
+  capability: 'read',
+  hasReversiblePass: false,
+  unlockedSubgoals: 0,
+  regressedSubgoals: 0,
 }
 const delegation = { ...open, delegateConnected: true, secretScrubbed: true, mode: 'worktree_patch' }
 

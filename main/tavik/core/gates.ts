@@ -95,7 +95,11 @@ export function evaluateAuthorityGates(
     delegation && !delegation.isStatusOnly
       ? evaluateDelegateGate({ ...common, delegateConnected: true, secretScrubbed: true, mode: delegation.mode })
       : evaluateReversibilityGate({
-          ...{ ...common, capability, reversibilityTier, hasReversiblePass, unlockedSubgoals },
+          ...common,
+          capability,
+          reversibilityTier,
+          hasReversiblePass,
+          unlockedSubgoals,
           regressedSubgoals: session.regressedSubgoalsCount,
         })
 

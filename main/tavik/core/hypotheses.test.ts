@@ -3,7 +3,9 @@ import { HypothesisTracker } from './hypotheses.ts'
 import { LandmarkGuard } from './landmarks.ts'
 
 const act = (approachSignature: string, isProductionSourceMutation = false, ranDistinguishingProbe = false) => ({
-  ...{ approachSignature, isProductionSourceMutation, ranDistinguishingProbe },
+  approachSignature,
+  isProductionSourceMutation,
+  ranDistinguishingProbe,
 })
 
 test('a wrong prediction ends its hypothesis, and the approach isn’t tried again', () => {

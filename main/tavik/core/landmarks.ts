@@ -80,7 +80,9 @@ export class LandmarkGuard {
 
   exportSubgoals(): readonly TavikSubgoal[] {
     return [...this.#landmarks].map(([id, { title, verifyCommand, lockedAtSeq }]) => ({
-      ...{ id, title, verifyCommand },
+      id,
+      title,
+      verifyCommand,
       ...(lockedAtSeq === undefined ? { status: 'pending' } : { status: 'verified_locked', lockedAtSeq }),
     }))
   }

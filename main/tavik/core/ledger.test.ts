@@ -115,7 +115,10 @@ test('the newest sixteen facts are kept, each at its first place', async () => {
   const seen = { ...file, recencySeq: 2, diskHash: '0123456789abcdef' }
   const commands = (epoch: number) =>
     Array.from({ length: 20 }, (_, index) => ({
-      ...{ command: `make part-${index}`, exitOk: index !== 18, editEpoch: epoch, repoHash: '' },
+      command: `make part-${index}`,
+      exitOk: index !== 18,
+      editEpoch: epoch,
+      repoHash: '',
     }))
   await update({ originalUserGoal: ' Build it. ', trackedFiles: [seen], trackedCmds: commands(0) })
   expect(runtime.ledger.goalContract.verbatimPrompt).toBe('Build it.')

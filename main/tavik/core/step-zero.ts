@@ -59,7 +59,8 @@ export async function runStepZeroJudgment(request: StepZeroRequest): Promise<Ste
   const scorerElapsedMs = Math.round((performance.now() - started) * 100) / 100
   return {
     briefing: await buildStepZeroBriefing(rootCwd, prompt, judge, maxChars),
-    ...{ scorerElapsedMs, coResidencyAdmitted },
+    scorerElapsedMs,
+    coResidencyAdmitted,
     checkpointAdmitStatus: checkpoint.admitStatus,
     usedBrevletCheckpointVocab: vocabulary !== null,
     usedLiveSidecarEndpoint: scores !== undefined,

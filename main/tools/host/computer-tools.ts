@@ -44,7 +44,10 @@ export const computerTools: readonly HostTool[] = [
       if (!command) throw new Error('RunLocalCommand requires command')
       const timeoutMs = args.whole('timeoutMs', 60_000, 500, 900_000)
       const end = await backend.runLocalCommand({
-        ...{ command, cwd: args.text('cwd') ?? workspace, timeoutMs, reason: args.text('reason') },
+        command,
+        cwd: args.text('cwd') ?? workspace,
+        timeoutMs,
+        reason: args.text('reason'),
       })
       if (!end.approved) {
         return { ...end, exitCode: null, timedOut: false, output: 'User declined RunLocalCommand request.' }
@@ -65,9 +68,22 @@ export const computerTools: readonly HostTool[] = [
     description:
       'Lists, dispatches, inspects events for, or stops isolated KVM microVM workroom runs managed by vx-vmm on Vantrel OS.',
     properties: {
-      ...{ action: oneOf(vmmActions), stateDir: string, runId: string, vmId: string, cid: number, unixSock: string },
-      ...{ tool: string, cmd: string, path: string, content: string, host: string, port: number, message: string },
-      ...{ idempotent: boolean, vmRamGb: number, vmCpus: number },
+      action: oneOf(vmmActions),
+      stateDir: string,
+      runId: string,
+      vmId: string,
+      cid: number,
+      unixSock: string,
+      tool: string,
+      cmd: string,
+      path: string,
+      content: string,
+      host: string,
+      port: number,
+      message: string,
+      idempotent: boolean,
+      vmRamGb: number,
+      vmCpus: number,
     },
     required: ['action'],
     call(backend, args) {

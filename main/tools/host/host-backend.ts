@@ -84,8 +84,10 @@ export function createHostBackend(neighbours: HostNeighbours): HostBackend {
     return delegate ? delegateRunner(delegate) : missingRunner(name)
   }
   const runners = {
-    ...{ 'agent-tavik': agents, vantrel: agents },
-    ...{ antigravity: outside('antigravity'), claude: outside('claude') },
+    'agent-tavik': agents,
+    vantrel: agents,
+    antigravity: outside('antigravity'),
+    claude: outside('claude'),
   }
   const sessions = sessionOperations(runners, activeFolder)
   return {

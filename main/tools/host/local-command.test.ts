@@ -14,7 +14,10 @@ test('a command runs only when the person allows it', async () => {
   expect(await run()).toMatchObject({ approved: false, output: 'User declined RunLocalCommand request.' })
   expect(asked).toEqual([{ command: 'echo hi; echo no >&2; exit 3', cwd: folder, reason: 'To see.' }])
   expect(await run()).toEqual({
-    ...{ approved: true, exitCode: 3, timedOut: false, truncated: false },
+    approved: true,
+    exitCode: 3,
+    timedOut: false,
+    truncated: false,
     output: 'hi\n\nno\n\nThe command failed with exit code 3.',
   })
 })

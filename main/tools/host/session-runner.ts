@@ -80,8 +80,13 @@ export const agentRunner = (turns: AgentTurns): SessionRunner => ({
     signal.addEventListener('abort', stop, { once: true })
     try {
       const { ok, ending, reply, errorText } = await turns.runTurn({
-        ...{ conversationId: id, prompt, cwd: workspacePath, title, model },
-        ...{ ...placement, syncUi: placement.syncUi ?? false },
+        conversationId: id,
+        prompt,
+        cwd: workspacePath,
+        title,
+        model,
+        ...placement,
+        syncUi: placement.syncUi ?? false,
       })
       const status = ok ? 'completed' : stoppedEndings.includes(ending) ? 'stopped' : 'failed'
       return { status, text: reply || errorText || '' }
@@ -108,7 +113,11 @@ export function delegateRunner(delegate: DelegateRunner): SessionRunner {
       signal.addEventListener('abort', stop, { once: true })
       try {
         const { status, reply, errorText } = await delegate.runTask({
-          ...{ description: title, prompt, cwd: workspacePath, model, sessionId: runs.get(id) },
+          description: title,
+          prompt,
+          cwd: workspacePath,
+          model,
+          sessionId: runs.get(id),
           onStarted(subagentId) {
             runs.set(id, subagentId)
             if (signal.aborted) stop()

@@ -27,8 +27,15 @@ export const sessionTools: readonly HostTool[] = [
     name: 'CreateSession',
     description: 'Creates a new Agent Tavik, Vantrel, Google Antigravity, or Claude session in the target workspace.',
     properties: {
-      ...{ workspacePath: string, harness: oneOf(harnesses), title: string, prompt: string, model: string },
-      ...{ inferenceHost: string, executionHost: string, executionCwd: string, syncUi: boolean },
+      workspacePath: string,
+      harness: oneOf(harnesses),
+      title: string,
+      prompt: string,
+      model: string,
+      inferenceHost: string,
+      executionHost: string,
+      executionCwd: string,
+      syncUi: boolean,
     },
     required: ['harness'],
     call: (backend, args) =>

@@ -166,7 +166,12 @@ const summaryOf = ({
   workspacePath,
   updatedAtMs,
 }: SessionRecord): SessionSummary => ({
-  ...{ id, harness, title, status: open > 0 ? 'running' : outcome, workspacePath, updatedAtMs },
+  id,
+  harness,
+  title,
+  status: open > 0 ? 'running' : outcome,
+  workspacePath,
+  updatedAtMs,
 })
 
 /** One prompt after the other: an agent would take a second one for a remark on the first. */

@@ -3,8 +3,16 @@ import type { SwarmSeedingStatus, SwarmTransfer } from '#shared/contracts/swarm.
 import type { JsonRecord } from '#shared/json/fields.ts'
 
 const nothingSeeded: SwarmSeedingStatus = {
-  ...{ enabled: false, pausedOnBattery: false, binaryAvailable: false, driftmarkKeyConfigured: false, hfFirst: false },
-  ...{ activeTorrents: 0, connectedPeers: 0, uploadBytesPerSec: 0, uploadedBytesTotal: 0, maxUploadMbps: 0 },
+  enabled: false,
+  pausedOnBattery: false,
+  binaryAvailable: false,
+  driftmarkKeyConfigured: false,
+  hfFirst: false,
+  activeTorrents: 0,
+  connectedPeers: 0,
+  uploadBytesPerSec: 0,
+  uploadedBytesTotal: 0,
+  maxUploadMbps: 0,
 }
 
 /** How much is fetched and shared now, with whom, and which files. */
@@ -15,7 +23,10 @@ export function describeSwarm(
   const { trackers = [], torrents = [], peers = [], ...figures } = swarm
   return {
     ok: true,
-    ...{ pausedAll: false, lanPeers: 0, downloadBytesPerSec: 0, maxDownloadMbps: 0 },
+    pausedAll: false,
+    lanPeers: 0,
+    downloadBytesPerSec: 0,
+    maxDownloadMbps: 0,
     ...figures,
     totalBytes: torrents.reduce((total, torrent) => total + torrent.totalBytes, 0),
     trackers: trackers.map(({ url, status, seeders, leechers }) => ({ url, status, seeders, leechers })),
@@ -29,8 +40,18 @@ const describeTorrent = (torrent: SwarmTransfer) => {
   const { uploadBytesPerSec, downloadBytesPerSec, uploadedBytes } = torrent
   const progressPct = totalBytes > 0 ? Math.min(100, Math.round((verifiedBytes / totalBytes) * 100)) : 0
   return {
-    ...{ id, displayName, state, totalBytes, verifiedBytes, progressPct, seeders, leechers, connectedPeers },
-    ...{ uploadBytesPerSec, downloadBytesPerSec, uploadedBytes },
+    id,
+    displayName,
+    state,
+    totalBytes,
+    verifiedBytes,
+    progressPct,
+    seeders,
+    leechers,
+    connectedPeers,
+    uploadBytesPerSec,
+    downloadBytesPerSec,
+    uploadedBytes,
     ...(error && { error }),
   }
 }
@@ -52,7 +73,10 @@ export function inspectTorrent(
     return { ok: true, found: true, torrent, peers: connected, magnet: torrent.magnet }
   }
   return {
-    ...{ ok: false, found: false, query, error: `No active or seeded torrent matching "${query}".` },
+    ok: false,
+    found: false,
+    query,
+    error: `No active or seeded torrent matching "${query}".`,
     availableTorrents: torrents.map(({ id, displayName, state, btmh, btih }) => ({
       id,
       displayName,

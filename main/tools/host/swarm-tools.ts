@@ -61,8 +61,13 @@ export const swarmTools: readonly HostTool[] = [
     description:
       'Starts a real BEP 52 swarm download into ~/.vantrel/models/. If repoId is provided without magnet or torrentPath, resolves Driftmark repo info first.',
     properties: {
-      ...{ magnet: string, torrentPath: string, repoId: string, webseedUrl: string },
-      ...{ displayName: string, pathInRepo: string, sha256: string },
+      magnet: string,
+      torrentPath: string,
+      repoId: string,
+      webseedUrl: string,
+      displayName: string,
+      pathInRepo: string,
+      sha256: string,
     },
     call(backend, args) {
       const download = checkedDownload(args)
@@ -110,8 +115,13 @@ export const swarmTools: readonly HostTool[] = [
     description:
       'Computes BEP 52 Merkle roots and previews (dryRun=true, default) or publishes (dryRun=false) local model weight files to Driftmark.',
     properties: {
-      ...{ repo: string, files: strings, quant: string, revision: string, license: string },
-      ...{ direct: boolean, dryRun: boolean },
+      repo: string,
+      files: strings,
+      quant: string,
+      revision: string,
+      license: string,
+      direct: boolean,
+      dryRun: boolean,
     },
     required: ['repo', 'files'],
     call(backend, args) {

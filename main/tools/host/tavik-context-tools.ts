@@ -14,7 +14,8 @@ const tools: readonly { readonly name: string; readonly description: string; rea
       "Read-only snapshot of the parent Agent Tavik session's TavikSymbolicStateLedger (goal contract, compaction-immune constraints, confirmed invariants, active hypotheses, falsified dead-ends, and subgoals).",
     read: async (backend, sessionId) =>
       (await backend.getAgentTavikLedger?.({ sessionId })) ?? {
-        ...{ ok: false, error: 'Agent Tavik symbolic ledger is not configured on this host.' },
+        ok: false,
+        error: 'Agent Tavik symbolic ledger is not configured on this host.',
       },
   },
   {

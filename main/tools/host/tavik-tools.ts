@@ -60,8 +60,11 @@ export const tavikTools: readonly HostTool[] = [
     description:
       "Synthesizes a pointed multiple-choice Interaction ([ASK] digest draft) and secret-redacted supporting context from a session's TavikSymbolicStateLedger, enforcing #authority taint safety.",
     properties: {
-      ...{ sessionId: string, guidance: string, channel: oneOf(channels) },
-      ...{ sessionTainted: boolean, confirmTaintedSend: boolean },
+      sessionId: string,
+      guidance: string,
+      channel: oneOf(channels),
+      sessionTainted: boolean,
+      confirmTaintedSend: boolean,
     },
     call: notOffered,
   },
@@ -70,8 +73,16 @@ export const tavikTools: readonly HostTool[] = [
     description:
       "Folds a resolved stakeholder Interaction into Agent Tavik's compactionImmuneConstraints at an Epoch boundary and optionally resumes the session.",
     properties: {
-      ...{ sessionId: string, interactionId: string, title: string, prompt: string, channel: oneOf(channels) },
-      ...{ respondentLabel: string, choiceId: string, choiceLabel: string, freeformText: string, resumeNow: boolean },
+      sessionId: string,
+      interactionId: string,
+      title: string,
+      prompt: string,
+      channel: oneOf(channels),
+      respondentLabel: string,
+      choiceId: string,
+      choiceLabel: string,
+      freeformText: string,
+      resumeNow: boolean,
     },
     required: ['sessionId', 'interactionId', 'title', 'prompt'],
     call: notOffered,
@@ -88,9 +99,16 @@ export const tavikTools: readonly HostTool[] = [
     description:
       "Delegates a coding or review subtask to Google Antigravity (`antigravity`) or Claude Agent SDK (`claude`) under Agent Tavik's #authority taint gate, Class-E diff verification, and local `verifyCommand` check.",
     properties: {
-      ...{ target: oneOf(['antigravity', 'claude']), prompt: string, description: string, mode: oneOf(modes) },
-      ...{ verifyCommand: string, sessionId: string, parentSessionId: string, model: string },
-      ...{ effort: oneOf(efforts), maxBudgetUsd: number },
+      target: oneOf(['antigravity', 'claude']),
+      prompt: string,
+      description: string,
+      mode: oneOf(modes),
+      verifyCommand: string,
+      sessionId: string,
+      parentSessionId: string,
+      model: string,
+      effort: oneOf(efforts),
+      maxBudgetUsd: number,
     },
     required: ['target', 'prompt'],
     call(backend, args) {
@@ -100,7 +118,10 @@ export const tavikTools: readonly HostTool[] = [
         throw new Error("DelegateToExternalAgent requires target ('antigravity' | 'claude') and prompt")
       }
       return backend.delegateToExternalAgent?.({
-        ...{ target, prompt, mode: args.choice('mode', modes), effort: args.choice('effort', efforts) },
+        target,
+        prompt,
+        mode: args.choice('mode', modes),
+        effort: args.choice('effort', efforts),
         ...args.texts('description', 'verifyCommand', 'sessionId', 'parentSessionId', 'model'),
         ...args.numbers('maxBudgetUsd'),
       })

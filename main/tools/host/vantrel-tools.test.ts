@@ -14,7 +14,9 @@ test('the catalogue', () => {
   const names = vantrelMcpTools.map(({ name }) => name)
   expect([names.length, names[0], names.at(-1)]).toEqual([41, 'WhoAmI', 'SwarmGetGlobalPyramid'])
   expect(vantrelMcpTools.find(({ name }) => name === 'SetTargetBranch')?.inputSchema).toEqual({
-    ...{ type: 'object', required: ['targetBranch'], additionalProperties: false },
+    type: 'object',
+    required: ['targetBranch'],
+    additionalProperties: false,
     properties: { workspacePath: { type: 'string' }, targetBranch: { type: 'string' } },
   })
 })
@@ -45,11 +47,14 @@ test('arguments that no tool takes', async () => {
 test('what this computer does not offer says so', async () => {
   const { call } = await startTestHost()
   expect(await call('GetVantrelOsStatus')).toEqual({
-    ...{ ok: false, error: 'GetVantrelOsStatus is not configured on this host.' },
+    ok: false,
+    error: 'GetVantrelOsStatus is not configured on this host.',
   })
   expect(await call('ListConnectedHosts')).toEqual({ ok: true, hosts: [] })
   expect(await handleTavikContextToolCall({}, 'ListFalsifiedDeadEnds', {}, 'ses_1')).toEqual({
-    ...{ ok: true, sessionId: 'ses_1', falsifiedDeadEnds: [] },
+    ok: true,
+    sessionId: 'ses_1',
+    falsifiedDeadEnds: [],
   })
 })
 
@@ -82,7 +87,9 @@ test('a download finds its magnet link, and the agent never reads the secret in 
   })
   const { call } = await startTestHost({ swarm })
   expect(await call('SwarmDownload', { repoId: 'org/model', pathInRepo: 'a.gguf' })).toEqual({
-    ...{ ok: true, added: ['magnet:?tr=<redacted>'], resolvedFromRepoInfo: true },
+    ok: true,
+    added: ['magnet:?tr=<redacted>'],
+    resolvedFromRepoInfo: true,
   })
   expect(asked[1]?.[1]).toMatchObject({ magnet, repoId: 'org/model', sha256: 'ab'.repeat(32) })
   expect(await call('SwarmGetGlobalPyramid')).toMatchObject({ error: expect.stringContaining('returned no response.') })

@@ -22,7 +22,11 @@ export const workspaceTools: readonly HostTool[] = [
     description:
       'Provisions an isolated git worktree workspace, runs optional setup script, and optionally starts a session.',
     properties: {
-      ...{ repoRoot: string, name: string, branch: string, setupScript: string, initialPrompt: string },
+      repoRoot: string,
+      name: string,
+      branch: string,
+      setupScript: string,
+      initialPrompt: string,
       harness: oneOf(harnesses),
     },
     required: ['repoRoot', 'name'],
@@ -49,7 +53,9 @@ export const changeTools: readonly HostTool[] = [
     properties: { workspacePath: string, stat: boolean, file: string },
     call: (backend, args) =>
       backend.getWorkspaceDiff({
-        ...{ workspacePath: args.text('workspacePath'), statOnly: args.isTrue('stat'), filePath: args.text('file') },
+        workspacePath: args.text('workspacePath'),
+        statOnly: args.isTrue('stat'),
+        filePath: args.text('file'),
       }),
   },
   {
@@ -65,8 +71,12 @@ export const changeTools: readonly HostTool[] = [
     name: 'DiffComment',
     description: 'Posts a file + line inline code review annotation into the Changes pane.',
     properties: {
-      ...{ repoRoot: string, workspaceId: string, filePath: string, line: number },
-      ...{ side: oneOf(['LEFT', 'RIGHT']), body: string },
+      repoRoot: string,
+      workspaceId: string,
+      filePath: string,
+      line: number,
+      side: oneOf(['LEFT', 'RIGHT']),
+      body: string,
     },
     required: ['filePath', 'line', 'body'],
     call(backend, args) {

@@ -8,7 +8,10 @@ test('a workspace is a worktree beside the project, until it is archived', async
   const { call, folder } = await startTestHost()
   const setupScript = 'echo ready > ready.txt; echo oh; exit 1'
   const { workspace, setupError } = await call('CreateWorkspace', {
-    ...{ repoRoot: folder, name: 'Login', branch: 'feature/new login', setupScript },
+    repoRoot: folder,
+    name: 'Login',
+    branch: 'feature/new login',
+    setupScript,
   })
   const made = `${folder}-wt-feature-new-login`
   expect(workspace).toMatchObject({ id: made, name: 'Login', repoRoot: folder, branch: 'feature/new-login' })
@@ -39,7 +42,9 @@ test('the diff of a workspace', async () => {
   await writeFile(path.join(folder, 'b.txt'), 'new\n')
   await call('SetTargetBranch', { targetBranch: 'develop' })
   expect(await call('GetWorkspaceDiff', { stat: true })).toEqual({
-    ...{ targetBranch: 'develop', stat: 'modified a.txt (+1/-1)\nuntracked b.txt (+1/-0)', diff: '' },
+    targetBranch: 'develop',
+    stat: 'modified a.txt (+1/-1)\nuntracked b.txt (+1/-0)',
+    diff: '',
   })
   expect((await call('GetWorkspaceDiff')).diff).toContain('-one\n+two')
   expect((await call('GetWorkspaceDiff', { file: 'b.txt' })).diff).toContain('+new')

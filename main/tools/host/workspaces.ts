@@ -87,7 +87,11 @@ export function workspaceOperations(neighbours: WorkspaceNeighbours): WorkspaceO
   }
   const folderOf = (named?: string) => path.resolve(activeFolder(), named ?? '')
   const workspaceAt = (folder: string, repoRoot: string, branch: string): HostWorkspace => ({
-    ...{ id: folder, name: nameOf(folder), path: folder, repoRoot, branch },
+    id: folder,
+    name: nameOf(folder),
+    path: folder,
+    repoRoot,
+    branch,
     ...marksOf(folder),
   })
 

@@ -19,7 +19,9 @@ const discover: Handlers['discoverImportableMcpServers'] = async ({ open, active
   const services = await open()
   const workspaceDir = trimmedTextOf(said.workspaceDir) ?? trimmedTextOf(said.repoRoot) ?? activeFolder()
   const servers = discoverImportableMcpServers(services.store, {
-    ...{ workspaceDir, homeDir: trimmedTextOf(said.homeDir), geminiHome: trimmedTextOf(said.geminiHome) },
+    workspaceDir,
+    homeDir: trimmedTextOf(said.homeDir),
+    geminiHome: trimmedTextOf(said.geminiHome),
     includeAlreadyManaged: said.includeAlreadyManaged !== false,
   })
   return { servers, mcpState: services.snapshot(workspaceDir) }
@@ -57,10 +59,16 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
     const services = await open()
     const { store } = services
     const { id } = store.upsertServer({
-      ...{ name, id: trimmedTextOf(said.id), displayName: trimmedTextOf(said.displayName) },
-      ...{ transport: transportOf(said.transport), command: textOf(said.command), url },
+      name,
+      id: trimmedTextOf(said.id),
+      displayName: trimmedTextOf(said.displayName),
+      transport: transportOf(said.transport),
+      command: textOf(said.command),
+      url,
       args: Array.isArray(said.args) ? listOf(said.args, textOf) : undefined,
-      ...{ headers: textsIn(said.headers), env: textsIn(said.env), enabled: booleanOf(said.enabled) },
+      headers: textsIn(said.headers),
+      env: textsIn(said.env),
+      enabled: booleanOf(said.enabled),
       oauth: parseMcpOAuthConfig(said.oauth),
     }).server
     const accessToken = trimmedTextOf(said.accessToken)
@@ -86,11 +94,15 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
   async mcpStartOAuth({ open }, said) {
     const services = await open()
     const started = await services.signIn.start({
-      ...{ serverId: textOf(said.serverId) ?? '', authorizationEndpoint: trimmedTextOf(said.authorizationEndpoint) },
-      ...{ tokenEndpoint: trimmedTextOf(said.tokenEndpoint), clientId: trimmedTextOf(said.clientId) },
+      serverId: textOf(said.serverId) ?? '',
+      authorizationEndpoint: trimmedTextOf(said.authorizationEndpoint),
+      tokenEndpoint: trimmedTextOf(said.tokenEndpoint),
+      clientId: trimmedTextOf(said.clientId),
       scopes: Array.isArray(said.scopes) ? listOf(said.scopes, trimmedTextOf) : undefined,
-      ...{ redirectUri: trimmedTextOf(said.redirectUri), organizationId: trimmedTextOf(said.organizationId) },
-      ...{ startCallbackServer: booleanOf(said.startCallbackServer), openBrowser: booleanOf(said.openBrowser) },
+      redirectUri: trimmedTextOf(said.redirectUri),
+      organizationId: trimmedTextOf(said.organizationId),
+      startCallbackServer: booleanOf(said.startCallbackServer),
+      openBrowser: booleanOf(said.openBrowser),
     })
     return { ...started, mcpState: services.pushState() }
   },
@@ -98,8 +110,11 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
     const services = await open()
     const organization = said.expectedOrganizationId
     const serverId = await services.signIn.complete({
-      ...{ state: textOf(said.state) ?? '', code: textOf(said.code), accessToken: textOf(said.accessToken) },
-      ...{ tokenEndpoint: trimmedTextOf(said.tokenEndpoint), clientId: trimmedTextOf(said.clientId) },
+      state: textOf(said.state) ?? '',
+      code: textOf(said.code),
+      accessToken: textOf(said.accessToken),
+      tokenEndpoint: trimmedTextOf(said.tokenEndpoint),
+      clientId: trimmedTextOf(said.clientId),
       expectedOrganizationId: organization === null ? null : textOf(organization),
     })
     return { serverId, mcpState: services.snapshot() }
@@ -120,8 +135,13 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
     const services = await open()
     const repoRoot = trimmedTextOf(said.repoRoot) ?? activeFolder()
     const comment = services.store.comments.addDiffComment({
-      ...{ repoRoot, filePath, body, line: numberOf(said.line) ?? 1 },
-      ...{ side: said.side === 'LEFT' ? 'LEFT' : 'RIGHT', author: 'user', authorName: email() || 'You' },
+      repoRoot,
+      filePath,
+      body,
+      line: numberOf(said.line) ?? 1,
+      side: said.side === 'LEFT' ? 'LEFT' : 'RIGHT',
+      author: 'user',
+      authorName: email() || 'You',
     })
     return { comment, comments: services.pushComments(repoRoot) }
   },

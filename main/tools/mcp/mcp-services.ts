@@ -36,7 +36,8 @@ export class McpServices {
     const { activeFolder, person } = neighbours
     const store = new DesktopMcpStore(options.store)
     const signIn = new ServerSignIn({
-      ...{ store, openBrowser },
+      store,
+      openBrowser,
       userId: () => person()?.userId ?? null,
       onSignedIn: (serverId) => {
         this.host.relay.clearSignInRequired(serverId)
@@ -58,7 +59,10 @@ export class McpServices {
       review: { comments: store.comments, showComments: (repoRoot) => this.pushComments(repoRoot) },
     })
     this.host = new SessionMcpHost({
-      ...{ source, control, workspace: activeFolder, backend: this.backend },
+      source,
+      control,
+      workspace: activeFolder,
+      backend: this.backend,
       onSignInChange: () => this.pushState(),
     })
     this.agents = new AgentServers(store, this.host)

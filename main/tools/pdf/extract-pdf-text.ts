@@ -111,7 +111,9 @@ async function readDocument(
     try {
       const document = await engines[engine](pdf, wish, limits)
       return {
-        ...{ ...document, engine, byteLength },
+        ...document,
+        engine,
+        byteLength,
         ...formatPdfPages(document, wish.maxChars),
         likelyVisualOrScanned: isLikelyVisualOrScanned(document),
         imageCount: imagesOf(document),

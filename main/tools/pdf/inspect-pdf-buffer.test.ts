@@ -19,7 +19,8 @@ test('text stands in lines, columns and paragraphs as on its page', async () => 
   const long = `BT /F1 8 Tf 72 720 Td (${'Plant trees. '.repeat(10)}) Tj ET`
   const text = `--- Page 1 ---\n${pricesText}\n\n--- Page 2 ---\n[no extractable text on this page]\n\n--- Page 3 ---\n`
   expect(await inspectPdfBuffer(pdf([prices, '', long]), limits)).toEqual({
-    ...{ ...read, pageCount: 3 },
+    ...read,
+    pageCount: 3,
     text: text + 'Plant trees. '.repeat(10).trim(),
   })
   expect(await inspectPdfBuffer(pdf([prices]), limits)).toMatchObject({ text: pricesText, pageCount: 1 })

@@ -94,7 +94,9 @@ test('a scan is shown as images, or as a file where they cannot be made', async 
   withPrograms({ qpdf: 'for last; do :; done; echo "$4" > "$last"' })
   expect((await show(undefined, 'large.pdf')).files).toEqual([
     {
-      ...{ type: 'file', mime: 'application/pdf', name: 'large-pages-2.pdf' },
+      type: 'file',
+      mime: 'application/pdf',
+      name: 'large-pages-2.pdf',
       uri: `data:application/pdf;base64,${btoa('2\n')}`,
     },
   ])

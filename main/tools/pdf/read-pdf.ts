@@ -47,9 +47,16 @@ async function describe(file: string, pages: string | undefined, signal: AbortSi
   const pdf = await extractPdfTextFromFile(file, { ...inspected, ...(pages && { pages }) }, { signal })
   const { byteLength, engine, imageCount, likelyVisualOrScanned, metadata, outline, pageCount } = pdf
   const facts = {
-    ...{ file: path.basename(file), path: file, engine, byteLength, pageCount },
+    file: path.basename(file),
+    path: file,
+    engine,
+    byteLength,
+    pageCount,
     pagesInspected: pdf.pages.map(({ page }) => page),
-    ...{ likelyVisualOrScanned, imageCountSampled: imageCount, metadata, outline },
+    likelyVisualOrScanned,
+    imageCountSampled: imageCount,
+    metadata,
+    outline,
     pageStats: pdf.pages.map(({ imageCount, page, text }) => ({ page, chars: text.length, images: imageCount })),
     hint: hintFor(pdf),
   }

@@ -75,7 +75,10 @@ test('writes down what a person says, once the model is there', async () => {
   expect(program.recordings().map(({ bytes }) => bytes / 64_000)).toEqual([0.8, 1])
   expect(program.recordings().at(-1)).toMatchObject({
     query: { mode: 'clean', language: 'de', response_format: 'verbose_json' },
-    ...{ contentType: 'audio/pcm', peak: 0.5, model: 'nano', quant: 'q8_0' },
+    contentType: 'audio/pcm',
+    peak: 0.5,
+    model: 'nano',
+    quant: 'q8_0',
   })
 })
 

@@ -54,7 +54,9 @@ export class Dictation implements Feature {
   async getState(): Promise<DictationState> {
     const { backend, binaryPath } = this.#server.resolvePaths()
     return {
-      ...{ backend, supported: backend !== 'none', binaryReady: backend !== 'none' && binaryPath !== null },
+      backend,
+      supported: backend !== 'none',
+      binaryReady: backend !== 'none' && binaryPath !== null,
       micPermission: readMicPermission(this.#options.media),
       activeSessionId: this.#session?.id ?? null,
       config: this.settings,
@@ -83,7 +85,9 @@ export class Dictation implements Feature {
   async startSession(mayAsk: boolean) {
     const { media } = this.#options
     const refuse = async (error: string, more?: { needsDownload: true }) => ({
-      ...{ ok: false as const, error, ...more },
+      ok: false as const,
+      error,
+      ...more,
       status: await this.getState(),
     })
     const permission = mayAsk ? await ensureMicPermission(media) : readMicPermission(media)

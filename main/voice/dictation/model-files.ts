@@ -68,7 +68,12 @@ export class TranscribeModelFiles {
     const modelDir = path.join(this.#folder, folderName)
     const sizes = await Promise.all(files.map((file) => sizeOf(path.join(modelDir, file.path))))
     return {
-      ...{ id, name, shortLabel, paramsLabel, expectedBytes, modelDir },
+      id,
+      name,
+      shortLabel,
+      paramsLabel,
+      expectedBytes,
+      modelDir,
       installed: files.every(({ optional }, index) => optional || sizes[index]! > 0),
       bytesOnDisk: sizes.reduce((sum, size) => sum + size, 0),
     }
@@ -98,7 +103,9 @@ export class TranscribeModelFiles {
       {
         variantId,
         file: {
-          ...{ fileName: file.path, path: target, partPath },
+          fileName: file.path,
+          path: target,
+          partPath,
           downloadURL: repositoryFileUrl(model.repository, file.path),
           expectedBytes: 0, // whatever is published; its digest tells whether it is right
           sha256: file.sha256 ?? '',
@@ -108,7 +115,10 @@ export class TranscribeModelFiles {
         signal,
         onProgress: ({ downloadedBytes: bytesDownloaded }) =>
           onProgress({
-            ...{ modelId: variantId, fileName: file.path, bytesDownloaded, totalBytes },
+            modelId: variantId,
+            fileName: file.path,
+            bytesDownloaded,
+            totalBytes,
             percent: Math.min(100, Math.round((bytesDownloaded / totalBytes) * 100)),
           }),
       },

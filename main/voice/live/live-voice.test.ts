@@ -37,7 +37,8 @@ test('pages get a token for one conversation, never the key', async () => {
   expect(await call('voiceMintSessionToken')).toMatchObject({
     ok: false,
     error: 'Failed to mint Gemini Live ephemeral token (HTTP 403): API key not valid.',
-    ...{ configured: true, source: 'env' },
+    configured: true,
+    source: 'env',
   })
   expect(await call('voiceSetApiKey', { apiKey: ' right ' })).toMatchObject({ ok: true, source: 'desktop_secret' })
   const token = await call('voiceMintSessionToken')

@@ -26,7 +26,10 @@ export async function createVoiceToken({ apiKey, origin, timeoutMs = 10_000 }: T
   try {
     const signal = AbortSignal.timeout(timeoutMs)
     const response = await fetch(`${origin}/${VOICE_API_VERSION}/auth_tokens`, {
-      ...{ method: 'POST', headers, body, signal },
+      method: 'POST',
+      headers,
+      body,
+      signal,
       redirect: 'error', // the key is for this address alone
     })
     const answer = await response.text()

@@ -61,7 +61,12 @@ export function makeFakeSparkDriver(options: FakeDriverOptions = {}): FakeDriver
     const payment: WalletPayment = {
       paymentId: `pay_${uuid.slice(0, 8)}`,
       paymentHash: createHash('sha256').update(uuid).digest('hex'),
-      ...{ idempotencyUuid: uuid, rail, amountSats, feeSats, timestampSec: nowSec(), status: 'completed' },
+      idempotencyUuid: uuid,
+      rail,
+      amountSats,
+      feeSats,
+      timestampSec: nowSec(),
+      status: 'completed',
     }
     payments.set(uuid, payment)
     return payment

@@ -120,7 +120,9 @@ class SdkDriver implements PaymentDriver {
         })
         if (prepared.tokenIdentifier) throw new Error('This asks for a token, and the wallet pays in bitcoin alone.')
         const terms = {
-          ...{ destination, rail: railOf(prepared), expiresAtSec: nowSec() + QUOTE_HOLDS_SEC },
+          destination,
+          rail: railOf(prepared),
+          expiresAtSec: nowSec() + QUOTE_HOLDS_SEC,
           amountSats: numberFrom(prepared.amount, amountSats),
           feeSats: feeOf(prepared),
         }

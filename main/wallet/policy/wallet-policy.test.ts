@@ -63,7 +63,11 @@ test('an invoice is read as it was written, or not at all', () => {
   const onTestnet =
     'lntb20m1pvjluezsp5zyg3zyg3zyg3zyg3zyg3zyg3zyg3zyg3zyg3zyg3zyg3zyg3zygshp58yjmdan79s6qqdhdzgynm4zwqd5d7xmw5fk98klysy043l2ahrqspp5qqqsyqcyq5rqwzqfqqqsyqcyq5rqwzqfqqqsyqcyq5rqwzqfqypqfpp3x9et2e20v6pu37c5d9vax37wxq72un989qrsgqdj545axuxtnfemtpwkc45hx9d2ft7x04mt8q7y6t0k2dge9e7h8kpy9p34ytyslj3yu569aalz2xdk8xkd7ltxqld94u8h2esmsmacgpghe9k8'
   expect(ask(rules.verifyBolt11(donation))).toEqual({
-    ...{ network: 'bitcoin', hasAmount: false, amountMsat: 0, timestampSec: 1_496_314_658, expirySec: 3600 },
+    network: 'bitcoin',
+    hasAmount: false,
+    amountMsat: 0,
+    timestampSec: 1_496_314_658,
+    expirySec: 3600,
     expiresAtSec: 1_496_318_258,
     paymentHashHex: '0001020304050607080900010203040506070809000102030405060708090102',
   })
@@ -100,8 +104,16 @@ test('all money goes only to an address of the safest kind, and most of it arriv
 
 test('a share is paid once, to who has earned it', () => {
   const leg: ExecutorLeg = {
-    ...{ ownerArmed: true, perPayoutCapSat: 100, perPubkeyDailyCapSat: 200, globalDailyCapSat: 300, stateUtcDay: 5 },
-    ...{ globalSpentSat: 250, pubkeySpentSat: 0, amountSat: 100, reqUtcDay: 6, alreadyPaidLeg: false },
+    ownerArmed: true,
+    perPayoutCapSat: 100,
+    perPubkeyDailyCapSat: 200,
+    globalDailyCapSat: 300,
+    stateUtcDay: 5,
+    globalSpentSat: 250,
+    pubkeySpentSat: 0,
+    amountSat: 100,
+    reqUtcDay: 6,
+    alreadyPaidLeg: false,
     leg: 'worker',
     verdict: 'exact_replay',
   }

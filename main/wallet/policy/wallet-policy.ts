@@ -113,7 +113,9 @@ export class PolicyRules {
       if (next < 0 || next >= payFlowStates.length) {
         const message = `Invalid flow transition from ${flow.state} on ${event}`
         return new WalletPolicyRefusedError({
-          ...{ verdict: 'bad_flow_transition', httpStatus: 400, writesReceipt: false },
+          verdict: 'bad_flow_transition',
+          httpStatus: 400,
+          writesReceipt: false,
           message,
         })
       }
@@ -159,7 +161,11 @@ export class PolicyRules {
       const network = invoiceNetworks[networkCode]
       if (!network) return refusal('bolt11_unknown_network', 400, `Unsupported BOLT11 network code: ${networkCode}`)
       return Effect.succeed({
-        ...{ network, hasAmount: hasAmount === 1, amountMsat, timestampSec, expirySec },
+        network,
+        hasAmount: hasAmount === 1,
+        amountMsat,
+        timestampSec,
+        expirySec,
         expiresAtSec: timestampSec + expirySec,
         paymentHashHex: this.#module.readBytes(32).toString('hex'),
       })

@@ -24,8 +24,11 @@ test('an HTTP tracker tells of peers, or why not', async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   expect(await announce(`${origin}/announce?key=1`, { ...announcement, event: 'started' })).toEqual({
-    ...{ peers: ['127.0.0.1:6881', '[0000:0000:0000:0000:0000:0000:0000:0001]:6881'] },
-    ...{ seeders: 3, leechers: 4, completed: 0, intervalSec: 900 },
+    peers: ['127.0.0.1:6881', '[0000:0000:0000:0000:0000:0000:0000:0001]:6881'],
+    seeders: 3,
+    leechers: 4,
+    completed: 0,
+    intervalSec: 900,
   })
   const hash = infoHash.toString('hex').replace(/../g, '%$&')
   expect(asked[0]).toMatch(new RegExp(`^/announce\\?key=1&info_hash=${hash}&.*left=36000000000.*event=started$`))
@@ -50,7 +53,11 @@ test('a UDP tracker is greeted before it tells of peers', async () => {
   tracker.bind(0, '127.0.0.1')
   await once(tracker, 'listening')
   expect(await announce(`udp://127.0.0.1:${tracker.address().port}`, announcement)).toEqual({
-    ...{ peers: ['127.0.0.1:6881'], seeders: 3, leechers: 4, completed: 0, intervalSec: 900 },
+    peers: ['127.0.0.1:6881'],
+    seeders: 3,
+    leechers: 4,
+    completed: 0,
+    intervalSec: 900,
   })
   tracker.close()
 })

@@ -57,7 +57,12 @@ export class Gathering extends EventEmitter<{ peer: [Peer] }> {
       tier,
       protocol: /^https?/i.exec(url)?.[0].toLowerCase() ?? 'udp',
       status: network.options.trackers ? 'idle' : 'disabled',
-      ...{ seeders: 0, leechers: 0, completed: 0, intervalSec: 0, lastAnnounceMs: 0, nextAnnounceMs: 0 },
+      seeders: 0,
+      leechers: 0,
+      completed: 0,
+      intervalSec: 0,
+      lastAnnounceMs: 0,
+      nextAnnounceMs: 0,
     }))
     network.join(this)
     if (network.options.trackers) for (const tracker of this.trackers) void this.#announce(tracker, 'started')

@@ -201,7 +201,12 @@ export class Seeder {
   #tellAdded({ path, btmh, hashes }: SharedFile) {
     const { bytes, pieceLength, piecesRoot } = hashes
     this.#options.write({
-      ...{ event: 'added', path, btmh, piecesRoot: piecesRoot.toString('hex'), bytes, pieceLength },
+      event: 'added',
+      path,
+      btmh,
+      piecesRoot: piecesRoot.toString('hex'),
+      bytes,
+      pieceLength,
       listenPort: this.#options.network.port,
       activeTorrents: this.#active,
     })
@@ -219,9 +224,25 @@ export class Seeder {
 function recordOf({ shared, id, path, bytes, checkedBytes, error }: Entry): SharedFileRecord {
   if (shared) return shared.record()
   return {
-    ...{ id, displayName: basename(path), filePath: path, edition: 'v2', totalBytes: bytes },
-    ...{ verifiedBytes: checkedBytes, pieceLength: 0, pieceCount: 0, bitfieldHex: '', headerGate: 'pending' },
-    ...{ state: error ? 'error' : 'verifying', uploadBytesPerSec: 0, uploadedBytes: 0, piecesRoot: '', btmh: '' },
-    ...{ magnet: '', leechers: 0, connectedPeers: 0, lanPeers: 0, error },
+    id,
+    displayName: basename(path),
+    filePath: path,
+    edition: 'v2',
+    totalBytes: bytes,
+    verifiedBytes: checkedBytes,
+    pieceLength: 0,
+    pieceCount: 0,
+    bitfieldHex: '',
+    headerGate: 'pending',
+    state: error ? 'error' : 'verifying',
+    uploadBytesPerSec: 0,
+    uploadedBytes: 0,
+    piecesRoot: '',
+    btmh: '',
+    magnet: '',
+    leechers: 0,
+    connectedPeers: 0,
+    lanPeers: 0,
+    error,
   }
 }

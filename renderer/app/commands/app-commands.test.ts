@@ -25,7 +25,8 @@ beforeAll(() => {
       onAck: (listener: typeof acknowledge) => {
         acknowledge = listener
       },
-      ...{ onEvent: silent, onRpc: silent },
+      onEvent: silent,
+      onRpc: silent,
     },
     ide: {
       async invoke(method: string, said: object) {
@@ -58,7 +59,7 @@ test('a prompt goes to the host with what is needed of its attachments', async (
 })
 
 test('without an account a conversation of this machine is loaded: that of before a reload, or the newest', async () => {
-  const said = { ...{ id: 'm', role: 'user', text: 'Hi', turn: 1, thinking: '', tools: [] }, ending: null }
+  const said = { id: 'm', role: 'user', text: 'Hi', turn: 1, thinking: '', tools: [], ending: null }
   answers = {
     ideListLocalConversations: {
       ok: true,

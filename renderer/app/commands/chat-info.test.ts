@@ -40,8 +40,11 @@ test('a fork is what the cloud has made of the request', async () => {
   const made = await fork({ ok: true, data: { result: { session_id: 'd', copied_turns: 2 } } })
   expect(made).toMatchObject({ sessionId: 'c', ok: true, forkedSessionId: 'd', forkedTitle: 'Fork @2', copiedTurns: 2 })
   expect(asked.at(-1)?.payload).toEqual({
-    ...{ action: 'vantrel.agent_session.fork', scope: 'account', scope_id: 'acc' },
-    ...{ input: { session_id: 'c', reply_seq: 2 }, options: { version: 1 } },
+    action: 'vantrel.agent_session.fork',
+    scope: 'account',
+    scope_id: 'acc',
+    input: { session_id: 'c', reply_seq: 2 },
+    options: { version: 1 },
   })
   expect(await fork({ ok: true, data: {} })).toMatchObject({ ok: false, error: 'Fork response missing session_id.' })
   expect(await fork({ ok: false, error: 'No credits.' })).toMatchObject({ ok: false, error: 'No credits.' })

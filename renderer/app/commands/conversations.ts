@@ -49,9 +49,11 @@ export const conversationCommands = Layer.mergeAll(
   LoadEarlierMessages.layer(({ conversationId, before }) =>
     Effect.map(loadHere(conversationId, 0, before), (loaded) =>
       AppMsg.EarlierMessagesLoaded({
-        ...{ conversationId, before },
+        conversationId,
+        before,
         // Without an answer the next try asks the same again.
-        ...{ messages: loaded?.messages ?? [], earlier: loaded ? (loaded.earlier ?? '') : before },
+        messages: loaded?.messages ?? [],
+        earlier: loaded ? (loaded.earlier ?? '') : before,
       }),
     ),
   ),

@@ -19,11 +19,18 @@ test('the projects are those of the team that the page begins with', async () =>
   const projects = '/api/projects?teamId=a%20b&includeArchived=true'
   cloud.answers = { '/api/teams': { teams }, [projects]: { projects: [{ id: 'p', name: 'P' }, {}] } }
   expect(await run(FetchAppTeamsProjects({ ...nobody, rememberedTeamId: 'old' }))).toMatchObject({
-    ...{ activeTeamId: 'a b', projects: [{ id: 'p' }], cachedRepos: null, error: null },
+    activeTeamId: 'a b',
+    projects: [{ id: 'p' }],
+    cachedRepos: null,
+    error: null,
   })
   cloud.answers = { '/api/environments': { cachedRepos: ['o/r', ' '] } }
   expect(await run(FetchAppTeamsProjects({ ...nobody, activeTeamId: 'x' }))).toMatchObject({
-    ...{ teams: null, projects: null, cachedRepos: ['o/r'], activeTeamId: 'x', error: 'Request failed (HTTP 503).' },
+    teams: null,
+    projects: null,
+    cachedRepos: ['o/r'],
+    activeTeamId: 'x',
+    error: 'Request failed (HTTP 503).',
   })
 })
 

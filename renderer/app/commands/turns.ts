@@ -88,7 +88,12 @@ function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conver
     }),
     ...(files.length > 0 && {
       fileAttachments: files.map(({ id, name, mimeType, sizeBytes, category, extractedText, dataBase64, status }) => ({
-        ...{ id, name, mimeType, sizeBytes, category, status },
+        id,
+        name,
+        mimeType,
+        sizeBytes,
+        category,
+        status,
         ...(extractedText !== undefined && { extractedText }),
         ...(dataBase64 !== undefined && { dataBase64 }),
       })),

@@ -9,7 +9,10 @@ test('a choice is kept with what was stored beside it', () => {
   store('{ "localPairedOrigin": "http://127.0.0.1:7//", "activeDesktopHostId": " pc ", "activeTargetKind": "desktop" }')
   writeEnvironmentPrefs({ activeEnvId: 'own' })
   expect(readEnvironmentPrefs()).toEqual({
-    ...{ activeEnvId: 'own', activeTargetKind: 'desktop', activeDesktopHostId: 'pc', activeDesktopCwd: null },
+    activeEnvId: 'own',
+    activeTargetKind: 'desktop',
+    activeDesktopHostId: 'pc',
+    activeDesktopCwd: null,
     localPairedOrigin: 'http://127.0.0.1:7',
   })
 })

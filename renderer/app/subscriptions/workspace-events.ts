@@ -114,7 +114,8 @@ function readPreferences({ prefs, models: told }: JsonRecord): AppMsg | null {
   if (!selectedModel && models.length === 0) return null
   const { antigravityDelegateEnabled, claudeDelegateEnabled, interactiveApprovals } = recordOf(prefs) ?? {}
   return AppMsg.IdePreferencesSynced({
-    ...{ selectedModel, models },
+    selectedModel,
+    models,
     interactiveApprovals: interactiveApprovals === true,
     delegates: [
       ...(claudeDelegateEnabled === true ? ['claude' as const] : []),

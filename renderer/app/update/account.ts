@@ -54,7 +54,10 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
   const isNew = model.authState !== 'local_only'
   const next = set(model, {
     authState: 'local_only',
-    ...{ authAccountId: '', awaitedAccountId, authEmail: '', authLabel: label },
+    authAccountId: '',
+    awaitedAccountId,
+    authEmail: '',
+    authLabel: label,
     ...idleLogin,
     credits: unknownCredits,
     conversationsLoading: isNew && conversations.length === 0,
@@ -64,7 +67,8 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
     next,
     isNew &&
       HydrateAppConvex({
-        ...{ accountId: '', before: next.placeBefore ?? undefined },
+        accountId: '',
+        before: next.placeBefore ?? undefined,
         ...(awaitedAccountId && { awaitedAccountId }),
       }),
     FocusComposer({ force: true }),
@@ -79,17 +83,30 @@ export function resetAccount(model: AppModel): AppStep {
   const { composerDispatchMode, env, nextSeq, tbenchTasks, tp } = model
   const { environments, hosts, cachedRepos } = initialEnvironments
   const next = set(model, {
-    ...{ authAccountId: '', awaitedAccountId: '', authEmail: '', authLabel: '', hydratedAccountId: '' },
+    authAccountId: '',
+    awaitedAccountId: '',
+    authEmail: '',
+    authLabel: '',
+    hydratedAccountId: '',
     accountGen: model.accountGen + 1,
-    ...{ credits: unknownCredits, creditsBusy: false, creditsError: null, creditsInfo: null },
-    ...{ conversations: [], conversationsLoading: false, renamingConversationId: null, renameConversationDraft: '' },
+    credits: unknownCredits,
+    creditsBusy: false,
+    creditsError: null,
+    creditsInfo: null,
+    conversations: [],
+    conversationsLoading: false,
+    renamingConversationId: null,
+    renameConversationDraft: '',
     ...emptyTranscript,
     ...initialComposer,
     placeBefore: null,
     ...noWork,
     ...noRequests,
-    ...{ composerDispatchMode, nextSeq, tbenchTasks },
-    ...{ rightPaneMode: 'closed', rightPaneExpanded: false },
+    composerDispatchMode,
+    nextSeq,
+    tbenchTasks,
+    rightPaneMode: 'closed',
+    rightPaneExpanded: false,
     tp: { ...noTeamsProjects, rememberedTeamId: tp.rememberedTeamId },
     env: { ...env, environments, hosts, cachedRepos, loaded: false, loading: false, error: null },
     // What still comes for the old account finds another generation.

@@ -84,6 +84,12 @@ const chipOf = ({ id, kind, name, text }: IdentifiedText): ContextChip =>
     : { id, kind: 'file', label: name, detail: text }
 
 const documentOf = ({ id, name, text }: IdentifiedText): FileAttachment => ({
-  ...{ id, name, mimeType: 'text/plain', category: 'text', status: 'ready' },
-  ...{ sizeBytes: new Blob([text]).size, extractedText: text, extractedChars: text.length },
+  id,
+  name,
+  mimeType: 'text/plain',
+  category: 'text',
+  status: 'ready',
+  sizeBytes: new Blob([text]).size,
+  extractedText: text,
+  extractedChars: text.length,
 })

@@ -5,14 +5,20 @@ import { AppMsg } from '../model/messages.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 
 const summary = (id: string, updatedMs: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
-  ...{ id, title: id, workspace: '', sourceDevice: '', updatedMs },
+  id,
+  title: id,
+  workspace: '',
+  sourceDevice: '',
+  updatedMs,
   ...more,
 })
 const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id)
 
 const hydrate = (model: AppModel, accountId = model.authAccountId) => {
   const result = {
-    ...{ accountId, conversationId: 'new', lastEventSeq: 7 },
+    accountId,
+    conversationId: 'new',
+    lastEventSeq: 7,
     conversations: [summary('new', 9), summary('old', 1)],
     messages: [message('c1', 'user', 'See ses_0123456789')],
   }

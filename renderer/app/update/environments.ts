@@ -28,7 +28,10 @@ export const environmentHandlers: AppHandlers<EnvironmentMessages> = {
     }
     const next = setEnv(model, {
       ...choice,
-      ...{ loaded: true, loading: false, error, environments },
+      loaded: true,
+      loading: false,
+      error,
+      environments,
       hosts: hosts ?? env.hosts,
       cachedRepos: cachedRepos.length > 0 ? cachedRepos : env.cachedRepos,
     })

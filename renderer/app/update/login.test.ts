@@ -26,7 +26,10 @@ test('the next account finds nothing of the last one', () => {
   const account = { accountId: 'other', email: 'b@example.com', label: 'B' }
   const used: AppModel = {
     ...signedIn,
-    ...{ conversationId: 'a', messages: [message('msg-1', 'user', 'Secret')], streaming: true, draft: 'More' },
+    conversationId: 'a',
+    messages: [message('msg-1', 'user', 'Secret')],
+    streaming: true,
+    draft: 'More',
     conversations: [{ id: 'a', title: 'Secret', workspace: '', sourceDevice: '', updatedMs: 1 }],
     queuedFollowUps: [{ id: 'q', conversationId: 'a', text: 'Secret', createdAtMs: 1 }],
     nextSeq: 2,

@@ -97,20 +97,26 @@ export const projectHandlers: AppHandlers<ProjectMessages> = {
     return projectId
       ? change(model, { method: 'PATCH', path: projectPath(projectId), body, successNotice: `Saved "${name}".` })
       : change(model, {
-          ...{ method: 'POST', path: projectPath(), body: { ...body, teamId: tp.activeTeamId } },
+          method: 'POST',
+          path: projectPath(),
+          body: { ...body, teamId: tp.activeTeamId },
           successNotice: `Created project "${name}".`,
           openReturnedProject: true,
         })
   },
   TpToggledArchiveProject: (model, { projectId, archived }) =>
     change(model, {
-      ...{ method: 'PATCH', path: projectPath(projectId), body: { archived } },
+      method: 'PATCH',
+      path: projectPath(projectId),
+      body: { archived },
       successNotice: archived ? 'Project archived.' : 'Project restored.',
       closedProject: archived && projectId === model.tp.activeProjectId,
     }),
   TpDeletedProject: (model, { projectId }) =>
     change(model, {
-      ...{ method: 'DELETE', path: projectPath(projectId), successNotice: 'Project deleted.' },
+      method: 'DELETE',
+      path: projectPath(projectId),
+      successNotice: 'Project deleted.',
       closedProject: projectId === model.tp.activeProjectId,
     }),
   TpProjectMutationSettled: (model, { ok, notice, error, openProjectId, closedProject }) => {
@@ -119,7 +125,9 @@ export const projectHandlers: AppHandlers<ProjectMessages> = {
     if (!ok) return setTp(model, { busy: false, error, notice: null })
     const projectId = closedProject ? null : (openProjectId ?? tp.activeProjectId)
     const settled = setTp(model, {
-      ...{ busy: false, error: null, notice },
+      busy: false,
+      error: null,
+      notice,
       ...openProject(tp, projectId),
       ...showInForm(tp, projectId),
     })

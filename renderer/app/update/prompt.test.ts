@@ -8,7 +8,12 @@ import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from '
 const invite = `vxt1_${'a'.repeat(20)}`
 const image = { id: 'i', name: 'shot.png', mimeType: 'image/png' as const, data: 'AAAA' }
 const document: FileAttachment = {
-  ...{ id: 'f', name: 'a.txt', mimeType: 'text/plain', sizeBytes: 4, category: 'text', status: 'ready' },
+  id: 'f',
+  name: 'a.txt',
+  mimeType: 'text/plain',
+  sizeBytes: 4,
+  category: 'text',
+  status: 'ready',
   extractedText: 'Text of the file',
 }
 
@@ -25,7 +30,10 @@ test('the first prompt makes a conversation, in the project where it was begun',
       { id: 'msg-1', role: 'user', text: 'Use [REDACTED_CLOUD_INVITE]' },
       { id: 'msg-2', role: 'assistant', statusPhase: 'Sending', startedAtMs: 1000, streaming: true },
     ],
-    ...{ submitting: true, streaming: true, draft: '', newChatProjectId: null },
+    submitting: true,
+    streaming: true,
+    draft: '',
+    newChatProjectId: null,
   })
   expect(first.asked).toMatchObject([
     ['SubmitAppPrompt', { conversationId: 'id-1', text: `Use ${invite}` }],
@@ -193,7 +201,8 @@ test('two clicks take back one turn', () => {
   expect(tell(first.model, AppMsg.RequestedUndoTurn()).asked).toEqual([])
   const refused = { conversationId: 'c', prompt: model.messages[0]!, error: 'A subagent is running.' }
   expect(tell(first.model, AppMsg.SettledUndoTurn(refused)).model).toMatchObject({
-    ...{ loadingConversationId: '', toastNotice: refused.error },
+    loadingConversationId: '',
+    toastNotice: refused.error,
   })
 })
 

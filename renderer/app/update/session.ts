@@ -47,7 +47,9 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
         ...told,
         loaded: true,
         // The starter grant is closed, whatever the cloud says of it.
-        ...{ eligibleToClaim: false, starterClaimsRemaining: 0, starterCapReached: true },
+        eligibleToClaim: false,
+        starterClaimsRemaining: 0,
+        starterCapReached: true,
         githubConnected: credits.githubConnected || told.githubLogin !== null,
         githubLogin: credits.githubLogin ?? told.githubLogin,
       },

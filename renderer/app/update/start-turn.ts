@@ -49,8 +49,12 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     activeTurnId,
     conversations: upsertConversationSummary(model.conversations, summary),
     newChatProjectId: null,
-    ...{ submitting: true, streaming: true },
-    ...{ lastDeliveryAt: -1, idleTimerArmed: false, idleFlushDueAt: 0, flushGen: model.flushGen + 1 },
+    submitting: true,
+    streaming: true,
+    lastDeliveryAt: -1,
+    idleTimerArmed: false,
+    idleFlushDueAt: 0,
+    flushGen: model.flushGen + 1,
     backgroundThreads: removeBackgroundThread(model.backgroundThreads, conversationId),
   })
   return [
@@ -148,7 +152,8 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const reply = {
     startedAtMs: fresh.now,
     model: selectedModel,
-    ...{ statusPhase: 'Steering', statusDetail: modelName(model, selectedModel) },
+    statusPhase: 'Steering',
+    statusDetail: modelName(model, selectedModel),
     awaitedTurnId: turnId,
   }
   return [

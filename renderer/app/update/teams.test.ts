@@ -45,8 +45,11 @@ test('one change at a time', () => {
     [
       'RunAppTeamMutation',
       {
-        ...{ method: 'POST', path: '/api/teams', body: { name: 'Red', description: '', plan: 'free' } },
-        ...{ successNotice: 'Created team "Red".', selectCreatedTeam: true },
+        method: 'POST',
+        path: '/api/teams',
+        body: { name: 'Red', description: '', plan: 'free' },
+        successNotice: 'Created team "Red".',
+        selectCreatedTeam: true,
       },
     ],
   ])

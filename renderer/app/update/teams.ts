@@ -100,13 +100,18 @@ export const teamHandlers: AppHandlers<TeamMessages> = {
           successNotice: `Updated team "${name}".`,
         })
       : change(model, {
-          ...{ method: 'POST', path: teamPath(), body, successNotice: `Created team "${name}".` },
+          method: 'POST',
+          path: teamPath(),
+          body,
+          successNotice: `Created team "${name}".`,
           selectCreatedTeam: true,
         })
   },
   TpArchivedTeam: (model, { teamId }) =>
     change(model, {
-      ...{ method: 'PATCH', path: teamPath(teamId), body: { status: 'archived' } },
+      method: 'PATCH',
+      path: teamPath(teamId),
+      body: { status: 'archived' },
       successNotice: 'Team archived.',
     }),
 
@@ -126,13 +131,17 @@ export const teamHandlers: AppHandlers<TeamMessages> = {
     changeMembers(model, { method: 'DELETE', memberAccountId, successNotice: 'Member removed.' }),
   TpAcceptedInvite: (model, { inviteId }) =>
     change(model, {
-      ...{ method: 'POST', path: teamPath('invitations', inviteId, 'accept'), body: {} },
+      method: 'POST',
+      path: teamPath('invitations', inviteId, 'accept'),
+      body: {},
       successNotice: 'Invitation accepted.',
       selectCreatedTeam: true,
     }),
   TpRevokedInvite: (model, { inviteId }) =>
     change(model, {
-      ...{ method: 'DELETE', path: teamPath('invitations', inviteId), successNotice: 'Invitation revoked.' },
+      method: 'DELETE',
+      path: teamPath('invitations', inviteId),
+      successNotice: 'Invitation revoked.',
       reloadTeamId: model.tp.inspectedTeamId ?? undefined,
     }),
   TpTeamMutationSettled: (model, { ok, notice, error, selectTeamId, reloadTeamId }) => {
@@ -159,7 +168,8 @@ function enterTeam(model: AppModel, teamId: string | null): AppStep {
   if (teamId === activeTeamId && isRemembered) return [model]
   return [
     setTp(model, {
-      ...{ activeTeamId: teamId, rememberedTeamId: teamId ?? PERSONAL },
+      activeTeamId: teamId,
+      rememberedTeamId: teamId ?? PERSONAL,
       projects: teamId === activeTeamId ? model.tp.projects : [],
     }),
     RememberActiveTeam({ teamId }),

@@ -22,8 +22,16 @@ export const signedIn: AppModel = {
 export const local: AppModel = { ...atStart, authState: 'local_only', selectedModel: 'agent-tavik/agent-tavik' }
 
 export const message = (id: string, role: AppMessage['role'], text: string, more: Partial<AppMessage> = {}) => ({
-  ...{ id, role, text, rawText: text, activity: [], errorText: '', startedAtMs: 0, durationMs: null },
-  ...{ streaming: false, fadeActive: false },
+  id,
+  role,
+  text,
+  rawText: text,
+  activity: [],
+  errorText: '',
+  startedAtMs: 0,
+  durationMs: null,
+  streaming: false,
+  fadeActive: false,
   ...more,
 })
 

@@ -6,8 +6,11 @@ import { local, message, namesOf, tell } from './tell.fixture.ts'
 const attachments = [{ name: 'a.png' }] as unknown as AppModel['attachments']
 const shown: AppModel = {
   ...local,
-  ...{ conversationId: 'one', messages: [message('m', 'user', 'Hello')] },
-  ...{ activeView: 'swarm', draft: 'Half a thought', attachments },
+  conversationId: 'one',
+  messages: [message('m', 'user', 'Hello')],
+  activeView: 'swarm',
+  draft: 'Half a thought',
+  attachments,
 }
 const before = { messages: [message('old', 'user', 'Paint the fence')] }
 const begin = (model: AppModel, conversationId: string, openOnScreen = false) =>

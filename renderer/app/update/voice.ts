@@ -41,8 +41,14 @@ function goTo(model: AppModel, { before, conversationId }: VoiceChat, page: Page
   const { backgroundThreads, cwd } = model
   const known = backgroundThreads[conversationId]
   const stored = before && {
-    ...{ conversationId, activeTurnId: '', submitting: false, streaming: false, cwd },
-    ...{ lastSyncedSeq: before.lastEventSeq ?? 0, messages: before.messages, earlier: before.earlier },
+    conversationId,
+    activeTurnId: '',
+    submitting: false,
+    streaming: false,
+    cwd,
+    lastSyncedSeq: before.lastEventSeq ?? 0,
+    messages: before.messages,
+    earlier: before.earlier,
   }
   const thread = known ?? stored
   const threads = thread ? { ...backgroundThreads, [conversationId]: thread } : backgroundThreads

@@ -119,17 +119,29 @@ interface ToolWords {
 const tools: readonly ToolWords[] = [
   { begins: /^Read (?=.)/s, category: 'read', icon: 'file-text', running: 'Reading', finished: 'Read' },
   {
-    ...{ begins: /^[eE]dit (?=.)/s, category: 'edit', icon: 'square-pen' },
-    ...{ running: 'Editing', finished: 'Edited', failed: 'Could not edit' },
+    begins: /^[eE]dit (?=.)/s,
+    category: 'edit',
+    icon: 'square-pen',
+    running: 'Editing',
+    finished: 'Edited',
+    failed: 'Could not edit',
   },
   {
     // Its files stand in the diff.
-    ...{ begins: /^(?:Apply patch$|Patch (?=.))/s, category: 'edit', icon: 'square-pen' },
-    ...{ running: 'Applying patch', finished: 'Patched', failed: 'Could not patch' },
+    begins: /^(?:Apply patch$|Patch (?=.))/s,
+    category: 'edit',
+    icon: 'square-pen',
+    running: 'Applying patch',
+    finished: 'Patched',
+    failed: 'Could not patch',
   },
   {
-    ...{ begins: /^[wW]rite (?=.)/s, category: 'write', icon: 'file-text' },
-    ...{ running: 'Writing', finished: 'Wrote', failed: 'Could not write' },
+    begins: /^[wW]rite (?=.)/s,
+    category: 'write',
+    icon: 'file-text',
+    running: 'Writing',
+    finished: 'Wrote',
+    failed: 'Could not write',
   },
   { begins: /^Grep (?=.)/s, category: 'search', icon: 'search', running: 'Searching', finished: 'Searched' },
   { begins: /^Glob (?=.)/s, category: 'glob', icon: 'folder', running: 'Finding files', finished: 'Found files' },
@@ -138,8 +150,12 @@ const tools: readonly ToolWords[] = [
   { begins: /^question$/, category: 'question', icon: 'message-square', running: 'Asking you', finished: 'Asked you' },
   {
     // To another coding agent, which then has a row of its own.
-    ...{ begins: new RegExp(`^(?:${EXTERNAL_AGENTS}_delegate_\\w+|delegate_agent) (?=.)`, 's'), category: 'handover' },
-    ...{ icon: 'bot', running: 'Handing over', finished: 'Handed over', failed: 'Could not hand over' },
+    begins: new RegExp(`^(?:${EXTERNAL_AGENTS}_delegate_\\w+|delegate_agent) (?=.)`, 's'),
+    category: 'handover',
+    icon: 'bot',
+    running: 'Handing over',
+    finished: 'Handed over',
+    failed: 'Could not hand over',
   },
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }
@@ -162,7 +178,9 @@ function describeCommand(item: ActivityItem): Described {
   const isDenied = failed && REFUSAL.test(output)
   const exitTag = failed && exit ? `exit ${exit}` : ''
   const row = {
-    ...{ category, icon, verb: running ? words.running : ended },
+    category,
+    icon,
+    verb: running ? words.running : ended,
     fullTarget: argument,
     output,
     failed,

@@ -39,7 +39,11 @@ export const ActivitySubagentRow = component<ActivitySubagentRowShape>('Activity
     const name = subagentId ? `subagent-${subagentId}` : `tool-${item.id}`
     return (
       <ActivityRow
-        {...{ category, icon, hasBelow, running, failed }}
+        category={category}
+        icon={icon}
+        hasBelow={hasBelow}
+        running={running}
+        failed={failed}
         tone={failed ? 'danger' : running ? 'primary' : 'muted'}
         testId={`act-${name}`}
       >

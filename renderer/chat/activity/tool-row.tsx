@@ -34,7 +34,11 @@ export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow'
     const line = <ToolLine {...facts} target={isWhole ? call : facts.target} />
     return (
       <ActivityRow
-        {...{ category, icon, hasBelow, running, failed }}
+        category={category}
+        icon={icon}
+        hasBelow={hasBelow}
+        running={running}
+        failed={failed}
         tone={failed ? 'danger' : 'muted'}
         testId={`act-tool-${item.id}`}
       >

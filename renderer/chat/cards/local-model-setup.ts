@@ -31,7 +31,11 @@ export function localModelSetup(snapshot: LocalModelSnapshot, model: Sources): L
   const needsToken = variant?.requiresHFToken === true && !hfTokenConfigured && !installed
   const companionBusy = isMoving(duzeze.state) || (download.variantId === 'duzeze-mtp' && isMoving(download.phase))
   return {
-    ...{ variant, variants, transfer, needsToken, companionBusy },
+    variant,
+    variants,
+    transfer,
+    needsToken,
+    companionBusy,
     phase: transfer?.phase ?? (hardware.probed ? nextPhase(snapshot, variant) : 'probing'),
     error: model.localModelError ?? variant?.error ?? null,
     canDownload:

@@ -22,7 +22,7 @@ export const ElicitationBody = ({ model, props, disabled, send }: ElicitationBod
     return (
       <>
         {fields.map((field) => (
-          <FormField key={field.name} {...{ field, model, disabled, send }} />
+          <FormField key={field.name} field={field} model={model} disabled={disabled} send={send} />
         ))}
       </>
     )

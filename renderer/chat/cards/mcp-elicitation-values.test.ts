@@ -3,7 +3,9 @@ import type { ElicitationField } from '#shared/contracts/chat-session.ts'
 import { checkValues, initialValues } from './mcp-elicitation-values.ts'
 
 const field = (type: ElicitationField['type'], more: Partial<ElicitationField> = {}): ElicitationField => ({
-  ...{ name: 'a', type, title: 'Size' },
+  name: 'a',
+  type,
+  title: 'Size',
   ...more,
 })
 const enumValues = ['s', 'm']

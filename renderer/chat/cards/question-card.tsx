@@ -63,7 +63,14 @@ export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
           >
             <div class="vx-request-body">
               {visibleQuestionFields(props.fields, model.answers).map((field) => (
-                <QuestionFieldView key={field.key} {...{ field, disabled, send, ref }} answers={model.answers} />
+                <QuestionFieldView
+                  key={field.key}
+                  field={field}
+                  disabled={disabled}
+                  send={send}
+                  ref={ref}
+                  answers={model.answers}
+                />
               ))}
             </div>
             {error && <Alert className="vx-request-error" color="danger" description={error} />}

@@ -54,8 +54,11 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
   const image = { id: 'i', name: 'shot.png', mimeType: 'image/png', data: 'AAAA' } as const
   const stats = { outputTokens: 1500, promptTokens: 24_000 } as TurnStats
   open({
-    ...{ cwd: '/work/site/', chatInfoGitBranch: 'main', chatInfoDiffFiles: [changed, ...more] },
-    ...{ selectedModel: 'small', availableModels: [{ id: 'small', name: 'Small', contextLimit: 32_000 }] },
+    cwd: '/work/site/',
+    chatInfoGitBranch: 'main',
+    chatInfoDiffFiles: [changed, ...more],
+    selectedModel: 'small',
+    availableModels: [{ id: 'small', name: 'Small', contextLimit: 32_000 }],
     messages: [
       message('0', 'user', 'Look', { attachments: [image] }),
       message('1', 'assistant', 'Done', { stats }),
@@ -81,8 +84,17 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
 
 test('a subagent can be told more while it works', async () => {
   const subagent = {
-    ...{ id: 's', title: 'Search', description: 'Search', prompt: 'Find it', status: 'running', activity: [] },
-    ...{ startedAtMs: 1000, endedAtMs: null, currentAction: 'Grep x', reply: '', errorText: '' },
+    id: 's',
+    title: 'Search',
+    description: 'Search',
+    prompt: 'Find it',
+    status: 'running',
+    activity: [],
+    startedAtMs: 1000,
+    endedAtMs: null,
+    currentAction: 'Grep x',
+    reply: '',
+    errorText: '',
   } as unknown as SubagentDetail
   const waiting = { ...subagent, id: 'w', title: 'Push', description: 'Push', waitingPermission: true }
   open({ subagents: [subagent, waiting], subagentClockMs: 43_000, activeSubagentId: 's' })

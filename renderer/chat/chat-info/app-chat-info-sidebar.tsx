@@ -167,7 +167,8 @@ function connectorsOf(props: PanelProps): Partial<ChatInfoSidebarProps> {
   const openSettings = () => send(AppMsg.RequestedOpenSettings())
   return {
     connectors: enabled.map(({ id, name }) => ({
-      ...{ id, name },
+      id,
+      name,
       provider: 'custom_mcp',
       connected: true,
       onSelect: openSettings,

@@ -6,7 +6,10 @@ import { collectMessageOutputs } from './message-outputs.ts'
 
 const change = (path: string, additions = 1) => ({ path, additions, deletions: 0, patch: null })
 const did = (command: string, more: Partial<ActivityItem> = {}): ActivityItem => ({
-  ...{ id: command, kind: 'command', command, exit: 0 },
+  id: command,
+  kind: 'command',
+  command,
+  exit: 0,
   ...more,
 })
 

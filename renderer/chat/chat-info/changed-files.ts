@@ -31,7 +31,9 @@ const changedFile = ({ path, additions, deletions }: ChatInfoDiffFile): ChatInfo
   name: fileNameOf(path),
   kind: fileKindForPath(path),
   source: 'diff',
-  ...{ path, additions, deletions },
+  path,
+  additions,
+  deletions,
 })
 
 /** Agents also name files by their whole path; the host wants it seen from the working folder. */

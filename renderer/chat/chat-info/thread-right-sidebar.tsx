@@ -146,7 +146,11 @@ export const ThreadRightSidebar = component<ThreadRightSidebarShape>('ThreadRigh
         changes={
           changedFileCount > 0
             ? {
-                ...{ additions, deletions, changedFileCount, prUrl, prNumber },
+                additions,
+                deletions,
+                changedFileCount,
+                prUrl,
+                prNumber,
                 onOpenPrUrl: () => prUrl && send(Msg.ClickedOpenPrUrl({ url: prUrl })),
               }
             : undefined

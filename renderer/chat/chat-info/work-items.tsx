@@ -23,7 +23,8 @@ function subagentItem(subagent: SubagentDetail, work: ShownWork, send: Send): Ch
   const expanded = id === work.activeSubagentId
   const isAtWork = status === 'running' && !waitingPermission
   return {
-    ...{ id, expanded },
+    id,
+    expanded,
     kind: 'subchat',
     title: description || title,
     status: waitingPermission ? 'waiting' : status,
@@ -47,7 +48,9 @@ function jobItem(job: BackgroundJobState, work: ShownWork, send: Send): ChatInfo
   const { id, command, outputPreview, status, title } = job
   const expanded = id === work.activeJobId
   return {
-    ...{ id, status, expanded },
+    id,
+    status,
+    expanded,
     kind: 'job',
     title: title || command || 'Background job',
     detail: outputPreview.trim() || jobStatusLabel(job),

@@ -48,7 +48,11 @@ export function workspaceDiffPath(args: WorkspaceDiffArgs): string {
   const parameters = {
     sessionId,
     ...(source !== 'uncommitted' && { source }),
-    ...{ baseRef, commitSha, fromRef, toRef, turnId },
+    baseRef,
+    commitSha,
+    fromRef,
+    toRef,
+    turnId,
     ...(ignoreWhitespace && { ignoreWhitespace: '1' }),
     repoDir,
   }

@@ -8,7 +8,10 @@ import { type DiffPanelShape, Msg } from './shape.ts'
 type Model = DiffPanelShape['model']
 
 const file = (path: string, ...lines: string[]): DiffFile => ({
-  ...{ path, status: 'modified', additions: 1, deletions: 0 },
+  path,
+  status: 'modified',
+  additions: 1,
+  deletions: 0,
   patch: ['@@ -1,2 +1,2 @@', ...lines].join('\n'),
 })
 const files = [file('a.ts', ' one', '+two'), file('a.test.ts', ' One more', '+none')]

@@ -103,7 +103,9 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
       >
         {toggle('Hand tasks to it', status.enabled, (enabled) => ({ enabled }))}
         <AntigravitySignIn
-          {...{ status, config, busy }}
+          status={status}
+          config={config}
+          busy={busy}
           onAsked={({ ask }) => send(Msg.Asked({ ask, place: 'sign-in' }))}
         />
         {place === 'sign-in' && alert}

@@ -59,7 +59,8 @@ export const AntigravitySignIn = component<SignInShape>('AntigravitySignIn', {
             label="Cloud project"
             action="Save"
             placeholder={config.gcpProject}
-            {...{ typed, busy }}
+            typed={typed}
+            busy={busy}
             onInput={type}
             onSubmit={() => ask(askAntigravity('delegateAntigravitySetConfig', { gcpProject: typed.trim() }))}
           />
@@ -68,7 +69,8 @@ export const AntigravitySignIn = component<SignInShape>('AntigravitySignIn', {
           <TextForm
             label="Code from the browser"
             action="Send"
-            {...{ typed, busy }}
+            typed={typed}
+            busy={busy}
             onInput={type}
             onSubmit={() => ask(askAntigravity('delegateAntigravitySubmitLoginCode', { code: typed.trim() }))}
           />

@@ -145,7 +145,16 @@ const OtherModels = ({ model, snapshot, onMessage }: LocalModelsProps) => {
       rows={withOneReason(variants, snapshot).map((alike) => {
         const variant = alike[0]!
         if (alike.length === 1) {
-          return <VariantRow key={variant.id} {...{ snapshot, variant, onMessage }} active={false} busy />
+          return (
+            <VariantRow
+              key={variant.id}
+              snapshot={snapshot}
+              variant={variant}
+              onMessage={onMessage}
+              active={false}
+              busy
+            />
+          )
         }
         return (
           <Row

@@ -16,7 +16,15 @@ export interface ProviderSectionProps {
 export const ProviderSection = ({ form, openIds, onMessage }: ProviderSectionProps) => {
   const { id, testId, name, state, busy, error, fields, save, others } = form
   return (
-    <SettingsFold {...{ id, openIds, name, testId, onMessage }} ring={state.ring} state={state.text}>
+    <SettingsFold
+      id={id}
+      openIds={openIds}
+      name={name}
+      testId={testId}
+      onMessage={onMessage}
+      ring={state.ring}
+      state={state.text}
+    >
       <Port of={StartTyping}>
         <form
           noValidate // the server's answer tells what is wrong

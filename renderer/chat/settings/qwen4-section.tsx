@@ -22,7 +22,10 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
     return (
       <CompanionRow
         key={companionId}
-        {...{ name, busy, testId, onMessage }}
+        name={name}
+        busy={busy}
+        testId={testId}
+        onMessage={onMessage}
         companion={shown}
         canFetch={canFetchModels(snapshot)}
         download={AppMsg.LocalModelClickedInstallQwen4Companion({ companionId })}
@@ -37,7 +40,14 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
       testId="app-local-model-qwen4-section"
       rows={[
         ...variants.map((variant) => (
-          <VariantRow key={variant.id} {...{ snapshot, variant, busy, onMessage }} active={variant === active} />
+          <VariantRow
+            key={variant.id}
+            snapshot={snapshot}
+            variant={variant}
+            busy={busy}
+            onMessage={onMessage}
+            active={variant === active}
+          />
         )),
         <Row
           key="cost"

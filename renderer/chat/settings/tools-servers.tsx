@@ -82,7 +82,9 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
             return (
               <ToolsRow
                 key={serverId}
-                {...{ server, state, busy }}
+                server={server}
+                state={state}
+                busy={busy}
                 connection={connections.find((connection) => connection.name === name)}
                 onSwitch={(enabled) =>
                   change(changeToolServers('mcpUpsertServer', { id: serverId, name, transport, enabled }))
@@ -129,7 +131,8 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
             )}
             {adding === 'import' && (
               <ToolsImport
-                {...{ found, busy }}
+                found={found}
+                busy={busy}
                 onPicked={(picked) => change(changeToolServers('importDiscoveredMcpServers', { servers: [picked] }))}
                 onClosed={leave}
               />

@@ -20,7 +20,14 @@ export const ZuzuravSection = ({ model, snapshot, onMessage }: LocalModelsProps)
       title="Zuzurav 2 Mini"
       testId="app-local-model-zuzurav-section"
       rows={variants.map((variant) => (
-        <VariantRow key={variant.id} {...{ snapshot, variant, busy, onMessage }} active={variant === active} />
+        <VariantRow
+          key={variant.id}
+          snapshot={snapshot}
+          variant={variant}
+          busy={busy}
+          onMessage={onMessage}
+          active={variant === active}
+        />
       ))}
       after={
         <AdvancedSettingsBlock

@@ -30,7 +30,10 @@ export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarPro
   const { waiting, working, failedId, currentId } = threadNews(model)
   return (
     <Threads
-      {...{ waiting, working, failedId, currentId }}
+      waiting={waiting}
+      working={working}
+      failedId={failedId}
+      currentId={currentId}
       placeId={placeId}
       conversations={model.conversations}
       loading={model.conversationsLoading}
@@ -107,7 +110,9 @@ const Threads = memo((props: ThreadsProps) => {
       places={places.flatMap(({ id, title, row }) =>
         row
           ? {
-              ...{ id, title, icon: row.icon },
+              id,
+              title,
+              icon: row.icon,
               current: id === props.placeId,
               testId: `app-sidebar-place-${id}`,
               onSelect: () => onMessage(row.message),
@@ -226,7 +231,8 @@ function threadItem(conversation: ConversationSummary, props: ThreadsProps): Thr
   const { onMessage } = props
   const title = conversationDisplayTitle(conversation)
   return {
-    ...{ id, title },
+    id,
+    title,
     state: threadRingState(id, props),
     current: !props.placeId && id === props.currentId,
     testId: `app-sidebar-conv-${id}`,
@@ -257,7 +263,8 @@ function threadItem(conversation: ConversationSummary, props: ThreadsProps): Thr
     }),
     below: props.renamingId === id && (
       <RenameForm
-        {...{ id, title }}
+        id={id}
+        title={title}
         draft={props.renameDraft}
         onInput={(value) => onMessage(AppMsg.UpdatedRenameConversationDraft({ value }))}
         onSave={() => onMessage(AppMsg.SubmittedRenameConversation())}

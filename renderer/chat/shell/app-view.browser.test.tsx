@@ -36,7 +36,10 @@ const click = (testId: string) => userEvent.click(find(testId)!)
 const hasFocus = (testId: string) => vi.waitFor(() => expect(document.activeElement).toBe(find(testId)))
 
 const conversations: ConversationSummary[] = ['Roof', 'Cellar'].map((title, index) => ({
-  ...{ id: title, title, workspace: '', sourceDevice: '' },
+  id: title,
+  title,
+  workspace: '',
+  sourceDevice: '',
   updatedMs: 9 - index,
 }))
 

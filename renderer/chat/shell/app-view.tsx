@@ -36,7 +36,8 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   const place = openPlace(model)
   const pane = place || focusMode ? undefined : openPane(model)
   return renderAppViewportFrame({
-    ...{ focusMode, sidebarOpen },
+    focusMode,
+    sidebarOpen,
     platform: hasMobileBridge() ? 'mobile' : 'desktop',
     rightPaneMode: pane?.id ?? 'closed',
     header: (
@@ -45,7 +46,9 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
         busy={model.submitting || model.streaming}
         waiting={threadNews(model).waiting.includes(model.conversationId)}
         inCall={model.voiceCall !== 'none'}
-        {...{ chatInfoOpen, focusMode, sidebarOpen }}
+        chatInfoOpen={chatInfoOpen}
+        focusMode={focusMode}
+        sidebarOpen={sidebarOpen}
         chatShown={!place}
         menu={headerEntries(model, desktop)}
         onMessage={send}

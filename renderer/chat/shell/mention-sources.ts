@@ -29,7 +29,9 @@ const modelRows = modelPickerRows()
 
 const mentionModel = perItem(
   ({ id, name, providerName, providerId, disabled }: ModelPickerOption): MentionModel => ({
-    ...{ id, label: name, disabled },
+    id,
+    label: name,
+    disabled,
     provider: providerName ?? providerId ?? 'Vantrel',
   }),
 )

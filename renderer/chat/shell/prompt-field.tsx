@@ -101,7 +101,11 @@ const promptHistory = derive((messages: readonly AppMessage[]) =>
 
 const queuedTurn = perItem(
   ({ id, text, attachments, fileAttachments, chips, createdAtMs }: QueuedFollowUp): QueuedTurn => ({
-    ...{ id, text, attachments, fileAttachments, contextChips: chips },
+    id,
+    text,
+    attachments,
+    fileAttachments,
+    contextChips: chips,
     createdAtMs,
     updatedAtMs: createdAtMs,
   }),

@@ -107,7 +107,15 @@ export const Sidebar = (props: SidebarProps) => (
 const Places = ({ places }: { places: readonly PlaceItem[] }) => (
   <RowList label="Places" dividers={false}>
     {places.map(({ id, title, icon, current, testId, onSelect }) => (
-      <Row key={id} className="vx-sidebar-row" mainTestId={testId} selected={current} {...{ title, icon, onSelect }} />
+      <Row
+        key={id}
+        className="vx-sidebar-row"
+        mainTestId={testId}
+        selected={current}
+        title={title}
+        icon={icon}
+        onSelect={onSelect}
+      />
     ))}
   </RowList>
 )

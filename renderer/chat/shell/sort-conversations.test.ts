@@ -5,7 +5,10 @@ import { type ConversationsToSort, sortConversations } from './sort-conversation
 
 const HOUR = 60 * 60 * 1000
 const conversation = (id: string, hoursAgo: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
-  ...{ id, title: `Chat ${id}`, workspace: '/work/site', sourceDevice: '' },
+  id,
+  title: `Chat ${id}`,
+  workspace: '/work/site',
+  sourceDevice: '',
   updatedMs: (1000 - hoursAgo) * HOUR,
   ...more,
 })
@@ -15,7 +18,12 @@ const project = (id: string, archived = false) => ({ id, name: `Project ${id}`, 
 function sort(conversations: readonly ConversationSummary[], more: Partial<ConversationsToSort> = {}) {
   const sorted = sortConversations({
     conversations,
-    ...{ projects: [], activeProjectId: null, expandedProjectIds: [], olderRevealed: 0, query: '', currentId: '' },
+    projects: [],
+    activeProjectId: null,
+    expandedProjectIds: [],
+    olderRevealed: 0,
+    query: '',
+    currentId: '',
     ...more,
   })
   const idsOf = (list: readonly { id: string }[]) => list.map(({ id }) => id).join(' ')

@@ -47,7 +47,9 @@ export function sortConversations(given: ConversationsToSort): SortedConversatio
     const holdsCurrent = threads.some((thread) => thread.id === currentId)
     const isOpenByDefault = threads.length > 0 || id === activeProjectId
     return {
-      ...{ id, name, threads },
+      id,
+      name,
+      threads,
       expanded: query !== '' || holdsCurrent || isOpenByDefault !== expandedProjectIds.includes(id),
       active: holdsCurrent || id === activeProjectId,
     }

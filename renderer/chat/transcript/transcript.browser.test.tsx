@@ -17,8 +17,16 @@ const start: AppModel = {
   conversationId: 'c',
 }
 const message = (role: AppMessage['role'], text: string, more: Partial<AppMessage> = {}): AppMessage => ({
-  ...{ id: `${role}-${text.slice(0, 4)}`, role, text, rawText: text, activity: [], errorText: '', startedAtMs: 0 },
-  ...{ durationMs: null, streaming: false, fadeActive: false },
+  id: `${role}-${text.slice(0, 4)}`,
+  role,
+  text,
+  rawText: text,
+  activity: [],
+  errorText: '',
+  startedAtMs: 0,
+  durationMs: null,
+  streaming: false,
+  fadeActive: false,
   ...more,
 })
 
@@ -215,8 +223,14 @@ test('a receipt tells how a goal was verified', async () => {
     { ...check, receiptId: 'r2', label: 'Pushed', command: 'git push', exitCode: null, branch: 'main', pushed: false },
   ]
   const verification: GoalVerificationReceipt = {
-    ...{ kind: 'goal_verification_receipt', goalId: 'g', iteration: 1, maxIterations: 3, status: 'complete' },
-    ...{ stageA: { ...stageA, checks }, failureChecklist: ['Push it'], verifiedAt: 1 },
+    kind: 'goal_verification_receipt',
+    goalId: 'g',
+    iteration: 1,
+    maxIterations: 3,
+    status: 'complete',
+    stageA: { ...stageA, checks },
+    failureChecklist: ['Push it'],
+    verifiedAt: 1,
   }
   show(MessageInfoToggle, { infoText: 'Neon', verification })
   expect(byId('message-verification-receipts')).toBeNull()

@@ -19,13 +19,17 @@ const looks: Readonly<Record<Lane, LaneLook>> = {
     icon: 'zap',
     label: 'Up now (steer)',
     empty: 'No live steer messages queued.',
-    ...{ other: 'up_next', move: 'Queue next', moveId: 'next' },
+    other: 'up_next',
+    move: 'Queue next',
+    moveId: 'next',
   },
   up_next: {
     icon: 'clock',
     label: 'Up next (follow-up)',
     empty: 'No follow-up messages queued.',
-    ...{ other: 'up_now', move: 'Run next', moveId: 'now' },
+    other: 'up_now',
+    move: 'Run next',
+    moveId: 'now',
   },
 }
 

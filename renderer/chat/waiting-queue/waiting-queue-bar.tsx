@@ -55,8 +55,14 @@ const lanes = [
 /** What waits for a session in the cloud. It shows itself once something does. */
 export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueueBar', {
   init: ({ streaming }) => ({
-    ...{ queue: emptyQueue, isAsked: false, expanded: false, loading: false, busy: false },
-    ...{ draftLane: streaming ? 'up_now' : 'up_next', draftText: '', notice: null },
+    queue: emptyQueue,
+    isAsked: false,
+    expanded: false,
+    loading: false,
+    busy: false,
+    draftLane: streaming ? 'up_now' : 'up_next',
+    draftText: '',
+    notice: null,
   }),
   subscriptions: ({ isAsked }) => [!isAsked && once('vantrel/WaitingQueueAutoLoad', Msg.Opened())],
   update: {

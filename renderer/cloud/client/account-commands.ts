@@ -160,7 +160,9 @@ export const accountCommands = {
       ...text('teamId'),
       ...maybe({
         ...text('name description'),
-        ...{ plan: TeamPlan, status: TeamStatus, visibility: TeamVisibility },
+        plan: TeamPlan,
+        status: TeamStatus,
+        visibility: TeamVisibility,
         ...text('defaultModel defaultEnvironmentId'),
       }),
     },
@@ -226,15 +228,20 @@ function localTeam(name: string, id: string = crypto.randomUUID()): SavedTeam {
   const nowMs = Date.now()
   return TeamResult.Saved({
     team: {
-      ...{ id, name, slug: slugOf(name) || 'team', description: '', plan: 'free', status: 'active', role: 'owner' },
-      ...{
-        ownerAccountId: LOCAL_ACCOUNT_ID,
-        memberCount: 1,
-        projectCount: 0,
-        defaultModel: null,
-        allowGuestAccess: false,
-      },
-      ...{ createdAtMs: nowMs, updatedAtMs: nowMs },
+      id,
+      name,
+      slug: slugOf(name) || 'team',
+      description: '',
+      plan: 'free',
+      status: 'active',
+      role: 'owner',
+      ownerAccountId: LOCAL_ACCOUNT_ID,
+      memberCount: 1,
+      projectCount: 0,
+      defaultModel: null,
+      allowGuestAccess: false,
+      createdAtMs: nowMs,
+      updatedAtMs: nowMs,
     },
   })
 }

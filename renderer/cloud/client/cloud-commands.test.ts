@@ -80,7 +80,11 @@ const requests: [Run<unknown>, string][] = [
       secret,
     }),
     `POST /api/provider-accounts/api-key ${JSON.stringify({
-      ...{ provider: 'google', authKind: 'api_key', backend: 'vertex', gcpProject: '', gcpLocation: 'us-central1' },
+      provider: 'google',
+      authKind: 'api_key',
+      backend: 'vertex',
+      gcpProject: '',
+      gcpLocation: 'us-central1',
       serviceAccountJson: '{"type":"service_account"}',
     })}`,
   ],
@@ -111,7 +115,8 @@ const requests: [Run<unknown>, string][] = [
   ],
   [
     work.ExecuteProjectSurfaceBridge({
-      ...{ projectId: 'p', itemId: 'i' },
+      projectId: 'p',
+      itemId: 'i',
       payloadJson: '{"action":"submit_turn","turnText":"Go","admin":true}',
     }),
     'POST /api/projects/p/library/i/bridge {"action":"submit_turn","turnText":"Go"}',

@@ -70,7 +70,9 @@ const respond = Effect.fnUntraced(function* (reply: ElicitationReply) {
   }
   if (projectId && connectorId && toolName && reply.requestState?.trim()) {
     yield* callTool(projectId, sessionId, {
-      ...{ connectorId, toolName, arguments: parseRecord(reply.toolArgumentsJson ?? '') ?? {} },
+      connectorId,
+      toolName,
+      arguments: parseRecord(reply.toolArgumentsJson ?? '') ?? {},
       requestState: reply.requestState,
       inputResponses: { [requestKey]: { action, ...(action === 'accept' && content && { content }) } },
     })

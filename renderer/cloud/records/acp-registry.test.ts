@@ -4,7 +4,11 @@ import { AcpRegistryDocument } from './acp-registry.ts'
 
 const binary = { 'linux-x86_64': { archive: 'https://a.example/a.tar.gz', cmd: './a', sha256: 'aF'.repeat(32) } }
 const agent = {
-  ...{ id: 'agent-1', name: 'Agent', version: '1.2.3', description: 'Works.', license_url: 'urn:license' },
+  id: 'agent-1',
+  name: 'Agent',
+  version: '1.2.3',
+  description: 'Works.',
+  license_url: 'urn:license',
   distribution: { binary, npx: { package: 'agent@1' } },
 }
 

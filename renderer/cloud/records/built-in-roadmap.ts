@@ -88,7 +88,10 @@ export const builtInFeaturedMilestones: readonly PublicMilestone[] = [
 ]
 
 const milestone = (key: string, title: string, status: PublicMilestone['status'], summary: string) => ({
-  ...{ key, title, status, summary },
+  key,
+  title,
+  status,
+  summary,
 })
 
 interface Project
@@ -102,43 +105,61 @@ interface Project
 const idOf = (slug: string) => `pub-${OWN_TEAM}-${slug}`
 
 const toProfile = ({ parentProjectSlug = null, pinned = false, ...project }: Project): PublicProjectProfile => ({
-  ...{ id: idOf(project.slug), teamId: builtInPublicTeam.id, teamSlug: OWN_TEAM, teamName: builtInPublicTeam.name },
+  id: idOf(project.slug),
+  teamId: builtInPublicTeam.id,
+  teamSlug: OWN_TEAM,
+  teamName: builtInPublicTeam.name,
   parentProjectId: parentProjectSlug && idOf(parentProjectSlug),
   parentProjectSlug,
   ...project,
-  ...{ license: 'Apache-2.0', ownerDisplayName: builtInPublicTeam.ownerDisplayName, githubRepo: REPO },
+  license: 'Apache-2.0',
+  ownerDisplayName: builtInPublicTeam.ownerDisplayName,
+  githubRepo: REPO,
   milestonesCompleted: project.milestones.filter(({ status }) => status === 'completed').length,
   milestonesTotal: project.milestones.length,
   pinned,
-  ...{ createdAtMs: CREATED_AT_MS, updatedAtMs: UPDATED_AT_MS },
+  createdAtMs: CREATED_AT_MS,
+  updatedAtMs: UPDATED_AT_MS,
 })
 
 export const builtInPublicProjects: readonly PublicProjectProfile[] = [
   {
-    ...{ slug: FEATURED_PROJECT, name: 'Quorlix Ergo', icon: 'cpu', statusLabel: 'MORE AT ONCE', pinned: true },
+    slug: FEATURED_PROJECT,
+    name: 'Quorlix Ergo',
+    icon: 'cpu',
+    statusLabel: 'MORE AT ONCE',
+    pinned: true,
     parentProjectSlug: 'quorlix',
     description: 'Models that are too large for a desktop, on machines that are rented by the minute.',
     publicSummary: 'Quorlix Ergo runs large models elsewhere, as privately as on your own machine.',
     goal: 'Nobody needs a machine of their own for the best models.',
     trackedPaths: ['main/inference', 'main/local-servers'],
     issueQuery: {
-      ...{ repo: REPO, trackingIssueNumber: TRACKING_ISSUE },
+      repo: REPO,
+      trackingIssueNumber: TRACKING_ISSUE,
       issueNumbers: [TRACKING_ISSUE, 121, 122, 123, 124, 125],
     },
     dependencies: [
       {
-        ...{ targetProjectSlug: 'desktop', targetLabel: 'is chosen in', milestoneKey: 'milestone-d' },
+        targetProjectSlug: 'desktop',
+        targetLabel: 'is chosen in',
+        milestoneKey: 'milestone-d',
         reason: 'People choose the model where they work.',
       },
       {
-        ...{ targetProjectSlug: 'cloud', targetLabel: 'rents through', milestoneKey: 'milestone-a' },
+        targetProjectSlug: 'cloud',
+        targetLabel: 'rents through',
+        milestoneKey: 'milestone-a',
         reason: 'The cloud finds a machine and pays for it.',
       },
     ],
     milestones: builtInFeaturedMilestones,
   } satisfies Project,
   {
-    ...{ slug: 'quorlix', name: 'Quorlix', icon: 'zap', statusLabel: 'FASTER STARTS' },
+    slug: 'quorlix',
+    name: 'Quorlix',
+    icon: 'zap',
+    statusLabel: 'FASTER STARTS',
     description: 'The model server of Vantrel Desktop.',
     publicSummary: 'Quorlix runs open models on the machine in front of you.',
     goal: 'A good answer within a second, without a network.',
@@ -146,7 +167,8 @@ export const builtInPublicProjects: readonly PublicProjectProfile[] = [
     issueQuery: { repo: REPO, trackingIssueNumber: TRACKING_ISSUE, issueNumbers: [131, 132, 133] },
     dependencies: [
       {
-        ...{ targetProjectSlug: 'desktop', targetLabel: 'is started by' },
+        targetProjectSlug: 'desktop',
+        targetLabel: 'is started by',
         reason: 'The desktop fetches models and watches over the server.',
       },
     ],
@@ -161,16 +183,16 @@ export const builtInPublicProjects: readonly PublicProjectProfile[] = [
     ],
   } satisfies Project,
   {
-    ...{ slug: 'desktop', name: 'Vantrel Desktop', icon: 'code', statusLabel: 'AGENTS SIDE BY SIDE' },
+    slug: 'desktop',
+    name: 'Vantrel Desktop',
+    icon: 'code',
+    statusLabel: 'AGENTS SIDE BY SIDE',
     description: 'A workbench for coding agents.',
     publicSummary: 'Vantrel Desktop runs coding agents on your own projects, and shows what they do.',
     goal: 'One place for all agents, whoever makes them.',
     trackedPaths: ['main', 'renderer'],
     dependencies: [
-      {
-        ...{ targetProjectSlug: 'quorlix', targetLabel: 'runs models with' },
-        reason: 'Agents also work without an account.',
-      },
+      { targetProjectSlug: 'quorlix', targetLabel: 'runs models with', reason: 'Agents also work without an account.' },
     ],
     milestones: [
       milestone('first-agent', 'First agent · a prompt becomes a change', 'completed', 'An agent works in a folder.'),
@@ -178,14 +200,18 @@ export const builtInPublicProjects: readonly PublicProjectProfile[] = [
     ],
   } satisfies Project,
   {
-    ...{ slug: 'cloud', name: 'Vantrel Cloud', icon: 'server', statusLabel: 'SHARED PROJECTS' },
+    slug: 'cloud',
+    name: 'Vantrel Cloud',
+    icon: 'server',
+    statusLabel: 'SHARED PROJECTS',
     description: 'Conversations and projects on all devices of a person.',
     publicSummary: 'Vantrel Cloud keeps conversations in step and runs agents while your machine sleeps.',
     goal: 'Work goes on wherever you are.',
     trackedPaths: ['shared', 'renderer/cloud'],
     dependencies: [
       {
-        ...{ targetProjectSlug: 'desktop', targetLabel: 'is used from' },
+        targetProjectSlug: 'desktop',
+        targetLabel: 'is used from',
         reason: 'The desktop is where most people see their conversations.',
       },
     ],
@@ -203,7 +229,10 @@ export const builtInPublicProjects: readonly PublicProjectProfile[] = [
 
 export const builtInGraph = (focusProjectSlug?: string): ProjectGraph =>
   buildPublicProjectGraph({
-    ...{ teams: [builtInPublicTeam], projects: builtInPublicProjects, focusProjectSlug, syncedAtMs: UPDATED_AT_MS },
+    teams: [builtInPublicTeam],
+    projects: builtInPublicProjects,
+    focusProjectSlug,
+    syncedAtMs: UPDATED_AT_MS,
   })
 
 const slugOf = (typed: string) => typed.trim().toLowerCase()
@@ -211,10 +240,7 @@ const slugOf = (typed: string) => typed.trim().toLowerCase()
 /** Null for any other team. */
 export const builtInTeamPage = (teamSlug: string): PublicTeamPage | null =>
   slugOf(teamSlug) === OWN_TEAM
-    ? {
-        ...{ team: builtInPublicTeam, projects: builtInPublicProjects },
-        ...{ graph: builtInGraph(), syncedAtMs: UPDATED_AT_MS },
-      }
+    ? { team: builtInPublicTeam, projects: builtInPublicProjects, graph: builtInGraph(), syncedAtMs: UPDATED_AT_MS }
     : null
 
 /** Null when there is no such project. */
@@ -222,13 +248,18 @@ export function builtInProjectPage(teamSlug: string, projectSlug: string): Publi
   const project = builtInPublicProjects.find(({ slug }) => slug === slugOf(projectSlug))
   if (!project || slugOf(teamSlug) !== OWN_TEAM) return null
   return {
-    ...{ team: builtInPublicTeam, project },
+    team: builtInPublicTeam,
+    project,
     parentProject: builtInPublicProjects.find(({ slug }) => slug === project.parentProjectSlug) ?? null,
     childProjects: builtInPublicProjects.filter(({ parentProjectSlug }) => parentProjectSlug === project.slug),
     milestones: project.milestones,
-    ...{ issues: [], commits: [], buildRuns: [], telemetry: [] },
+    issues: [],
+    commits: [],
+    buildRuns: [],
+    telemetry: [],
     planMarkdown: project.publicSummary,
     graph: builtInGraph(project.slug),
-    ...{ githubLiveSynced: false, syncedAtMs: project.updatedAtMs },
+    githubLiveSynced: false,
+    syncedAtMs: project.updatedAtMs,
   }
 }

@@ -2,8 +2,12 @@ import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import type { ProviderKind, ProviderModelInfo } from './provider-accounts.ts'
 
 const model = (id: string, label: string, contextWindow: number, supportsEffort = true): ProviderModelInfo => ({
-  ...{ id, label, supportsEffort, contextWindow },
-  ...{ supportsPlan: true, supportsVision: true },
+  id,
+  label,
+  supportsEffort,
+  contextWindow,
+  supportsPlan: true,
+  supportsVision: true,
 })
 
 /** The models of each provider, for accounts that don't list their own. */

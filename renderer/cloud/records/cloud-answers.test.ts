@@ -34,9 +34,18 @@ test('agents only look around without approval', () => {
 test('a grant says all that it allows, and whether it was taken back', () => {
   const effects = { reads: true, writes: false, network: false, process: false, delegates: false }
   const grant = {
-    ...{ schema: 'vantrel.grant.v1', grantId: 'g', issuerAccountId: 'a', principalId: 'p', capabilityId: 'c' },
-    ...{ purpose: 'operational', effects, scope: {}, basisEvalRunId: null },
-    ...{ expiresAtMs: 2, revokedAtMs: null, createdAtMs: 1 },
+    schema: 'vantrel.grant.v1',
+    grantId: 'g',
+    issuerAccountId: 'a',
+    principalId: 'p',
+    capabilityId: 'c',
+    purpose: 'operational',
+    effects,
+    scope: {},
+    basisEvalRunId: null,
+    expiresAtMs: 2,
+    revokedAtMs: null,
+    createdAtMs: 1,
   }
   const { delegates: _, ...fewerEffects } = effects
   const isGrant = Schema.is(CapabilityGrant)
@@ -49,8 +58,16 @@ test('a project tells its team, even if it has none', () => {
   const texts = ['id', 'accountId', 'name', 'slug', 'description', 'githubRepo', 'instructions', 'createdByAccountId']
   const project = {
     ...Object.fromEntries(texts.map((name) => [name, 'x'])),
-    ...{ teamId: null, defaultEnvironmentId: null, defaultModel: null, repos: [], defaultTools: [] },
-    ...{ visibility: 'private', pinned: false, archived: false, createdAtMs: 1, updatedAtMs: 1 },
+    teamId: null,
+    defaultEnvironmentId: null,
+    defaultModel: null,
+    repos: [],
+    defaultTools: [],
+    visibility: 'private',
+    pinned: false,
+    archived: false,
+    createdAtMs: 1,
+    updatedAtMs: 1,
   }
   const { teamId: _, ...withoutTeam } = project
   const isAnswer = Schema.is(ProjectAnswer)

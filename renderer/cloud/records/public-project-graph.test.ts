@@ -3,15 +3,43 @@ import { buildPublicProjectGraph } from './public-project-graph.ts'
 import type { PublicProjectProfile, PublicTeamProfile } from './public-roadmap.ts'
 
 const team = (slug: string): PublicTeamProfile => ({
-  ...{ id: slug, slug, name: slug, description: '', publicDescription: '', ownerDisplayName: '', publicLinks: [] },
-  ...{ publicProjectCount: 2, visibility: 'public', createdAtMs: 1, updatedAtMs: 1 },
+  id: slug,
+  slug,
+  name: slug,
+  description: '',
+  publicDescription: '',
+  ownerDisplayName: '',
+  publicLinks: [],
+  publicProjectCount: 2,
+  visibility: 'public',
+  createdAtMs: 1,
+  updatedAtMs: 1,
 })
 
 const project = (teamSlug: string, slug: string, more: Partial<PublicProjectProfile> = {}): PublicProjectProfile => ({
-  ...{ id: slug, teamId: teamSlug, teamSlug, teamName: teamSlug, parentProjectId: null, parentProjectSlug: null },
-  ...{ slug, name: slug, statusLabel: 'LIVE', description: '', publicSummary: '', goal: '', license: '' },
-  ...{ ownerDisplayName: '', githubRepo: 'ada/engine', trackedPaths: [], dependencies: [], milestones: [] },
-  ...{ milestonesCompleted: 1, milestonesTotal: 2, pinned: false, createdAtMs: 1, updatedAtMs: 1 },
+  id: slug,
+  teamId: teamSlug,
+  teamSlug,
+  teamName: teamSlug,
+  parentProjectId: null,
+  parentProjectSlug: null,
+  slug,
+  name: slug,
+  statusLabel: 'LIVE',
+  description: '',
+  publicSummary: '',
+  goal: '',
+  license: '',
+  ownerDisplayName: '',
+  githubRepo: 'ada/engine',
+  trackedPaths: [],
+  dependencies: [],
+  milestones: [],
+  milestonesCompleted: 1,
+  milestonesTotal: 2,
+  pinned: false,
+  createdAtMs: 1,
+  updatedAtMs: 1,
   ...more,
 })
 
@@ -29,7 +57,10 @@ test('a graph shows teams, projects with their parts, and the milestones of one 
     project('ada', 'notes'),
   ]
   const graph = buildPublicProjectGraph({
-    ...{ teams: [team('vantrel'), team('ada')], projects, focusProjectSlug: 'kernels', syncedAtMs: 5 },
+    teams: [team('vantrel'), team('ada')],
+    projects,
+    focusProjectSlug: 'kernels',
+    syncedAtMs: 5,
   })
 
   expect(graph.nodes.map(({ id, href }) => [id, href])).toEqual([

@@ -6,19 +6,31 @@ import { estimateTokenCost } from './token-cost.ts'
 
 test('a record is read from whatever is there of it', () => {
   expect(normalizeTeamRecord({ id: ' t ', name: 'Team', memberCount: '3' })).toEqual({
-    ...{ id: 't', name: 'Team', slug: '', description: '', plan: 'free', status: 'active', role: 'member' },
-    ...{ memberCount: 1, projectCount: 0, updatedAtMs: 0 },
+    id: 't',
+    name: 'Team',
+    slug: '',
+    description: '',
+    plan: 'free',
+    status: 'active',
+    role: 'member',
+    memberCount: 1,
+    projectCount: 0,
+    updatedAtMs: 0,
   })
   expect([null, [], { id: 't', name: ' ' }].map(normalizeTeamRecord)).toEqual([null, null, null])
 
   const repos = [' o/a ', { slug: 'o/b' }, { repo: 'o/c' }, 7, '']
   const project = { projectId: 'p', name: 'P', teamId: ' ', updatedAtMs: 0, updatedMs: 5 }
   expect(normalizeProjectRecord({ ...project, repos })).toMatchObject({
-    ...{ id: 'p', teamId: null, visibility: 'private', updatedAtMs: 5 },
+    id: 'p',
+    teamId: null,
+    visibility: 'private',
+    updatedAtMs: 5,
     repos: ['o/a', 'o/b', 'o/c'],
   })
   expect(normalizeProjectRecord({ ...project, githubRepo: 'o/d', teamId: 't' })).toMatchObject({
-    ...{ repos: ['o/d'], visibility: 'team' },
+    repos: ['o/d'],
+    visibility: 'team',
   })
 })
 
@@ -31,7 +43,10 @@ test('threads are counted where the cloud has not done so', () => {
   const workspace = { project: { id: 'p', name: 'P' }, threads, usage: { totalThreads: 9 } }
   expect(normalizeProjectWorkspace({ workspace })).toMatchObject({
     threads: [{ conversationId: 'a' }, { conversationId: 'b', title: 'Project thread', pendingQuestion: 'Which?' }],
-    ...{ totalThreads: 9, workingThreads: 1, waitingThreads: 1, reviewThreads: 0 },
+    totalThreads: 9,
+    workingThreads: 1,
+    waitingThreads: 1,
+    reviewThreads: 0,
   })
   expect(normalizeProjectWorkspace({ threads })).toBe(null)
 })

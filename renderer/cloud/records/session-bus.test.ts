@@ -5,7 +5,8 @@ test('sessions and machines are read under the names of every server', () => {
   expect(normalizeSessionBusRecord('none')).toEqual({
     busMode: 'unbounded',
     updatedAtMs: 0,
-    ...{ sessions: [], machines: [] },
+    sessions: [],
+    machines: [],
   })
   const told = {
     updatedAtMs: 5,

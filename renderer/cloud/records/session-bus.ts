@@ -59,11 +59,15 @@ function readSession(value: unknown): BusSession | null {
   const kind = oneOf(['desktop', 'cloud', 'tui', 'remote'], 'tui')(told.kind)
   const conversationId = textOf(told.conversationId) ?? textOf(told.chat_id)
   return {
-    ...{ id, kind, harness: textOf(told.harness) ?? kind },
+    id,
+    kind,
+    harness: textOf(told.harness) ?? kind,
     machineId: textOf(told.machineId) ?? textOf(told.machine_id) ?? 'local',
     machineLabel: textOf(told.machineLabel) ?? textOf(told.machine_label) ?? 'This Computer',
     title: trimmedTextOf(told.title) ?? id,
-    ...{ cwd: textOf(told.cwd) ?? '', branch: textOf(told.branch) ?? '', preview: textOf(told.preview) ?? '' },
+    cwd: textOf(told.cwd) ?? '',
+    branch: textOf(told.branch) ?? '',
+    preview: textOf(told.preview) ?? '',
     status: oneOf(['running', 'idle', 'error'], 'idle')(told.status),
     updatedAtMs: numberOf(told.updatedAtMs) ?? numberOf(told.updated_ms) ?? 0,
     pid: numberOf(told.pid) ?? 0,
@@ -78,7 +82,9 @@ function readMachine(value: unknown): BusMachine | null {
   if (!id) return null
   const [cpuCount, ramGb, gpuSummary] = [maybeNumber(told.cpuCount), maybeNumber(told.ramGb), textOf(told.gpuSummary)]
   return {
-    ...{ id, label: textOf(told.label) || id, host: textOf(told.host) ?? '' },
+    id,
+    label: textOf(told.label) || id,
+    host: textOf(told.host) ?? '',
     platform: textOf(told.platform) ?? textOf(told.os) ?? '',
     online: told.online === true || told.status === 'online',
     activeRuns: numberOf(told.activeRuns) ?? 0,

@@ -87,7 +87,9 @@ export class AppConvexSync {
     const write = { ...writeOf('app-u', message), userText: text, ...(title && { title }), events }
     const onStored = this.#note('prompt', message, { length: message.text.length, isFirst: Boolean(title), projectId })
     const make = async () => ({
-      ...{ operation: write.operation, conversationId, writes: [write] },
+      operation: write.operation,
+      conversationId,
+      writes: [write],
       ...(projectId && { projectId }),
     })
     return this.#writes.add(conversationId, make, onStored)

@@ -98,8 +98,14 @@ export class OfflineOutbox {
       this.#lastSequence = Math.max(this.#lastSequence, waiting.at(-1)?.sequence ?? 0) + 1
       const made: OutboxEntry = {
         ...request,
-        ...{ id: `ob_${crypto.randomUUID()}`, idempotencyKey, status: 'pending', attempts: 0, lastError: null },
-        ...{ sequence: this.#lastSequence, createdAtMs: Date.now(), nextRetryAtMs: null },
+        id: `ob_${crypto.randomUUID()}`,
+        idempotencyKey,
+        status: 'pending',
+        attempts: 0,
+        lastError: null,
+        sequence: this.#lastSequence,
+        createdAtMs: Date.now(),
+        nextRetryAtMs: null,
       }
       const { entry, removed } = placeEntry(made, waiting, this.#isOnline)
       for (const { id } of removed) await this.#cache.delete(accountId, 'outbox', id)

@@ -89,13 +89,18 @@ const ofSession = (kind: OutboxKind, sessionId: string, part: string, body: Json
   path: `/api/sessions/${encodeURIComponent(sessionId)}/${part}`,
   body,
   scopeKey: `session:${sessionId}`,
-  ...{ sessionId, projectId: null, threadId: null, action: null },
+  sessionId,
+  projectId: null,
+  threadId: null,
+  action: null,
 })
 
 const ofThread = (projectId: string, threadId: string) => ({
   kind: 'triage_mutation' as const,
   scopeKey: `project:${projectId}:thread:${threadId}`,
-  ...{ sessionId: threadId, projectId, threadId },
+  sessionId: threadId,
+  projectId,
+  threadId,
 })
 
 const threadPath = (projectId: string, threadId: string) =>

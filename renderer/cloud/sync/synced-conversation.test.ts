@@ -10,7 +10,11 @@ const told = {
   events: [
     { sequence: 1, turnId: 'a', kind: 'user_message', text: 'Look', createdMs: 5 },
     {
-      ...{ sequence: 2, turnId: 'a', kind: 'tool_call', toolId: 'att', toolName: 'attachments' },
+      sequence: 2,
+      turnId: 'a',
+      kind: 'tool_call',
+      toolId: 'att',
+      toolName: 'attachments',
       toolArgs: JSON.stringify({ attachments: [image] }),
     },
   ],

@@ -23,7 +23,11 @@ test('a stored turn reads like it was', () => {
   ]
   expect(readBack({ activity })).toEqual([
     {
-      ...{ id: 'convex-a-a', role: 'assistant', text: 'Done.', errorText: '', createdMs: 1001 },
+      id: 'convex-a-a',
+      role: 'assistant',
+      text: 'Done.',
+      errorText: '',
+      createdMs: 1001,
       activity: activity.with(0, { ...activity[0]!, id: 'cx-thought-1' }).with(1, { ...activity[1]!, id: 'cx-said-3' }),
     },
   ])

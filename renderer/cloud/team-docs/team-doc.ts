@@ -107,7 +107,9 @@ function readStep(value: unknown): TeamDocStep | null {
   const { actorKind } = told ?? {}
   const [actorLabel, agentRunId] = [textOf(told?.actorLabel), textOf(told?.agentRunId)]
   return {
-    ...{ version, stepJson, clientId: textOf(told?.clientId) ?? '' },
+    version,
+    stepJson,
+    clientId: textOf(told?.clientId) ?? '',
     ...((actorKind === 'human' || actorKind === 'agent') && { actorKind }),
     ...(actorLabel !== undefined && { actorLabel }),
     ...(agentRunId !== undefined && { agentRunId }),

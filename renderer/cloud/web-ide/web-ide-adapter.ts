@@ -66,8 +66,12 @@ interface WebIdeUsage {
 }
 
 const noCounts = {
-  ...{ inputTokens: 0, outputTokens: 0, reasoningTokens: 0 },
-  ...{ cacheReadTokens: 0, cacheWriteTokens: 0, costUsd: 0 },
+  inputTokens: 0,
+  outputTokens: 0,
+  reasoningTokens: 0,
+  cacheReadTokens: 0,
+  cacheWriteTokens: 0,
+  costUsd: 0,
 }
 
 const MOST_EXPORTED_TOOLS = 15
@@ -292,8 +296,19 @@ export class WebIdeAdapter implements IdeBridge {
     await this.#workspace.refreshGit()
     const { branches, cwd, worktrees } = this.#workspace
     return {
-      ...{ ok: true, platform, cwd, prefs: this.#prefs, models: modelOptions, externalApps: [] },
-      ...{ git: this.#git, branches, worktrees, diagnostics: this.#diagnostics, version, buildNumber, channel },
+      ok: true,
+      platform,
+      cwd,
+      prefs: this.#prefs,
+      models: modelOptions,
+      externalApps: [],
+      git: this.#git,
+      branches,
+      worktrees,
+      diagnostics: this.#diagnostics,
+      version,
+      buildNumber,
+      channel,
       // The desktop tells here what it runs on.
       versions: { shell: '', runtime: '', engine: '' },
     }
@@ -365,7 +380,11 @@ export class WebIdeAdapter implements IdeBridge {
     const { copyClipboard, downloadFile, getHostInfo, onHaptic, shareText } = this.#options
     const { apiOrigin, appLabel, buildNumber, diagnosticsFilename, origin, version } = getHostInfo()
     const bundle = {
-      ...{ app: appLabel, version, build: buildNumber || undefined, origin, apiOrigin },
+      app: appLabel,
+      version,
+      build: buildNumber || undefined,
+      origin,
+      apiOrigin,
       model: this.#prefs.selectedModel,
       interactiveApprovals: this.#prefs.interactiveApprovals,
       activeSessionId: this.#workspace.sessionId,

@@ -34,7 +34,11 @@ const open = (copied: string[] = []) => {
 const messages: TranscriptMessage[] = [
   { id: '1', role: 'user', text: ' Where? ' },
   {
-    ...{ id: '2', role: 'assistant', text: 'There.', errorText: 'Stopped', startedAtMs: 5 },
+    id: '2',
+    role: 'assistant',
+    text: 'There.',
+    errorText: 'Stopped',
+    startedAtMs: 5,
     activity: [
       { id: 'a', kind: 'command', command: 'ls', exit: 0 },
       { id: 'b', kind: 'view', path: 'a.ts', found: false },

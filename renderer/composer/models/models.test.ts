@@ -9,10 +9,18 @@ import { resolveComposerModels } from './resolve-models.ts'
 
 const account = (providerAccountId: string, more: Partial<ProviderAccount>): ProviderAccount => ({
   ...makeManagedProviderAccount('ada', 1),
-  ...{ providerAccountId, provider: 'anthropic', label: ' ', availableModels: [], ...more },
+  providerAccountId,
+  provider: 'anthropic',
+  label: ' ',
+  availableModels: [],
+  ...more,
 })
 const runtime = (runtimeId: string, more: Partial<ComposerRuntime> = {}): ComposerRuntime => ({
-  ...{ runtimeId, displayName: runtimeId, kind: 'acp_local', hostScope: 'desktop', status: 'connected' },
+  runtimeId,
+  displayName: runtimeId,
+  kind: 'acp_local',
+  hostScope: 'desktop',
+  status: 'connected',
   ...more,
 })
 

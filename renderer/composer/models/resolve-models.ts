@@ -37,7 +37,10 @@ const managed = {
 /** What the service itself provides, for people without an account elsewhere. */
 export const defaultManagedModelOptions: readonly ComposerModelOption[] = builtinModelCatalog.vantrel.map(
   ({ id, label, supportsEffort }) => ({
-    ...{ id, label, supportsEffort, ...managed },
+    id,
+    label,
+    supportsEffort,
+    ...managed,
     ...(isAgentTavikModelId(id)
       ? { provider: 'Vantrel', providerIcon: 'vantrel', badge: 'Default' }
       : { provider: providerLabel.vantrel, providerIcon: 'sparkles', disabled: true }),
@@ -90,7 +93,14 @@ function optionOf(account: ProviderAccount, { id, label, supportsEffort }: Provi
   const { authKind, desktopHostLabel, executionScope, hostOnline, provider: kind, providerAccountId, status } = account
   const badge = badgeOf(account)
   return {
-    ...{ id, label, supportsEffort, providerAccountId, providerKind: kind, authKind, executionScope, status },
+    id,
+    label,
+    supportsEffort,
+    providerAccountId,
+    providerKind: kind,
+    authKind,
+    executionScope,
+    status,
     provider: kind === 'vantrel' ? providerLabel.vantrel : account.label.trim() || providerLabel[kind],
     providerIcon: providerIcons[kind],
     harness: providerHarness[kind],
@@ -112,12 +122,21 @@ function badgeOf({ executionScope, hostOnline, status }: ProviderAccount): strin
 }
 
 const runtimeIcons: Readonly<Record<ComposerRuntime['kind'], IconName>> = {
-  ...{ remote_api: 'cloud', remote_ws: 'cloud', acp_remote: 'cloud', a2a: 'cloud' },
-  ...{ openai_compat: 'zap', acp_registry: 'bot', acp_local: 'bot', native: 'sparkles' },
+  remote_api: 'cloud',
+  remote_ws: 'cloud',
+  acp_remote: 'cloud',
+  a2a: 'cloud',
+  openai_compat: 'zap',
+  acp_registry: 'bot',
+  acp_local: 'bot',
+  native: 'sparkles',
 }
 const runtimeBadges: Partial<Record<ComposerRuntime['status'] | ComposerRuntime['hostScope'], string>> = {
-  ...{ auth_required: 'Auth required', offline: 'Offline', degraded: 'Degraded' },
-  ...{ desktop: 'Local', remote: 'Remote' },
+  auth_required: 'Auth required',
+  offline: 'Offline',
+  degraded: 'Degraded',
+  desktop: 'Local',
+  remote: 'Remote',
 }
 
 /** Without those that stand for an account whose models are listed anyway. */
@@ -151,8 +170,13 @@ function runtimeOptionOf(runtime: ComposerRuntime): ComposerModelOption {
   const badge = runtimeBadges[status] ?? runtimeBadges[hostScope]
   return {
     id: runtime.model?.trim() || runtime.registryAgentId?.trim() || runtimeId,
-    ...{ label: displayName, provider: 'Connected Runtimes', providerIcon: runtimeIcons[kind] },
-    ...{ runtimeId, runtimeKind: kind, runtimeLabel: displayName, hostScope },
+    label: displayName,
+    provider: 'Connected Runtimes',
+    providerIcon: runtimeIcons[kind],
+    runtimeId,
+    runtimeKind: kind,
+    runtimeLabel: displayName,
+    hostScope,
     status: status === 'auth_required' ? 'needs_reauth' : status === 'offline' ? 'error' : 'connected',
     executionScope: hostScope === 'desktop' ? 'local_only' : 'cloud_and_local',
     hostOnline: status !== 'offline',

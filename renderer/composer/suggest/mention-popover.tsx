@@ -102,7 +102,11 @@ const PlaceAtCaret = port('vx-composer/MentionPopoverPosition', (popover, first:
     const { x = 0, y = 0, width = 0, height = 0 } = getEditorHandle(editor)?.getTriggerAnchorRect() ?? {}
     return buildPositionerArgs(
       {
-        ...{ side: 'top', align: 'start', sideOffset: EDGE_PX, collisionPadding: 8, positionMethod: 'fixed' },
+        side: 'top',
+        align: 'start',
+        sideOffset: EDGE_PX,
+        collisionPadding: 8,
+        positionMethod: 'fixed',
         anchor: { x, y, width, height },
       },
       { side: 'top', triggerId: '', arrowId: '' },

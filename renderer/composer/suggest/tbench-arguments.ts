@@ -59,10 +59,19 @@ const subcommands: readonly (readonly [TBenchSubcommand, detail: string])[] = [
 ]
 
 const tb2 = (slug: string, category: string, difficulty: string): TBenchTaskSummary => ({
-  ...{ slug, suite: 'tb2', suiteLabel: 'TB 2.0', category, difficulty, hasPrebuiltImage: true },
+  slug,
+  suite: 'tb2',
+  suiteLabel: 'TB 2.0',
+  category,
+  difficulty,
+  hasPrebuiltImage: true,
 })
 const tb4 = (slug: string, category: string): TBenchTaskSummary => ({
-  ...{ slug, suite: 'tb4', suiteLabel: 'TB 4.1', category, difficulty: 'tb4.1' },
+  slug,
+  suite: 'tb4',
+  suiteLabel: 'TB 4.1',
+  category,
+  difficulty: 'tb4.1',
 })
 
 /** What is offered until the host has told its catalogue. */

@@ -16,7 +16,12 @@ export function chipFromDiffReview(review: DiffReviewComment): ContextChip {
     detail: comment,
     refId: path,
     meta: {
-      ...{ source: 'diff-review', path, startLine: String(startLine), endLine: String(endLine), side, comment },
+      source: 'diff-review',
+      path,
+      startLine: String(startLine),
+      endLine: String(endLine),
+      side,
+      comment,
       ...(codeSnippet && { snippet: codeSnippet }),
       promptBlock: formatDiffReviewComment(review),
     },

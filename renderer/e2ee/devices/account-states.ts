@@ -94,10 +94,15 @@ const deviceIdentity = (accountId: string, isDesktop: boolean, provider: Vx3eCry
     }
     const { deviceId, kem, sig } = generateDeviceKeyPair(`dev_${bytesToHex(randomBytes(8))}`, DEFAULT_SUITE, provider)
     const identity: E2eeDeviceIdentity = {
-      ...{ deviceId, deviceName: label.name, platform: label.platform },
-      ...{ kemPubB64: base64Encode(kem.publicKey), kemSecB64: base64Encode(kem.secretKey) },
-      ...{ sigPubB64: base64Encode(sig.publicKey), sigSecB64: base64Encode(sig.secretKey) },
-      ...{ passkeyCredentialId: null, e2eeEnabled: false },
+      deviceId,
+      deviceName: label.name,
+      platform: label.platform,
+      kemPubB64: base64Encode(kem.publicKey),
+      kemSecB64: base64Encode(kem.secretKey),
+      sigPubB64: base64Encode(sig.publicKey),
+      sigSecB64: base64Encode(sig.secretKey),
+      passkeyCredentialId: null,
+      e2eeEnabled: false,
     }
     await writeDeviceMeta(accountId, identity)
     return identity
@@ -111,7 +116,8 @@ function keyPairOf(identity: E2eeDeviceIdentity): DeviceKeyPair {
     secretKey: base64Decode(secretKey),
   })
   return {
-    ...{ deviceId: identity.deviceId, suiteId: DEFAULT_SUITE },
+    deviceId: identity.deviceId,
+    suiteId: DEFAULT_SUITE,
     kem: pairOf(kem, identity.kemPubB64, identity.kemSecB64),
     sig: pairOf(sig, identity.sigPubB64, identity.sigSecB64),
   }

@@ -3,9 +3,15 @@ import { type E2eeDeviceIdentity, readDeviceMeta, writeDeviceMeta } from './devi
 import { loadLocalKeyLedger, saveLocalKeyLedger } from './local-key-ledger.ts'
 
 const identity: E2eeDeviceIdentity = {
-  ...{ deviceId: 'dev_1', deviceName: 'Vantrel Desktop (Linux)', platform: 'desktop-linux' },
-  ...{ kemPubB64: 'a2Vt', kemSecB64: 'c2VjcmV0', sigPubB64: 'c2ln', sigSecB64: 'aGlkZGVu' },
-  ...{ passkeyCredentialId: null, e2eeEnabled: true },
+  deviceId: 'dev_1',
+  deviceName: 'Vantrel Desktop (Linux)',
+  platform: 'desktop-linux',
+  kemPubB64: 'a2Vt',
+  kemSecB64: 'c2VjcmV0',
+  sigPubB64: 'c2ln',
+  sigSecB64: 'aGlkZGVu',
+  passkeyCredentialId: null,
+  e2eeEnabled: true,
 }
 const metaKey = (accountId: string) => `vx.e2ee.device_meta.v1:${accountId}`
 

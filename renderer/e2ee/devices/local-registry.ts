@@ -26,17 +26,26 @@ export function LocalE2eeRegistry(accountId: string): E2eeRpcTransport {
         })
       }
       const device: E2eeDeviceRecord = {
-        ...{ accountId, deviceId: told.deviceId, name: told.name, platform: told.platform },
-        ...{ kemPublicKeyB64: told.kemPublicKeyB64, sigPublicKeyB64: told.sigPublicKeyB64 },
+        accountId,
+        deviceId: told.deviceId,
+        name: told.name,
+        platform: told.platform,
+        kemPublicKeyB64: told.kemPublicKeyB64,
+        sigPublicKeyB64: told.sigPublicKeyB64,
         status: founding ? 'active' : (known?.status ?? 'pending'),
         ...(founding && { approvedByDeviceId: told.deviceId }),
       }
       const first: KeyEpochRecord[] = founding
         ? [
             {
-              ...{ accountId, epoch: 1, minWriteEpoch: 1, prevEpochHash: '' },
-              ...{ epochDirectoryJson: founding.epochDirectoryJson, directorySig: founding.directorySig },
-              ...{ createdByDeviceId: told.deviceId, createdMs: Date.now() },
+              accountId,
+              epoch: 1,
+              minWriteEpoch: 1,
+              prevEpochHash: '',
+              epochDirectoryJson: founding.epochDirectoryJson,
+              directorySig: founding.directorySig,
+              createdByDeviceId: told.deviceId,
+              createdMs: Date.now(),
             },
           ]
         : []
@@ -78,9 +87,15 @@ export function LocalE2eeRegistry(accountId: string): E2eeRpcTransport {
       const number = last.epoch + 1
       const { prevEpochHash, epochDirectoryJson, directorySig, epochHistoryBoxEnc } = next
       const epoch: KeyEpochRecord = {
-        ...{ accountId, epoch: number, minWriteEpoch: number, prevEpochHash, epochDirectoryJson, directorySig },
+        accountId,
+        epoch: number,
+        minWriteEpoch: number,
+        prevEpochHash,
+        epochDirectoryJson,
+        directorySig,
         ...(epochHistoryBoxEnc !== undefined && { epochHistoryBoxEnc }),
-        ...{ createdByDeviceId: revokedByDeviceId, createdMs: Date.now() },
+        createdByDeviceId: revokedByDeviceId,
+        createdMs: Date.now(),
       }
       const device: E2eeDeviceRecord = { ...known, status: 'revoked', revokedAtMs: Date.now() }
       save({

@@ -89,7 +89,10 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
       outcome.ok
         ? [
             set(model, {
-              ...{ busy: null, generatedKey: outcome.recoveryKeyFormatted, revealed: false, error: null },
+              busy: null,
+              generatedKey: outcome.recoveryKeyFormatted,
+              revealed: false,
+              error: null,
               notice: 'Recovery key created — store it offline outside chat.',
             }),
             loadStatus(accountOf(props)),
@@ -113,7 +116,10 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
       outcome.ok
         ? [
             set(model, {
-              ...{ busy: null, isUnlocked: true, unlockDraft: '', error: null },
+              busy: null,
+              isUnlocked: true,
+              unlockDraft: '',
+              error: null,
               notice: 'Device unlocked with recovery key.',
             }),
             loadStatus(accountOf(props)),

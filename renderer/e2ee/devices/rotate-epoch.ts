@@ -49,13 +49,24 @@ export async function revokeDeviceAndRotateEpoch(
 
   const { newRecoveryKey, ...slots } = await slotsForNextEpoch(manager, given)
   const made = rotateAccountEpoch({
-    ...{ ...slots, accountId, aikKeyPair, suiteId, provider },
-    ...{ prevEpochRecord, priorEpochKeys: keys.asks, revokedDeviceIds: [deviceId] },
+    ...slots,
+    accountId,
+    aikKeyPair,
+    suiteId,
+    provider,
+    prevEpochRecord,
+    priorEpochKeys: keys.asks,
+    revokedDeviceIds: [deviceId],
     activeDevices: trusted.filter((device) => device.deviceId !== deviceId),
   })
   const { prevEpochHash, epochDirectoryJson, directorySig, epochHistoryBoxEnc } = made.epochRecord
   const revocation = rpc.revokeE2eeDevice({
-    ...{ deviceId, revokedByDeviceId, prevEpochHash, epochDirectoryJson, directorySig, epochHistoryBoxEnc },
+    deviceId,
+    revokedByDeviceId,
+    prevEpochHash,
+    epochDirectoryJson,
+    directorySig,
+    epochHistoryBoxEnc,
     replacementBundles: made.bundles,
     ...(revokedSids && { revokedSids }),
     ...(reason && { reason }),

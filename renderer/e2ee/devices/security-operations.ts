@@ -67,7 +67,9 @@ export class SecurityOperations {
         return {
           prfBound: created?.prfOutput32 !== undefined,
           credentialId: created?.credentialId ?? null,
-          ...{ recoveryKeyFormatted, epoch: snapshot.unlockedEpoch, snapshot },
+          recoveryKeyFormatted,
+          epoch: snapshot.unlockedEpoch,
+          snapshot,
         }
       } finally {
         zeroize(created?.prfOutput32)

@@ -57,17 +57,25 @@ export async function takeSnapshot(account: E2eeAccount): Promise<E2eeSecuritySn
   const latestRemoteEpoch = chain.at(-1)?.epoch ?? 0
   const isUnlocked = manager.isUnlocked()
   const rowOf = (device: E2eeDeviceRecord): E2eeDeviceRow => ({
-    ...{ deviceId: device.deviceId, name: device.name, platform: device.platform, status: device.status },
+    deviceId: device.deviceId,
+    name: device.name,
+    platform: device.platform,
+    status: device.status,
     isCurrentDevice: device.deviceId === manager.deviceId,
     sasCode: sasCodeOf(device, accountId),
     activeEpoch: device.status === 'active' && latestRemoteEpoch > 0 ? latestRemoteEpoch : null,
     approvedByDeviceId: device.approvedByDeviceId ?? null,
     revokedAtMs: device.revokedAtMs ?? null,
-    ...{ kemPublicKeyB64: device.kemPublicKeyB64, sigPublicKeyB64: device.sigPublicKeyB64 },
+    kemPublicKeyB64: device.kemPublicKeyB64,
+    sigPublicKeyB64: device.sigPublicKeyB64,
   })
   const rows = listed.status === 'fulfilled' ? listed.value.map(rowOf) : []
   return {
-    ...{ accountId, transportMode, latestRemoteEpoch, remoteEpochCount: chain.length, isUnlocked },
+    accountId,
+    transportMode,
+    latestRemoteEpoch,
+    remoteEpochCount: chain.length,
+    isUnlocked,
     currentDeviceId: manager.deviceId,
     currentDeviceName: identity.deviceName,
     currentPlatform: identity.platform,
@@ -77,7 +85,8 @@ export async function takeSnapshot(account: E2eeAccount): Promise<E2eeSecuritySn
     unlockedEpoch: manager.getCurrentEpoch(),
     isRevoked: manager.isRevoked(),
     e2eeEnabled: isUnlocked || latestRemoteEpoch > 0,
-    ...{ pendingSasCode: pending?.sasCode ?? null, pendingQrString: pending?.qrString ?? null },
+    pendingSasCode: pending?.sasCode ?? null,
+    pendingQrString: pending?.qrString ?? null,
     devices: rows.sort((a, b) => placeOf(a) - placeOf(b)),
     registryError: failed?.status === 'rejected' ? extractErrorText(messageOf(failed.reason)) : null,
   }

@@ -28,20 +28,27 @@ export const VX3E_SUITE_ORTHOGONAL_XCP = 0x0301
 
 type Algorithms = Omit<Vx3eSuite, 'id' | 'name' | 'aead'>
 const standard: Algorithms = {
-  ...{ kem: 'x25519-ml-kem-768', kemPublicKeyBytes: 1216, kemCapsuleBytes: 1120 },
-  ...{ sig: 'ed25519-ml-dsa-65', ed25519SigBytes: 64, mldsaSigBytes: 3309, sigTrailerBytes: 3381 },
+  kem: 'x25519-ml-kem-768',
+  kemPublicKeyBytes: 1216,
+  kemCapsuleBytes: 1120,
+  sig: 'ed25519-ml-dsa-65',
+  ed25519SigBytes: 64,
+  mldsaSigBytes: 3309,
+  sigTrailerBytes: 3381,
 }
 const strong: Algorithms = {
-  ...{ kem: 'x25519-ml-kem-1024', kemPublicKeyBytes: 1600, kemCapsuleBytes: 1600 },
-  ...{ sig: 'ed25519-ml-dsa-87', ed25519SigBytes: 64, mldsaSigBytes: 4627, sigTrailerBytes: 4699 },
+  kem: 'x25519-ml-kem-1024',
+  kemPublicKeyBytes: 1600,
+  kemCapsuleBytes: 1600,
+  sig: 'ed25519-ml-dsa-87',
+  ed25519SigBytes: 64,
+  mldsaSigBytes: 4627,
+  sigTrailerBytes: 4699,
 }
 
 const suites: readonly Vx3eSuite[] = [
   { id: 0x0201, name: 'X25519+ML-KEM-768+XChaCha20-Poly1305-CTX', aead: 'xchacha20-poly1305', ...standard },
-  {
-    ...{ id: 0x0202, name: 'X25519+ML-KEM-1024+XChaCha20-Poly1305-CTX (CNSA 2.0)', aead: 'xchacha20-poly1305' },
-    ...strong,
-  },
+  { id: 0x0202, name: 'X25519+ML-KEM-1024+XChaCha20-Poly1305-CTX (CNSA 2.0)', aead: 'xchacha20-poly1305', ...strong },
   { id: 0x0203, name: 'X25519+ML-KEM-768+AES-256-GCM', aead: 'aes-256-gcm', ...standard },
   {
     id: VX3E_SUITE_ORTHOGONAL_XCP,

@@ -124,7 +124,15 @@ export function parseVx3eHeader(envelope: Uint8Array): Vx3eHeader {
   const recipientsBytes = copyOf(envelope, HEADER_BYTES, end)
   return {
     version: VERSION,
-    ...{ suiteId, suite, chunkSize, flags, recipientCount, recipients, headerBytes, recipientsBytes, streamOffset },
+    suiteId,
+    suite,
+    chunkSize,
+    flags,
+    recipientCount,
+    recipients,
+    headerBytes,
+    recipientsBytes,
+    streamOffset,
     epochId: readU64be(envelope, 7),
     objectId: copyOf(envelope, 15, 31),
     hasSenderSignature,

@@ -56,8 +56,11 @@ export function openVx3eVxci(envelope: Uint8Array, options: VxciOpenOptions): Vx
     secrets.push(agreed.x25519SharedSecret, agreed.mlkemSharedSecret)
     const { kemCapsule } = entry
     const transcriptHash = vxciTranscriptHash({
-      ...{ headerBytes, recipientPublicKey: publicKey, aad: bytesOfAad(options.aad) },
-      ...{ ephemeralX25519Pub: kemCapsule.subarray(0, 32), mlkemCiphertext: kemCapsule.subarray(32) },
+      headerBytes,
+      recipientPublicKey: publicKey,
+      aad: bytesOfAad(options.aad),
+      ephemeralX25519Pub: kemCapsule.subarray(0, 32),
+      mlkemCiphertext: kemCapsule.subarray(32),
       ...(header.hasHwPsk && { hwPskPublicKey: options.hwPskPublicKey, ephemeralP256Pub: entry.ephP256Pk }),
     })
     const requireHwPsk = header.hasHwPsk

@@ -81,8 +81,11 @@ export function sealVx3eVxci(plaintext: Uint8Array, options: VxciSealOptions): V
     const last = ephemeralP256PublicKey ?? new Uint8Array(WRAPPED_DEK_BYTES)
     const recipientEntry = concatBytes(keyIdOf(recipientPublicKey), capsule, last)
     const transcriptHash = vxciTranscriptHash({
-      ...{ headerBytes, recipientPublicKey, aad: bytesOfAad(options.aad) },
-      ...{ ephemeralX25519Pub: capsule.subarray(0, 32), mlkemCiphertext: capsule.subarray(32) },
+      headerBytes,
+      recipientPublicKey,
+      aad: bytesOfAad(options.aad),
+      ephemeralX25519Pub: capsule.subarray(0, 32),
+      mlkemCiphertext: capsule.subarray(32),
       ...(hardware && { hwPskPublicKey: options.hwPskPublicKey, ephemeralP256Pub: hardware.publicKey }),
     })
     const master = vxciCombineSecrets({
@@ -95,8 +98,15 @@ export function sealVx3eVxci(plaintext: Uint8Array, options: VxciSealOptions): V
     const subkeys = deriveVxciSubkeys(master)
     try {
       const sealed = sealBody(plaintext, {
-        ...{ suite, headerBytes, recipientsBytes: recipientEntry, chunkSize, senderSigKeyPair },
-        ...{ dek: subkeys.kReq, commitKey: subkeys.kCommit, aad: options.aad, provider: options.provider },
+        suite,
+        headerBytes,
+        recipientsBytes: recipientEntry,
+        chunkSize,
+        senderSigKeyPair,
+        dek: subkeys.kReq,
+        commitKey: subkeys.kCommit,
+        aad: options.aad,
+        provider: options.provider,
       })
       return { ...sealed, headerBytes, recipientEntry, transcriptHash, subkeys, ephemeralP256PublicKey }
     } catch (error) {

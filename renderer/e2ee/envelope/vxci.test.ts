@@ -42,8 +42,11 @@ test('both sides get the same keys for an answer, and the same envelope from the
   const recipientKeyPair = provider.generateKemKeyPair('x25519-ml-kem-768')
   const senderSigKeyPair = provider.generateSigKeyPair('ed25519-ml-dsa-65')
   const fixed = {
-    ...{ recipientPublicKey: recipientKeyPair.publicKey, hwPskPublicKey, objectId: randomBytes(16) },
-    ...{ ephemeralP256SecretKey: p256GenerateKeyPair().secretKey, ephemeralKemSeed64: randomBytes(64) },
+    recipientPublicKey: recipientKeyPair.publicKey,
+    hwPskPublicKey,
+    objectId: randomBytes(16),
+    ephemeralP256SecretKey: p256GenerateKeyPair().secretKey,
+    ephemeralKemSeed64: randomBytes(64),
   }
   const sealed = sealVx3eVxci(text, fixed)
   expect(sealVx3eVxci(text, fixed)).toEqual(sealed)

@@ -103,8 +103,15 @@ function makeEpoch(
   const { accountId, epoch, prevEpochHash, devices, revokedDeviceIds } = fields
   const minWriteEpoch = epoch
   const directory: EpochDirectory = {
-    ...{ v: 1, accountId, epoch, minWriteEpoch, suiteId, prevEpochHash },
-    ...{ aikPublicKeyB64: base64Encode(aikKeyPair.publicKey), devices, revokedDeviceIds },
+    v: 1,
+    accountId,
+    epoch,
+    minWriteEpoch,
+    suiteId,
+    prevEpochHash,
+    aikPublicKeyB64: base64Encode(aikKeyPair.publicKey),
+    devices,
+    revokedDeviceIds,
   }
   const unsigned = { accountId, epoch, minWriteEpoch, prevEpochHash, epochDirectoryJson: JSON.stringify(directory) }
   const directorySig = signE2eeHybrid(aikKeyPair, 'epoch-directory', directoryBody(unsigned), provider)

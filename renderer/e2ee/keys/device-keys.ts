@@ -22,10 +22,7 @@ export function generateDeviceKeyPair(
   if (!trimmed) throw new Error('deviceId must be non-empty')
   const provider = keyProvider(given)
   const { kem, sig } = lookupVx3eSuite(suiteId)
-  return {
-    ...{ deviceId: trimmed, suiteId },
-    ...{ kem: provider.generateKemKeyPair(kem), sig: provider.generateSigKeyPair(sig) },
-  }
+  return { deviceId: trimmed, suiteId, kem: provider.generateKemKeyPair(kem), sig: provider.generateSigKeyPair(sig) }
 }
 
 /** The account identity key ("AIK"): it signs everything that the account says of its devices, and never changes. */

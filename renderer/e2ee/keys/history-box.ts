@@ -42,7 +42,9 @@ export function sealEpochHistoryBox({
     if (ask.length !== ASK_BYTES) throw new RangeError(`Prior epoch ${epoch} ASK must be 32 bytes`)
   }
   const payload: typeof Payload.Type = {
-    ...{ v: 1, accountId, maxPriorEpoch: keys.at(-1)?.[0] ?? 0 },
+    v: 1,
+    accountId,
+    maxPriorEpoch: keys.at(-1)?.[0] ?? 0,
     keys: Object.fromEntries(keys.map(([epoch, ask]) => [String(epoch), base64Encode(ask)])),
   }
   const plaintext = utf8Bytes(JSON.stringify(payload))

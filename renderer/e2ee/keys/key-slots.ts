@@ -91,7 +91,10 @@ function sealSlot(kind: SlotKind, kek: Uint8Array, { epoch, ask32, aikKeyPair, .
     assertAsk('ASK', ask32)
     const accountId = content.accountId.trim()
     const payload: typeof SlotPayload.Type = {
-      ...{ v: 1, accountId, epoch, askB64: base64Encode(ask32) },
+      v: 1,
+      accountId,
+      epoch,
+      askB64: base64Encode(ask32),
       aikAlgorithm: aikKeyPair.algorithm,
       aikPublicKeyB64: base64Encode(aikKeyPair.publicKey),
       aikSecretKeyB64: base64Encode(aikKeyPair.secretKey),

@@ -117,7 +117,11 @@ export class E2eeOfflineOutbox {
     const now = this.#now()
     const entry: E2eeOutboxEntry = {
       ...withDigests({ ...place, aad, ciphertextEnvelopeB64: base64Encode(sealed) }),
-      ...{ status: 'pending', attempts: 0, lastError: null, createdAtMs: now, updatedAtMs: now },
+      status: 'pending',
+      attempts: 0,
+      lastError: null,
+      createdAtMs: now,
+      updatedAtMs: now,
     }
     await this.#storage.putEntry(entry)
     await this.#storage.saveMetadata({
@@ -246,8 +250,16 @@ function withDigests<Entry extends Omit<E2eeOutboxEntry, 'ciphertextSha256' | 'a
   const { opId, conversationId, turnId, keyEpoch, compute, deviceId, deviceOpSeq } = entry
   const digest = sha256Hex(
     JSON.stringify({
-      ...{ schema: 'sync-digest.v2', operation: opId, conversation: conversationId, turn: turnId ?? null, keyEpoch },
-      ...{ ciphertextSha256, aadSha256, compute, deviceId, deviceOpSeq },
+      schema: 'sync-digest.v2',
+      operation: opId,
+      conversation: conversationId,
+      turn: turnId ?? null,
+      keyEpoch,
+      ciphertextSha256,
+      aadSha256,
+      compute,
+      deviceId,
+      deviceOpSeq,
     }),
   )
   return { ...entry, ciphertextSha256, aadSha256, digest }

@@ -69,9 +69,13 @@ export function createPairingQr({
   const { kem, sig } = deviceKeyPair
   const body = bodyOf({
     ...toDirectoryDevice(deviceKeyPair),
-    ...{ v: 1, accountId, name: options.name.trim(), platform: options.platform.trim() },
+    v: 1,
+    accountId,
+    name: options.name.trim(),
+    platform: options.platform.trim(),
     sasCode: computeSasCode(kem.publicKey, sig.publicKey, accountId),
-    ...{ issuedAtMs: nowMs, expiresAtMs: nowMs + ttlMs },
+    issuedAtMs: nowMs,
+    expiresAtMs: nowMs + ttlMs,
     ...(anchor && {
       hashRootAnchor: {
         hashSigAlg: anchor.hashSigAlg,

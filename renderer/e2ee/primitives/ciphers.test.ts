@@ -16,17 +16,28 @@ const byNode = (name: string) => (nonce: Uint8Array, plain: Uint8Array) => {
 
 test.for([
   {
-    ...{ name: 'ChaCha20-Poly1305', nonceBytes: 12, tag: 'Poly1305', peer: byNode('chacha20-poly1305') },
-    ...{ seal: ciphers.chacha20Poly1305Seal, open: ciphers.chacha20Poly1305Open },
+    name: 'ChaCha20-Poly1305',
+    nonceBytes: 12,
+    tag: 'Poly1305',
+    peer: byNode('chacha20-poly1305'),
+    seal: ciphers.chacha20Poly1305Seal,
+    open: ciphers.chacha20Poly1305Open,
   },
   {
-    ...{ name: 'XChaCha20-Poly1305', nonceBytes: 24, tag: 'Poly1305' },
+    name: 'XChaCha20-Poly1305',
+    nonceBytes: 24,
+    tag: 'Poly1305',
     peer: (nonce: Uint8Array, plain: Uint8Array) => new XChaCha20Poly1305(key).seal(nonce, plain, aad),
-    ...{ seal: ciphers.xchacha20Poly1305Seal, open: ciphers.xchacha20Poly1305Open },
+    seal: ciphers.xchacha20Poly1305Seal,
+    open: ciphers.xchacha20Poly1305Open,
   },
   {
-    ...{ name: 'AES-256-GCM', nonceBytes: 12, tag: 'AES-256-GCM', peer: byNode('aes-256-gcm') },
-    ...{ seal: ciphers.aes256GcmSeal, open: ciphers.aes256GcmOpen },
+    name: 'AES-256-GCM',
+    nonceBytes: 12,
+    tag: 'AES-256-GCM',
+    peer: byNode('aes-256-gcm'),
+    seal: ciphers.aes256GcmSeal,
+    open: ciphers.aes256GcmOpen,
   },
 ])('$name seals as others do, and opens nothing that was changed', ({ name, nonceBytes, tag, peer, seal, open }) => {
   const nonce = randomBytes(nonceBytes)

@@ -92,7 +92,9 @@ const pieces: readonly (readonly [name: string, position: Vec3, spawn: (position
     [-5, 0, 2.5],
     (position) =>
       spawnBarSpectrum({
-        ...{ position, initialValues: [0.2, 0.5, 0.9, 0.7, 0.35, 0.6, 0.15], initialChosenIndex: 2 },
+        position,
+        initialValues: [0.2, 0.5, 0.9, 0.7, 0.35, 0.6, 0.15],
+        initialChosenIndex: 2,
         thresholdValue: 0.45,
       }),
   ],
@@ -101,8 +103,12 @@ const pieces: readonly (readonly [name: string, position: Vec3, spawn: (position
     [0, 0, 0.5],
     (position) =>
       spawnBarSpectrum({
-        ...{ position, layout: 'linear', maxBarHeight: 1.2, initialValues: [0.3, 0.8, 0.55, 0.9, 0.1, 0.4] },
-        ...{ initialChosenIndex: 3, thresholdValue: 0.5 },
+        position,
+        layout: 'linear',
+        maxBarHeight: 1.2,
+        initialValues: [0.3, 0.8, 0.55, 0.9, 0.1, 0.4],
+        initialChosenIndex: 3,
+        thresholdValue: 0.5,
       }),
   ],
   ['Monolith', [7, 0.75, -1], (position) => spawnMonolith({ position, size: [1, 1.5, 1], interiorFill: 0.4 })],
@@ -111,7 +117,11 @@ const pieces: readonly (readonly [name: string, position: Vec3, spawn: (position
     [7, 0.75, 1.5],
     (position) =>
       spawnMonolith({
-        ...{ position, size: [1, 1.5, 1], cutCorners: true, highlighted: true, interiorFill: 0.7 },
+        position,
+        size: [1, 1.5, 1],
+        cutCorners: true,
+        highlighted: true,
+        interiorFill: 0.7,
         children: spawnMonolith({ position: [0, 1.1, 0], size: [0.4, 0.4, 0.4] }),
       }),
   ],
@@ -122,7 +132,11 @@ const pieces: readonly (readonly [name: string, position: Vec3, spawn: (position
         [index * 2 - 6, 0, 5.5],
         (position: Vec3) =>
           spawnComputeNodeGlyph({
-            ...{ archetype, position, phaseSeed: index, load: 0.25 * index, selected: archetype === 'cpu' },
+            archetype,
+            position,
+            phaseSeed: index,
+            load: 0.25 * index,
+            selected: archetype === 'cpu',
             status: (['busy', 'busy', 'draining', 'online', 'offline'] as const)[index],
             plinthRings: [{ fraction: 0.3 + 0.15 * index, highlight: index === 0 }],
           }),
@@ -138,7 +152,9 @@ const spawnStrokes = Effect.gen(function* () {
     if (frame % 60 === 1) floor.triggerPulseRing(4.5, 6, [1, 0.7, 0.2, 1])
   })
   yield* spawnAttentionArcs({
-    ...{ position: [3, 0, 3.5], railLength: 6, slotSpreadZ: 0.8 },
+    position: [3, 0, 3.5],
+    railLength: 6,
+    slotSpreadZ: 0.8,
     onFrame: (arcs, { elapsed }) => arcs.setAttentionState(1000 + ((elapsed * 200) % 3000), 0.3, elapsed),
   })
   const packetStream = yield* spawnDataPacketStream({ capacity: 64 })

@@ -141,7 +141,9 @@ const Activity = ({ earn: { activity }, model: { now, openActivityId }, send }: 
           label="Recent payouts"
           testId="mesh-earn-activity-rail"
           items={activity.map(({ id, atMs, receipt, state, summary, title }) => ({
-            ...{ id, title, state },
+            id,
+            title,
+            state,
             summary: [summary, agoText(atMs, now)].filter(Boolean).join(' · '),
             ...(receipt && {
               expanded: id === openActivityId,

@@ -196,7 +196,9 @@ function stagesOf({ epochs, events, jobId, manifestName, status }: MeshForgeJob)
     { id: 'check', title: 'Dataset check', state: isQueued ? 'pending' : 'done' },
     { id: 'train', title: 'Adapter train', state: isQueued ? 'pending' : status, summary: countOf(epochs, 'epoch') },
     {
-      ...{ id: 'sign', title: 'Sign manifest', state: status === 'done' ? 'done' : 'pending' },
+      id: 'sign',
+      title: 'Sign manifest',
+      state: status === 'done' ? 'done' : 'pending',
       summary: manifestName ?? undefined,
     },
   ]

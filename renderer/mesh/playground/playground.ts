@@ -11,7 +11,9 @@ export const playgroundHandlers: MeshHandlers<PlaygroundMessages> = {
     if (run || !prompt.trim()) return model
     const begun: Partial<Playground> = {
       run: { id: fresh.uuid(), model: name, tier, temperature, maxTokens, prompt },
-      ...{ output: '', telemetry: null, error: null },
+      output: '',
+      telemetry: null,
+      error: null,
     }
     return set(model, { playground: { ...model.playground, ...begun } })
   },

@@ -19,8 +19,10 @@ interface FieldRowProps extends Shown {
 
 /** What Enter does with what was typed. */
 const asks = {
-  ...{ destination: Msg.AskedQuote, amount: Msg.AskedQuote },
-  ...{ receiveAmount: Msg.AskedForPayment, sweepTo: Msg.AskedSweep },
+  destination: Msg.AskedQuote,
+  amount: Msg.AskedQuote,
+  receiveAmount: Msg.AskedForPayment,
+  sweepTo: Msg.AskedSweep,
 }
 
 /** A line in which something is typed. */

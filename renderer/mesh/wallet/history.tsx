@@ -22,7 +22,9 @@ export const History = ({ model: { openReceipt, receipts }, send }: Shown) => (
           items={receipts.map((receipt, index) => {
             const id = receipt.id ?? `receipt-${index}-${receipt.timestamp}`
             return {
-              ...{ id, ...describeReceipt(receipt), expanded: id === openReceipt },
+              id,
+              ...describeReceipt(receipt),
+              expanded: id === openReceipt,
               summary: `${satsText(receipt.amountSats)} sats · ${satsText(receipt.feeSats)} fee`,
               details: <CodeBlock code={detailsOf(receipt)} showCopyButton={false} />,
             }

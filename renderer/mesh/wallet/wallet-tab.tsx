@@ -91,10 +91,21 @@ const update: Handlers<WalletTabShape> = {
 /** The developer's small bitcoin wallet. It keeps what it shows by itself; draw it only while `isWalletOn()`. */
 export const WalletTab = component<WalletTabShape>('WalletTab', {
   init: () => ({
-    ...{ status: null, receipts: [], backup: null, busy: null, notice: null, error: null },
+    status: null,
+    receipts: [],
+    backup: null,
+    busy: null,
+    notice: null,
+    error: null,
     drafts: { receiveAmount: '', destination: '', amount: '', sweepTo: '' },
-    ...{ receiveRail: 'spark', received: null, quoted: null, paid: null, openReceipt: null },
-    ...{ advancedOpen: false, exported: null, checked: null },
+    receiveRail: 'spark',
+    received: null,
+    quoted: null,
+    paid: null,
+    openReceipt: null,
+    advancedOpen: false,
+    exported: null,
+    checked: null,
   }),
   // Answers don't reach a tab that has been left, and what was quoted then may cost something else now.
   keep: { as: () => '', restore: (model) => set(model, { busy: null, quoted: null, notice: null, error: null }) },

@@ -12,9 +12,20 @@ const layerOf = (index: number) => Math.min(deepestLayer, Math.max(0, Math.round
 /** Shows what an adapter changes in a model, and lets the local server answer with it. */
 export const SurgeryStudioPane = component<StudioShape>('SurgeryStudio', {
   init: () => ({
-    ...{ mode: 'surface', family: 'qwen4', armId: 'arm3_quorlix', selectedLayer: 3 },
-    ...{ accent: 'cyan', isFrozen: false, showsLabels: false, protectsEdited: true },
-    ...{ detailsOpen: false, subpanel: 'inspector', snapshot: null, changes: 0, outcome: null, isSwapping: false },
+    mode: 'surface',
+    family: 'qwen4',
+    armId: 'arm3_quorlix',
+    selectedLayer: 3,
+    accent: 'cyan',
+    isFrozen: false,
+    showsLabels: false,
+    protectsEdited: true,
+    detailsOpen: false,
+    subpanel: 'inspector',
+    snapshot: null,
+    changes: 0,
+    outcome: null,
+    isSwapping: false,
   }),
   // Answers don't reach a pane that has been closed.
   keep: {
@@ -96,6 +107,10 @@ const referenceOf = derive(
     activeScorecard: Options['activeScorecard'],
   ) =>
     buildReferenceSurgerySnapshot({
-      ...{ modelFamily, selectedArmId, protectEditedPreview, activeLoraPath, activeScorecard },
+      modelFamily,
+      selectedArmId,
+      protectEditedPreview,
+      activeLoraPath,
+      activeScorecard,
     }),
 )

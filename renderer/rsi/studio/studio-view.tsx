@@ -101,7 +101,9 @@ const StudioMenu = ({ model, props, send }: StudioHere) => (
     testId="app-surgery-menu"
     actions={[
       ...subpanelLabels.map(([subpanel, label]) => ({
-        ...{ value: `sub:${subpanel}`, label, checked: model.subpanel === subpanel },
+        value: `sub:${subpanel}`,
+        label,
+        checked: model.subpanel === subpanel,
         run: () => send(Msg.SwitchedSubpanel({ subpanel })),
       })),
       {

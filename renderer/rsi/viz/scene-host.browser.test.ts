@@ -4,8 +4,12 @@ import { frameAt } from './qwen4/frame.fixture.ts'
 import { mountQwen4VizScene, type SceneOptions } from './scene-host.ts'
 
 const view: Parameters<typeof mountQwen4VizScene>[1] = {
-  ...{ data: frameAt('idle'), focus: 'overview', selectedLayer: 60 },
-  ...{ accent: 'cyan', isFrozen: false, showsLabels: false },
+  data: frameAt('idle'),
+  focus: 'overview',
+  selectedLayer: 60,
+  accent: 'cyan',
+  isFrozen: false,
+  showsLabels: false,
 }
 
 async function mount(options?: SceneOptions) {

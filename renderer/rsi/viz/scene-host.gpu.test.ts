@@ -7,8 +7,12 @@ test('where there is a graphics card, it draws the scene, and the processor does
   container.style.cssText = 'width:400px;height:300px'
   const devices = vi.spyOn(GPUAdapter.prototype, 'requestDevice')
   const scene = await mountSurgeryVizScene(container, {
-    ...{ data: buildReferenceSurgerySnapshot(), focus: 'gates', selectedLayer: 3 },
-    ...{ accent: 'cyan', isFrozen: false, showsLabels: true },
+    data: buildReferenceSurgerySnapshot(),
+    focus: 'gates',
+    selectedLayer: 3,
+    accent: 'cyan',
+    isFrozen: false,
+    showsLabels: true,
   })
   onTestFinished(() => scene.dispose())
   const { backend, drawCalls } = container.querySelector('canvas')!.dataset

@@ -172,7 +172,9 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     const { matches: reducedMotion } = matchMedia('(prefers-reduced-motion: reduce)')
     return openStage(this.#scene, canvas, {
       backend: {
-        ...{ bloom: this.#scene.bloom, reducedMotion, forceCanvas2d },
+        bloom: this.#scene.bloom,
+        reducedMotion,
+        forceCanvas2d,
         sizeAt: (maxRatio) => this.#pictureSize(maxRatio),
         onLost: () => this.#startAgain(),
       },
@@ -234,7 +236,10 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
     const named = showsLabels ? (selected ?? this.#scene.calloutOf(entities, focus)) : undefined
     const { dpr } = backend.getRenderGraphConfig()
     drawHud({
-      ...{ viewProj, elapsed, width: backend.width / dpr, height: backend.height / dpr },
+      viewProj,
+      elapsed,
+      width: backend.width / dpr,
+      height: backend.height / dpr,
       selected: selected?.anchor ?? null,
       callout: named ? { ...named, summary: named.summarize(data) } : null,
     })

@@ -15,7 +15,14 @@ export const PASS_GREEN: Rgba = [0.2, 0.88, 0.64, 0.96]
 /** A block, or the plate under a region. */
 export const spawnBlock = (position: Vec3, size: Vec3, edgeRgba: Rgba, edgeLight: number, options: MonolithOptions) =>
   spawnMonolith({
-    ...{ position, size, edgeRgba, edgeLight, fillRgba: edgeRgba, cutCorners: true, edgeCorePx: 0.65, edgeGlowPx: 1.7 },
+    position,
+    size,
+    edgeRgba,
+    edgeLight,
+    fillRgba: edgeRgba,
+    cutCorners: true,
+    edgeCorePx: 0.65,
+    edgeGlowPx: 1.7,
     ...options,
   })
 

@@ -48,7 +48,14 @@ export const openStage = Effect.fnUntraced(function* <
     const { id: cameraEntityId } = yield* spawnCamera()
     const { bookmarks, idleOrbitRadPerSec, maxRadius, far } = scene
     const rig = makeCameraRig({
-      ...{ bookmarks, idleOrbitRadPerSec, minRadius: 3.4, maxRadius, near: 0.15, far, world, cameraEntityId },
+      bookmarks,
+      idleOrbitRadPerSec,
+      minRadius: 3.4,
+      maxRadius,
+      near: 0.15,
+      far,
+      world,
+      cameraEntityId,
       prefersReducedMotion: host.backend.reducedMotion,
     })
     const sections = yield* scene.build

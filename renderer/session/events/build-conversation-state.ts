@@ -31,23 +31,34 @@ const metaOf = ({
 
 const toStored = ({ conversationId, createdMs, turnId, ...event }: ToldSession['events'][number]): ChatEventV2 => ({
   ...event,
-  ...{ eventId: event.sequence, conversation: conversationId, turn: turnId, createdAtMs: createdMs },
+  eventId: event.sequence,
+  conversation: conversationId,
+  turn: turnId,
+  createdAtMs: createdMs,
 })
 
 /** They are numbered from the last stored event on. */
 function toRunning({ conversation, events, latestTurn, streamDeltas }: ToldSession, model: string): ChatEventV2[] {
   const last = events.at(-1)?.sequence ?? conversation?.lastEventSeq ?? 0
   return streamDeltas.map(({ conversationId, createdMs, kind, text, turnId }, index) => ({
-    ...{
-      eventId: last + index + 1,
-      sequence: last + index + 1,
-      conversation: conversationId,
-      turn: turnId,
-      kind,
-      text,
-    },
-    ...{ toolId: '', toolName: '', toolArgs: '', diff: '', failed: false, approvalStatus: '', stopReason: '' },
-    ...{ compute: latestTurn?.compute ?? 'sandbox', model, costMsat: 0, usage: null, createdAtMs: createdMs },
+    eventId: last + index + 1,
+    sequence: last + index + 1,
+    conversation: conversationId,
+    turn: turnId,
+    kind,
+    text,
+    toolId: '',
+    toolName: '',
+    toolArgs: '',
+    diff: '',
+    failed: false,
+    approvalStatus: '',
+    stopReason: '',
+    compute: latestTurn?.compute ?? 'sandbox',
+    model,
+    costMsat: 0,
+    usage: null,
+    createdAtMs: createdMs,
     sourceDevice: conversation?.sourceDevice ?? 'web',
     workspace: conversation?.workspace ?? latestTurn?.workspace ?? '',
   }))

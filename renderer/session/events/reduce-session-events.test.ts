@@ -13,9 +13,25 @@ const reduce = (told: readonly Told[], options?: ReduceOptions) =>
     's1',
     null,
     told.map((event, index) => ({
-      ...{ eventId: index + 1, sequence: index + 1, conversation: 's1', turn: 't1', createdAtMs: START + index * 1000 },
-      ...{ text: '', toolId: '', toolName: '', toolArgs: '', diff: '', failed: false, approvalStatus: '' },
-      ...{ compute: 'cloud', model: '', costMsat: 0, sourceDevice: '', workspace: '', usage: null, stopReason: '' },
+      eventId: index + 1,
+      sequence: index + 1,
+      conversation: 's1',
+      turn: 't1',
+      createdAtMs: START + index * 1000,
+      text: '',
+      toolId: '',
+      toolName: '',
+      toolArgs: '',
+      diff: '',
+      failed: false,
+      approvalStatus: '',
+      compute: 'cloud',
+      model: '',
+      costMsat: 0,
+      sourceDevice: '',
+      workspace: '',
+      usage: null,
+      stopReason: '',
       ...event,
     })),
     options,
@@ -25,22 +41,29 @@ const prompt: Told = { kind: 'user_message', text: 'Why does it fail?' }
 const say = (text: string, event: Partial<ChatEventV2> = {}): Told => ({ kind: 'text_delta', text, ...event })
 const bash = (toolId: string, toolArgs: string): Told => ({ kind: 'tool_call', toolId, toolName: 'Bash', toolArgs })
 const result = (toolId: string, text = '', event: Partial<ChatEventV2> = {}): Told => ({
-  ...{ kind: 'tool_result', toolId, text },
+  kind: 'tool_result',
+  toolId,
+  text,
   ...event,
 })
 
 test('a session without events is ready', () => {
   expect(reduce([])).toEqual({
-    ...{ sessionId: 's1', seq: 0, status: 'ready', activeTurn: 0, title: '', cwd: '', model: '', messages: [] },
-    ...{
-      pendingPermit: null,
-      todos: [],
-      stats: null,
-      lastError: null,
-      workerPid: null,
-      phase: null,
-      phaseDetail: null,
-    },
+    sessionId: 's1',
+    seq: 0,
+    status: 'ready',
+    activeTurn: 0,
+    title: '',
+    cwd: '',
+    model: '',
+    messages: [],
+    pendingPermit: null,
+    todos: [],
+    stats: null,
+    lastError: null,
+    workerPid: null,
+    phase: null,
+    phaseDetail: null,
   })
 })
 
@@ -65,18 +88,30 @@ test('a turn becomes a prompt and a reply with all its work', () => {
   expect(session.messages).toEqual([
     { id: 'msg-1', role: 'user', turn: 1, thinking: '', text: prompt.text, tools: [], ending: null, streaming: false },
     {
-      ...{ id: 'msg-2', role: 'assistant', turn: 1, thinking: 'First the log.', text: 'The disk is full.' },
+      id: 'msg-2',
+      role: 'assistant',
+      turn: 1,
+      thinking: 'First the log.',
+      text: 'The disk is full.',
       tools: [{ id: 'c1', kind: 'command', path: '', found: true, ...command }],
       activity: [
         {
-          ...{ id: 'msg-2-thought-1', kind: 'thought', text: 'First the log.', running: false },
-          ...{ startedAtMs: START + 2000, durationMs: 2000 },
+          id: 'msg-2-thought-1',
+          kind: 'thought',
+          text: 'First the log.',
+          running: false,
+          startedAtMs: START + 2000,
+          durationMs: 2000,
         },
         { id: 'msg-2-said-2', kind: 'said', text: 'Let me look.', running: false },
         { id: 'c1', kind: 'command', ...command, running: false, startedAtMs: START + 5000, durationMs: 1000 },
       ],
-      ...{ startedAtMs: START + 1000, durationMs: 9000, model: 'google/neon', stats },
-      ...{ ending: 'finished', streaming: false },
+      startedAtMs: START + 1000,
+      durationMs: 9000,
+      model: 'google/neon',
+      stats,
+      ending: 'finished',
+      streaming: false,
     },
   ])
 })
@@ -162,7 +197,8 @@ const asked: Told = { kind: 'approval', approvalStatus: 'requested', toolArgs: '
 test('an approval waits for its answer', () => {
   const pendingPermit = { ticket: 4, kind: 'permit', question: false, command: 'rm -r build', options: [] }
   expect(reduce([prompt, asked])).toMatchObject({
-    ...{ status: 'waiting_approval', phase: null },
+    status: 'waiting_approval',
+    phase: null,
     pendingPermit: { ...pendingPermit, title: 'Permission required' },
   })
   const answered = reduce([prompt, asked, { kind: 'approval', approvalStatus: 'denied' }])
@@ -207,7 +243,8 @@ test.each([
 })
 
 const mark = (toolName: string, args: unknown): Told => ({
-  ...{ kind: 'unknown', toolName },
+  kind: 'unknown',
+  toolName,
   toolArgs: typeof args === 'string' ? args : JSON.stringify(args),
 })
 
@@ -225,16 +262,27 @@ test('a handoff moves the session', () => {
   expect(session).toMatchObject({ model: 'm2', runtimeId: 'r2', executionTarget: 'cloud', desktopHostId: null })
   expect(session.runtimeKind).toBeUndefined()
   expect(session.lastHandoff).toEqual({
-    ...{ kind: 'target_handoff', ...to, estimatedTokens: 0, tokenBudget: 16_000, omittedTurnsCount: 0 },
-    ...{ wasCompacted: false, createdAtMs: START },
+    kind: 'target_handoff',
+    ...to,
+    estimatedTokens: 0,
+    tokenBudget: 16_000,
+    omittedTurnsCount: 0,
+    wasCompacted: false,
+    createdAtMs: START,
   })
 })
 
 test('a verified goal shows its receipt on the reply', () => {
   const stageA = { passed: true, checks: [], failureChecklist: [], durationMs: 1, checkedAt: 1 }
   const receipt = {
-    ...{ kind: 'goal_verification_receipt', goalId: 'g', iteration: 1, maxIterations: 3, status: 'complete' },
-    ...{ stageA, failureChecklist: [], verifiedAt: 1 },
+    kind: 'goal_verification_receipt',
+    goalId: 'g',
+    iteration: 1,
+    maxIterations: 3,
+    status: 'complete',
+    stageA,
+    failureChecklist: [],
+    verifiedAt: 1,
   }
   const tell = (text: string): Told => ({ kind: 'unknown', stopReason: 'goal_verification_receipt', text })
   const { messages } = reduce([say('Done.'), tell(` ${JSON.stringify(receipt)}`), tell('{"kind":"other"}'), tell('no')])

@@ -145,7 +145,10 @@ const Begin = ({ begins, children, color, disabled, onBegan, size = 'sm', testId
   const isSame = typeof begins === 'object' && typeof work === 'object' ? begins.check === work?.check : begins === work
   return (
     <Button
-      {...{ color, size, testId, variant }}
+      color={color}
+      size={size}
+      testId={testId}
+      variant={variant}
       loading={isSame}
       disabled={disabled || work !== null}
       onClick={() => onBegan(begins)}

@@ -52,8 +52,15 @@ const FIRST_QUERY = 'qwen'
 /** Finds models that people share, and fetches them. */
 export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
   init: () => ({
-    ...{ query: '', isOffline: false, isSearching: false, found: null },
-    ...{ openRepoId: null, repo: null, busy: false, error: null, advancedOpen: false },
+    query: '',
+    isOffline: false,
+    isSearching: false,
+    found: null,
+    openRepoId: null,
+    repo: null,
+    busy: false,
+    error: null,
+    advancedOpen: false,
   }),
   subscriptions: ({ found, isSearching }, { open }) => [
     open && !found && !isSearching && once('swarm/FirstSearch', Msg.Searched()),
@@ -132,13 +139,14 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
               {found.results.flatMap((hit) => [
                 <Hit
                   key={hit.repoId}
-                  {...{ hit, busy }}
+                  hit={hit}
+                  busy={busy}
                   isOpen={hit.repoId === openRepoId}
                   onSelect={() => send(Msg.PressedRepo({ repoId: hit.repoId }))}
                   onDownload={download}
                 />,
                 hit.repoId === openRepoId && (
-                  <RepoFiles key={`${hit.repoId}/`} {...{ hit, busy }} repo={model.repo} onDownload={download} />
+                  <RepoFiles key={`${hit.repoId}/`} hit={hit} busy={busy} repo={model.repo} onDownload={download} />
                 ),
               ])}
             </RowList>
@@ -236,7 +244,9 @@ const RepoFiles = ({ hit, busy, repo, onDownload }: HitProps & { repo: Repo | nu
               testId="swarm-dm-download-file-btn"
               onClick={() =>
                 onDownload({
-                  ...{ repoId: hit.repoId, pathInRepo: path, displayName: lastPart(path) },
+                  repoId: hit.repoId,
+                  pathInRepo: path,
+                  displayName: lastPart(path),
                   ...(magnet && { magnet }),
                   ...(sha256 && { sha256 }),
                 })

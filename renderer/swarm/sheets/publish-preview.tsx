@@ -13,7 +13,8 @@ export const PublishPreview = ({ report }: { report: SwarmPublishReport }) => {
     { name: 'Pieces', value: formatBytes(pieceLength) },
     { name: 'License', value: license ?? 'auto' },
     ...files.map(({ path, merkleProofVerified, sha256 }) => ({
-      ...{ name: lastPart(path), path },
+      name: lastPart(path),
+      path,
       value: merkleProofVerified ? `SHA-256 ${sha256}` : 'Its checksums are wrong.',
     })),
   ]

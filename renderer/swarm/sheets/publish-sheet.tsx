@@ -65,8 +65,17 @@ export const publishableFiles = (transfers: readonly SwarmTransfer[]) =>
 /** Puts model files into the catalogue. */
 export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
   init: () => ({
-    ...{ repo: '', quant: '', revision: '', license: 'apache-2.0', isDirect: false, files: [] },
-    ...{ hasBegun: false, working: null, preview: null, error: null, advancedOpen: false },
+    repo: '',
+    quant: '',
+    revision: '',
+    license: 'apache-2.0',
+    isDirect: false,
+    files: [],
+    hasBegun: false,
+    working: null,
+    preview: null,
+    error: null,
+    advancedOpen: false,
   }),
   subscriptions: ({ hasBegun }, { open }) => [open && !hasBegun && once('swarm/BeginPublishing', Msg.Began())],
   update: {

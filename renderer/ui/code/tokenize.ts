@@ -91,9 +91,17 @@ const types = new Set(
 )
 
 const languages: Readonly<Record<string, string>> = {
-  ...{ ts: 'typescript', mts: 'typescript', cts: 'typescript' },
-  ...{ js: 'javascript', mjs: 'javascript', cjs: 'javascript' },
-  ...{ md: 'markdown', mdx: 'markdown', sh: 'bash', zsh: 'bash', yml: 'yaml' },
+  ts: 'typescript',
+  mts: 'typescript',
+  cts: 'typescript',
+  js: 'javascript',
+  mjs: 'javascript',
+  cjs: 'javascript',
+  md: 'markdown',
+  mdx: 'markdown',
+  sh: 'bash',
+  zsh: 'bash',
+  yml: 'yaml',
 }
 
 /** The language of a file, by the end of its name. */

@@ -46,7 +46,9 @@ export const CheckboxGroup = component<CheckboxGroupShape>('CheckboxGroup', {
   shares: {
     as: Boxes,
     value: ({ boxes }, { value, disabled = false, name }): BoxesState => ({
-      ...{ value, disabled, name },
+      value,
+      disabled,
+      name,
       parent: boxes.length === 0 ? null : parentOf(boxes, value),
     }),
     collect: (boxes: readonly Box[]) => Msg.ChangedBoxes({ boxes: boxes.filter((box) => box !== null) }),

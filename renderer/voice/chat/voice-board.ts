@@ -1,7 +1,11 @@
 import type { ChatVoiceNews, ChatVoiceView } from './chat-voice.ts'
 
 const silent: ChatVoiceView = {
-  ...{ voiceState: 'off', voiceDuplexActive: false, voiceLevel: 0, voicePartial: '', voiceError: null },
+  voiceState: 'off',
+  voiceDuplexActive: false,
+  voiceLevel: 0,
+  voicePartial: '',
+  voiceError: null,
 }
 
 /** How voice stands, and those who want to know. */

@@ -61,7 +61,9 @@ export class RunningDictation {
     this.#sessionId = answer.sessionId
     try {
       this.#microphone = await openMicrophone({
-        ...{ sampleRate: SAMPLE_RATE, chunkMs: CHUNK_MS, signal: this.#dropped.signal },
+        sampleRate: SAMPLE_RATE,
+        chunkMs: CHUNK_MS,
+        signal: this.#dropped.signal,
         onChunk: (samples) => this.#send(samples),
         onLevel: this.#onLevel,
       })

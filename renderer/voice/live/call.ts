@@ -136,7 +136,9 @@ export class VoiceCall {
   async #listen() {
     try {
       this.#microphone = await openMicrophone({
-        ...{ sampleRate: SPOKEN_RATE, chunkMs: CHUNK_MS, signal: this.#over.signal },
+        sampleRate: SPOKEN_RATE,
+        chunkMs: CHUNK_MS,
+        signal: this.#over.signal,
         onChunk: (samples) => this.#send(soundMessage(encodePcm16(samples))),
         onLevel: (loudness) => this.#emit({ kind: 'listening', level: meterLevel(loudness) }),
       })

@@ -140,7 +140,10 @@ export const chatTools: readonly VoiceTool[] = [
     run: ({ view, target }, model, begun) => {
       const called = trimmedTextOf(target) ?? ''
       const opened = (name: string, ...messages: AppMsg[]): ToolResult => ({
-        ...{ title: `Opened ${name}`, summary: 'The call goes on', result: { opened: name }, messages },
+        title: `Opened ${name}`,
+        summary: 'The call goes on',
+        result: { opened: name },
+        messages,
       })
       if (view === 'project') {
         const project = findProject(model, called)
@@ -214,7 +217,8 @@ const inspections: Readonly<Record<string, Inspection>> = {
       })),
   },
   search_files: {
-    ...{ title: 'Searched files:', looksFor: true },
+    title: 'Searched files:',
+    looksFor: true,
     ask: (_, query) =>
       Effect.map(askHost('ideSearchFiles', { query }), (answer) => ({
         ...answer,

@@ -63,8 +63,14 @@ export function hear(conversation: Conversation, event: CallEvent | { kind: 'rep
         const title = name.replaceAll('_', ' ')
         const where = { targetView: null, targetProjectId: null, targetConversationId: null }
         return {
-          ...{ id, toolName: name, title: title.charAt(0).toUpperCase() + title.slice(1), summary: '' },
-          ...{ status: 'running', startedAtMs: now, endedAtMs: null, ...where },
+          id,
+          toolName: name,
+          title: title.charAt(0).toUpperCase() + title.slice(1),
+          summary: '',
+          status: 'running',
+          startedAtMs: now,
+          endedAtMs: null,
+          ...where,
         }
       })
       const actions = [...begun, ...conversation.actions].slice(0, MOST_ACTIONS)

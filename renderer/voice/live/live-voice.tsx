@@ -168,7 +168,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
         const { conversations, cwd } = props.model
         const known = conversations.find(({ id }) => id === conversationId)
         const named = { id: conversationId || fresh.uuid(), title: known?.title || conversationTitleFromText(prompt) }
-        const awaited = { ...named, ...{ call, cwd, openOnScreen, prompt } }
+        const awaited = { ...named, call, cwd, openOnScreen, prompt }
         const next = set(model, { awaited: [...model.awaited, awaited] })
         if (!conversationId || isAtHand(props.model, conversationId)) return [next, ...beginChat(awaited)]
         const begin = ({ result: { ok, ...before } }: AppMsg<'ConversationLoaded'>) =>
@@ -244,7 +244,12 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
       <>
         {(settings || needsKey) && (
           <VoicePanel
-            {...{ lines, actions, micNotice, draft, muted, needsKey }}
+            lines={lines}
+            actions={actions}
+            micNotice={micNotice}
+            draft={draft}
+            muted={muted}
+            needsKey={needsKey}
             onMute={() => send(Msg.ToggledMute())}
             onInput={(value) => send(Msg.TypedText({ value }))}
             onSubmit={() => send(Msg.WroteText())}

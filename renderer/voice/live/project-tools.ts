@@ -33,7 +33,8 @@ export const projectTools: readonly VoiceTool[] = [
           title: 'Listed projects',
           summary: names ? `${countOf(projects.length, 'project')}: ${names}` : 'No active projects found',
           result: {
-            ...{ activeTeamId: tp.activeTeamId, teams: tp.teams.map(({ id, name }) => ({ id, name })) },
+            activeTeamId: tp.activeTeamId,
+            teams: tp.teams.map(({ id, name }) => ({ id, name })),
             projects: projects.map(describe),
           },
           messages: [AppMsg.TpRefreshedAll()],
@@ -75,7 +76,9 @@ export const projectTools: readonly VoiceTool[] = [
         },
         // What the page knows of it is better than nothing.
         onFailure: ({ message }) => ({
-          ...{ title: `Workspace: ${found.name}`, summary: message, targetProjectId: found.id },
+          title: `Workspace: ${found.name}`,
+          summary: message,
+          targetProjectId: found.id,
           result: { cachedOnly: true, project: describe(found) },
         }),
       }),
@@ -103,7 +106,8 @@ export const projectTools: readonly VoiceTool[] = [
         const opens = id !== undefined && args.openOnScreen === true
         return {
           summary: opens ? 'Thread spawned and opened on screen' : 'Thread spawned and running',
-          ...{ targetProjectId: found.id, targetConversationId: id ?? null },
+          targetProjectId: found.id,
+          targetConversationId: id ?? null,
           result: { projectId: found.id, title, conversationId: id ?? null, openedOnScreen: opens },
           begun: id === undefined ? undefined : { id, title, cwd: '' },
           messages: [
@@ -133,7 +137,8 @@ export const projectTools: readonly VoiceTool[] = [
         const id = spawnedThreadIds[0] ?? coordinatorConversationId
         return {
           summary: summary.slice(0, 140),
-          ...{ targetProjectId: found.id, targetConversationId: id },
+          targetProjectId: found.id,
+          targetConversationId: id,
           result: { projectId: found.id, summary, spawnedThreadIds, coordinatorConversationId },
           begun: id === null ? undefined : { id, title, cwd: '' },
           messages: [AppMsg.TpRefreshedAll()],
@@ -162,7 +167,9 @@ export const projectTools: readonly VoiceTool[] = [
       if (!name) return failed('Create project', 'Project name is required.')
       const slugs = listOf(repos, trimmedTextOf)
       const body = {
-        ...{ name, goal: textOf(goal) ?? '', description: textOf(description) ?? '' },
+        name,
+        goal: textOf(goal) ?? '',
+        description: textOf(description) ?? '',
         repos: slugs.map((slug) => ({ slug })),
         ...(slugs[0] && { githubRepo: slugs[0] }),
         ...(activeTeamId ? { teamId: activeTeamId, visibility: 'team' } : { visibility: 'private' }),
@@ -170,7 +177,8 @@ export const projectTools: readonly VoiceTool[] = [
       return ask(`Created project ${name}`, 'POST', '/api/projects', body, (data) => {
         const projectId = trimmedTextOf(recordOf(data.project)?.id) ?? null
         return {
-          ...{ summary: body.goal || 'Ready in Projects', targetProjectId: projectId },
+          summary: body.goal || 'Ready in Projects',
+          targetProjectId: projectId,
           result: { projectId, name, goal: body.goal, repos: slugs },
           messages: [AppMsg.TpRefreshedAll()],
         }
@@ -182,11 +190,22 @@ export const projectTools: readonly VoiceTool[] = [
 const MOST_THREADS = 15
 
 const describe = ({ id, name, goal, description, instructions, pinned, repos, visibility }: ProjectSummary) => ({
-  ...{ id, name, goal, description, instructions, repos, pinned, visibility },
+  id,
+  name,
+  goal,
+  description,
+  instructions,
+  repos,
+  pinned,
+  visibility,
 })
 
 const describeThread = ({ conversationId, pendingQuestion, status, title, triageState }: ProjectThread) => ({
-  ...{ conversationId, title, status, triageState, pendingQuestion },
+  conversationId,
+  title,
+  status,
+  triageState,
+  pendingQuestion,
 })
 
 const pathOf = ({ id }: ProjectSummary, part: string) => `/api/projects/${encodeURIComponent(id)}/${part}`

@@ -24,7 +24,9 @@ export function tellChat({ id, title }: NamedChat, { messages, streaming, submit
     summary: countOf(messages.length, 'message') + (state || ''),
     targetConversationId: id,
     result: {
-      ...{ conversationId: id, title, status },
+      conversationId: id,
+      title,
+      status,
       ...(errorText && { errorText }),
       messages: messages.slice(-MOST_MESSAGES).map((message) => ({
         role: message.role,

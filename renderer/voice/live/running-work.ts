@@ -11,14 +11,22 @@ export function listRunningWork(model: AppModel) {
       .map((chat) => ({
         id: chat.conversationId,
         title: conversations.find(({ id }) => id === chat.conversationId)?.title ?? chat.conversationId,
-        ...{ kind: 'chat', status: chat.streaming ? 'streaming' : 'submitting', detail: chat.cwd },
+        kind: 'chat',
+        status: chat.streaming ? 'streaming' : 'submitting',
+        detail: chat.cwd,
       })),
     ...subagents.filter(isRunning).map(({ id, description, agent, currentAction, status }) => ({
-      ...{ id, title: description || agent || 'Subagent', kind: 'subagent', status },
+      id,
+      title: description || agent || 'Subagent',
+      kind: 'subagent',
+      status,
       detail: currentAction,
     })),
     ...jobs.filter(isRunning).map(({ id, title, command, status }) => ({
-      ...{ id, title: title || command || 'Background job', kind: 'job', status },
+      id,
+      title: title || command || 'Background job',
+      kind: 'job',
+      status,
       detail: command,
     })),
   ]

@@ -35,11 +35,15 @@ export function saveTurn(
     set(conversation, { turnStart: lineCount }),
     asked !== '' &&
       SaveAppUserMessage({
-        ...{ ...common, text: asked },
+        ...common,
+        text: asked,
         ...(turnStart === 0 && { title: conversationTitleFromText(asked) }),
       }),
     SaveAppAssistantTurn({
-      ...{ ...common, text: answered, errorText: '', ending: 'finished' },
+      ...common,
+      text: answered,
+      errorText: '',
+      ending: 'finished',
       activity: done.map(activityOf).reverse(),
     }),
   ] as const
@@ -49,8 +53,13 @@ function activityOf({ endedAtMs, id, startedAtMs, status, summary, title }: Voic
   const isRunning = status === 'running'
   const hasFailed = !isRunning && status !== 'done'
   return {
-    ...{ id, kind: 'command', command: title, output: summary, startedAtMs },
-    ...{ running: isRunning, status: isRunning ? 'running' : hasFailed ? 'error' : 'completed' },
+    id,
+    kind: 'command',
+    command: title,
+    output: summary,
+    startedAtMs,
+    running: isRunning,
+    status: isRunning ? 'running' : hasFailed ? 'error' : 'completed',
     // The account keeps no status of a command, but how it has ended.
     ...(hasFailed && { exit: 1 }),
     durationMs: (endedAtMs ?? startedAtMs) - startedAtMs,

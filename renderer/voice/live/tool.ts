@@ -39,7 +39,10 @@ export interface CodingChat {
 }
 
 export const failed = (title: string, error: string, result?: object): ToolResult => ({
-  ...{ title, summary: error, error, result },
+  title,
+  summary: error,
+  error,
+  result,
 })
 
 /** The arguments of a tool, in the service's dialect of JSON schema. */

@@ -92,7 +92,12 @@ export class AudioEngine {
   #playLoopNote(): void {
     if (!this.#openGraph()) return
     const steady = (wave: OscillatorType, from: number, seconds: number, peak: number, delay = 0): Tone => ({
-      ...{ wave, from, to: from, seconds, peak, delay },
+      wave,
+      from,
+      to: from,
+      seconds,
+      peak,
+      delay,
       isPitched: false,
     })
     const note = loopNotes[this.#note % loopNotes.length] ?? 0

@@ -74,7 +74,10 @@ function greet(session: WorldwrightSession, { worldId, httpOrigin, resumeToken, 
   const seatTicket = session.seatTickets.get(ticketKey(httpOrigin, worldId))
   session.send({
     type: 'Hello',
-    ...{ worldId, actorId, displayName, pubKey },
+    worldId,
+    actorId,
+    displayName,
+    pubKey,
     ...(seatTicket && { seatTicket }),
     ...abilities,
   })

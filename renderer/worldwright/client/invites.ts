@@ -36,7 +36,11 @@ export async function submitGuestJoin(
   const { actorId, displayName, pubKey } = identity
   const [parentContact, classCode] = [typedContact.trim(), typedClassCode.trim()]
   const json = {
-    ...{ actorId, displayName, pubKey, childMode, inviteCode: invite.code },
+    actorId,
+    displayName,
+    pubKey,
+    childMode,
+    inviteCode: invite.code,
     ...(parentContact && { parentContact }),
     ...(classCode && { classCode }),
   }

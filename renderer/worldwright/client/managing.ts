@@ -31,8 +31,16 @@ export function createProtectedClaimAroundMe(session: WorldwrightSession, typedL
     ...cmdMeta(session),
     claimId: randomPrefixedId('claim'),
     label: typedLabel.trim() || `${session.state.identity.displayName}'s Safe Zone`,
-    ...{ x0: x - CLAIM_REACH, x1: x + CLAIM_REACH, z0: z - CLAIM_REACH, z1: z + CLAIM_REACH, y0: -10, y1: 20 },
-    ...{ noBreak: true, noPlace: true, noChestLoot: true, allowedActors: [] },
+    x0: x - CLAIM_REACH,
+    x1: x + CLAIM_REACH,
+    z0: z - CLAIM_REACH,
+    z1: z + CLAIM_REACH,
+    y0: -10,
+    y1: 20,
+    noBreak: true,
+    noPlace: true,
+    noChestLoot: true,
+    allowedActors: [],
   })
 }
 

@@ -20,7 +20,11 @@ export function readGamepad(pads: readonly (Gamepad | null)[]) {
   if (!pad) return undefined
   const [leftX, leftZ, rightX, rightY] = [0, 1, 2, 3].map((axis) => shaped(pad.axes[axis] ?? 0)) as Axes
   return {
-    ...{ id: pad.id, leftX, leftZ, rightX, rightY },
+    id: pad.id,
+    leftX,
+    leftZ,
+    rightX,
+    rightY,
     isPressed: (index: number, threshold?: number) => isGamepadButtonPressed(pad.buttons, index, threshold),
   }
 }

@@ -105,7 +105,11 @@ export async function resolveLanJoin(typed: string, timeoutMs = 4000): Promise<L
     if (!invite || !world || !id) return null
     const code = textOf(world.inviteCode) ?? inviteCode
     return target({
-      ...{ worldId: id, worldName: world.name, hostName: world.ownerName, inviteCode: code, seed: world.seed },
+      worldId: id,
+      worldName: world.name,
+      hostName: world.ownerName,
+      inviteCode: code,
+      seed: world.seed,
       lanUrl: invite.lanUrl ?? `${origin}/j/${code}`,
       wsUrl: invite.wsUrl ?? worldSocketUrl(origin, id),
     })

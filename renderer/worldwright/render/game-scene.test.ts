@@ -9,12 +9,23 @@ import { entitiesOf, GameScene } from './game-scene.ts'
 import { uploadModels } from './models.ts'
 
 const empty = createWorldState({
-  ...{ worldId: 'w', name: 'Test', seed: 'MARS-42', inviteCode: 'TEST' },
-  ...{ ownerActorId: 'ada', ownerName: 'Ada' },
+  worldId: 'w',
+  name: 'Test',
+  seed: 'MARS-42',
+  inviteCode: 'TEST',
+  ownerActorId: 'ada',
+  ownerName: 'Ada',
 })
 const piece: WorldPiece = {
-  ...{ id: 'p', kind: 'beacon', x: 1, y: 0, z: 1, rotY: 0, createdAtMs: 0 },
-  ...{ ownerActorId: 'ada', ownerName: 'Ada' },
+  id: 'p',
+  kind: 'beacon',
+  x: 1,
+  y: 0,
+  z: 1,
+  rotY: 0,
+  createdAtMs: 0,
+  ownerActorId: 'ada',
+  ownerName: 'Ada',
 }
 const withPieces = (count: number): WorldState => ({
   ...empty,

@@ -81,7 +81,10 @@ async function askFromOutside(page: SmokePage, client: AgentTavikClient, cwd: st
   const turn = client.streamTurn({
     conversationId: 'tavikconv_prog_live_ui_01',
     prompt: `Read ${file.name} and reply with the exact value of AGENT_TAVIK_PROG_SECRET [${shownMarker}].`,
-    ...{ model: AGENT_TAVIK_MODEL_OPTION_ID, cwd, title: 'Programmatic Sync Session', syncUi: true },
+    model: AGENT_TAVIK_MODEL_OPTION_ID,
+    cwd,
+    title: 'Programmatic Sync Session',
+    syncUi: true,
     timeoutMs: longestTurnMs,
   })
   let streamedEventsCount = 0
@@ -100,7 +103,9 @@ async function askUnseen(page: SmokePage, client: AgentTavikClient, cwd: string)
   const result = await client.runTurn({
     conversationId: 'tavikconv_headless_bg_01',
     prompt: `Reply with 19 + 23 as an integer [${hiddenMarker}].`,
-    ...{ cwd, syncUi: false, timeoutMs: longestTurnMs },
+    cwd,
+    syncUi: false,
+    timeoutMs: longestTurnMs,
   })
   await wait(150) // it would be shown by then
   return {

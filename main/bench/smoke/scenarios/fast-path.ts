@@ -25,11 +25,19 @@ const mostAttempts = 5
 const longestGitMs = 50
 
 const standup: FastPathRule = {
-  ...{ id: 'custom.e2e.standup_time', version: 1, description: 'Tells when the daily standup is' },
-  ...{ tier: 'reflex_canned', mode: 'active', priority: 120, source: 'programmatic' },
+  id: 'custom.e2e.standup_time',
+  version: 1,
+  description: 'Tells when the daily standup is',
+  tier: 'reflex_canned',
+  mode: 'active',
+  priority: 120,
+  source: 'programmatic',
   preconditions: {
-    ...{ maxChars: 80, maxWords: 8, turnScope: 'any_turn' },
-    ...{ allowWhenActiveSubgoals: true, allowWhenTainted: false },
+    maxChars: 80,
+    maxWords: 8,
+    turnScope: 'any_turn',
+    allowWhenActiveSubgoals: true,
+    allowWhenTainted: false,
   },
   matcher: { kind: 'exact_phrases', phrases: ['standup time', 'when is standup'], allowTypoTolerance: true },
   lookup: { providerId: 'none', timeoutMs: 0, fallbackBehavior: 'fallthrough_llm' },
@@ -99,7 +107,11 @@ async function greet(page: SmokePage, client: AgentTavikClient) {
   const answer = listOf(session?.messages, recordOf).findLast(({ role }) => role === 'assistant')
   const fastPath = decodeTurnStats(answer?.stats)?.fastPath
   return {
-    ...{ pickerRowFound: choice.rowFound, reply, err, uiWallMs, metricsText: metrics },
+    pickerRowFound: choice.rowFound,
+    reply,
+    err,
+    uiWallMs,
+    metricsText: metrics,
     engineLatencyMs: fastPath?.elapsedMs ?? null,
     tier: fastPath?.tier ?? null,
     ruleId: fastPath?.ruleId ?? null,
@@ -113,8 +125,12 @@ async function lookUp(client: AgentTavikClient, cwd: string, name: string, promp
   let isBusyHere = false
   for (let attempt = 1; ; attempt++) {
     const result = await client.runTurn({
-      ...{ conversationId: `tavikconv_fp_r1_${name}_${attempt}`, prompt, model: AGENT_TAVIK_MODEL_OPTION_ID, cwd },
-      ...{ syncUi: false, timeoutMs: longestTurnMs },
+      conversationId: `tavikconv_fp_r1_${name}_${attempt}`,
+      prompt,
+      model: AGENT_TAVIK_MODEL_OPTION_ID,
+      cwd,
+      syncUi: false,
+      timeoutMs: longestTurnMs,
     })
     const fastPath = recordOf(result.fastPath)
     const latencyMs = numberOf(fastPath?.elapsedMs) ?? numberOf(result.durationMs) ?? longestTurnMs
@@ -122,7 +138,10 @@ async function lookUp(client: AgentTavikClient, cwd: string, name: string, promp
     if (!isFast) isBusyHere ||= (await timeGit(cwd)) > longestGitMs
     if (!isFast && attempt < mostAttempts) continue
     return {
-      ...{ ok: result.ok === true, reply: textOf(result.reply) ?? '', latencyMs, attempt },
+      ok: result.ok === true,
+      reply: textOf(result.reply) ?? '',
+      latencyMs,
+      attempt,
       isBusyHere: !isFast && isBusyHere,
       tier: textOf(fastPath?.tier) ?? null,
       lookupId: textOf(fastPath?.lookupProvider) ?? null,

@@ -38,7 +38,8 @@ export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?
     const viz3d = await lookAtViz(page)
     await screenshots.take('qwen4-live-3d-viz')
     const sidecarMutex = {
-      ...{ zuzuravTested: zuzuravAliveBeforeQwen4, zuzuravAliveAfterQwen4: await isAlive(zuzuravUrl) },
+      zuzuravTested: zuzuravAliveBeforeQwen4,
+      zuzuravAliveAfterQwen4: await isAlive(zuzuravUrl),
       qwen4ServerSnapshot: qwen4.getServerSnapshot(),
       qwen4HealthOk: await isAlive(qwen4.getServerSnapshot().baseUrl),
     }
@@ -50,7 +51,9 @@ export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?
     const attachmentPreviewRendered = await attach(page, buildSplitPngProbeImage())
     const vision = await ask(host, page, questions.vision)
     const visionTurn3 = {
-      ...{ ...vision, visionReady: qwen4.isVisionReady(), attachmentPreviewRendered },
+      ...vision,
+      visionReady: qwen4.isVisionReady(),
+      attachmentPreviewRendered,
       identifiedRedAndBlue: says(vision, 'red', 'blue'),
     }
     await screenshots.take('qwen4-live-vision-chat')
@@ -78,9 +81,15 @@ export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?
     }
     return {
       ...judge(checks),
-      ...{ picker: { ...picker, triggerTextAfter }, settingsUi, sidecarMutex },
-      ...{ coldStreamTurn1, toolCallTurn2A, prefixCacheTurn2B, visionTurn3 },
-      ...{ viz3d: { ...viz3d, hiddenOnNonQwen4 }, screenshots: screenshots.files },
+      picker: { ...picker, triggerTextAfter },
+      settingsUi,
+      sidecarMutex,
+      coldStreamTurn1,
+      toolCallTurn2A,
+      prefixCacheTurn2B,
+      visionTurn3,
+      viz3d: { ...viz3d, hiddenOnNonQwen4 },
+      screenshots: screenshots.files,
     }
   })
 }

@@ -113,7 +113,11 @@ async function askByCommand(host: SmokeHost, client: AgentTavikClient, conversat
 /** The conversation remembers what was read in it. */
 async function askAgain(client: AgentTavikClient, conversationId: string, inferenceHost: string) {
   const result = await client.runTurn({
-    ...{ conversationId, inferenceHost, executionHost: 'local', syncUi: true, timeoutMs: longestTurnMs },
+    conversationId,
+    inferenceHost,
+    executionHost: 'local',
+    syncUi: true,
+    timeoutMs: longestTurnMs,
     prompt: 'Without calling any tool, repeat the exact value of SPLIT_MARKER that you have just read.',
   })
   const reply = textOf(result.reply) ?? ''

@@ -63,7 +63,8 @@ export async function playSurgicalLora(host: SmokeHost, page: SmokePage, { scree
       ...paths,
       ...arrived.facts,
       bep52Swarm: arrived.bep52Swarm,
-      ...{ ...used, scorecardUi },
+      ...used,
+      scorecardUi,
       liveStreamTurn: { ...turn, prefillMs, decodeMs, completionTokens, bannedCryptoTermsAfterTurn },
       screenshots: screenshots.files,
     }
@@ -102,25 +103,39 @@ async function fetchAdapter(
   const bytes = await readFile(downloadedLoraPath)
   const { adapterSha256, bep52PiecesRoot, byteLength: adapterBytes } = locateAdapter(downloadedLoraPath, bytes)
   const { evalEventId, manifest, releaseEventId } = publishAdapter({
-    ...{ name: adapterName, baseModelSha256, adapterSha256, adapterBytes, shared },
+    name: adapterName,
+    baseModelSha256,
+    adapterSha256,
+    adapterBytes,
+    shared,
     modules: readLoraModules(bytes, path.basename(downloadedLoraPath), deltas),
   })
   return {
     spec: { adapterPath: downloadedLoraPath, manifest, baseModelSha256 },
     facts: {
-      ...{ baseModelPath: modelPath, baseModelSha256, adapterSha256, adapterBytes },
-      ...{ nipEvalEventId: evalEventId, nipExtReleaseEventId: releaseEventId },
+      baseModelPath: modelPath,
+      baseModelSha256,
+      adapterSha256,
+      adapterBytes,
+      nipEvalEventId: evalEventId,
+      nipExtReleaseEventId: releaseEventId,
     },
     bep52Swarm: {
-      ...{ swarmBinaryPath: helper.binaryPath, btmh: shared.btmh, piecesRoot: shared.piecesRoot },
-      ...{ pieceLength: shared.pieceLength, piecesRootMatchedHelper: bep52PiecesRoot === shared.piecesRoot },
+      swarmBinaryPath: helper.binaryPath,
+      btmh: shared.btmh,
+      piecesRoot: shared.piecesRoot,
+      pieceLength: shared.pieceLength,
+      piecesRootMatchedHelper: bep52PiecesRoot === shared.piecesRoot,
     },
   }
 }
 
 async function useAdapter({ localServers: { qwen4 } }: SmokeHost, page: SmokePage, spec: JsonRecord) {
   const answer = await page.invoke('localModelSetSurgicalLora', {
-    ...{ spec, ensureRunning: true, fallbackRestart: true, timeoutMs: longestTurnMs },
+    spec,
+    ensureRunning: true,
+    fallbackRestart: true,
+    timeoutMs: longestTurnMs,
   })
   if (answer?.ok !== true) throw new Error(`The adapter was refused: ${textOf(answer?.error) ?? 'unknown error'}`)
   const props = await qwen4.fetchProps({ ensureRunning: false })
@@ -131,8 +146,11 @@ async function useAdapter({ localServers: { qwen4 } }: SmokeHost, page: SmokePag
       verdict: textOf(recordOf(answer.activeSurgicalScorecard)?.verdict) ?? null,
     },
     sidecarProps: {
-      ...{ ok: props?.ok === true, backend: props?.backend ?? null, activeLora: props?.activeLora ?? null },
-      ...{ mtpReady: props?.mtpReady === true, contextTokens: props?.contextTokens ?? null },
+      ok: props?.ok === true,
+      backend: props?.backend ?? null,
+      activeLora: props?.activeLora ?? null,
+      mtpReady: props?.mtpReady === true,
+      contextTokens: props?.contextTokens ?? null,
     },
   }
 }
@@ -145,7 +163,10 @@ async function lookAtScorecard(page: SmokePage) {
   const chatInfoSectionText = await page.text(section, patienceMs)
   const bannedCryptoTermsPresent = hasWalletWords(await page.visibleText())
   return {
-    ...{ composerBannerVisible: composerBannerText !== null, composerBannerText },
-    ...{ chatInfoSectionVisible: chatInfoSectionText !== null, chatInfoSectionText, bannedCryptoTermsPresent },
+    composerBannerVisible: composerBannerText !== null,
+    composerBannerText,
+    chatInfoSectionVisible: chatInfoSectionText !== null,
+    chatInfoSectionText,
+    bannedCryptoTermsPresent,
   }
 }

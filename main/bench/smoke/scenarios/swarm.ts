@@ -53,11 +53,17 @@ export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?
         clean.snapshotSecretClean &&
         clean.domSecretClean &&
         !clean.bannedCryptoTermsPresent,
-      ...{ swarmBinaryPath: helper, bundledSwarmBinaryExists, activeTorrents, listenPort: shared?.listenPort ?? 0 },
-      ...{ torrentRowsCount: shared?.torrents?.length ?? 0, trackersCount: shared?.trackers?.length ?? 0 },
+      swarmBinaryPath: helper,
+      bundledSwarmBinaryExists,
+      activeTorrents,
+      listenPort: shared?.listenPort ?? 0,
+      torrentRowsCount: shared?.torrents?.length ?? 0,
+      trackersCount: shared?.trackers?.length ?? 0,
       redactedPrivateTrackerPresent:
         shared?.trackers?.some(({ url }) => url.includes(':6970/<redacted>/announce')) ?? false,
-      ...{ ui, ...clean, screenshots: screenshots.files },
+      ui,
+      ...clean,
+      screenshots: screenshots.files,
     }
   } finally {
     if (before) {
@@ -86,7 +92,8 @@ async function lookAtTransfer(page: SmokePage, shared: SwarmSeedingStatus | unde
   await page.unfold('swarm-advanced')
   await page.unfold('swarm-inspector-details')
   return {
-    ...{ transferRowCount, inspectorOpened },
+    transferRowCount,
+    inspectorOpened,
     sparklineRendered: await page.has('swarm-hud-sparkline', patienceMs),
     generalOk: await page.has('swarm-inspector-general', patienceMs),
     pieceMapRendered: await page.has('swarm-inspector-piece-map'),

@@ -43,10 +43,20 @@ environment_mode = "separate"
   expect(others).toEqual([])
   expect(bad).toMatchObject({ slug: 'bad-image', dockerImage: null, cpus: 2, difficulty: 'tb4.1', version: '1.0' })
   expect(good).toMatchObject({
-    ...{ id: 'tb4/fix-git', name: 'terminal-bench/fix-git', version: '1.1', difficulty: 'hard # really' },
-    ...{ tags: ['git'], artifacts: ['/app/a#1.txt', '/app/out/'], dockerImage: 'ghcr.io:443/tasks/fix-git:1' },
-    ...{ cpus: 1, memoryMb: 16_384, buildTimeoutSec: 60, verifierTimeoutSec: 600, verifierMode: 'same' },
-    ...{ description: '', instruction: 'Write "done" into answer.txt.' },
+    id: 'tb4/fix-git',
+    name: 'terminal-bench/fix-git',
+    version: '1.1',
+    difficulty: 'hard # really',
+    tags: ['git'],
+    artifacts: ['/app/a#1.txt', '/app/out/'],
+    dockerImage: 'ghcr.io:443/tasks/fix-git:1',
+    cpus: 1,
+    memoryMb: 16_384,
+    buildTimeoutSec: 60,
+    verifierTimeoutSec: 600,
+    verifierMode: 'same',
+    description: '',
+    instruction: 'Write "done" into answer.txt.',
   })
 })
 

@@ -32,8 +32,14 @@ export async function loadTBenchTask(
   const image = trimmedTextOf(environment?.get('docker_image'))
   const wantsOwnVerifier = trimmedTextOf(verifier?.get('environment_mode'))?.toLowerCase() === 'separate'
   return {
-    ...{ id: `${suite}/${slug}`, slug, suite, suiteLabel, taskDir, instruction },
-    ...{ hasEnvironmentDockerfile, hasVerifyScript },
+    id: `${suite}/${slug}`,
+    slug,
+    suite,
+    suiteLabel,
+    taskDir,
+    instruction,
+    hasEnvironmentDockerfile,
+    hasVerifyScript,
     name: trimmedTextOf(task?.get('name')) ?? `terminal-bench/${slug}`,
     version: trimmedTextOf(task?.get('version')) ?? trimmedTextOf(root?.get('schema_version')) ?? '1.0',
     description: trimmedTextOf(task?.get('description')) ?? '',

@@ -40,7 +40,8 @@ export async function syncTBenchCatalogue(options: TBenchSyncOptions): Promise<T
     branch: env.TBENCH_REPO_REF?.trim() || 'main',
   }
   const checkout: Checkout = {
-    ...{ folder, ...source },
+    folder,
+    ...source,
     run(args, timeoutMs, onLine) {
       const { signal } = options
       return runTool(git, args, { env: { ...env, GIT_TERMINAL_PROMPT: '0' }, onLine, signal, timeoutMs })

@@ -39,7 +39,10 @@ test('a task runs in a container and is graded in a copy', async () => {
   // A reward that the agent has given itself counts for nothing.
   await inside('mkdir -p /logs/verifier && echo 1 > /logs/verifier/reward.txt')
   expect(await runTBenchVerifier(session, run)).toMatchObject({
-    ...{ passed: false, reward: 0, testsPassed: 0, testsTotal: 1 },
+    passed: false,
+    reward: 0,
+    testsPassed: 0,
+    testsTotal: 1,
     criteria: [{ name: 'answer', status: 'failed', message: 'It says open.' }],
   })
   await inside('echo done > answer.txt')

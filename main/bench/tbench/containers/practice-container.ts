@@ -63,8 +63,18 @@ export async function startTBenchContainer(options: ContainerOptions): Promise<T
     ]
     finish({ exitCode: 0, output: about.join('\n') })
     return {
-      ...{ trialId, conversationId, task, runtime, image, containerName, containerId, containerWorkdir },
-      ...{ hostMirrorDir, launcherDir, initialFiles, startedAtMs: Date.now() },
+      trialId,
+      conversationId,
+      task,
+      runtime,
+      image,
+      containerName,
+      containerId,
+      containerWorkdir,
+      hostMirrorDir,
+      launcherDir,
+      initialFiles,
+      startedAtMs: Date.now(),
     }
   } catch (error) {
     // Also one that was interrupted while it started may be there by now.

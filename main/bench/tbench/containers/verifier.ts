@@ -61,8 +61,17 @@ export async function runTBenchVerifier(session: TBenchPracticeSession, run: TBe
     const output = outputTail.filter(Boolean).join('\n')
     finish({ exitCode: passed ? 0 : exitCode || 1, timedOut, output })
     return {
-      ...{ passed, reward, exitCode, timedOut, durationMs, mode, criteria, testsPassed, outputTail: output },
-      ...{ testsTotal: criteria.length, verifiedAtMs: Date.now() },
+      passed,
+      reward,
+      exitCode,
+      timedOut,
+      durationMs,
+      mode,
+      criteria,
+      testsPassed,
+      outputTail: output,
+      testsTotal: criteria.length,
+      verifiedAtMs: Date.now(),
     }
   } catch (error) {
     finish({ exitCode: 1, output: messageOf(error) })

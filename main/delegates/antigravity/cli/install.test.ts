@@ -56,7 +56,10 @@ test('installs a release, and keeps the one before it', async () => {
   }
   const binaryPath = path.join(runtimes.folder, '1.5.30/agy-cli/antigravity')
   expect(await findAntigravityProgram('', runtimes, {})).toMatchObject({
-    ...{ binaryPath, source: 'managed', version: '1.5.30', isSupported: true },
+    binaryPath,
+    source: 'managed',
+    version: '1.5.30',
+    isSupported: true,
   })
   expect(statSync(binaryPath).mode & 0o777).toBe(0o555)
   expect(readdirSync(runtimes.folder).sort()).toEqual(['1.5.22', '1.5.30', 'active.json'])

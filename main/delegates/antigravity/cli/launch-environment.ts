@@ -77,7 +77,8 @@ async function writeSettings(home: string, { authMode, gcpLocation, gcpProject }
   const project = gcpProject.trim()
   const hasProject = project && (authMode === 'oauth_business' || authMode === 'vertex_adc')
   const settings = {
-    ...{ showTips: false, showFeedbackSurvey: false },
+    showTips: false,
+    showFeedbackSurvey: false,
     ...(authMode === 'api_key' && { modelProvider: 'gemini' }),
     ...(hasProject && { gcp: { project, location: gcpLocation.trim() || 'global' } }),
   }

@@ -16,12 +16,12 @@ test('makes a form of what the agent asks', () => {
   }
   const { fields, title } = formOf(
     {
-      ...{
-        q10: choice,
-        q2: { type: 'array', items: { enum: ['x', 'Other'] }, maxItems: 1 },
-        q2_other: { type: 'string' },
-      },
-      ...{ q1: { type: 'boolean', title: 'Sure?' }, 'q3 ': {}, q4: { type: 'array', items: {} } },
+      q10: choice,
+      q2: { type: 'array', items: { enum: ['x', 'Other'] }, maxItems: 1 },
+      q2_other: { type: 'string' },
+      q1: { type: 'boolean', title: 'Sure?' },
+      'q3 ': {},
+      q4: { type: 'array', items: {} },
     },
     ['q10'],
   )
@@ -30,7 +30,9 @@ test('makes a form of what the agent asks', () => {
     { key: 'q1', type: 'boolean', title: 'Sure?' },
     { key: 'q2', type: 'multiselect', custom: true, maxItems: 1 },
     {
-      ...{ key: 'q10', type: 'string', required: true },
+      key: 'q10',
+      type: 'string',
+      required: true,
       options: [
         { value: '""', label: 'None' },
         { value: 'a', label: 'Both [a]' },

@@ -31,8 +31,11 @@ test('reads models, efforts and modes from what an agent lets us set', () => {
       { id: 'deep', label: 'deep', supportedEfforts: ['low', 'medium'], defaultEffort: 'medium' },
       { id: 'x', label: 'Orchestrator Pro', supportedEfforts: [] },
     ],
-    ...{ currentModel: 'deep', supportedEfforts: ['low', 'medium'], currentEffort: 'medium' },
-    ...{ modes: ['plan', 'auto'], currentMode: 'auto' },
+    currentModel: 'deep',
+    supportedEfforts: ['low', 'medium'],
+    currentEffort: 'medium',
+    modes: ['plan', 'auto'],
+    currentMode: 'auto',
   })
 })
 

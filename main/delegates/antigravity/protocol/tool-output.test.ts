@@ -6,7 +6,9 @@ test('reads text and changes, without what the agent writes above all output', (
   const diff = { type: 'diff', path: 'a.txt', newText: 'new' }
   const content = [{ type: 'content', content: { type: 'text', text: said } }, diff]
   expect(collectAcpToolDiffs(content)).toEqual({
-    ...{ raw: said, text: 'hello', filePath: 'a.txt' },
+    raw: said,
+    text: 'hello',
+    filePath: 'a.txt',
     diff: '--- /dev/null\n+++ b/a.txt\n@@ -0,0 +1,1 @@\n+new',
   })
   expect(collectAcpToolDiffs(undefined, { stdout: ' out ' })).toMatchObject({ raw: ' out ', text: 'out' })

@@ -10,7 +10,11 @@ const deaf = [answer(1, { protocolVersion: 1 }), answer(2, { sessionId: 's' }), 
 const start = (script: string, idleMs?: number) =>
   new AcpAgentRunner({
     launch: { binaryPath: '/bin/sh', args: ['-c', script], env: { PATH: '/usr/bin:/bin' }, unsetEnvKeys: [] },
-    ...{ cwd: tmpdir(), authMode: 'oauth_personal', configs: new ModelConfigs(), onEvent: () => {}, idleMs },
+    cwd: tmpdir(),
+    authMode: 'oauth_personal',
+    configs: new ModelConfigs(),
+    onEvent: () => {},
+    idleMs,
   })
 /** More than the system keeps for a program that doesn't read. */
 const prompt = 'x'.repeat(1_000_000)

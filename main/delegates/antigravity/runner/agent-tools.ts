@@ -68,7 +68,10 @@ export class AgentTools {
     const about = revived ? revivedHelper(revived) : { ...found, label: describeCall(call, { input, ...found }) }
     const isSteps = isUpdateStepsTool(call)
     const tool: OpenTool = {
-      ...{ call, isSteps, output: '', helper: revived },
+      call,
+      isSteps,
+      output: '',
+      helper: revived,
       about: { toolCallId, ...about, ...(executedModel && { executedModel }) },
       turn: about.isSubagentTask ? null : turn,
     }
@@ -149,8 +152,11 @@ export class AgentTools {
 }
 
 const revivedHelper = (id: string) => ({
-  ...{ toolName: 'Task', title: `Revived subagent (${id.slice(0, 12)})`, label: `Task revive: ${id}` },
-  ...{ isSubagentTask: true, revived: true as const },
+  toolName: 'Task',
+  title: `Revived subagent (${id.slice(0, 12)})`,
+  label: `Task revive: ${id}`,
+  isSubagentTask: true,
+  revived: true as const,
 })
 
 /** Agents have names of their own for what people know by these. */
@@ -176,7 +182,10 @@ const finalStatus = (status: unknown): FinalStatus | undefined =>
   finalStatuses[textOf(status)?.trim().toLowerCase() ?? '']
 
 const finalStatuses: Readonly<Record<string, FinalStatus>> = {
-  ...{ completed: 'completed', done: 'completed', end_turn: 'completed' },
-  ...{ failed: 'failed', error: 'failed' },
+  completed: 'completed',
+  done: 'completed',
+  end_turn: 'completed',
+  failed: 'failed',
+  error: 'failed',
   cancelled: 'cancelled',
 }

@@ -21,8 +21,13 @@ export class AgentWork {
   inTurn = false
   config: AcpSessionConfig | undefined
   usage: AcpTurnUsage = {
-    ...{ inputTokens: 0, outputTokens: 0, thoughtTokens: 0, cachedReadTokens: 0, cachedWriteTokens: 0 },
-    ...{ contextUsedTokens: 0, contextWindowSize: 0 },
+    inputTokens: 0,
+    outputTokens: 0,
+    thoughtTokens: 0,
+    cachedReadTokens: 0,
+    cachedWriteTokens: 0,
+    contextUsedTokens: 0,
+    contextWindowSize: 0,
   }
   readonly tools: AgentTools
   readonly #emit: AgentWorkOptions['emit']

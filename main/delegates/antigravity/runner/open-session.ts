@@ -41,7 +41,8 @@ async function openSignedIn(client: AcpClient, request: SessionRequest): Promise
   const { canLoad, canResume, takesFolders } = client.agent
   const append = takesInstructions(client) && request.systemPromptAppend
   const setup = {
-    ...{ cwd, mcpServers },
+    cwd,
+    mcpServers,
     ...(takesFolders && additionalDirectories.length > 0 && { additionalDirectories }),
     ...(append && { _meta: { antigravity: { systemPrompt: { append } } } }),
   }

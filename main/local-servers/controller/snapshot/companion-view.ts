@@ -21,7 +21,14 @@ export function companionView<Id extends Qwen4CompanionId | 'duzeze-mtp'>(
   const status = store.getCompanionStatus(id)
   const installed = status.installed || isThere
   return {
-    ...{ id, name, enabled, installed, fileName, expectedBytes, sha256, description },
+    id,
+    name,
+    enabled,
+    installed,
+    fileName,
+    expectedBytes,
+    sha256,
+    description,
     active: active && installed,
     state: installed && status.state === 'not_installed' ? 'ready' : status.state,
     downloadedBytes: status.downloadedBytes || (installed ? expectedBytes : 0),

@@ -47,7 +47,10 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
   }
   const variants = modelCatalog.map((variant) =>
     variantView(variant, {
-      ...{ prefs, companions, status: store.getStatus(variant.id), receipt: sources.findReceipt(variant) },
+      prefs,
+      companions,
+      status: store.getStatus(variant.id),
+      receipt: sources.findReceipt(variant),
       servedFile: servedQwen4VariantId(paths) === variant.id ? paths.modelPath : null,
       verdict: hardware.lastVerdict(variant),
       hasServer: sources.hasZuzuravProgram || isQwen4VariantId(variant.id),
@@ -64,13 +67,18 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
     effectiveContextTokens: zuzurav.contextTokens,
     reasoningEffort: prefs.localModelReasoningEffort,
     prewarm: prefs.localModelPrewarm,
-    ...{ variants, download, verifyPct: download.verifyPct, duzeze },
+    variants,
+    download,
+    verifyPct: download.verifyPct,
+    duzeze,
     server: { ...server, duzezeActive: duzeze.active },
     telemetry,
     logPath: { qwen4, zuzurav }[serverName].logFile,
     modelsRootDir: store.rootDir,
     hfTokenConfigured: store.transfers.hasHFToken,
-    ...{ bootstrap, rollbackNotice, qwen4: qwen4Model },
+    bootstrap,
+    rollbackNotice,
+    qwen4: qwen4Model,
     swarmSeeding,
   }
 }

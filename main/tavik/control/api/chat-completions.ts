@@ -14,7 +14,11 @@ export async function completeChat(
   const user = textOf(body.user)
   const prompt = lastPrompt(body)
   const turn = {
-    ...{ prompt, viaApi: true, model: trimmedTextOf(body.model), cwd: textOf(body.cwd), syncUi: body.sync_ui === true },
+    prompt,
+    viaApi: true,
+    model: trimmedTextOf(body.model),
+    cwd: textOf(body.cwd),
+    syncUi: body.sync_ui === true,
     conversationId: trimmedTextOf(body.conversation_id) ?? (user?.startsWith('tavikconv_') ? user : undefined),
     inferenceHost: header('x-vx-inference-host') ?? textOf(body.inference_host),
     executionHost: header('x-vx-execution-host') ?? textOf(body.execution_host),
@@ -41,8 +45,12 @@ export async function completeChat(
   send(ok || !errorText ? {} : { content: errorText }, ok ? 'stop' : 'error', {
     usage: usageOf(prompt, result),
     x_vantrel_tavik: {
-      ...{ conversationId, sessionId, activities, ledgerEpochs: diagnostics.tavikEpochRecompiles },
-      ...{ confirmedInvariantsCount: ledger?.confirmedInvariants.length ?? 0, durationMs },
+      conversationId,
+      sessionId,
+      activities,
+      ledgerEpochs: diagnostics.tavikEpochRecompiles,
+      confirmedInvariantsCount: ledger?.confirmedInvariants.length ?? 0,
+      durationMs,
       ...(fastPath && { fastPath }),
     },
   })
@@ -75,7 +83,8 @@ const textIn = (content: unknown): string =>
 function completion(prompt: string, result: AgentTavikTurnResult): object {
   const { activities, conversationId, diagnostics, durationMs, ending, fastPath, ledger, ok, sessionId } = result
   const message = {
-    ...{ role: 'assistant', content: result.reply || result.errorText },
+    role: 'assistant',
+    content: result.reply || result.errorText,
     ...(result.thought && { reasoning_content: result.thought }),
   }
   return {
@@ -83,7 +92,14 @@ function completion(prompt: string, result: AgentTavikTurnResult): object {
     choices: [{ index: 0, message, finish_reason: ok ? 'stop' : 'error' }],
     usage: usageOf(prompt, result),
     x_vantrel_tavik: {
-      ...{ conversationId, sessionId, ok, ending, activities, ledger, diagnostics, durationMs },
+      conversationId,
+      sessionId,
+      ok,
+      ending,
+      activities,
+      ledger,
+      diagnostics,
+      durationMs,
       ...(fastPath && { fastPath }),
     },
   }

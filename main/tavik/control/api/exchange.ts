@@ -34,7 +34,8 @@ export class EventStream {
     this.#response = response
     response.writeHead(200, {
       'content-type': 'text/event-stream; charset=utf-8',
-      ...{ 'cache-control': 'no-cache', connection: 'keep-alive' },
+      'cache-control': 'no-cache',
+      connection: 'keep-alive',
     })
   }
 

@@ -8,11 +8,13 @@ const modes = ['disabled', 'shadow', 'active'] as const
 export const fastPathRoutes: readonly Route[] = [
   { method: 'GET', path: rules, answer: (operations) => operations.listFastPathRules() },
   {
-    ...{ method: 'POST', path: rules },
+    method: 'POST',
+    path: rules,
     answer: (operations, { body }) => operations.registerFastPathRule(recordOf(body.rule) ?? body),
   },
   {
-    ...{ method: 'PATCH', path: `${rules}/:id` },
+    method: 'PATCH',
+    path: `${rules}/:id`,
     async answer(operations, { body }, id) {
       const mode = modes.find((known) => known === body.mode)
       const changed = await operations.updateFastPathRule(id, { mode, priority: numberOf(body.priority) })
@@ -20,35 +22,32 @@ export const fastPathRoutes: readonly Route[] = [
       return changed
     },
   },
+  { method: 'DELETE', path: `${rules}/:id`, answer: (operations, _, id) => operations.removeFastPathRule(id) },
   {
-    ...{ method: 'DELETE', path: `${rules}/:id` },
-    answer: (operations, _, id) => operations.removeFastPathRule(id),
-  },
-  {
-    ...{ method: 'POST', path: '/v1/agent-tavik/fastpath/test' },
+    method: 'POST',
+    path: '/v1/agent-tavik/fastpath/test',
     answer(operations, { body }) {
       const prompt = trimmedTextOf(body.prompt)
       if (!prompt) throw new Refusal(400, 'Missing prompt string.')
       return operations.testFastPathPrompt({
-        ...{ prompt, cwd: textOf(body.cwd), conversationId: textOf(body.conversationId) },
+        prompt,
+        cwd: textOf(body.cwd),
+        conversationId: textOf(body.conversationId),
         hasActiveSubgoals: booleanOf(body.hasActiveSubgoals),
         evalOrTbenchProfile: booleanOf(body.evalOrTbenchProfile),
       })
     },
   },
   {
-    ...{ method: 'GET', path: '/v1/agent-tavik/fastpath/telemetry' },
+    method: 'GET',
+    path: '/v1/agent-tavik/fastpath/telemetry',
     answer: (operations) => operations.getFastPathTelemetry(),
   },
+  { method: 'POST', path: '/v1/agent-tavik/fastpath/verify', answer: (operations) => operations.verifyFastPathRules() },
   {
-    ...{ method: 'POST', path: '/v1/agent-tavik/fastpath/verify' },
-    answer: (operations) => operations.verifyFastPathRules(),
-  },
-  {
-    ...{ method: 'POST', path: '/v1/agent-tavik/fastpath/mine' },
+    method: 'POST',
+    path: '/v1/agent-tavik/fastpath/mine',
     answer: (operations, { body }) =>
-      operations.mineFastPathCandidates({
-        ...{ minTtftMs: numberOf(body.minTtftMs), minCount: numberOf(body.minCount) },
-      }),
+      operations.mineFastPathCandidates({ minTtftMs: numberOf(body.minTtftMs), minCount: numberOf(body.minCount) }),
   },
 ]

@@ -7,22 +7,23 @@ import { Refusal, type Route } from './route.ts'
 export const programRoutes: readonly Route[] = [
   { method: 'GET', path: '/v1/status', answer: (operations) => operations.getStatus() },
   {
-    ...{ method: 'GET', path: '/v1/models' },
+    method: 'GET',
+    path: '/v1/models',
     async answer(operations) {
       const models = await operations.listModels()
       const data = models.map((model) => ({
-        ...{ id: AGENT_TAVIK_MODEL_OPTION_ID, object: 'model', owned_by: 'vantrel' },
+        id: AGENT_TAVIK_MODEL_OPTION_ID,
+        object: 'model',
+        owned_by: 'vantrel',
         ...model,
       }))
       return { object: 'list', data, models }
     },
   },
+  { method: 'POST', path: '/v1/ui/control', answer: (operations, { body }) => operations.uiControl(readAction(body)) },
   {
-    ...{ method: 'POST', path: '/v1/ui/control' },
-    answer: (operations, { body }) => operations.uiControl(readAction(body)),
-  },
-  {
-    ...{ method: 'GET', path: '/v1/agent-tavik/hosts' },
+    method: 'GET',
+    path: '/v1/agent-tavik/hosts',
     async answer(operations, { query }) {
       const force = query.get('refresh') === '1' || query.get('force') === '1'
       const hosts = await operations.listConnectedHosts({ force })
@@ -30,7 +31,8 @@ export const programRoutes: readonly Route[] = [
     },
   },
   {
-    ...{ method: 'POST', path: '/v1/agent-tavik/hosts/qualify' },
+    method: 'POST',
+    path: '/v1/agent-tavik/hosts/qualify',
     async answer(operations, { body }) {
       const report = await operations.qualifyInferenceHost(trimmedTextOf(body.host) ?? trimmedTextOf(body.hostId))
       if (!report.ok) throw new Refusal(502, 'The host did not qualify.', report)
@@ -38,23 +40,19 @@ export const programRoutes: readonly Route[] = [
     },
   },
   // No graphics card can be rented. What asks for its state is told so.
+  { method: 'GET', path: '/v1/agent-tavik/infer/status', answer: () => ({ ok: true, mode: 'local', cloud: null }) },
   {
-    ...{ method: 'GET', path: '/v1/agent-tavik/infer/status' },
-    answer: () => ({ ok: true, mode: 'local', cloud: null }),
-  },
-  {
-    ...{ method: 'POST', path: '/v1/agent-tavik/infer/connect' },
+    method: 'POST',
+    path: '/v1/agent-tavik/infer/connect',
     answer(_, { body }) {
       if (!trimmedTextOf(body.invite)) throw new Refusal(400, 'The tunnel invite token is missing.')
       throw new Refusal(501, 'Cloud GPU inference control is not enabled on this host.')
     },
   },
+  { method: 'POST', path: '/v1/agent-tavik/infer/disconnect', answer: () => ({ ok: true, disconnected: false }) },
   {
-    ...{ method: 'POST', path: '/v1/agent-tavik/infer/disconnect' },
-    answer: () => ({ ok: true, disconnected: false }),
-  },
-  {
-    ...{ method: 'GET', path: '/v1/agent-tavik/tbench/tasks' },
+    method: 'GET',
+    path: '/v1/agent-tavik/tbench/tasks',
     async answer(operations, { query }) {
       const suite = query.get('suite')
       const tasks = await operations.listPracticeTasks({
@@ -65,7 +63,8 @@ export const programRoutes: readonly Route[] = [
     },
   },
   {
-    ...{ method: 'GET', path: '/v1/agent-tavik/tbench/sessions' },
+    method: 'GET',
+    path: '/v1/agent-tavik/tbench/sessions',
     answer: (operations) => ({ ok: true, sessions: operations.listPracticeSessions() }),
   },
 ]

@@ -10,12 +10,10 @@ const sessions = '/v1/agent-tavik/sessions'
 
 /** Conversations, what their agents ask, and other agents that help them. */
 export const sessionRoutes: readonly Route[] = [
+  { method: 'GET', path: sessions, answer: (operations) => ({ ok: true, sessions: operations.listSessions() }) },
   {
-    ...{ method: 'GET', path: sessions },
-    answer: (operations) => ({ ok: true, sessions: operations.listSessions() }),
-  },
-  {
-    ...{ method: 'POST', path: sessions },
+    method: 'POST',
+    path: sessions,
     async answer(operations, { body }) {
       const options = { ...turnOptions(body), viaApi: true }
       const session = await operations.createSession({ ...options, id: textOf(body.id) })
@@ -26,7 +24,8 @@ export const sessionRoutes: readonly Route[] = [
     },
   },
   {
-    ...{ method: 'GET', path: `${sessions}/:id` },
+    method: 'GET',
+    path: `${sessions}/:id`,
     async answer(operations, _, id) {
       const session = await operations.getSession(id)
       if (!session) throw new Refusal(404, `Session not found: ${id}`)
@@ -34,30 +33,33 @@ export const sessionRoutes: readonly Route[] = [
     },
   },
   {
-    ...{ method: 'GET', path: `${sessions}/:id/ledger` },
+    method: 'GET',
+    path: `${sessions}/:id/ledger`,
     answer: async (operations, _, id) => ({ ok: true, ...(await operations.getLedger(id)) }),
   },
   {
-    ...{ method: 'GET', path: '/v1/agent-tavik/ledger' },
+    method: 'GET',
+    path: '/v1/agent-tavik/ledger',
     answer: async (operations, { query }) => ({
       ok: true,
       ...(await operations.getLedger(query.get('sessionId') ?? undefined)),
     }),
   },
   {
-    ...{ method: 'POST', path: `${sessions}/:id/steer` },
+    method: 'POST',
+    path: `${sessions}/:id/steer`,
     answer: (operations, { body }, conversationId) =>
       operations.steer({
-        ...{ conversationId, message: textOf(body.message) ?? textOf(body.text) ?? '' },
-        ...{ model: textOf(body.model), syncUi: booleanOf(body.syncUi) },
+        conversationId,
+        message: textOf(body.message) ?? textOf(body.text) ?? '',
+        model: textOf(body.model),
+        syncUi: booleanOf(body.syncUi),
       }),
   },
+  { method: 'POST', path: `${sessions}/:id/interrupt`, answer: (operations, _, id) => operations.interrupt(id) },
   {
-    ...{ method: 'POST', path: `${sessions}/:id/interrupt` },
-    answer: (operations, _, id) => operations.interrupt(id),
-  },
-  {
-    ...{ method: 'POST', path: '/v1/agent-tavik/permissions/:id' },
+    method: 'POST',
+    path: '/v1/agent-tavik/permissions/:id',
     async answer(operations, { body }, id) {
       const decision = body.decision === 'once' || body.decision === 'always' ? body.decision : 'reject'
       const said = { sessionId: textOf(body.sessionId), message: textOf(body.message) }
@@ -65,16 +67,19 @@ export const sessionRoutes: readonly Route[] = [
     },
   },
   {
-    ...{ method: 'POST', path: '/v1/agent-tavik/questions/:id' },
+    method: 'POST',
+    path: '/v1/agent-tavik/questions/:id',
     async answer(operations, { body }, id) {
       return { ok: await operations.replyQuestion(id, readAnswers(body.answer), textOf(body.sessionId)) }
     },
   },
   {
-    ...{ method: 'POST', path: `${sessions}/:id/interactions/synthesize` },
+    method: 'POST',
+    path: `${sessions}/:id/interactions/synthesize`,
     async answer(operations, { body }, conversationOrSessionId) {
       const drafted = await operations.synthesizeInteraction({
-        ...{ conversationOrSessionId, guidance: textOf(body.guidance) },
+        conversationOrSessionId,
+        guidance: textOf(body.guidance),
         channel: isChannel(body.channel) ? body.channel : undefined,
         sessionTainted: booleanOf(body.sessionTainted),
         confirmTaintedSend: booleanOf(body.confirmTaintedSend),
@@ -83,25 +88,26 @@ export const sessionRoutes: readonly Route[] = [
     },
   },
   {
-    ...{ method: 'POST', path: `${sessions}/:id/interactions/resolve` },
+    method: 'POST',
+    path: `${sessions}/:id/interactions/resolve`,
     answer: (operations, { body }, conversationOrSessionId) =>
       operations.resolveInteraction({
         conversationOrSessionId,
         interaction: readInteraction(recordOf(body.interaction)),
         resolution: readResolution(recordOf(body.resolution)),
-        ...{ resumeNow: booleanOf(body.resumeNow), syncUi: booleanOf(body.syncUi) },
+        resumeNow: booleanOf(body.resumeNow),
+        syncUi: booleanOf(body.syncUi),
       }),
   },
+  { method: 'GET', path: '/v1/agent-tavik/delegates', answer: (operations) => operations.getDelegatesStatus() },
   {
-    ...{ method: 'GET', path: '/v1/agent-tavik/delegates' },
-    answer: (operations) => operations.getDelegatesStatus(),
-  },
-  {
-    ...{ method: 'POST', path: '/v1/agent-tavik/delegate' },
+    method: 'POST',
+    path: '/v1/agent-tavik/delegate',
     answer: (operations, { body }) => operations.delegate(readDelegation(body, trimmedTextOf(body.conversationId))),
   },
   {
-    ...{ method: 'POST', path: `${sessions}/:id/delegate` },
+    method: 'POST',
+    path: `${sessions}/:id/delegate`,
     answer: (operations, { body }, id) => operations.delegate(readDelegation(body, id)),
   },
 ]
@@ -142,11 +148,17 @@ function readDelegation(body: JsonRecord, conversationId?: string): DelegationRe
     throw new Refusal(400, "POST /delegate requires target ('antigravity' | 'claude') and non-empty prompt.")
   }
   return {
-    ...{ target, prompt, conversationId },
+    target,
+    prompt,
+    conversationId,
     mode: modes.find((mode) => mode === body.mode),
     effort: efforts.find((effort) => effort === body.effort),
-    ...{ description: textOf(body.description), verifyCommand: textOf(body.verifyCommand) },
-    ...{ sessionId: textOf(body.sessionId), model: textOf(body.model), cwd: textOf(body.cwd) },
-    ...{ maxBudgetUsd: numberOf(body.maxBudgetUsd), syncUi: booleanOf(body.syncUi) },
+    description: textOf(body.description),
+    verifyCommand: textOf(body.verifyCommand),
+    sessionId: textOf(body.sessionId),
+    model: textOf(body.model),
+    cwd: textOf(body.cwd),
+    maxBudgetUsd: numberOf(body.maxBudgetUsd),
+    syncUi: booleanOf(body.syncUi),
   }
 }

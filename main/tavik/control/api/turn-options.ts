@@ -2,8 +2,11 @@ import { booleanOf, type JsonRecord, numberOf, textOf } from '#shared/json/field
 import type { AgentTavikTurnOptions, AgentTavikTurnRequest } from '../records.ts'
 
 export const turnOptions = (body: JsonRecord): AgentTavikTurnOptions => ({
-  ...{ model: textOf(body.model), cwd: textOf(body.cwd), title: textOf(body.title) },
-  ...{ syncUi: booleanOf(body.syncUi), timeoutMs: numberOf(body.timeoutMs) },
+  model: textOf(body.model),
+  cwd: textOf(body.cwd),
+  title: textOf(body.title),
+  syncUi: booleanOf(body.syncUi),
+  timeoutMs: numberOf(body.timeoutMs),
 })
 
 export const turnRequest = (body: JsonRecord): AgentTavikTurnRequest => ({

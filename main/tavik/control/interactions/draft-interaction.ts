@@ -34,8 +34,14 @@ export function draftDecisionInteraction(request: DecisionRequest) {
   const { channel = 'in_app', confirmTaintedSend, sessionTainted = false } = request
   const draft = synthesizeDecisionDraft(request)
   const gate = evaluateReversibilityGate({
-    ...{ reversibilityTier: 3, capability: 'send', configuredDecision: 'allow', insideWorkspace: true },
-    ...{ hasReversiblePass: true, unlockedSubgoals: 0, regressedSubgoals: 0, tainted: sessionTainted },
+    reversibilityTier: 3,
+    capability: 'send',
+    configuredDecision: 'allow',
+    insideWorkspace: true,
+    hasReversiblePass: true,
+    unlockedSubgoals: 0,
+    regressedSubgoals: 0,
+    tainted: sessionTainted,
   })
   const isHeld = gate.decision !== 'allow' && channel !== 'in_app' && confirmTaintedSend !== true
   return {

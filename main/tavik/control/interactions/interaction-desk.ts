@@ -32,7 +32,10 @@ export async function synthesizeInteraction(
   const taint = sessionId ? await taintOf(sessionId) : undefined
   const lastAnswer = record?.messages.findLast(({ role, text }) => role === 'assistant' && text.trim())
   const drafted = draftDecisionInteraction({
-    ...{ ...request, ledger, sessionTitle: record?.title, recentQuestionText: lastAnswer?.text },
+    ...request,
+    ledger,
+    sessionTitle: record?.title,
+    recentQuestionText: lastAnswer?.text,
     sessionTainted: request.sessionTainted === true || taint?.sessionTainted === true,
   })
   return { ...drafted, sessionId, conversationId: record?.id ?? conversationId }
@@ -54,10 +57,15 @@ export async function resolveInteraction(
   const resumePrompt = buildResolvedAskResumePrompt(interaction, resolution, isDecided(known.ledger, interaction))
   const conversationId = known.conversationId ?? id
   const applied = {
-    ...{ ok: true, ledgerPath, ledger, epochLedgerXml: renderSymbolicStateLedger(ledger), resumePrompt },
+    ok: true,
+    ledgerPath,
+    ledger,
+    epochLedgerXml: renderSymbolicStateLedger(ledger),
+    resumePrompt,
     appliedRule: buildDecisionConstraintRule(interaction, resolution),
     resolvedHypothesisId: settled?.id ?? null,
-    ...{ sessionId, conversationId },
+    sessionId,
+    conversationId,
   }
   if (!resumeNow) {
     engine.queueConversationContextNote(conversationId, resumePrompt)

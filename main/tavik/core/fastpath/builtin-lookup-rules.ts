@@ -21,7 +21,11 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'model_and_host',
     description: 'Instant lookup of active Agent Tavik model, GPU, inference host, and execution host',
-    ...{ priority: 82, maxChars: 96, maxWords: 12, verbs: ['check', 'show'], prewarms: true },
+    priority: 82,
+    maxChars: 96,
+    maxWords: 12,
+    verbs: ['check', 'show'],
+    prewarms: true,
     lookup: ['split_routing_status', 80],
     bag: [
       10,
@@ -43,7 +47,11 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'git_branch',
     description: 'Instant read-only git branch & working tree summary',
-    ...{ priority: 80, maxChars: 96, maxWords: 12, verbs: ['check', 'show'], prewarms: true },
+    priority: 80,
+    maxChars: 96,
+    maxWords: 12,
+    verbs: ['check', 'show'],
+    prewarms: true,
     lookup: ['git_readonly', 150],
     bag: [
       10,
@@ -60,7 +68,11 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'git_status',
     description: 'Instant read-only git working-tree status lookup',
-    ...{ priority: 79, maxChars: 96, maxWords: 12, verbs: ['check', 'show', 'clean'], prewarms: true },
+    priority: 79,
+    maxChars: 96,
+    maxWords: 12,
+    verbs: ['check', 'show', 'clean'],
+    prewarms: true,
     lookup: ['git_readonly', 150],
     bag: [
       10,
@@ -80,7 +92,10 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'git_last_commit',
     description: 'Instant read-only lookup of HEAD commit on current branch',
-    ...{ priority: 78, maxChars: 96, maxWords: 10, verbs: ['check', 'show', 'commit'] },
+    priority: 78,
+    maxChars: 96,
+    maxWords: 10,
+    verbs: ['check', 'show', 'commit'],
     lookup: ['git_readonly', 100],
     bag: [
       10,
@@ -97,7 +112,11 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'cwd_and_repo',
     description: 'Instant read-only lookup of active workspace folder, repo, and top-level entries',
-    ...{ priority: 76, maxChars: 96, maxWords: 10, verbs: ['check', 'show'], prewarms: true },
+    priority: 76,
+    maxChars: 96,
+    maxWords: 10,
+    verbs: ['check', 'show'],
+    prewarms: true,
     lookup: ['workspace_stat', 100],
     bag: [
       10,
@@ -114,7 +133,10 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'delegates',
     description: 'Instant read-only lookup of Antigravity and Claude Code external delegate readiness',
-    ...{ priority: 74, maxChars: 100, maxWords: 12, verbs: ['check', 'show', 'delegate'] },
+    priority: 74,
+    maxChars: 100,
+    maxWords: 12,
+    verbs: ['check', 'show', 'delegate'],
     lookup: ['delegates_status', 50],
     bag: [
       10,
@@ -132,7 +154,9 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'session_goal',
     description: 'Instant read-only lookup of active TavikSymbolicStateLedger goal and subgoal progress',
-    ...{ priority: 72, maxChars: 96, maxWords: 10 },
+    priority: 72,
+    maxChars: 96,
+    maxWords: 10,
     lookup: ['ledger_readonly', 40],
     bag: [
       10,
@@ -149,7 +173,10 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'credits_usd',
     description: 'Instant read-only USD credits balance lookup (strictly USD, zero crypto/sats)',
-    ...{ priority: 70, maxChars: 80, maxWords: 10, verbs: ['how', 'check', 'show'] },
+    priority: 70,
+    maxChars: 80,
+    maxWords: 10,
+    verbs: ['how', 'check', 'show'],
     lookup: ['credits_usd', 40],
     bag: [9, [['credit', 'credits', 'balance']], 'how much many do i we have what is my check show left'],
     reply: '{{creditsReplyLine}}',
@@ -159,7 +186,9 @@ const lookups: readonly LookupRule[] = [
   {
     name: 'time_date',
     description: 'Instant local OS clock time/date lookup',
-    ...{ priority: 68, maxChars: 64, maxWords: 8 },
+    priority: 68,
+    maxChars: 64,
+    maxWords: 8,
     lookup: ['runtime_state', 25],
     bag: [
       8,
@@ -178,16 +207,22 @@ const lookups: readonly LookupRule[] = [
 /** Short questions about the program and the project, answered by looking. */
 export const lookupRules: readonly FastPathRule[] = lookups.map(
   ({ bag, lookup, maxChars, maxWords, name, negative, positive, prewarms, reply, verbs, ...rule }) => ({
-    ...{ ...rule, id: `builtin.lookup.${name}`, version: 1, tier: 'lookup_template' },
-    ...{ mode: 'active', source: 'builtin', pinned: true },
+    ...rule,
+    id: `builtin.lookup.${name}`,
+    version: 1,
+    tier: 'lookup_template',
+    mode: 'active',
+    source: 'builtin',
+    pinned: true,
     preconditions: {
-      ...{ maxChars, maxWords, turnScope: 'any_turn', allowWhenActiveSubgoals: true, allowWhenTainted: true },
+      maxChars,
+      maxWords,
+      turnScope: 'any_turn',
+      allowWhenActiveSubgoals: true,
+      allowWhenTainted: true,
       ...(verbs && { whitelistedActionVerbs: verbs }),
     },
-    matcher: {
-      ...{ kind: 'intent_bag', maxWords: bag[0], allOfGroups: bag[1] },
-      allowedExtraWords: bag[2].split(/\s+/),
-    },
+    matcher: { kind: 'intent_bag', maxWords: bag[0], allOfGroups: bag[1], allowedExtraWords: bag[2].split(/\s+/) },
     lookup: { providerId: lookup[0], timeoutMs: lookup[1], fallbackBehavior: 'fallthrough_llm' },
     render: { variants: [reply], rotation: 'first' },
     postReplyHint: prewarms ? 'prewarm_snapshot_a' : 'none',

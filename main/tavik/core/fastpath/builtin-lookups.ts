@@ -20,7 +20,10 @@ const lookups: Readonly<Record<string, Lookup>> = {
       brainSummary: `${host} (${hardware})`,
       localTimeFormatted: now.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' }),
       localDateFormatted: now.toLocaleDateString('en-US', {
-        ...{ weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' },
+        weekday: 'short',
+        month: 'short',
+        day: 'numeric',
+        year: 'numeric',
       }),
       localTimeZone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'local',
     }
@@ -45,7 +48,10 @@ const lookups: Readonly<Record<string, Lookup>> = {
     ])
     if (!repository) return 'not_a_git_repo'
     return {
-      ...{ cwd, cwdBasename: baseName(cwd), repoName: baseName(repository.topLevel), branch: repository.branch },
+      cwd,
+      cwdBasename: baseName(cwd),
+      repoName: baseName(repository.topLevel),
+      branch: repository.branch,
       headShort: commit?.hash ?? 'unknown',
       // Whoever asks for what git didn't tell gets no made-up answer: the reply needs it, so the model takes over.
       headSubject: commit?.subject ?? (hasCommits ? '' : '(no commits yet)'),
@@ -69,7 +75,9 @@ const lookups: Readonly<Record<string, Lookup>> = {
     const more = names.length - mostNames
     const listed = names.slice(0, mostNames).join(', ')
     return {
-      ...{ cwd, cwdBasename: baseName(cwd), entryCount: `${names.length}` },
+      cwd,
+      cwdBasename: baseName(cwd),
+      entryCount: `${names.length}`,
       topLevelSummary: more > 0 ? `${listed} (+${more} more)` : listed || '(empty directory)',
       repoName: baseName(repository?.topLevel ?? cwd),
       branch: repository?.branch ?? 'no git',
@@ -119,7 +127,9 @@ function describeChanges(lines: readonly string[]): Readonly<Record<string, stri
   const more = lines.length - mostChanges
   const listed = lines.slice(0, mostChanges).map((line) => `- \`${line}\``)
   return {
-    ...{ stagedCount: `${staged}`, modifiedCount: `${modified}`, untrackedCount: `${untracked}` },
+    stagedCount: `${staged}`,
+    modifiedCount: `${modified}`,
+    untrackedCount: `${untracked}`,
     dirtySummary:
       lines.length > 0 ? `${staged} staged, ${modified} modified, ${untracked} untracked` : 'clean working tree',
     compactFileList:
@@ -132,7 +142,10 @@ function describeChanges(lines: readonly string[]): Readonly<Record<string, stri
 /** What the rules of the program itself look up. Replies are sent and kept, so no secret gets into them. */
 export const builtinFastPathLookupProviders: readonly FastPathLookupProvider[] = Object.entries(lookups).map(
   ([id, lookUp]) => ({
-    ...{ id, mutates: false, executesArbitraryShell: false, workspaceConfined: true },
+    id,
+    mutates: false,
+    executesArbitraryShell: false,
+    workspaceConfined: true,
     async execute(context: FastPathLookupContext, budgetMs: number) {
       const startedAt = performance.now()
       const found = await lookUp(context, budgetMs)

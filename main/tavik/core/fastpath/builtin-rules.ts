@@ -22,7 +22,11 @@ const canned: readonly CannedRule[] = [
   {
     id: 'builtin.phatic.presence',
     description: 'Instant reply for phatic presence & readiness checks with typo tolerance',
-    ...{ priority: 100, maxChars: 80, maxWords: 10, evenAtWork: true, prewarms: true },
+    priority: 100,
+    maxChars: 80,
+    maxWords: 10,
+    evenAtWork: true,
+    prewarms: true,
     matcher: {
       kind: 'anchored_slots',
       slots: [
@@ -65,7 +69,11 @@ const canned: readonly CannedRule[] = [
   {
     id: 'builtin.phatic.ping',
     description: 'Instant reply for ping / liveness checks',
-    ...{ priority: 98, maxChars: 40, maxWords: 4, evenAtWork: true, prewarms: true },
+    priority: 98,
+    maxChars: 40,
+    maxWords: 4,
+    evenAtWork: true,
+    prewarms: true,
     verbs: ['test', 'check'],
     matcher: {
       kind: 'exact_phrases',
@@ -82,7 +90,10 @@ const canned: readonly CannedRule[] = [
   {
     id: 'builtin.phatic.greeting',
     description: "Instant reply for standalone greetings and 'hey how are you'",
-    ...{ priority: 95, maxChars: 72, maxWords: 10, prewarms: true },
+    priority: 95,
+    maxChars: 72,
+    maxWords: 10,
+    prewarms: true,
     verbs: ['how'],
     matcher: {
       kind: 'anchored_slots',
@@ -117,7 +128,10 @@ const canned: readonly CannedRule[] = [
   {
     id: 'builtin.phatic.thanks',
     description: 'Instant reply for standalone gratitude / wrap-up',
-    ...{ priority: 90, maxChars: 60, maxWords: 7, prewarms: false },
+    priority: 90,
+    maxChars: 60,
+    maxWords: 7,
+    prewarms: false,
     matcher: {
       kind: 'anchored_slots',
       slots: [
@@ -136,7 +150,10 @@ const canned: readonly CannedRule[] = [
   {
     id: 'builtin.phatic.ack_idle',
     description: 'Instant reply for idle acknowledgments (strictly blocked during active subgoals)',
-    ...{ priority: 85, maxChars: 40, maxWords: 5, prewarms: false },
+    priority: 85,
+    maxChars: 40,
+    maxWords: 5,
+    prewarms: false,
     matcher: {
       kind: 'exact_phrases',
       allowTypoTolerance: false,
@@ -153,7 +170,11 @@ const canned: readonly CannedRule[] = [
     id: 'builtin.phatic.identity',
     version: 2,
     description: 'Instant Agent Tavik identity reply (<5ms reflex)',
-    ...{ priority: 84, maxChars: 60, maxWords: 8, evenAtWork: true, prewarms: true },
+    priority: 84,
+    maxChars: 60,
+    maxWords: 8,
+    evenAtWork: true,
+    prewarms: true,
     matcher: {
       kind: 'anchored_slots',
       // "What is this?" asks about something else, whatever it is.
@@ -168,10 +189,18 @@ const canned: readonly CannedRule[] = [
 const cannedRules = canned.map(
   ({ evenAtWork = false, maxChars, maxWords, negative, positive, prewarms, replies, verbs, version = 1, ...rule }) =>
     ({
-      ...{ ...rule, version, tier: 'reflex_canned', mode: 'active', source: 'builtin', pinned: true },
+      ...rule,
+      version,
+      tier: 'reflex_canned',
+      mode: 'active',
+      source: 'builtin',
+      pinned: true,
       preconditions: {
-        ...{ maxChars, maxWords, turnScope: evenAtWork ? 'any_turn' : 'idle_session_only' },
-        ...{ allowWhenActiveSubgoals: evenAtWork, allowWhenTainted: true },
+        maxChars,
+        maxWords,
+        turnScope: evenAtWork ? 'any_turn' : 'idle_session_only',
+        allowWhenActiveSubgoals: evenAtWork,
+        allowWhenTainted: true,
         ...(verbs && { whitelistedActionVerbs: verbs }),
       },
       lookup: { providerId: 'none', timeoutMs: 0, fallbackBehavior: 'render_without_lookup' },

@@ -62,7 +62,9 @@ export async function runLookupWithTimeout(
   const budgetMs = clampLookupTimeoutMs(timeoutMs)
   const startedAt = performance.now()
   const failed = (reason: string, leastMs = 0.1) => ({
-    ...{ ok: false, variables: {}, reason },
+    ok: false,
+    variables: {},
+    reason,
     elapsedMs: Math.max(leastMs, performance.now() - startedAt),
   })
   const { promise: late, resolve } = Promise.withResolvers<FastPathLookupResult>()

@@ -77,7 +77,9 @@ export function ruleMatchesPrompt(
   const action = decideFastPathAction({
     tier,
     ruleMode: treatShadowAsActive && mode === 'shadow' ? 'active' : mode,
-    ...{ lookupMutates: false, executesArbitraryShell: false, lookupOutsideWorkspace: false },
+    lookupMutates: false,
+    executesArbitraryShell: false,
+    lookupOutsideWorkspace: false,
     evalOrTbenchProfile: evalOrTbench === true,
     userBypassRequested: false,
     hasAttachments: hasAttachments === true,
@@ -88,7 +90,8 @@ export function ruleMatchesPrompt(
     ruleMaxChars: preconditions.maxChars,
     confidenceBps: 10_000,
     ruleMinConfidenceBps: preconditions.minConfidenceBps ?? 10_000,
-    ...{ sessionTainted: false, ruleAllowsTainted: preconditions.allowWhenTainted },
+    sessionTainted: false,
+    ruleAllowsTainted: preconditions.allowWhenTainted,
   })
   return action === 'intercept'
 }

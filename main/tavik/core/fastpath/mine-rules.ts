@@ -95,11 +95,16 @@ function candidateOf(
     id: `mined.phatic.${name || 'cluster'}`,
     version: 1,
     description: `Mined fast-path candidate from ${count} recurring slow turns (${meanTtftMs}ms avg TTFT)`,
-    ...{ tier: 'reflex_canned', mode: 'shadow', priority: 60, source: 'mined' },
+    tier: 'reflex_canned',
+    mode: 'shadow',
+    priority: 60,
+    source: 'mined',
     preconditions: {
       maxChars: within(clusterKey.length + 24, 40, 100),
       maxWords: within(clusterKey.split(' ').length + 2, 4, 10),
-      ...{ turnScope: 'idle_session_only', allowWhenActiveSubgoals: false, allowWhenTainted: true },
+      turnScope: 'idle_session_only',
+      allowWhenActiveSubgoals: false,
+      allowWhenTainted: true,
     },
     matcher: { kind: 'exact_phrases', phrases: [clusterKey], allowTypoTolerance: true },
     lookup: { providerId: 'none', timeoutMs: 0, fallbackBehavior: 'render_without_lookup' },
@@ -109,8 +114,13 @@ function candidateOf(
   }
   const { failures, ok } = qualifyFastPathRules([...existingRules, suggestedRule])
   return {
-    ...{ clusterKey, sampleCount: count, meanTtftMs, samplePrompts, suggestedRule },
-    ...{ antiHijackPassed: ok, antiHijackFailures: failures },
+    clusterKey,
+    sampleCount: count,
+    meanTtftMs,
+    samplePrompts,
+    suggestedRule,
+    antiHijackPassed: ok,
+    antiHijackFailures: failures,
   }
 }
 

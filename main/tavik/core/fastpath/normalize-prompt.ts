@@ -39,10 +39,14 @@ export function normalizeFastPathPrompt(
   const words = rawTokens.map((token) => token.replace(/^'+|(?<!')'+$/g, '')).filter(Boolean)
   const canonicalTokens = words.flatMap((word) => canonicalizeFastPathToken(word, allowTypoTolerance))
   return {
-    ...{ raw, trimmed, rawCharCount: trimmed.length, newlineCount },
+    raw,
+    trimmed,
+    rawCharCount: trimmed.length,
+    newlineCount,
     ...signals,
     hasCodeOrPathSignal: newlineCount >= 2 || Object.values(signals).some(Boolean),
-    ...{ rawTokens, canonicalTokens },
+    rawTokens,
+    canonicalTokens,
     normalizedText: canonicalTokens.join(' '),
     wordCount: canonicalTokens.length,
     detectedActionVerbs: [...new Set([...canonicalTokens, ...words].filter((word) => actionVerbs.has(word)))],

@@ -79,10 +79,16 @@ const greeting = {
   id: 'mine.servus',
   version: 1,
   description: 'A greeting',
-  ...{ tier: 'reflex_canned', mode: 'active', priority: 200, source: 'programmatic' },
+  tier: 'reflex_canned',
+  mode: 'active',
+  priority: 200,
+  source: 'programmatic',
   preconditions: {
-    ...{ maxChars: 40, maxWords: 4, turnScope: 'first_turn_only' },
-    ...{ allowWhenActiveSubgoals: false, allowWhenTainted: true },
+    maxChars: 40,
+    maxWords: 4,
+    turnScope: 'first_turn_only',
+    allowWhenActiveSubgoals: false,
+    allowWhenTainted: true,
   },
   matcher: { kind: 'exact_phrases', phrases: ['servus'] },
   lookup: { providerId: 'none', timeoutMs: 0, fallbackBehavior: 'render_without_lookup' },
@@ -96,7 +102,9 @@ test('rules that programs add outlast a restart; bad ones are refused, and bad f
   const { registry } = new TavikFastPathRouter({ folder })
   registry.registerRule(greeting)
   const greedy = {
-    ...{ ...greeting, id: 'greedy', matcher: { kind: 'exact_phrases', phrases: ['servus', 'ok'] } },
+    ...greeting,
+    id: 'greedy',
+    matcher: { kind: 'exact_phrases', phrases: ['servus', 'ok'] },
     preconditions: { ...greeting.preconditions, allowWhenActiveSubgoals: true },
   }
   expect(() => registry.registerRule(greedy)).toThrow('hijacked by [greedy]: "ok"')
@@ -149,7 +157,8 @@ test('a rule whose answers are often not wanted is put on trial, unless it is pi
   expect(router.recordExplicitEscalation('builtin.phatic.ping')).toEqual({ demoted: false })
   const counted = { totalHits: 11, totalExplicitEscalations: 1, totalImplicitCorrections: 1 }
   expect(new TavikFastPathRouter({ folder }).telemetry.snapshot()).toMatchObject({
-    ...{ ...counted, autoDemotedRuleIds: [greeting.id] },
+    ...counted,
+    autoDemotedRuleIds: [greeting.id],
   })
 })
 
@@ -159,7 +168,9 @@ test('small talk that comes back to a slow model gives a rule on trial', () => {
   const [found, ...others] = new TavikFastPathRouter().mineCandidates([turn, work, turn, work, turn])
   expect(others).toEqual([])
   expect(found).toMatchObject({
-    ...{ sampleCount: 3, meanTtftMs: 2000, antiHijackPassed: true },
+    sampleCount: 3,
+    meanTtftMs: 2000,
+    antiHijackPassed: true,
     suggestedRule: { id: 'mined.phatic.hi-world', mode: 'shadow', render: { variants: ['Hello!'] } },
   })
 })

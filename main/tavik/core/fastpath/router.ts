@@ -133,19 +133,22 @@ export class TavikFastPathRouter {
   /** Tells how a prompt would be answered. */
   async testPrompt(prompt: string, lookupContext: FastPathLookupContext, situation: FastPathSituation = {}) {
     const { answer, elapsedMs, normalizedPrompt, normalizedTokens, shadow, verdict, vetoReasons } = await this.evaluate(
-      {
-        ...{ ...situation, prompt, lookupContext, dryRun: true },
-      },
+      { ...situation, prompt, lookupContext, dryRun: true },
     )
     const { lookupProvider, prewarmTriggered = false, ruleId = shadow?.ruleId, tier } = answer?.receipt ?? {}
     const predictedReply = answer?.text ?? shadow?.reply
     return {
-      ...{ matched: verdict !== 'fallthrough', verdict, normalizedPrompt, normalizedTokens, vetoReasons },
+      matched: verdict !== 'fallthrough',
+      verdict,
+      normalizedPrompt,
+      normalizedTokens,
+      vetoReasons,
       ...(tier && { tier }),
       ...(ruleId && { ruleId }),
       ...(lookupProvider && { lookupProvider }),
       ...(predictedReply && { predictedReply }),
-      ...{ elapsedMs: hundredths(elapsedMs), wouldPrewarmSnapshotA: prewarmTriggered },
+      elapsedMs: hundredths(elapsedMs),
+      wouldPrewarmSnapshotA: prewarmTriggered,
     }
   }
 
@@ -193,7 +196,8 @@ export class TavikFastPathRouter {
     if (needsLookup && !provider) return undefined
     const confidenceBps = 10_000
     const action = decideFastPathAction({
-      ...{ tier, ruleMode: rule.mode },
+      tier,
+      ruleMode: rule.mode,
       lookupMutates: provider?.mutates ?? false,
       executesArbitraryShell: provider?.executesArbitraryShell ?? false,
       lookupOutsideWorkspace: provider?.workspaceConfined === false,
@@ -237,7 +241,8 @@ export class TavikFastPathRouter {
     return {
       text,
       receipt: {
-        ...{ ruleId: id, tier },
+        ruleId: id,
+        tier,
         ...(needsLookup && { lookupProvider: lookup.providerId }),
         elapsedMs: hundredths(elapsedMs),
         prewarmTriggered: this.#prewarms && rule.postReplyHint === 'prewarm_snapshot_a',

@@ -7,7 +7,9 @@ const count = Schema.Finite.pipe(Schema.withDecodingDefaultKey(Effect.succeed(0)
 
 const RuleTelemetry = Schema.Struct({
   ruleId: Schema.String,
-  ...{ hits: count, shadowHits: count, estimatedSavedMs: count },
+  hits: count,
+  shadowHits: count,
+  estimatedSavedMs: count,
   /** The person asked for a full answer. */
   explicitEscalations: count,
   /** What the person said next sounded like a correction. */
@@ -19,8 +21,11 @@ const RuleTelemetry = Schema.Struct({
 export type FastPathRuleTelemetry = typeof RuleTelemetry.Type
 
 const totals = {
-  ...{ totalHits: count, totalShadowHits: count, totalEstimatedSavedMs: count },
-  ...{ totalExplicitEscalations: count, totalImplicitCorrections: count },
+  totalHits: count,
+  totalShadowHits: count,
+  totalEstimatedSavedMs: count,
+  totalExplicitEscalations: count,
+  totalImplicitCorrections: count,
 }
 const Snapshot = Schema.Struct({
   version: Schema.Literal(1),
@@ -74,15 +79,14 @@ export class FastPathTelemetry {
       ruleId,
       nowMs,
       { totalHits: totalHits + 1, totalEstimatedSavedMs: totalEstimatedSavedMs + savedMs },
-      (rule) => ({
-        ...{ hits: rule.hits + 1, estimatedSavedMs: rule.estimatedSavedMs + savedMs, lastHitAtMs: nowMs },
-      }),
+      (rule) => ({ hits: rule.hits + 1, estimatedSavedMs: rule.estimatedSavedMs + savedMs, lastHitAtMs: nowMs }),
     )
   }
 
   recordShadowHit(ruleId: string, nowMs = Date.now()): void {
     this.#count(ruleId, nowMs, { totalShadowHits: this.#counted.totalShadowHits + 1 }, ({ shadowHits }) => ({
-      ...{ shadowHits: shadowHits + 1, lastHitAtMs: nowMs },
+      shadowHits: shadowHits + 1,
+      lastHitAtMs: nowMs,
     }))
   }
 
@@ -153,9 +157,7 @@ export class FastPathTelemetry {
   }
 }
 
-const nothingCounted = {
-  ...{ hits: 0, shadowHits: 0, estimatedSavedMs: 0, explicitEscalations: 0, implicitCorrections: 0 },
-}
+const nothingCounted = { hits: 0, shadowHits: 0, estimatedSavedMs: 0, explicitEscalations: 0, implicitCorrections: 0 }
 
 const beginsLikeCorrection =
   /^\s*(?:no[,.]?\s+i\s+meant|actually[,.]?\s|not\s+that|that'?s\s+not\s+what\s+i\s+meant|i\s+meant\s)/i
@@ -173,8 +175,13 @@ function readCounts(file?: string): Omit<FastPathTelemetrySnapshot, 'autoDemoted
   } catch {}
   const stored = Option.getOrUndefined(decodeSnapshot(text))
   return {
-    ...{ version: 1, totalHits: 0, totalShadowHits: 0, totalEstimatedSavedMs: 0 },
-    ...{ totalExplicitEscalations: 0, totalImplicitCorrections: 0, byRule: {} },
+    version: 1,
+    totalHits: 0,
+    totalShadowHits: 0,
+    totalEstimatedSavedMs: 0,
+    totalExplicitEscalations: 0,
+    totalImplicitCorrections: 0,
+    byRule: {},
     ...stored,
     updatedAtMs: stored?.updatedAtMs ?? Date.now(),
   }

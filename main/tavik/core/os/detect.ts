@@ -40,7 +40,11 @@ export async function readVantrelOsHostConfig(
   ])
   return {
     detected: [host, power, isolation, screens, updates].some(Boolean) || signer.exists || compositor.exists,
-    ...{ host, power, isolation, screens, updates },
+    host,
+    power,
+    isolation,
+    screens,
+    updates,
     sockets: { signer, compositor },
     binaries: { vxVmm, vxUpdate },
   }

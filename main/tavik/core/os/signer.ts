@@ -37,16 +37,23 @@ export class VantrelOsSignerClient {
   async signNostr(event: UnsignedEvent, timeoutMs?: number) {
     const { content, createdAt = 0, domain, grantEpoch = 1, kind, tags = [] } = event
     const request = {
-      ...{ op: 'sign_nostr', domain, kind: Math.trunc(kind), content },
+      op: 'sign_nostr',
+      domain,
+      kind: Math.trunc(kind),
+      content,
       tags: typeof tags === 'string' ? tags : JSON.stringify(tags),
-      ...{ grant_epoch: grantEpoch, created_at: createdAt },
+      grant_epoch: grantEpoch,
+      created_at: createdAt,
     }
     return readSignature(await this.request(request, timeoutMs))
   }
 
   async authorizeSpend({ amountCents, domain, grantEpoch = 1, memo }: Spending, timeoutMs?: number) {
     const request = {
-      ...{ op: 'spend', domain, amount_cents: Math.trunc(amountCents), grant_epoch: grantEpoch },
+      op: 'spend',
+      domain,
+      amount_cents: Math.trunc(amountCents),
+      grant_epoch: grantEpoch,
       ...(memo && { memo }),
     }
     return readSpending(await this.request(request, timeoutMs))
@@ -54,8 +61,11 @@ export class VantrelOsSignerClient {
 
   async mintSessionToken({ domain, grantEpoch = 1, scope, ttlSeconds }: TokenWish, timeoutMs?: number) {
     const request = {
-      ...{ op: 'mint_token', domain, scope: scope || 'default' },
-      ...{ ttl_s: Math.trunc(ttlSeconds), grant_epoch: grantEpoch },
+      op: 'mint_token',
+      domain,
+      scope: scope || 'default',
+      ttl_s: Math.trunc(ttlSeconds),
+      grant_epoch: grantEpoch,
     }
     return readSessionToken(await this.request(request, timeoutMs))
   }

@@ -58,7 +58,12 @@ test('On any other computer nothing is there, and nothing fails.', async () => {
       detected: false,
       checkedAtMs: expect.any(Number),
       detection: {
-        ...{ detected: false, host: null, power: null, isolation: null, screens: null, updates: null },
+        detected: false,
+        host: null,
+        power: null,
+        isolation: null,
+        screens: null,
+        updates: null,
         sockets: { signer: { path: at('signer'), exists: false }, compositor: absent },
         binaries: { vxVmm: { name: 'vx-vmm', ...absent }, vxUpdate: { name: 'vx-update', ...absent } },
       },
@@ -95,7 +100,8 @@ test('The status tells how the appliance is set up and what each service says, a
       host: { hostname: 'box', security: { wheel_needs_password: true, allowed_tcp_ports: [22, 8080] } },
       power: { stoba_enabled: false, stoba_idle_s: 600, stoba_rest_s: 0 },
       screens: { screens: [{ name: 'left', width: 1920, height: 0, refresh_hz: 0, rotation: 0 }] },
-      ...{ isolation: null, updates: null },
+      isolation: null,
+      updates: null,
     },
     signer: { reachable: true, status: { ok: false, verdict: 'deny', sealed: true }, error: null },
     compositor: {
@@ -140,7 +146,9 @@ test('A session token is asked for within limits, by default for the present epo
   )
   const mint = (said: JsonRecord) => call('signer-mint-session', said)
   expect(await mint({ domain: 'AGENT_VM', ttlSeconds: '60', grantEpoch: 2.5 })).toEqual({
-    ...{ ok: true, verdict: 'allow', token: 't' },
+    ok: true,
+    verdict: 'allow',
+    token: 't',
   })
   await mint({ domain: 'agent_vm', scope: ' files ', ttlSeconds: 86_400, grantEpoch: 2 })
   await mint({ ttlSeconds: 0, grantEpoch: 2 })

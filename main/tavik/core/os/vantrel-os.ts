@@ -71,11 +71,18 @@ const vantrelOsInvokes = invokeFamily<VantrelOsCalls, VantrelOsOptions>({
     }
     if (Object.values(places).some(hasLineBreak)) return refuse('Invalid control characters in VMM run parameters.')
     const order: VmmOrder = {
-      ...{ runId, tool, ...places },
-      ...{ cid: numberOf(said.cid), port: numberOf(said.port) },
-      ...{ cmd: textOf(said.cmd), path: textOf(said.path), content: textOf(said.content) },
-      ...{ message: textOf(said.message), idempotent: said.idempotent === true },
-      ...{ vmRamGb: numberOf(said.vmRamGb), vmCpus: numberOf(said.vmCpus) },
+      runId,
+      tool,
+      ...places,
+      cid: numberOf(said.cid),
+      port: numberOf(said.port),
+      cmd: textOf(said.cmd),
+      path: textOf(said.path),
+      content: textOf(said.content),
+      message: textOf(said.message),
+      idempotent: said.idempotent === true,
+      vmRamGb: numberOf(said.vmRamGb),
+      vmCpus: numberOf(said.vmCpus),
     }
     return vmm(options).orderRun(order)
   },

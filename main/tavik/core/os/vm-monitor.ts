@@ -48,8 +48,21 @@ export class VantrelOsVmmClient {
     const { stateDir, tool, unixSock, vmCpus, vmId, vmRamGb } = order
     const given = {
       ...this.#keptIn(stateDir),
-      ...{ 'run-id': runId, 'vm-id': vmId, cid, 'unix-sock': unixSock, tool, cmd, path, content, host, port },
-      ...{ 'egress-port': egressPort, message, idempotent, 'vm-ram-gb': vmRamGb, 'vm-cpus': vmCpus },
+      'run-id': runId,
+      'vm-id': vmId,
+      cid,
+      'unix-sock': unixSock,
+      tool,
+      cmd,
+      path,
+      content,
+      host,
+      port,
+      'egress-port': egressPort,
+      message,
+      idempotent,
+      'vm-ram-gb': vmRamGb,
+      'vm-cpus': vmCpus,
     }
     return readVmmOrder(await this.#run('order-run', given))
   }
@@ -65,8 +78,12 @@ export class VantrelOsVmmClient {
   /** Whether there is room for one more machine. */
   async admitCheck({ activeVms, freeDiskGb, freeRamGb, totalCores, vmCpus, vmRamGb }: Room = {}) {
     const given = {
-      ...{ 'vm-ram-gb': vmRamGb, 'vm-cpus': vmCpus, 'active-vms': activeVms },
-      ...{ 'free-ram-gb': freeRamGb, 'total-cores': totalCores, 'free-disk-gb': freeDiskGb },
+      'vm-ram-gb': vmRamGb,
+      'vm-cpus': vmCpus,
+      'active-vms': activeVms,
+      'free-ram-gb': freeRamGb,
+      'total-cores': totalCores,
+      'free-disk-gb': freeDiskGb,
     }
     return readVmmAdmission(await this.#run('admit-check', given))
   }

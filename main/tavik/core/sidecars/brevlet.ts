@@ -40,7 +40,9 @@ export async function inspectBrevletCheckpoint(
   const weights =
     names?.find((name) => name.endsWith('.gguf')) ?? names?.findLast((name) => name.endsWith('.safetensors'))
   return {
-    ...{ checkpointDir, ssmStateBits, hasChatTemplate },
+    checkpointDir,
+    ssmStateBits,
+    hasChatTemplate,
     exists: names !== undefined,
     hasConfigJson: has('config.json'),
     hasTokenizerJson: has(tokenizerFile),

@@ -33,7 +33,9 @@ export async function buildGroundedFindingsDigest(work: {
   }
   const findings = await Promise.all(
     draft.verifiedFindings.map(async ({ note, path }) => ({
-      ...{ path, note: note.trim().slice(0, longest.note), sha256: await hashOf(path) },
+      path,
+      note: note.trim().slice(0, longest.note),
+      sha256: await hashOf(path),
     })),
   )
   const edit = draft.nextConcreteEdit
@@ -42,7 +44,10 @@ export async function buildGroundedFindingsDigest(work: {
   const nextConcreteEdit = isGrounded ? edit : null
   const formattedSection = renderSection(immutableUserGoal, verifiedFindings, nextConcreteEdit)
   return {
-    ...{ immutableUserGoal, verifiedFindings, nextConcreteEdit, formattedSection },
+    immutableUserGoal,
+    verifiedFindings,
+    nextConcreteEdit,
+    formattedSection,
     discardedPaths: draft.discardedPaths,
     droppedHallucinatedPaths: [
       ...findings.filter(({ sha256 }) => !sha256).map(({ path }) => path),

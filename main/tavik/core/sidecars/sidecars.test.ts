@@ -102,7 +102,10 @@ test.each([
   ['Mend the bug', { layer1DeterministicCorrection: 'No test ran.' }, 'layer1_enforced', 'No test ran.'],
 ])('%s %j: %s', (immutableUserGoal, changes, status, correction) => {
   const checked = evaluateSemanticFaithCheck({
-    ...{ ...claimed, immutableUserGoal, layer1DeterministicCorrection: null, ...changes },
+    ...claimed,
+    immutableUserGoal,
+    layer1DeterministicCorrection: null,
+    ...changes,
   })
   expect(checked).toMatchObject({ status, shouldTriggerSelfCheck: correction !== null })
   expect(checked.correctionPrompt ?? '').toContain(correction ?? '')
@@ -110,9 +113,13 @@ test.each([
 
 test('a prompt goes where it is most likely to succeed for its price', () => {
   const prompt = {
-    ...{ promptTokens: 400, estimatedFilesToTouch: 1, isAuxiliarySystemOneTask: false },
-    ...{ requiresMultiRepoOrDeepRefactor: false, offlineLocalOnlyMode: false },
-    ...{ localBrevletHealthy: false, localZuzuravHealthy: true },
+    promptTokens: 400,
+    estimatedFilesToTouch: 1,
+    isAuxiliarySystemOneTask: false,
+    requiresMultiRepoOrDeepRefactor: false,
+    offlineLocalOnlyMode: false,
+    localBrevletHealthy: false,
+    localZuzuravHealthy: true,
   }
   expect(routeSidecarTier(prompt).reason).toMatch(/^max_expected_utility:cloud_neon\(0\.\d{4}\)$/)
   expect(routeSidecarTier({ ...prompt, offlineLocalOnlyMode: true }).reason).toBe(
@@ -123,10 +130,22 @@ test('a prompt goes where it is most likely to succeed for its price', () => {
 })
 
 const candidate: PromotionCandidate = {
-  ...{ role: 'trajectory_supervisor', candidateDigest: 'c', ssmStateBits: 32, retainedTaskRegressions: 0 },
-  ...{ residentMemoryMiB: 500, budgetMemoryMiB: 600, taskMetricGainSigma: 3, candidateLogLoss: 0.1 },
-  ...{ baselineLogLoss: 0.2, confidentErrorRate: 0, maxConfidentErrorRate: 0.1, replayDeterminismRate: 1 },
-  ...{ stepLatencyMs: 20, wallClockSpeedup: 1.5, hasPostTrainedHead: true, fallbackPreserved: true },
+  role: 'trajectory_supervisor',
+  candidateDigest: 'c',
+  ssmStateBits: 32,
+  retainedTaskRegressions: 0,
+  residentMemoryMiB: 500,
+  budgetMemoryMiB: 600,
+  taskMetricGainSigma: 3,
+  candidateLogLoss: 0.1,
+  baselineLogLoss: 0.2,
+  confidentErrorRate: 0,
+  maxConfidentErrorRate: 0.1,
+  replayDeterminismRate: 1,
+  stepLatencyMs: 20,
+  wallClockSpeedup: 1.5,
+  hasPostTrainedHead: true,
+  fallbackPreserved: true,
 }
 
 test.each([

@@ -69,7 +69,9 @@ const routes: Readonly<Record<string, Route>> = {
     serverName: 'vantrel-managed',
     tools: ({ customTools }) =>
       customTools().map(({ serverName, name, description, inputSchema }) => ({
-        ...{ name: `${serverName}_${name}`, description, inputSchema },
+        name: `${serverName}_${name}`,
+        description,
+        inputSchema,
       })),
     async call({ customTools, repoRoot }, name, input) {
       const tool = customTools().find((each) => [`${each.serverName}_${each.name}`, each.name].includes(name))

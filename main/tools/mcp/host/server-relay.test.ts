@@ -16,7 +16,8 @@ async function serve(answer: RequestListener) {
 }
 
 const greeting = {
-  ...{ id: 1, method: 'initialize' },
+  id: 1,
+  method: 'initialize',
   params: { protocolVersion: '2025-11-25', capabilities: {}, clientInfo: { name: 'child', version: '1' } },
 }
 

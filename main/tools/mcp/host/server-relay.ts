@@ -161,7 +161,8 @@ export class ServerRelay {
         method: request.method,
         headers: upstreamHeaders(upstream, request.headers),
         ...(body && { body: new Uint8Array(body) }),
-        ...{ signal, redirect: 'manual' },
+        signal,
+        redirect: 'manual',
       })
     let answer = await ask(server)
     if (answer.status === 401 && server.accessToken) {
@@ -196,7 +197,8 @@ export class ServerRelay {
       }
       response.writeHead(status, {
         ...Object.fromEntries([...headers].filter(([name]) => name === 'content-type' || name.startsWith('mcp-'))),
-        ...{ 'cache-control': 'no-store, no-transform', 'x-accel-buffering': 'no' },
+        'cache-control': 'no-store, no-transform',
+        'x-accel-buffering': 'no',
       })
       response.flushHeaders()
       // Piece by piece, as it comes: a stream of events may last for hours.

@@ -55,7 +55,9 @@ test("an agent can't take more than its credential gives", async () => {
   const { services } = await startTestServices()
   const paths: string[] = []
   const host = new SessionMcpHost({
-    ...{ backend: Object.create(null), workspace: () => '/project', source: Object.create(null) },
+    backend: Object.create(null),
+    workspace: () => '/project',
+    source: Object.create(null),
     async control(request, response) {
       paths.push(request.url ?? '')
       response.end('controlled')

@@ -125,7 +125,11 @@ export class SessionMcpHost {
     const repoRoot = credential?.repoRoot || query.get('repo') || workspace
     const said = Number.parseInt(query.get('delegateDepth') ?? [headers['x-vx-delegate-depth']].flat()[0] ?? '', 10)
     return {
-      ...{ path: pathname, query, workspace, backend, repoRoot },
+      path: pathname,
+      query,
+      workspace,
+      backend,
+      repoRoot,
       // An agent writes its own requests: it can make itself smaller, never larger.
       depth: Math.max(credential?.depth ?? 0, said || 0),
       customTools() {

@@ -33,13 +33,17 @@ export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<Discove
       const key = discoveredServerKey(definition)
       const known = found.get(key)
       const source: McpServerSource = {
-        ...{ agent, filePath, displayPath: withTilde(filePath, home) },
+        agent,
+        filePath,
+        displayPath: withTilde(filePath, home),
         ...(ofWorkspace && { ofWorkspace }),
         ...(project !== undefined && { project: withTilde(project, home) }),
         ...(definition.disabled && { disabled: true }),
       }
       found.set(key, {
-        ...{ key, ...definition, ...known },
+        key,
+        ...definition,
+        ...known,
         valuesToEnter: [...new Set([...(known?.valuesToEnter ?? []), ...definition.valuesToEnter])],
         dropped: [...new Set([...(known?.dropped ?? []), ...definition.dropped])],
         disabled: definition.disabled && known?.disabled !== false,

@@ -50,12 +50,17 @@ test('servers of other agents are found, each once, without their secrets', () =
   expect(JSON.stringify(found)).not.toMatch(/secret|me:word/)
   expect(found).toMatchObject([
     {
-      ...{ name: 'docs', transport: 'stdio', command: 'docs', args: ['https://a.example//b', '/*'] },
+      name: 'docs',
+      transport: 'stdio',
+      command: 'docs',
+      args: ['https://a.example//b', '/*'],
       env: [
         { name: 'KEY', value: '', sensitive: true },
         { name: 'TEAM', value: '${TEAM}', sensitive: false },
       ],
-      ...{ valuesToEnter: ['KEY'], dropped: ['colour'], alreadyManaged: true },
+      valuesToEnter: ['KEY'],
+      dropped: ['colour'],
+      alreadyManaged: true,
     },
     {
       name: 'web',
@@ -66,7 +71,9 @@ test('servers of other agents are found, each once, without their secrets', () =
     { name: 'old', unsupported: 'sse', url: 'https://old.example' },
     { name: 'both', transport: 'http' },
     {
-      ...{ name: 'same', args: ['tool'], disabled: false },
+      name: 'same',
+      args: ['tool'],
+      disabled: false,
       sources: [
         { displayPath: '~/.cursor/mcp.json' },
         { displayPath: '~/project/.cursor/mcp.json', ofWorkspace: true },
@@ -105,11 +112,15 @@ enabled = false
   const reference = (name: string, value: string) => ({ name, value, sensitive: false })
   expect(discover()).toMatchObject([
     {
-      ...{ name: 'docs', args: ['-y', 'C:\\docs', 'a # b'], dropped: ['startup_timeout_sec'] },
+      name: 'docs',
+      args: ['-y', 'C:\\docs', 'a # b'],
+      dropped: ['startup_timeout_sec'],
       env: [{ name: 'KEY', value: '', sensitive: true }, reference('HOME_TOKEN', '${HOME_TOKEN}')],
     },
     {
-      ...{ name: 'far away', disabled: true, valuesToEnter: ['X-Key'] },
+      name: 'far away',
+      disabled: true,
+      valuesToEnter: ['X-Key'],
       headers: [
         { name: 'X-Key', value: '', sensitive: true },
         reference('X-Team', '${TEAM}'),

@@ -47,7 +47,8 @@ function refusalOf({ transport, unsupported }: JsonRecord): SkipReason | undefin
 function importServer(store: DesktopMcpStore, name: string, given: JsonRecord): McpServerRecord {
   const transport = given.transport === 'stdio' ? 'stdio' : 'http'
   const { id } = store.upsertServer({
-    ...{ name, transport },
+    name,
+    transport,
     displayName: trimmedTextOf(given.displayName) ?? name,
     command: textOf(given.command),
     args: Array.isArray(given.args) ? listOf(given.args, textOf) : undefined,

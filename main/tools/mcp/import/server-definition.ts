@@ -57,7 +57,10 @@ export const localServer = (
   { command, args, env }: { readonly command: string; readonly args: unknown; readonly env: readonly McpValueEntry[] },
 ): ServerDefinition => ({
   ...facts,
-  ...{ transport: 'stdio', command, args: listOf(args, textOf), env },
+  transport: 'stdio',
+  command,
+  args: listOf(args, textOf),
+  env,
   valuesToEnter: secretNames(env),
 })
 

@@ -12,8 +12,12 @@ export function buildMcpAuthorizeUrl(settings: McpOAuthSettings, pending: Pendin
   const url = parseSecureUrl(endpoint)
   if (!url) throw new Error('MCP OAuth authorizationEndpoint must use HTTPS (or loopback HTTP).')
   const parameters = {
-    ...{ response_type: 'code', client_id: clientId, redirect_uri: pending.redirectUri },
-    ...{ code_challenge: pending.codeChallenge, code_challenge_method: 'S256', state: pending.state },
+    response_type: 'code',
+    client_id: clientId,
+    redirect_uri: pending.redirectUri,
+    code_challenge: pending.codeChallenge,
+    code_challenge_method: 'S256',
+    state: pending.state,
     scope: joinScopes(settings.scopes),
     resource: pending.resource ?? resourceUri,
     organization_id: pending.organizationId,

@@ -48,7 +48,9 @@ export async function discoverMcpOAuthEndpoints(search: EndpointSearch): Promise
   const offered = [scopes, known.scopes, resource.challengedScopes, resource.scopes, textsIn(server?.scopes_supported)]
   return {
     issuer: textOf(server?.issuer) ?? known.issuer ?? base.origin,
-    ...{ authorizationEndpoint, tokenEndpoint, ...(registration && { registrationEndpoint: registration }) },
+    authorizationEndpoint,
+    tokenEndpoint,
+    ...(registration && { registrationEndpoint: registration }),
     ...client,
     scopes: offered.find((list) => list && list.length > 0) ?? [],
     resourceUri: resource.uri,

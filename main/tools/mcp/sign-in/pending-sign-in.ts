@@ -30,7 +30,8 @@ export function createPendingSignIn({
   return {
     ...given,
     state: Buffer.from(JSON.stringify({ n: randomToken(24), ...owner })).toString('base64url'),
-    ...{ codeVerifier: verifier, codeChallenge: challenge },
+    codeVerifier: verifier,
+    codeChallenge: challenge,
     expiresAtMs: now + signInMs,
   }
 }

@@ -33,9 +33,12 @@ export async function registerClient({
   let failure = 'Dynamic client registration failed.'
   for (const method of methodsOf(server?.token_endpoint_auth_methods_supported)) {
     const client = {
-      ...{ client_name: 'Vantrel Desktop', redirect_uris: [redirectUri] },
-      ...{ grant_types: ['authorization_code', 'refresh_token'], response_types: ['code'] },
-      ...{ token_endpoint_auth_method: method, application_type: isNative ? 'native' : 'web' },
+      client_name: 'Vantrel Desktop',
+      redirect_uris: [redirectUri],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: method,
+      application_type: isNative ? 'native' : 'web',
     }
     const headers = { accept: 'application/json', 'content-type': 'application/json' }
     const request = { method: 'POST', headers, body: JSON.stringify(client) }

@@ -66,8 +66,11 @@ export class ServerSignIn {
       const redirectUri = callback || !request.redirectUri ? ownAddress + callbackPath : request.redirectUri
       const settings = await this.#settle(server, request, redirectUri)
       const pending = createPendingSignIn({
-        ...{ serverId: server.id, redirectUri, resource: settings.resourceUri },
-        ...{ organizationId: request.organizationId ?? null, userId: this.#options.userId() },
+        serverId: server.id,
+        redirectUri,
+        resource: settings.resourceUri,
+        organizationId: request.organizationId ?? null,
+        userId: this.#options.userId(),
       })
       const authorizeUrl = buildMcpAuthorizeUrl(settings, pending)
       this.#pending.set(pending.state, pending)

@@ -29,7 +29,9 @@ export async function exchangeMcpOAuthCode(
 ): Promise<McpTokens> {
   if (!code.trim()) throw new Error('MCP OAuth authorization code is required.')
   return requestTokens(client, {
-    ...{ grant_type: 'authorization_code', code: code.trim(), redirect_uri: pending.redirectUri },
+    grant_type: 'authorization_code',
+    code: code.trim(),
+    redirect_uri: pending.redirectUri,
     code_verifier: pending.codeVerifier,
     resource: pending.resource,
   })

@@ -4,7 +4,12 @@ import { CLOUD_ORIGIN } from '#shared/net/cloud-origins.ts'
 type RemoteService = Pick<McpCatalogEntry, 'displayName' | 'description' | 'oauthScopes'> & { readonly url: string }
 
 const signedIn = (name: string, { url, displayName, description, oauthScopes }: RemoteService): McpCatalogEntry => ({
-  ...{ catalogId: name, name, displayName, description, transport: 'http', url },
+  catalogId: name,
+  name,
+  displayName,
+  description,
+  transport: 'http',
+  url,
   supportsOAuth: true,
   ...(oauthScopes && { oauthScopes }),
 })

@@ -120,7 +120,9 @@ export class DesktopMcpStore {
     return inTransaction(this.#database, () => {
       if (isAnother) this.#forgetSecrets(id)
       const row: ServerRow = {
-        ...{ id, name, transport: change.transport },
+        id,
+        name,
+        transport: change.transport,
         display_name: (change.displayName ?? former?.displayName ?? name).trim(),
         command: next.command ?? former?.command ?? null,
         args_json: jsonOf(change.args ?? former?.args),

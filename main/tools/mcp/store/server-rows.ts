@@ -30,7 +30,9 @@ export function serverRecord(row: ServerRow, secrets: Pick<ServerSecrets, 'keys'
   const secretHeaderKeys = secrets.keys(id, 'header')
   const secretEnvKeys = secrets.keys(id, 'env')
   return {
-    ...{ id, name, displayName: row.display_name },
+    id,
+    name,
+    displayName: row.display_name,
     transport: row.transport === 'stdio' || row.transport === 'sse' ? row.transport : 'http',
     ...(command && { command }),
     ...(args && { args }),
@@ -43,7 +45,8 @@ export function serverRecord(row: ServerRow, secrets: Pick<ServerSecrets, 'keys'
     hasAccessToken: row.has_access_token !== 0 || secrets.keys(id, 'token').length > 0,
     ...(secretHeaderKeys.length > 0 && { secretHeaderKeys }),
     ...(secretEnvKeys.length > 0 && { secretEnvKeys }),
-    ...{ createdAtMs: row.created_at_ms, updatedAtMs: row.updated_at_ms },
+    createdAtMs: row.created_at_ms,
+    updatedAtMs: row.updated_at_ms,
   }
 }
 

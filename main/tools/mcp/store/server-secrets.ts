@@ -86,9 +86,14 @@ export class ServerSecrets {
 
   #write({ server_id, secret_kind, secret_key }: Omit<SecretRow, 'enc_mode' | keyof VaultSecret>, value: string): void {
     upsertRow(this.#database, 'mcp_server_secrets', ['server_id', 'secret_kind', 'secret_key'], {
-      ...{ server_id, secret_kind, secret_key, enc_mode: 'os_keyring' },
+      server_id,
+      secret_kind,
+      secret_key,
+      enc_mode: 'os_keyring',
       ciphertext_b64: Buffer.from(this.#cipher.encryptString(value)).toString('base64'),
-      ...{ iv_b64: null, auth_tag_b64: null, updated_at_ms: Date.now() },
+      iv_b64: null,
+      auth_tag_b64: null,
+      updated_at_ms: Date.now(),
     })
   }
 

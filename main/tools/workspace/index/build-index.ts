@@ -93,7 +93,8 @@ function refreshByGit(workspace: Workspace): IndexResult | undefined {
   writeIndex(workspace.indexDir, { manifest: facts, snapshot: next.snapshot }, landmarks)
   return {
     ...resultOf(workspace, facts, landmarks, renderStructuralMap(landmarks)),
-    ...{ mode: 'warm_incremental', recomputedSubtrees: next.recomputed },
+    mode: 'warm_incremental',
+    recomputedSubtrees: next.recomputed,
     reusedSubtrees: times.size - next.recomputed,
   }
 }
@@ -122,7 +123,9 @@ function refreshByScan(workspace: Workspace): IndexResult {
 
   const { recomputed, snapshot } = hashAll(scanned.folders, files, base && changed && { snapshot: base, changed })
   const facts: IndexManifest = {
-    ...{ workspaceId: id, workspaceRoot: root, gitCommonDir },
+    workspaceId: id,
+    workspaceRoot: root,
+    gitCommonDir,
     ...factsOf(snapshot),
     pathSimhash256: pathHash,
     gitIndexMtimeNs: git?.stamp?.mtimeNs ?? null,
@@ -227,9 +230,22 @@ function resultOf(
   landmarkSection: string,
 ): IndexResult {
   return {
-    ...{ workspaceId: id, workspaceRoot: root, indexDir, gitCommonDir: git?.commonDir ?? null },
-    ...{ merkleRoot, simhash256, pathSimhash256, fileCount, dirCount, landmarks, landmarkSection },
-    ...{ mode: 'warm_noop', seededFromWorkspaceId: null, seedMatchKind: null, seedHammingDistance: null },
-    ...{ recomputedSubtrees: 0, reusedSubtrees: dirCount },
+    workspaceId: id,
+    workspaceRoot: root,
+    indexDir,
+    gitCommonDir: git?.commonDir ?? null,
+    merkleRoot,
+    simhash256,
+    pathSimhash256,
+    fileCount,
+    dirCount,
+    landmarks,
+    landmarkSection,
+    mode: 'warm_noop',
+    seededFromWorkspaceId: null,
+    seedMatchKind: null,
+    seedHammingDistance: null,
+    recomputedSubtrees: 0,
+    reusedSubtrees: dirCount,
   }
 }

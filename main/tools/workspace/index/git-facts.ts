@@ -66,7 +66,10 @@ function git(cwd: string, args: readonly string[], maxBuffer: number): string | 
   const limits = { timeout: gitLimitMs, killSignal: 'SIGKILL', maxBuffer } as const
   try {
     return execFileSync('git', ['--no-optional-locks', ...args], {
-      ...{ ...limits, cwd, encoding: 'utf8', windowsHide: true },
+      ...limits,
+      cwd,
+      encoding: 'utf8',
+      windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],
     })
   } catch {

@@ -42,7 +42,9 @@ test('code is found by name, also when the line is a little off', async () => {
       {
         filePath: 'price.ts',
         uri: `file://${root}/price.ts`,
-        ...{ startLine: 5, endLine: 5, preview: 'export const priceOf = (cents: number): Price => ({ cents })' },
+        startLine: 5,
+        endLine: 5,
+        preview: 'export const priceOf = (cents: number): Price => ({ cents })',
       },
     ],
   })

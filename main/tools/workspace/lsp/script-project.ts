@@ -87,7 +87,10 @@ export class ScriptProject {
   #host(): ts.LanguageServiceHost {
     const { readDirectory, fileExists, directoryExists, getDirectories } = ts.sys
     return {
-      ...{ readDirectory, fileExists, directoryExists, getDirectories },
+      readDirectory,
+      fileExists,
+      directoryExists,
+      getDirectories,
       useCaseSensitiveFileNames: () => ts.sys.useCaseSensitiveFileNames,
       readFile: trySource,
       realpath: canonicalizePath,

@@ -11,7 +11,12 @@ import { chatRecovery } from './chat-recovery.ts'
 import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
 
 const message = (id: string, role: ChatTransportMessage['role'], text: string, streaming = false) => ({
-  ...{ id, role, text, streaming, errorText: '', createdMs: 1 },
+  id,
+  role,
+  text,
+  streaming,
+  errorText: '',
+  createdMs: 1,
 })
 
 /** A host with two threads. Its agent answers slowly, and refuses what is rude. */

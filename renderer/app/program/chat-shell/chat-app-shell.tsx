@@ -131,10 +131,7 @@ export const ChatAppShell = component<ChatAppShellShape>('ChatAppShell', {
 
 function submit(model: Model, prompt: string, { now, uuid }: Fresh): Next<ChatAppShellShape> {
   if (!prompt) return model
-  const message = {
-    ...{ id: uuid(), text: prompt, streaming: false, errorText: '', createdMs: now },
-    role: 'user' as const,
-  }
+  const message = { id: uuid(), text: prompt, streaming: false, errorText: '', createdMs: now, role: 'user' as const }
   return [
     set(model, { messages: [...model.messages, message], streaming: true }),
     // What is being read doesn't have the new message.

@@ -15,7 +15,8 @@ export function chatRecovery(platform: ChatTransportPlatform): ChatRecovery {
         return {
           unlocked: snapshot ? snapshot.isUnlocked : await security.isAnyAccountUnlocked(),
           hasRecoveryKey: snapshot ? snapshot.e2eeEnabled : false,
-          ...{ accountId, isDesktop },
+          accountId,
+          isDesktop,
         }
       }),
     generateRecoveryKey: (accountId) =>

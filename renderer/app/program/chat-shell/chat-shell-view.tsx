@@ -66,9 +66,9 @@ export const ChatShellView = ({ model, props, send }: Shell) => {
         }
       />
     ),
-    sidebar: <Threads {...{ model, props, send }} />,
-    center: <Center {...{ model, send }} />,
-    rightPanel: infoShown && <ChatInfo {...{ model, send }} />,
+    sidebar: <Threads model={model} props={props} send={send} />,
+    center: <Center model={model} send={send} />,
+    rightPanel: infoShown && <ChatInfo model={model} send={send} />,
     overlays: (
       <AccountRecoveryModal
         key={`recovery-${props.accountId}`}
@@ -93,7 +93,8 @@ const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>
   const matching = model.conversations.filter(({ title }) => title.toLowerCase().includes(query))
   const projects = model.projects.filter(({ archived }) => !archived)
   const thread = ({ id, title, running }: ChatConversationSummary): ThreadItem => ({
-    ...{ id, title },
+    id,
+    title,
     state: running ? 'working' : id === conversationId ? 'current' : 'idle',
     current: id === conversationId,
     testId: `chat-shell-thread-${id}`,
@@ -133,7 +134,9 @@ const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>
         const threads = matching.filter(({ projectId }) => projectId === id)
         const active = threads.some((conversation) => conversation.id === conversationId)
         return {
-          ...{ id, name, active },
+          id,
+          name,
+          active,
           expanded: query !== '' || active || expandedProjectIds.includes(id),
           threads: threads.map(thread),
           testId: `chat-shell-folder-${id}`,
@@ -244,7 +247,10 @@ const ChatInfo = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
       testId="chat-shell-info-sidebar"
       scope={{ ...place, statusLabel: model.streaming ? 'Working' : 'Ready' }}
       files={diffFiles.map(({ path, additions, deletions }) => ({
-        ...{ id: path, path, additions, deletions },
+        id: path,
+        path,
+        additions,
+        deletions,
         name: fileNameOf(path) || path,
         kind: fileKindForPath(path),
         source: 'diff',

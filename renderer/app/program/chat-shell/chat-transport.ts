@@ -125,5 +125,8 @@ export const emptyExecutionContext = (platform: ChatTransportPlatform): ChatExec
   ...(platform === 'desktop'
     ? { executionTarget: 'desktop', environmentName: 'This computer' }
     : { executionTarget: 'cloud', environmentName: 'Cloud Sandbox' }),
-  ...{ repoSlug: null, branchName: null, diffFiles: [], connectors: [] },
+  repoSlug: null,
+  branchName: null,
+  diffFiles: [],
+  connectors: [],
 })

@@ -32,7 +32,11 @@ const createHostChatTransport = (platform: 'desktop' | 'mobile', cloud: CloudSyn
     const { conversations = [] } = inCloud.conversations ? inCloud : yield* latestHere()
     return {
       conversations: conversations.map(({ id, title, projectId = null, updatedMs, pinned = false }) => ({
-        ...{ id, title: title || 'New chat', projectId, updatedMs, pinned },
+        id,
+        title: title || 'New chat',
+        projectId,
+        updatedMs,
+        pinned,
         running: false,
       })),
       projects: [],

@@ -19,7 +19,9 @@ test('a thread is read from what the cloud still has of it', async () => {
   await expect(load()).rejects.toThrow('Request failed (HTTP 503).')
   cloud.answers = { '/api/sessions/a%20b': { title: 'T', messages: [{ content: 'Hi', createdAtMs: 3 }] } }
   expect(await load()).toMatchObject({
-    ...{ conversationId: 'a b', title: 'T', running: false },
+    conversationId: 'a b',
+    title: 'T',
+    running: false,
     messages: [{ id: 'm-0', role: 'assistant', text: 'Hi', createdMs: 3 }],
   })
 })

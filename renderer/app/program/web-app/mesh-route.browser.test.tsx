@@ -25,7 +25,12 @@ const Site = component<SiteShape>('Site', {
 })
 
 const overview = {
-  ...{ authenticated: true, onlineNodes: 3, hostedStobas: 1, seededModels: 2, account: null, updatedAtMs: 0 },
+  authenticated: true,
+  onlineNodes: 3,
+  hostedStobas: 1,
+  seededModels: 2,
+  account: null,
+  updatedAtMs: 0,
   supportedModels: [{ id: 'm', upstreamModel: 'm', label: 'Model M', minTier: 'auto', contextWindow: 8192 }],
 }
 const piece = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }], usage: null })}`

@@ -75,8 +75,13 @@ export function newestReply({ messages, projectId, sessionId, teamId }: ChatSess
   const hasExistingThread = messages.length > 0 || sessionTeamId !== null || sessionProjectId !== null
   if (!hasExistingThread) return null
   return WebAppMsg.UpdatedSessionAssistantVoice({
-    ...{ sessionId, messageId: reply?.id ?? '', text: reply?.text ?? '', complete: !reply?.streaming },
-    ...{ hasExistingThread, sessionTeamId, sessionProjectId },
+    sessionId,
+    messageId: reply?.id ?? '',
+    text: reply?.text ?? '',
+    complete: !reply?.streaming,
+    hasExistingThread,
+    sessionTeamId,
+    sessionProjectId,
     ...(doc && {
       detectedDocId: doc.docId,
       detectedDocTeamId: doc.teamId,

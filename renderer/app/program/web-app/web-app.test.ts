@@ -12,8 +12,15 @@ import { newestReply, webAppQueries } from './web-app-queries.ts'
 import { webAppServices } from './web-app-services.ts'
 
 const invalidations: Invalidations = {
-  ...{ hydrated: true, environments: 0, teams: 0, projects: 0, auth: 0, balance: 0 },
-  ...{ introspect: 0, sidebar: 0, desktop: 0 },
+  hydrated: true,
+  environments: 0,
+  teams: 0,
+  projects: 0,
+  auth: 0,
+  balance: 0,
+  introspect: 0,
+  sidebar: 0,
+  desktop: 0,
 }
 
 const queriesAt = (address: string, model: Partial<WebAppModel> = {}) => {
@@ -51,7 +58,9 @@ test('nobody is signed in unless the host says so', () => {
     ...[{ message: 'Log-in did not finish.' }, { message: 'Log-in did not finish.' }, { message: 'No.' }],
   ])
   expect(decodeDesktopAuthResult({ state: 'need-org', organizations: [{ id: 'a' }, { name: 'B' }, 3] })).toEqual({
-    ...{ _tag: 'NeedOrg', pending: '', organizations: [{ id: 'a', name: 'a' }] },
+    _tag: 'NeedOrg',
+    pending: '',
+    organizations: [{ id: 'a', name: 'a' }],
   })
 })
 

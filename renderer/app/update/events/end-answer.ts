@@ -80,7 +80,13 @@ function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: strin
     isSaved && StreamDelta({ conversationId, kind: 'end' }),
     isSaved &&
       SaveAppAssistantTurn({
-        ...{ conversationId, turnId, text, activity, errorText, ending, cwd },
+        conversationId,
+        turnId,
+        text,
+        activity,
+        errorText,
+        ending,
+        cwd,
         model: model.selectedModel,
         startedByHost: !isOwnTurn(turn),
         isPartial,

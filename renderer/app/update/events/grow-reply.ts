@@ -140,7 +140,11 @@ function showSubagent(
   const index = known >= 0 ? known : reply.activity.findIndex(isItsTask)
   const row = reply.activity[index]
   const told = {
-    ...{ agent, description, directory, status, running: status === 'running' },
+    agent,
+    description,
+    directory,
+    status,
+    running: status === 'running',
     ...(subagentId && { subagentId }),
     ...(output && { output }),
   }

@@ -38,7 +38,10 @@ export function addProgrammaticPrompt(
   const { conversationId, text, title } = event
   const listed = set(model, {
     conversations: upsertConversationSummary(model.conversations, {
-      ...{ id: conversationId, title, workspace: model.cwd, updatedMs: at },
+      id: conversationId,
+      title,
+      workspace: model.cwd,
+      updatedMs: at,
       sourceDevice: 'programmatic',
     }),
   })
@@ -49,7 +52,9 @@ export function addProgrammaticPrompt(
     const reply = { startedAtMs: at, model: event.model, ...status, ...(isAtWork && { awaitedTurnId: turnId }) }
     return {
       ...addPrompt(turn, { text }, reply),
-      ...{ activeTurnId: isAtWork ? turn.activeTurnId : turnId, submitting: false, streaming: true },
+      activeTurnId: isAtWork ? turn.activeTurnId : turnId,
+      submitting: false,
+      streaming: true,
     }
   }
 

@@ -58,7 +58,9 @@ function beginReply(model: AppModel, at: number, activeTurnId: string): AppModel
       // Another window's: its prompt isn't here.
       ...(activeTurnId === '' && { isPartial: true }),
     }),
-    ...{ nextSeq, activeTurnId, streaming: true },
+    nextSeq,
+    activeTurnId,
+    streaming: true,
   }
 }
 
@@ -101,7 +103,14 @@ function subagentOf(event: Extract<ReplyEvent, { kind: 'subagent_spawned' }>, at
   const { id, parentSessionId, agent, description, prompt, directory, status, output = '' } = event
   const isRunning = status === 'running'
   return {
-    ...{ id, parentSessionId, agent, title: description, description, prompt, directory, status },
+    id,
+    parentSessionId,
+    agent,
+    title: description,
+    description,
+    prompt,
+    directory,
+    status,
     startedAtMs: at,
     endedAtMs: isRunning ? null : at,
     toolCount: 0,

@@ -27,10 +27,18 @@ const reply = (text: string, conversationId = 'c'): AgentWorkerEvent => ({ kind:
 const thought = (text: string): AgentWorkerEvent => ({ kind: 'thought', text, conversationId: 'c' })
 const ask = (command: string): AgentWorkerEvent => ({ kind: 'ask', command, ticket: 1, conversationId: 'c' })
 const command = (name: string, exit = 0): AgentWorkerEvent => ({
-  ...{ kind: 'command', command: name, exit, timed_out: false, output: '', conversationId: 'c' },
+  kind: 'command',
+  command: name,
+  exit,
+  timed_out: false,
+  output: '',
+  conversationId: 'c',
 })
 const ended = (ending: string, text = '', conversationId = 'c'): AgentWorkerEvent => ({
-  ...{ kind: 'ended', ending, text, conversationId },
+  kind: 'ended',
+  ending,
+  text,
+  conversationId,
 })
 
 /** The person has sent a prompt, and the host has taken it. */
@@ -67,7 +75,10 @@ test('a reply grows from thoughts, words and deeds, and is kept', () => {
     ['command', 'ls'],
   ])
   expect(lastOf(model)).toMatchObject({
-    ...{ text: 'There it is.', streaming: false, fadeActive: true, durationMs: 8000 },
+    text: 'There it is.',
+    streaming: false,
+    fadeActive: true,
+    durationMs: 8000,
     stats: { model: signedIn.selectedModel, ttftMs: 1000, decodeMs: 8000 },
   })
   expect(lastOf(model)).not.toHaveProperty('statusPhase')
@@ -127,7 +138,11 @@ test('text shows once a frame, and what is held back has a timer', () => {
 
 test('a running command shows the last lines that it has printed', () => {
   const printed = (name: string, output: string): AgentWorkerEvent => ({
-    ...{ kind: 'command_output', command: name, ticket: 1, output, conversationId: 'c' },
+    kind: 'command_output',
+    command: name,
+    ticket: 1,
+    output,
+    conversationId: 'c',
   })
   const { model } = play(atWork(local), ask('a'), ask('b'), printed('a', '1\n2'), printed('a', '2\n3'), command('b'))
   expect(lastOf(model).activity.map(({ output, running }) => [output, running])).toEqual([
@@ -171,8 +186,16 @@ test('the end of a command finds its call', () => {
 
 test('a subagent keeps its row when its session becomes known', () => {
   const spawned = (id: string): AgentWorkerEvent => ({
-    ...{ kind: 'subagent_spawned', ticket: 7, id, parentSessionId: 'ses_p', agent: 'general', description: 'Look' },
-    ...{ prompt: '', directory: '', status: 'running', conversationId: 'c' },
+    kind: 'subagent_spawned',
+    ticket: 7,
+    id,
+    parentSessionId: 'ses_p',
+    agent: 'general',
+    description: 'Look',
+    prompt: '',
+    directory: '',
+    status: 'running',
+    conversationId: 'c',
   })
   const { model } = play(atWork(local), spawned('pending:x'), spawned('ses_1'))
   expect(lastOf(model).activity).toMatchObject([{ kind: 'subagent', subagentId: 'ses_1', running: true }])
@@ -310,7 +333,11 @@ test('a conversation that was left goes on in the background', () => {
 
 test('signing out forgets the account, which falling back to this machine does not', () => {
   const auth = (state: 'signed_in' | 'signed_out' | 'local_only' | 'checking', accountId = ''): AgentWorkerEvent => ({
-    ...{ kind: 'auth', state, accountId, email: '', label: '' },
+    kind: 'auth',
+    state,
+    accountId,
+    email: '',
+    label: '',
   })
   const out = play(atWork(signedIn), auth('signed_out'))
   expect(out.model).toMatchObject({ authState: 'signed_out', messages: [], conversations: [], streaming: false })
@@ -340,7 +367,12 @@ test('a refused prompt says why where it was sent', () => {
 
 test('a program outside prompts in the shown conversation or beside it', () => {
   const prompt = (conversationId: string, focusConversation = false): AgentWorkerEvent => ({
-    ...{ kind: 'programmatic_prompt', conversationId, text: 'Go', title: 'Go', model: 'm', focusConversation },
+    kind: 'programmatic_prompt',
+    conversationId,
+    text: 'Go',
+    title: 'Go',
+    model: 'm',
+    focusConversation,
   })
   const here = play(atWork(signedIn), reply('So far'), prompt('c'))
   expect(here.model.messages.map(({ text, streaming }) => [text, streaming])).toEqual([
@@ -361,9 +393,25 @@ test('a program outside prompts in the shown conversation or beside it', () => {
 
 test('work of other conversations stays out of this one', () => {
   const job = (id: string, conversationId: string, more = {}) => ({
-    ...{ id, sessionId: '', conversationId, kind: 'shell', status: 'running', title: id, command: '', shellId: '' },
-    ...{ cwd: '', outputPath: '', pid: null, exitCode: null, signal: '', path: '', model: '', startedAtMs: 1 },
-    ...{ endedAtMs: null, outputPreview: '', ...more },
+    id,
+    sessionId: '',
+    conversationId,
+    kind: 'shell',
+    status: 'running',
+    title: id,
+    command: '',
+    shellId: '',
+    cwd: '',
+    outputPath: '',
+    pid: null,
+    exitCode: null,
+    signal: '',
+    path: '',
+    model: '',
+    startedAtMs: 1,
+    endedAtMs: null,
+    outputPreview: '',
+    ...more,
   })
   const update = (...args: Parameters<typeof job>) => ({ kind: 'job_update', job: job(...args) }) as AgentWorkerEvent
   const subagents: AgentWorkerEvent = {
@@ -388,7 +436,10 @@ test('work of other conversations stays out of this one', () => {
 test('what an agent did by itself is added once and saved when it is news', () => {
   const wakeup = { id: 'w', text: 'All tests pass.', activity: [], errorText: '', ending: 'finished', createdMs: 5 }
   const wakeups = (conversationId: string, notify: boolean): AgentWorkerEvent => ({
-    ...{ kind: 'session_wakeups_sync', conversationId, sessionId: '', notify },
+    kind: 'session_wakeups_sync',
+    conversationId,
+    sessionId: '',
+    notify,
     wakeups: [{ ...wakeup, durationMs: null }],
   })
   const idle = { ...atWork(signedIn), streaming: false }

@@ -91,8 +91,12 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
       if (model.authState === 'local_only' && !model.awaitedAccountId) return [model]
       const [forgotten, ...requests] = resetAccount(model)
       const next = set(forgotten, {
-        ...{ authState: 'signed_out', loginScreen: 'email', loginCode: '', loginPendingAction: 'none' },
-        ...{ loginError: null, loginInfo: null },
+        authState: 'signed_out',
+        loginScreen: 'email',
+        loginCode: '',
+        loginPendingAction: 'none',
+        loginError: null,
+        loginInfo: null,
       })
       return [next, ...requests, FocusField({ testId: 'login-email-input' })]
     }

@@ -12,7 +12,9 @@ const IDLE_FLUSH_MS = 120
 
 /** No text of the reply is held back, and no timer for an older one counts. */
 export const noHeldText = ({ flushGen }: AppModel) => ({
-  ...{ lastDeliveryAt: -1, idleTimerArmed: false, idleFlushDueAt: 0 },
+  lastDeliveryAt: -1,
+  idleTimerArmed: false,
+  idleFlushDueAt: 0,
   flushGen: flushGen + 1,
 })
 

@@ -18,7 +18,10 @@ export function toProjectRecord(told: typeof ProjectDoc.Type): ProjectRecord {
   ])
   return {
     ...limits,
-    ...{ id: projectId, accountId, teamId: teamId ?? null, name },
+    id: projectId,
+    accountId,
+    teamId: teamId ?? null,
+    name,
     slug: told.slug ?? (slugOf(name).replace(/^-|-$/g, '') || 'project'),
     description: told.description ?? '',
     githubRepo,
@@ -56,18 +59,23 @@ export function toProjectWorkspace(told: ToldWorkspace): WorkspaceRecord {
   const pullRequests = told.pullRequests.map(({ prId, ...row }) => ({ ...row, id: prId, ...times(row) }))
   const libraryItems = told.libraryItems.map(({ itemId, sourceConversationId = null, ...row }) => ({
     ...row,
-    ...{ id: itemId, sourceConversationId },
+    id: itemId,
+    sourceConversationId,
     ...times(row),
   }))
   const routines = told.routines.map(({ routineId, lastRunMs, nextRunMs, lastSpawnedConversationId, ...row }) => ({
     ...row,
-    ...{ id: routineId, lastRunAtMs: lastRunMs ?? null, nextRunAtMs: nextRunMs ?? null },
+    id: routineId,
+    lastRunAtMs: lastRunMs ?? null,
+    nextRunAtMs: nextRunMs ?? null,
     lastSpawnedConversationId: lastSpawnedConversationId ?? null,
     ...times(row),
   }))
   const connectors = told.connectors.map(({ connectorId, connectedMs, updatedMs, ...row }) => ({
     ...row,
-    ...{ id: connectorId, connectedAtMs: connectedMs, updatedAtMs: updatedMs },
+    id: connectorId,
+    connectedAtMs: connectedMs,
+    updatedAtMs: updatedMs,
   }))
   const threads = told.threads
     .filter((thread) => isShown(thread, told.coordinatorConversationId))
@@ -78,11 +86,17 @@ export function toProjectWorkspace(told: ToldWorkspace): WorkspaceRecord {
     }))
   const inState = (state: ThreadRecord['triageState']) => countOf(threads, ({ triageState }) => triageState === state)
   return {
-    ...{ project, threads, pullRequests, libraryItems, routines, connectors },
+    project,
+    threads,
+    pullRequests,
+    libraryItems,
+    routines,
+    connectors,
     coordinatorConversationId: told.coordinatorConversationId,
     activity: told.activity.map(({ teamId, createdMs, ...row }) => ({
       ...row,
-      ...{ teamId: teamId ?? null, createdAtMs: createdMs },
+      teamId: teamId ?? null,
+      createdAtMs: createdMs,
     })),
     usage: {
       totalThreads: threads.length,

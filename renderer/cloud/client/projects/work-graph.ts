@@ -60,7 +60,10 @@ export function computeWorkCapacity(items: readonly WorkItem[], settings: Capaci
   const remainingDays = hundredths(effectiveCapacityDays - committedDays)
   return {
     targetLaunchMs: settings.targetLaunchMs ?? null,
-    ...{ availableEngineerDays, riskBufferPct, effectiveCapacityDays, committedDays },
+    availableEngineerDays,
+    riskBufferPct,
+    effectiveCapacityDays,
+    committedDays,
     deferredDays: hundredths(days.deferred),
     cutDays: hundredths(days.cut),
     unscopedDays: hundredths(days.unscoped),

@@ -43,8 +43,19 @@ function follow<Value, Failure>(use: QueryUse<Value, Failure>) {
     ConvexBrowserClient.layer,
     Layer.succeed(CloudCopies)(copies),
     Layer.succeed(SessionFolding)((sessionId, { events }) => ({
-      ...{ sessionId, seq: events.length, status: 'ready', activeTurn: 0, title: '', cwd: '', model: '' },
-      ...{ messages: [], pendingPermit: null, todos: [], stats: null, lastError: null, workerPid: null },
+      sessionId,
+      seq: events.length,
+      status: 'ready',
+      activeTurn: 0,
+      title: '',
+      cwd: '',
+      model: '',
+      messages: [],
+      pendingPermit: null,
+      todos: [],
+      stats: null,
+      lastError: null,
+      workerPid: null,
     })),
   )
   const queries = Layer.merge(cloudQueriesLive, SessionStreamQuery.layerConvex)
@@ -65,8 +76,16 @@ const refresh = 0
 const times = { createdMs: 1, updatedMs: 2 }
 const doc = { _id: 'i', _creationTime: 1, accountId: 'acct_1', ...times }
 const thread = {
-  ...{ ...doc, externalId: 'thread-0123456789', title: ' ', branchName: 'vx/cellar', pinned: false, archived: false },
-  ...{ revision: 1, sourceDevice: '', workspace: '', lastEventSeq: 3 },
+  ...doc,
+  externalId: 'thread-0123456789',
+  title: ' ',
+  branchName: 'vx/cellar',
+  pinned: false,
+  archived: false,
+  revision: 1,
+  sourceDevice: '',
+  workspace: '',
+  lastEventSeq: 3,
 }
 
 test('a project is followed over the connection, with what its threads need of it', async () => {
@@ -89,7 +108,12 @@ test('a project is followed over the connection, with what its threads need of i
           { ...thread, externalId: 'c' },
           { ...thread, externalId: 'e', lastEventSeq: 0 },
         ],
-        ...{ pullRequests: [], libraryItems: [], routines: [], connectors: [], activity: [], totalTurns: 4 },
+        pullRequests: [],
+        libraryItems: [],
+        routines: [],
+        connectors: [],
+        activity: [],
+        totalTurns: 4,
       }),
     },
   })

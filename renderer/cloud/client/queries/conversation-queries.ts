@@ -89,8 +89,11 @@ function toCloudConversation(row: ConversationRow): CloudConversation {
   const { accountId, activeTurnId, branchName, createdMs, externalId, lastEventSeq, updatedMs, ...same } = row
   return {
     ...same,
-    ...{ id: externalId, account: accountId, lastEventId: lastEventSeq },
-    ...{ createdAtMs: createdMs, updatedAtMs: updatedMs },
+    id: externalId,
+    account: accountId,
+    lastEventId: lastEventSeq,
+    createdAtMs: createdMs,
+    updatedAtMs: updatedMs,
     ...(branchName && { branchName }),
     ...(activeTurnId && { activeTurnId }),
   }

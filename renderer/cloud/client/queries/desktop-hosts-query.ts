@@ -46,12 +46,29 @@ const audit = Stream.concat(
 function toHost({ host, online, activeGrants }: typeof HostListing.Type): RemoteHostRecord {
   const { accountId, label, hostname, platform, arch, generation, epoch, workspaceRoots, capabilities } = host
   return {
-    ...{ id: host.hostId, accountId, label, hostname, platform, arch, generation, epoch, workspaceRoots, capabilities },
-    ...{ online, lastSeenMs: host.lastSeenMs, updatedAtMs: host.updatedMs },
+    id: host.hostId,
+    accountId,
+    label,
+    hostname,
+    platform,
+    arch,
+    generation,
+    epoch,
+    workspaceRoots,
+    capabilities,
+    online,
+    lastSeenMs: host.lastSeenMs,
+    updatedAtMs: host.updatedMs,
     activeGrants: activeGrants.map(({ grantId, issuedMs, expiresMs, revokedMs = null, ...grant }) => ({
-      ...{ id: grantId, accountId: grant.accountId, hostId: grant.hostId, rights: grant.rights, epoch: grant.epoch },
-      ...{ workspaceRoots: grant.workspaceRoots },
-      ...{ issuedAtMs: issuedMs, expiresAtMs: expiresMs, revokedAtMs: revokedMs },
+      id: grantId,
+      accountId: grant.accountId,
+      hostId: grant.hostId,
+      rights: grant.rights,
+      epoch: grant.epoch,
+      workspaceRoots: grant.workspaceRoots,
+      issuedAtMs: issuedMs,
+      expiresAtMs: expiresMs,
+      revokedAtMs: revokedMs,
     })),
     ...(host.swarmSummary && { swarmSummary: host.swarmSummary }),
   }
@@ -61,7 +78,18 @@ function toHost({ host, online, activeGrants }: typeof HostListing.Type): Remote
 function toAudit(row: typeof AuditDoc.Type, at: number): HostExecAudit {
   const { accountId, hostId, grantId, action, command, cwd, outcome, refusalCode, exitCode, durationMs } = row
   return {
-    ...{ id: at + 1, accountId, hostId, grantId, requestId: row.execId, action, command, cwd, outcome },
-    ...{ refusalCode, exitCode, durationMs, createdAtMs: row.createdMs },
+    id: at + 1,
+    accountId,
+    hostId,
+    grantId,
+    requestId: row.execId,
+    action,
+    command,
+    cwd,
+    outcome,
+    refusalCode,
+    exitCode,
+    durationMs,
+    createdAtMs: row.createdMs,
   }
 }

@@ -3,8 +3,19 @@ import type { ChatSessionSnapshot } from '#shared/contracts/chat-session.ts'
 import { FollowedSession } from './followed-session.ts'
 
 const snapshot = (title: string): ChatSessionSnapshot => ({
-  ...{ sessionId: 's', seq: 1, status: 'ready', activeTurn: 0, title, cwd: '', model: '' },
-  ...{ messages: [], pendingPermit: null, todos: [], stats: null, lastError: null, workerPid: null },
+  sessionId: 's',
+  seq: 1,
+  status: 'ready',
+  activeTurn: 0,
+  title,
+  cwd: '',
+  model: '',
+  messages: [],
+  pendingPermit: null,
+  todos: [],
+  stats: null,
+  lastError: null,
+  workerPid: null,
 })
 const bytes = (text: string) => new TextEncoder().encode(text)
 

@@ -74,6 +74,17 @@ function readCopy(stored: unknown): ChatSessionSnapshot | undefined {
 }
 
 const startingSession = (sessionId: string): ChatSessionSnapshot => ({
-  ...{ sessionId, seq: 0, status: 'starting', activeTurn: 0, title: '', cwd: '', model: 'google/gemini-4-neon' },
-  ...{ messages: [], pendingPermit: null, todos: [], stats: null, lastError: null, workerPid: null },
+  sessionId,
+  seq: 0,
+  status: 'starting',
+  activeTurn: 0,
+  title: '',
+  cwd: '',
+  model: 'google/gemini-4-neon',
+  messages: [],
+  pendingPermit: null,
+  todos: [],
+  stats: null,
+  lastError: null,
+  workerPid: null,
 })

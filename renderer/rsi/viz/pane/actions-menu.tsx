@@ -15,7 +15,10 @@ export interface ActionsMenuProps {
 /** The dots behind which a pane has the rest of what it can do. */
 export const ActionsMenu = ({ label, actions, testId }: ActionsMenuProps) =>
   overflowMenu({
-    ...{ key: testId, label, items: actions, testId },
+    key: testId,
+    label,
+    items: actions,
+    testId,
     size: 'sm',
     align: 'end',
     onPick: (value) => actions.find((action) => action.value === value)?.run(),

@@ -29,7 +29,9 @@ export function deriveQwen4Frame(
     schemaVersion: 1,
     seq: Math.max(seq, native?.seq ?? 0),
     timestampMs: now,
-    ...{ conversationId, turnId: activeTurnId, serverState },
+    conversationId,
+    turnId: activeTurnId,
+    serverState,
     modelId: modelIds.find(isQwen4ModelId) ?? qwen4ModelCard.modelId,
     ...(serverState === 'starting' ? phase('booting') : phaseOf(model, reply, native)),
     hardware: hardwareOf(localModel, native?.hardware),
@@ -39,7 +41,8 @@ export function deriveQwen4Frame(
 
 type Phase = Pick<Qwen4TelemetryFrame, 'phase' | 'activeChannel'>
 const phase = (name: Phase['phase'], activeChannel: Phase['activeChannel'] = 'none'): Phase => ({
-  ...{ phase: name, activeChannel },
+  phase: name,
+  activeChannel,
 })
 
 function phaseOf(
@@ -112,7 +115,12 @@ function metricsOf(
   const tool = reply && runningTool(reply)
   const firstTokenMs = stats?.ttftMs ?? native?.ttftMs ?? last?.prefillMs ?? 0
   return normalizeInferenceTelemetry({
-    ...{ mtpEnabled, mtpActive, visionReady, completionTokens, ttftMs: firstTokenMs, prefillMs: firstTokenMs },
+    mtpEnabled,
+    mtpActive,
+    visionReady,
+    completionTokens,
+    ttftMs: firstTokenMs,
+    prefillMs: firstTokenMs,
     reasoningTokens:
       stats?.reasoningTokens ??
       estimated(thought, native?.reasoningTokens) ??

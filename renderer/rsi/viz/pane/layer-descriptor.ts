@@ -32,7 +32,11 @@ export function qwen4LayerDescriptor(layer: number): Qwen4LayerDescriptor {
     gdn: `Gated DeltaNet (Repeat ${repeatIndex + 1}, Step ${repeatOffset + 1}/${gdnPerRepeat}) + 256-MoE`,
   }
   return {
-    ...{ index, blockName, repeatIndex, repeatOffset, archetype },
+    index,
+    blockName,
+    repeatIndex,
+    repeatOffset,
+    archetype,
     title: `${blockName} · ${titles[archetype]}`,
     ...texts[archetype],
   }

@@ -36,8 +36,13 @@ function focusFor(layer: number, focus: Qwen4VizFocus): Qwen4VizFocus {
 /** Shows Qwen4 while it answers: a picture of its parts, and what they do just now. */
 const Qwen4Pane = component<Qwen4PaneShape>('Qwen4Pane', {
   init: () => ({
-    ...{ focus: defaultQwen4ViewerSettings.defaultFocus, accent: defaultQwen4ViewerSettings.accentMode },
-    ...{ selectedLayer: 1, isFrozen: false, detailsOpen: false, frame: null, seq: 0 },
+    focus: defaultQwen4ViewerSettings.defaultFocus,
+    accent: defaultQwen4ViewerSettings.accentMode,
+    selectedLayer: 1,
+    isFrozen: false,
+    detailsOpen: false,
+    frame: null,
+    seq: 0,
   }),
   // Much may have happened since.
   keep: { as: () => '', restore: (model) => set(model, { frame: null }) },

@@ -15,8 +15,14 @@ import { SidePane } from './side-pane.tsx'
 type Shown = Here<Qwen4PaneShape>
 
 const phaseLabels: Readonly<Record<Qwen4TelemetryFrame['phase'], string>> = {
-  ...{ idle: 'Idle', booting: 'Starting', prefill: 'Reading', reasoning: 'Thinking', tool_call: 'Tool call' },
-  ...{ streaming: 'Writing', verifying: 'Checking', error: 'Failed' },
+  idle: 'Idle',
+  booting: 'Starting',
+  prefill: 'Reading',
+  reasoning: 'Thinking',
+  tool_call: 'Tool call',
+  streaming: 'Writing',
+  verifying: 'Checking',
+  error: 'Failed',
 }
 
 function ringOf(phase: Qwen4TelemetryFrame['phase']): StatusRingProps {

@@ -61,14 +61,29 @@ function layerColor(layer: number, wave: number): Rgba {
 const buildRecurrentState = Effect.fnUntraced(function* (packetStream: DataPacketStream) {
   yield* spawnBlock([-4.9, 0.07, -0.3], [3.2, 0.14, 3.2], [0.18, 0.82, 0.76, 0.88], 0.44, { interiorFill: 0.22 })
   const matrix = yield* spawnTensorMatrix({
-    ...{ label: 'qwen4.gdn.state-matrix', position: [-4.9, 0.16, -0.3], rows: STATE_SIDE, cols: STATE_SIDE },
-    ...{ tileWidth: 0.14, tileDepth: 0.14, gap: 0.032, maxElevation: 0.48 },
-    ...{ accentColor: [0.18, 0.84, 0.76, 1], borderColor: [0.16, 0.62, 0.6, 0.85] },
+    label: 'qwen4.gdn.state-matrix',
+    position: [-4.9, 0.16, -0.3],
+    rows: STATE_SIDE,
+    cols: STATE_SIDE,
+    tileWidth: 0.14,
+    tileDepth: 0.14,
+    gap: 0.032,
+    maxElevation: 0.48,
+    accentColor: [0.18, 0.84, 0.76, 1],
+    borderColor: [0.16, 0.62, 0.6, 0.85],
   })
   const link = yield* spawnLink({
-    ...{ id: 'qwen4.gdn.conduit', from: [-1.15, 0.55, 0.3], to: [-3.4, 0.35, -0.3], arcHeight: 0.75 },
-    ...{ rgba: [0.18, 0.84, 0.76, 0.92], light: 0.72 },
-    ...{ packetStream, packetRate: 1.5, packetShape: 'diamond', packetSpeed: 4, packetSize: 0.13 },
+    id: 'qwen4.gdn.conduit',
+    from: [-1.15, 0.55, 0.3],
+    to: [-3.4, 0.35, -0.3],
+    arcHeight: 0.75,
+    rgba: [0.18, 0.84, 0.76, 0.92],
+    light: 0.72,
+    packetStream,
+    packetRate: 1.5,
+    packetShape: 'diamond',
+    packetSpeed: 4,
+    packetSize: 0.13,
   })
 
   return {
@@ -89,16 +104,34 @@ const buildRecurrentState = Effect.fnUntraced(function* (packetStream: DataPacke
 const buildSparseAttention = Effect.fnUntraced(function* (packetStream: DataPacketStream) {
   yield* spawnBlock([-5.2, 0.07, -4.1], [5.9, 0.14, 2.2], [0.38, 0.64, 1, 0.88], 0.46, { interiorFill: 0.2 })
   const arcs = yield* spawnAttentionArcs({
-    ...{ label: 'qwen4.qsa.sparse-1m-arcs', position: [-5.2, 0.16, -4.1], maxTokens: RAIL_TOKENS, windowLen: 768 },
-    ...{ slotCount: 10, globalStride: 2, railLength: 5.3, slotSpreadZ: 1.25 },
-    ...{ localArcHeight: 0.62, globalArcHeight: 1.95, cachedWallHeight: 0.36, cachedWallBands: 3 },
-    ...{ localColor: [0.24, 0.8, 0.94, 0.92], globalColor: [0.38, 0.64, 1, 0.96] },
-    ...{ cachedWallColor: [0.22, 0.42, 0.86, 0.52], railColor: [0.32, 0.54, 0.94, 0.78] },
+    label: 'qwen4.qsa.sparse-1m-arcs',
+    position: [-5.2, 0.16, -4.1],
+    maxTokens: RAIL_TOKENS,
+    windowLen: 768,
+    slotCount: 10,
+    globalStride: 2,
+    railLength: 5.3,
+    slotSpreadZ: 1.25,
+    localArcHeight: 0.62,
+    globalArcHeight: 1.95,
+    cachedWallHeight: 0.36,
+    cachedWallBands: 3,
+    localColor: [0.24, 0.8, 0.94, 0.92],
+    globalColor: [0.38, 0.64, 1, 0.96],
+    cachedWallColor: [0.22, 0.42, 0.86, 0.52],
+    railColor: [0.32, 0.54, 0.94, 0.78],
   })
   const link = yield* spawnLink({
-    ...{ id: 'qwen4.qsa.conduit', from: [-1.25, 0.72, -3.3], to: [-2.8, 0.45, -4.1], arcHeight: 0.9 },
+    id: 'qwen4.qsa.conduit',
+    from: [-1.25, 0.72, -3.3],
+    to: [-2.8, 0.45, -4.1],
+    arcHeight: 0.9,
     rgba: [0.38, 0.64, 1, 0.94],
-    ...{ packetStream, packetRate: 1.4, packetShape: 'chevron', packetSpeed: 4.4, packetSize: 0.13 },
+    packetStream,
+    packetRate: 1.4,
+    packetShape: 'chevron',
+    packetSpeed: 4.4,
+    packetSize: 0.13,
   })
 
   return {
@@ -127,24 +160,40 @@ export const buildHybridStack = Effect.fnUntraced(function* (packetStream: DataP
   const section: Qwen4SceneSection = {
     entities: [
       {
-        ...{ key: 'qwen4:hybrid_stack', entityId: layers.entityId, focus: 'hybrid_stack' },
-        ...{ label: '40L HYBRID (30G+10Q)', anchor: [0, 1.25, -0.4], min: [-1.35, 0, -7.2], max: [1.35, 1.1, 7.2] },
+        key: 'qwen4:hybrid_stack',
+        entityId: layers.entityId,
+        focus: 'hybrid_stack',
+        label: '40L HYBRID (30G+10Q)',
+        anchor: [0, 1.25, -0.4],
+        min: [-1.35, 0, -7.2],
+        max: [1.35, 1.1, 7.2],
         summarize: () => ({
           subtitle: '10×3 GATED DELTANET -> QSA',
           value: '30 GDN: 60 MB O(1) S_t · 16QK/32V (hk=hv%16)',
         }),
       },
       {
-        ...{ key: 'qwen4:gdn_matrix', entityId: state.entityId, focus: 'hybrid_stack', label: 'GDN S_t DELTA MATRIX' },
-        ...{ anchor: [-4.9, 0.95, -0.3], min: [-6.5, 0, -1.9], max: [-3.3, 1.2, 1.3] },
+        key: 'qwen4:gdn_matrix',
+        entityId: state.entityId,
+        focus: 'hybrid_stack',
+        label: 'GDN S_t DELTA MATRIX',
+        anchor: [-4.9, 0.95, -0.3],
+        min: [-6.5, 0, -1.9],
+        max: [-3.3, 1.2, 1.3],
         summarize: () => ({
           subtitle: '30 LAYERS · 60 MB CONSTANT RECURRENT STATE',
           value: 'S_t = exp(A*softplus(a))*S + b*(v - S*k)*k^T',
         }),
       },
       {
-        ...{ key: 'qwen4:qsa_arcs', entityId: attention.entityId, focus: 'hybrid_stack', layerIndex: 3 },
-        ...{ label: 'QSA 1M SPARSE INDEXER', anchor: [-5.2, 1.45, -4.1], min: [-8.1, 0, -5.3], max: [-2.3, 2.2, -2.9] },
+        key: 'qwen4:qsa_arcs',
+        entityId: attention.entityId,
+        focus: 'hybrid_stack',
+        layerIndex: 3,
+        label: 'QSA 1M SPARSE INDEXER',
+        anchor: [-5.2, 1.45, -4.1],
+        min: [-8.1, 0, -5.3],
+        max: [-2.3, 2.2, -2.9],
         summarize: ({ metrics }) => ({
           subtitle: `MQA 4-TOK K-POOL · TOP-${metrics.qsaActiveBlocks}/512 KV BLOCKS`,
           value: `BUDGET ${metrics.qsaBudgetTokens} TOK · CACHE ${Math.round(metrics.cacheHitRate * 100)}%`,

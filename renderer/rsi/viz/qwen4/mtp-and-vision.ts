@@ -19,19 +19,38 @@ const SNAPSHOTS = [0.15, 0.35, 0.55, 0.75, 0.92]
 const buildMtp = Effect.fnUntraced(function* (packetStream: DataPacketStream) {
   yield* spawnBlock([4.55, 0.07, -6.1], [4.5, 0.14, 3.6], [0.2, 0.88, 0.62, 0.9], 0.46, { interiorFill: 0.2 })
   const head = yield* spawnComputeNodeGlyph({
-    ...{ label: 'qwen4.mtp.nextn-stoba', position: [3.15, 0.12, -6], scale: [0.6, 0.72, 0.6] },
-    ...{ archetype: 'unified', status: 'online', load: 0.6, sparkRate: 1.8 },
+    label: 'qwen4.mtp.nextn-stoba',
+    position: [3.15, 0.12, -6],
+    scale: [0.6, 0.72, 0.6],
+    archetype: 'unified',
+    status: 'online',
+    load: 0.6,
+    sparkRate: 1.8,
     plinthRings: [{ fraction: 0.75, highlight: true }, { fraction: 1 }],
   })
   const link = yield* spawnLink({
-    ...{ id: 'qwen4.mtp.h-nextn', from: [0.95, 0.9, -6.95], to: [3.15, 0.95, -6], arcHeight: 0.85 },
+    id: 'qwen4.mtp.h-nextn',
+    from: [0.95, 0.9, -6.95],
+    to: [3.15, 0.95, -6],
+    arcHeight: 0.85,
     rgba: [0.2, 0.88, 0.62, 0.94],
-    ...{ packetStream, packetRate: 2, packetShape: 'chevron', packetSpeed: 4.8, packetSize: 0.14 },
+    packetStream,
+    packetRate: 2,
+    packetShape: 'chevron',
+    packetSpeed: 4.8,
+    packetSize: 0.14,
   })
   const showDrafts = yield* spawnSceneBoxes('qwen4.mtp.draft-track', maxDraftK, head.entityId)
   const ring = yield* spawnRingCylinder({
-    ...{ label: 'qwen4.mtp.rollback5', position: [5.35, 0.16, -6.85], segments: 20, rings: rollbackSubsystemCount },
-    ...{ radius: 0.94, ringHeight: 0.16, ringGap: 0.05, segmentThickness: 0.11, maxSnapshots: SNAPSHOTS.length },
+    label: 'qwen4.mtp.rollback5',
+    position: [5.35, 0.16, -6.85],
+    segments: 20,
+    rings: rollbackSubsystemCount,
+    radius: 0.94,
+    ringHeight: 0.16,
+    ringGap: 0.05,
+    segmentThickness: 0.11,
+    maxSnapshots: SNAPSHOTS.length,
   })
 
   return {
@@ -77,16 +96,32 @@ function draftCells({ metrics }: Qwen4TelemetryFrame, flicker: number): SceneBox
 const buildVision = Effect.fnUntraced(function* (packetStream: DataPacketStream) {
   yield* spawnBlock([4.65, 0.07, 5.35], [4.6, 0.14, 3.4], [0.66, 0.54, 0.98, 0.9], 0.48, { interiorFill: 0.2 })
   const patches = yield* spawnTensorMatrix({
-    ...{ label: 'qwen4.vision.patches16x16', position: [5.4, 0.16, 5.6], rows: 16, cols: 16 },
-    ...{ tileWidth: 0.12, tileDepth: 0.12, gap: 0.026, maxElevation: 0.38 },
-    ...{ accentColor: [0.68, 0.54, 1, 1], borderColor: [0.54, 0.42, 0.86, 0.85] },
+    label: 'qwen4.vision.patches16x16',
+    position: [5.4, 0.16, 5.6],
+    rows: 16,
+    cols: 16,
+    tileWidth: 0.12,
+    tileDepth: 0.12,
+    gap: 0.026,
+    maxElevation: 0.38,
+    accentColor: [0.68, 0.54, 1, 1],
+    borderColor: [0.54, 0.42, 0.86, 0.85],
   })
   const look = { interiorFill: 0.4, edgeCorePx: 0.72, edgeGlowPx: 1.9 }
   const projector = yield* spawnBlock([3.35, 0.58, 4.65], [1.3, 0.92, 1.3], [0.7, 0.58, 1, 0.94], 0.58, look)
   const link = yield* spawnLink({
-    ...{ id: 'qwen4.vision.mrope3d', from: [3.35, 0.88, 4.65], to: [1.05, 0.95, 6.75], arcHeight: 1.15 },
-    ...{ state: 'idle', rgba: [0.68, 0.54, 1, 0.94], light: 0.72 },
-    ...{ packetStream, packetRate: 1.6, packetShape: 'square', packetSpeed: 4.2, packetSize: 0.14 },
+    id: 'qwen4.vision.mrope3d',
+    from: [3.35, 0.88, 4.65],
+    to: [1.05, 0.95, 6.75],
+    arcHeight: 1.15,
+    state: 'idle',
+    rgba: [0.68, 0.54, 1, 0.94],
+    light: 0.72,
+    packetStream,
+    packetRate: 1.6,
+    packetShape: 'square',
+    packetSpeed: 4.2,
+    packetSize: 0.14,
   })
 
   return {
@@ -112,8 +147,14 @@ export const buildMtpAndVision = Effect.fnUntraced(function* (packetStream: Data
   const section: Qwen4SceneSection = {
     entities: [
       {
-        ...{ key: 'qwen4:mtp_nextn', entityId: mtp.headId, focus: 'mtp_nextn', layerIndex: trunkLayers },
-        ...{ label: 'BLK.40.NEXTN MTP TURBO', anchor: [4.4, 1.35, -6], min: [2.4, 0, -7.9], max: [6.6, 2, -4.4] },
+        key: 'qwen4:mtp_nextn',
+        entityId: mtp.headId,
+        focus: 'mtp_nextn',
+        layerIndex: trunkLayers,
+        label: 'BLK.40.NEXTN MTP TURBO',
+        anchor: [4.4, 1.35, -6],
+        min: [2.4, 0, -7.9],
+        max: [6.6, 2, -4.4],
         summarize: ({ metrics: { mtpActive, draftK, speculativeSpeedup, avgAccept } }) =>
           mtpActive
             ? {
@@ -126,17 +167,27 @@ export const buildMtpAndVision = Effect.fnUntraced(function* (packetStream: Data
               },
       },
       {
-        ...{ key: 'qwen4:mtp_rollback', entityId: mtp.ringId, focus: 'mtp_nextn', layerIndex: trunkLayers },
-        ...{ label: '5-SUBSYSTEM ROLLBACK RING', anchor: [5.35, 1.1, -6.85] },
-        ...{ min: [4.3, 0, -7.9], max: [6.4, 1.4, -5.8] },
+        key: 'qwen4:mtp_rollback',
+        entityId: mtp.ringId,
+        focus: 'mtp_nextn',
+        layerIndex: trunkLayers,
+        label: '5-SUBSYSTEM ROLLBACK RING',
+        anchor: [5.35, 1.1, -6.85],
+        min: [4.3, 0, -7.9],
+        max: [6.4, 1.4, -5.8],
         summarize: () => ({
           subtitle: 'LOSSLESS HYBRID RECURRENT + SPARSE REWIND',
           value: 'RINGS: QSA KV · K_POOL · 30x GDN S_t',
         }),
       },
       {
-        ...{ key: 'qwen4:vision_mmproj', entityId: vision.entityId, focus: 'vision_mmproj' },
-        ...{ label: '27L VISION + 3D M-ROPE', anchor: [4.5, 1.2, 5.1], min: [2.5, 0, 3.7], max: [6.9, 1.6, 7] },
+        key: 'qwen4:vision_mmproj',
+        entityId: vision.entityId,
+        focus: 'vision_mmproj',
+        label: '27L VISION + 3D M-ROPE',
+        anchor: [4.5, 1.2, 5.1],
+        min: [2.5, 0, 3.7],
+        max: [6.9, 1.6, 7],
         summarize: ({ metrics: { visionReady, visionTokens, imageCount } }) =>
           visionTokens > 0
             ? {

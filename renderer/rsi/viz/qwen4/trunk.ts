@@ -41,9 +41,17 @@ const buildStreams = Effect.fnUntraced(function* (packetStream: DataPacketStream
   const output = yield* spawnBlock([0, 0.42, -7.9], [2.4, 0.66, 0.72], INPUT_EDGE, 0.56, ends)
   const streams = yield* Effect.forEach([-0.96, -0.32, 0.32, 0.96], (x, index) =>
     spawnLink({
-      ...{ id: `qwen4.hc.stream.${index}`, from: [x, 1.24, 7.4], to: [x, 1.24, -7.4] },
-      ...{ pathKind: 'manhattan', elevationY: 1.24 + 0.08 * (index % 2), rgba: STREAM_CYAN, glowPx: 2.2 },
-      ...{ packetStream, packetRate: 1.4, packetSpeed: 4.8, packetSize: 0.13 },
+      id: `qwen4.hc.stream.${index}`,
+      from: [x, 1.24, 7.4],
+      to: [x, 1.24, -7.4],
+      pathKind: 'manhattan',
+      elevationY: 1.24 + 0.08 * (index % 2),
+      rgba: STREAM_CYAN,
+      glowPx: 2.2,
+      packetStream,
+      packetRate: 1.4,
+      packetSpeed: 4.8,
+      packetSize: 0.13,
       packetShape: index % 2 === 0 ? 'diamond' : 'chevron',
     }),
   )
@@ -80,8 +88,14 @@ const buildStreams = Effect.fnUntraced(function* (packetStream: DataPacketStream
 /** How likely the next words are. */
 const buildWordBars = Effect.gen(function* () {
   const bars = yield* spawnBarSpectrum({
-    ...{ label: 'qwen4.untied-lm-head', position: [0, 0.06, -9.55], maxBars: BARS, radius: 1.75 },
-    ...{ barWidth: 0.15, barDepth: 0.15, maxBarHeight: 1.85, thresholdValue: 0.2 },
+    label: 'qwen4.untied-lm-head',
+    position: [0, 0.06, -9.55],
+    maxBars: BARS,
+    radius: 1.75,
+    barWidth: 0.15,
+    barDepth: 0.15,
+    maxBarHeight: 1.85,
+    thresholdValue: 0.2,
   })
   const values = new Float32Array(BARS)
   return {
@@ -105,15 +119,32 @@ const buildWordTable = Effect.fnUntraced(function* (packetStream: DataPacketStre
   const look = { interiorFill: 0.4, edgeCorePx: 0.78, edgeGlowPx: 2 }
   const block = yield* spawnBlock([-5, 0.26, 4.6], [3.35, 0.52, 3.35], edge, 0.6, look)
   const table = yield* spawnTensorMatrix({
-    ...{ label: 'qwen4.ple.ngram-mmap', position: [-5, 0.56, 4.6], rows: TABLE_SIDE, cols: TABLE_SIDE },
-    ...{ tileWidth: 0.13, tileDepth: 0.13, gap: 0.032, maxElevation: 0.44 },
-    ...{ accentColor: AMBER, borderColor: [0.76, 0.52, 0.18, 0.85] },
+    label: 'qwen4.ple.ngram-mmap',
+    position: [-5, 0.56, 4.6],
+    rows: TABLE_SIDE,
+    cols: TABLE_SIDE,
+    tileWidth: 0.13,
+    tileDepth: 0.13,
+    gap: 0.032,
+    maxElevation: 0.44,
+    accentColor: AMBER,
+    borderColor: [0.76, 0.52, 0.18, 0.85],
   })
   const showTaps = yield* spawnSceneBoxes('qwen4.ple.conv1d', qwen4ModelCard.pleConvKernel, block.entityId)
   const link = yield* spawnLink({
-    ...{ id: 'qwen4.ple.to-blk1', from: [-3.35, 0.72, 4.6], to: [-1.15, 0.88, 6.42], arcHeight: 1.15 },
-    ...{ rgba: edge, corePx: 1.05, glowPx: 2.3, light: 0.78 },
-    ...{ packetStream, packetRate: 2.2, packetShape: 'square', packetSpeed: 4.2, packetSize: 0.15 },
+    id: 'qwen4.ple.to-blk1',
+    from: [-3.35, 0.72, 4.6],
+    to: [-1.15, 0.88, 6.42],
+    arcHeight: 1.15,
+    rgba: edge,
+    corePx: 1.05,
+    glowPx: 2.3,
+    light: 0.78,
+    packetStream,
+    packetRate: 2.2,
+    packetShape: 'square',
+    packetSpeed: 4.2,
+    packetSize: 0.15,
   })
 
   return {
@@ -145,8 +176,14 @@ const buildWordTable = Effect.fnUntraced(function* (packetStream: DataPacketStre
 /** The floor, the trunk and the word table. The other sections send their packets through its stream. */
 export const buildTrunk = Effect.gen(function* () {
   const floor = yield* spawnGridPlane({
-    ...{ minorSpacing: 2, majorEvery: 4, minorLight: 0.055, majorLight: 0.135, fogStart: 9, fogEnd: 34 },
-    ...{ color: [0.34, 0.56, 0.68, 1], maxPulseRings: 10 },
+    minorSpacing: 2,
+    majorEvery: 4,
+    minorLight: 0.055,
+    majorLight: 0.135,
+    fogStart: 9,
+    fogEnd: 34,
+    color: [0.34, 0.56, 0.68, 1],
+    maxPulseRings: 10,
   })
   const packetStream = yield* spawnDataPacketStream({ capacity: 512, label: 'qwen4.packets' })
   const streams = yield* buildStreams(packetStream)
@@ -167,30 +204,40 @@ export const buildTrunk = Effect.gen(function* () {
   const section: Qwen4SceneSection = {
     entities: [
       {
-        ...{
-          key: 'qwen4:hc_streams',
-          entityId: streams.entityId,
-          focus: 'hc_streams',
-          label: '4-STREAM WIDE HC TRUNK',
-        },
-        ...{ anchor: [0, 1.45, 0.8], min: [-1.35, 0.75, -8.3], max: [1.35, 1.55, 8.3] },
+        key: 'qwen4:hc_streams',
+        entityId: streams.entityId,
+        focus: 'hc_streams',
+        label: '4-STREAM WIDE HC TRUNK',
+        anchor: [0, 1.45, 0.8],
+        min: [-1.35, 0.75, -8.3],
+        max: [1.35, 1.55, 8.3],
         summarize: ({ metrics }) => ({
           subtitle: 'HC=4 — 4x2048=8192 TRUNK, LOWRANK=256',
           value: `HC_MIX 1/4*SUM(RMS*SIG) · ${metrics.decodeTokPerSec.toFixed(1)} TOK/S`,
         }),
       },
       {
-        ...{ key: 'qwen4:lm_head', entityId: bars.entityId, focus: 'hc_streams', label: 'UNTIED 248,320 LM_HEAD' },
-        ...{ anchor: [0, 1.25, -9.5], min: [-1.8, 0, -11], max: [1.8, 1.9, -7.5] },
+        key: 'qwen4:lm_head',
+        entityId: bars.entityId,
+        focus: 'hc_streams',
+        label: 'UNTIED 248,320 LM_HEAD',
+        anchor: [0, 1.25, -9.5],
+        min: [-1.8, 0, -11],
+        max: [1.8, 1.9, -7.5],
         summarize: ({ metrics }) => ({
           subtitle: 'HC_HEAD COLLAPSE -> 248,320 LOGITS',
           value: `OUT ${metrics.completionTokens} TOK · THINK ${metrics.reasoningTokens} TOK`,
         }),
       },
       {
-        ...{ key: 'qwen4:ple_ngram', entityId: table.entityId, focus: 'ple_ngram', label: '0-VRAM 20B PLE N-GRAM' },
-        ...{ layerIndex: qwen4ModelCard.pleLayerIndex, anchor: [-5, 1.35, 4.6] },
-        ...{ min: [-6.8, 0, 2.8], max: [-2, 1.5, 6.4] },
+        key: 'qwen4:ple_ngram',
+        entityId: table.entityId,
+        focus: 'ple_ngram',
+        label: '0-VRAM 20B PLE N-GRAM',
+        layerIndex: qwen4ModelCard.pleLayerIndex,
+        anchor: [-5, 1.35, 4.6],
+        min: [-6.8, 0, 2.8],
+        max: [-2, 1.5, 6.4],
         summarize: ({ hardware, metrics }) => ({
           subtitle: `BLK.1 PRE-ATTN — ${(hardware.pleMmapMb / 1024).toFixed(1)} GB MMAP, 0 MB VRAM`,
           value: `8 KB/TOK GATHER · ${(metrics.pleStreamedKb / 1024).toFixed(2)} MB STREAMED`,

@@ -28,15 +28,29 @@ const buildArm = Effect.fnUntraced(function* ({ id, label, x, fill }: (typeof ar
   const look = { interiorFill: fill, edgeCorePx: 0.85, edgeGlowPx: 2.2, label: `surgery.arms.pedestal.${id}` }
   const pedestal = yield* spawnBlock([x, 0.31, 13.4], [3.2, 0.34, 3.4], [0.76, 0.78, 0.82, 0.84], 0.54, look)
   const spectrum = yield* spawnBarSpectrum({
-    ...{ label: `surgery.arms.spectrum.${id}`, position: [x, 0.52, 13.4], layout: 'linear', maxBars: 6 },
-    ...{ barSpacing: 0.44, barWidth: 0.28, barDepth: 0.28, minBarHeight: 0.08, maxBarHeight: 2.2, thresholdValue: 0.7 },
+    label: `surgery.arms.spectrum.${id}`,
+    position: [x, 0.52, 13.4],
+    layout: 'linear',
+    maxBars: 6,
+    barSpacing: 0.44,
+    barWidth: 0.28,
+    barDepth: 0.28,
+    minBarHeight: 0.08,
+    maxBarHeight: 2.2,
+    thresholdValue: 0.7,
   })
   const key = `arms.${id}`
   const armOf = ({ arms }: SurgeryStudioSnapshot) => arms.find(({ armId }) => armId === id) ?? arms[index]
 
   const entity: SurgerySceneEntity = {
-    ...{ key, entityId: pedestal.entityId, focus: 'arms', armId: id, label },
-    ...{ anchor: [x, 2.55, 13.4], min: [x - 1.7, 0.1, 11.6], max: [x + 1.7, 3, 15.2] },
+    key,
+    entityId: pedestal.entityId,
+    focus: 'arms',
+    armId: id,
+    label,
+    anchor: [x, 2.55, 13.4],
+    min: [x - 1.7, 0.1, 11.6],
+    max: [x + 1.7, 3, 15.2],
     summarize(snapshot) {
       const arm = armOf(snapshot)
       if (!arm) return { subtitle: label, value: '' }

@@ -41,16 +41,28 @@ const buildGate = Effect.fnUntraced(function* (gate: number, packetStream: DataP
   const pillar = yield* spawnBlock([x, 1.24, z], [0.92, PILLAR_HEIGHT, 0.92], [0.22, 0.88, 0.68, 0.94], 0.72, look)
   const core: Vec3 = [MIDDLE[0], LINK_Y, MIDDLE[2]]
   const link = yield* spawnLink({
-    ...{ id: `surgery.gates.conduit.${gate}`, from: [x, LINK_Y, z], to: core, arcHeight: 0.58 },
-    ...{ rgba: [0.22, 0.88, 0.68, 0.92], light: 0.72 },
-    ...{ packetStream, packetRate: 2.8, packetShape: 'diamond', packetSpeed: 4.2, packetSize: 0.12 },
+    id: `surgery.gates.conduit.${gate}`,
+    from: [x, LINK_Y, z],
+    to: core,
+    arcHeight: 0.58,
+    rgba: [0.22, 0.88, 0.68, 0.92],
+    light: 0.72,
+    packetStream,
+    packetRate: 2.8,
+    packetShape: 'diamond',
+    packetSpeed: 4.2,
+    packetSize: 0.12,
   })
   let gates = MOST_GATES
   /** How far clicks find it from its middle: not at all while there is no such gate. */
   let reach = 0
 
   const entity: SurgerySceneEntity = {
-    ...{ key, entityId: pillar.entityId, focus: 'gates', gateNumber: gate, label: `Gate ${gate}` },
+    key,
+    entityId: pillar.entityId,
+    focus: 'gates',
+    gateNumber: gate,
+    label: `Gate ${gate}`,
     // Read anew each time: the pillars move closer together when there is one more.
     get anchor(): Vec3 {
       return [x, 2.35, z]
@@ -110,21 +122,38 @@ export const buildGates = Effect.fnUntraced(function* (packetStream: DataPacketS
   const look = { interiorFill: 0.14, edgeGlowPx: 1.6 }
   yield* spawnBlock([12.5, 0.07, 0], [9.4, 0.14, 9.4], [0.22, 0.85, 0.92, 0.78], 0.42, look)
   const core = yield* spawnComputeNodeGlyph({
-    ...{ label: 'surgery.gates.admission-core', position: [12.5, 0.14, 0], scale: [0.76, 1.05, 0.76] },
-    ...{ archetype: 'unified', status: 'online', load: 0.85, sparkRate: 1.6 },
+    label: 'surgery.gates.admission-core',
+    position: [12.5, 0.14, 0],
+    scale: [0.76, 1.05, 0.76],
+    archetype: 'unified',
+    status: 'online',
+    load: 0.85,
+    sparkRate: 1.6,
     plinthRings: [{ fraction: 1, highlight: true }],
   })
   const ring = yield* spawnRingCylinder({
-    ...{ label: 'surgery.gates.admission-ring', position: [12.5, 0.18, 0], segments: 28, rings: 2 },
-    ...{ radius: 1.48, ringHeight: 0.12, ringGap: 0.06, segmentThickness: 0.1, maxSnapshots: 3 },
+    label: 'surgery.gates.admission-ring',
+    position: [12.5, 0.18, 0],
+    segments: 28,
+    rings: 2,
+    radius: 1.48,
+    ringHeight: 0.12,
+    ringGap: 0.06,
+    segmentThickness: 0.1,
+    maxSnapshots: 3,
   })
   const gates = yield* Effect.forEach(Array(MOST_GATES).keys(), (index) => buildGate(index + 1, packetStream))
 
   const section: SurgerySceneSection = {
     entities: [
       {
-        ...{ key: 'gates.core', entityId: core.entityId, focus: 'gates', label: 'Admission Core' },
-        ...{ anchor: [12.5, 1.8, 0], min: [11.2, 0, -1.3], max: [13.8, 2.6, 1.3] },
+        key: 'gates.core',
+        entityId: core.entityId,
+        focus: 'gates',
+        label: 'Admission Core',
+        anchor: [12.5, 1.8, 0],
+        min: [11.2, 0, -1.3],
+        max: [13.8, 2.6, 1.3],
         summarize: ({ admissionPassed }) => ({
           subtitle: 'Fail-Closed Gate 1–6 Vault',
           value: admissionPassed ? 'ADMITTED · ready for --lora' : 'LOCKED · admission refused',

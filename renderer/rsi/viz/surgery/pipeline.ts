@@ -21,12 +21,20 @@ const stages = [
 ] as const
 
 const NODE_STATUS: Readonly<Record<StageStatus, NodeStatus>> = {
-  ...{ running: 'busy', failed: 'stale', blocked: 'stale', passed: 'online', idle: 'offline' },
+  running: 'busy',
+  failed: 'stale',
+  blocked: 'stale',
+  passed: 'online',
+  idle: 'offline',
 }
 
 /** Of the link that leads into a stage. */
 const LINK_STATE: Readonly<Record<StageStatus, ConduitState>> = {
-  ...{ running: 'congested', failed: 'error', blocked: 'error', passed: 'active', idle: 'idle' },
+  running: 'congested',
+  failed: 'error',
+  blocked: 'error',
+  passed: 'active',
+  idle: 'idle',
 }
 
 /** The stages stand in a row, alternately a little before and behind it. */
@@ -38,32 +46,58 @@ export const buildPipeline = Effect.fnUntraced(function* (packetStream: DataPack
   yield* spawnBlock([0, 0.07, -14.4], [17.8, 0.14, 4.4], [0.22, 0.85, 0.92, 0.78], 0.42, look)
   const nodes = yield* Effect.forEach(stages, ({ id, archetype }, index) =>
     spawnComputeNodeGlyph({
-      ...{ label: `surgery.pipeline.stage.${id}`, position: placeOf(index, 0.14), scale: [0.62, 0.82, 0.62] },
-      ...{ archetype, status: 'online', load: 0.65, sparkRate: 1.3, phaseSeed: index },
+      label: `surgery.pipeline.stage.${id}`,
+      position: placeOf(index, 0.14),
+      scale: [0.62, 0.82, 0.62],
+      archetype,
+      status: 'online',
+      load: 0.65,
+      sparkRate: 1.3,
+      phaseSeed: index,
       plinthRings: [{ fraction: 0.85, highlight: id === 'train' }],
     }),
   )
   const links = yield* Effect.forEach(stages.slice(1), (_, index) =>
     spawnLink({
       id: `surgery.pipeline.link.${index}-${index + 1}`,
-      ...{ from: placeOf(index, 0.95), to: placeOf(index + 1, 0.95), arcHeight: 0.82 },
-      ...{ rgba: [0.22, 0.85, 0.94, 0.92], glowPx: 2, light: 0.72 },
-      ...{ packetStream, packetRate: 3.6, packetSpeed: 4.5, packetSize: 0.14 },
+      from: placeOf(index, 0.95),
+      to: placeOf(index + 1, 0.95),
+      arcHeight: 0.82,
+      rgba: [0.22, 0.85, 0.94, 0.92],
+      glowPx: 2,
+      light: 0.72,
+      packetStream,
+      packetRate: 3.6,
+      packetSpeed: 4.5,
+      packetSize: 0.14,
       packetShape: index % 2 === 0 ? 'chevron' : 'diamond',
     }),
   )
   // Under the audit: closed while nothing of the tests has reached the training.
   const shield = yield* spawnRingCylinder({
-    ...{ label: 'surgery.pipeline.exposure-shield', position: [-1.5, 0.18, -14.05], segments: 24, rings: 2 },
-    ...{ radius: 1.12, ringHeight: 0.12, ringGap: 0.08, segmentThickness: 0.08, maxSnapshots: 2 },
+    label: 'surgery.pipeline.exposure-shield',
+    position: [-1.5, 0.18, -14.05],
+    segments: 24,
+    rings: 2,
+    radius: 1.12,
+    ringHeight: 0.12,
+    ringGap: 0.08,
+    segmentThickness: 0.08,
+    maxSnapshots: 2,
   })
 
   const section: SurgerySceneSection = {
     entities: stages.map(({ id, name }, index): SurgerySceneEntity => {
       const [x, , z] = placeOf(index, 0)
       return {
-        ...{ key: `pipeline.${id}`, entityId: nodes[index]!.entityId, focus: 'pipeline', stageId: id, label: name },
-        ...{ anchor: [x, 1.55, z], min: [x - 1, 0, z - 1], max: [x + 1, 2.4, z + 1] },
+        key: `pipeline.${id}`,
+        entityId: nodes[index]!.entityId,
+        focus: 'pipeline',
+        stageId: id,
+        label: name,
+        anchor: [x, 1.55, z],
+        min: [x - 1, 0, z - 1],
+        max: [x + 1, 2.4, z + 1],
         summarize({ pipeline }) {
           const stage = pipeline.stages.find((stage) => stage.id === id)
           const value = stage ? `${stage.status.toUpperCase()} · ${stage.metric}` : 'Idle'

@@ -24,41 +24,76 @@ export const buildProjection = Effect.gen(function* () {
   const look = { interiorFill: 0.16, edgeGlowPx: 1.6 }
   const plate = yield* spawnBlock([-12.6, 0.07, -0.9], [6.8, 0.14, 7.6], [0.22, 0.85, 0.92, 0.84], 0.44, look)
   const subspace = yield* spawnRingCylinder({
-    ...{ label: 'surgery.projection.benign-subspace-u85', position: [-11.8, 0.18, 0.4], segments: 32, rings: 3 },
-    ...{ radius: 2.15, ringHeight: 0.12, ringGap: 0.06, segmentThickness: 0.16, maxSnapshots: 4 },
+    label: 'surgery.projection.benign-subspace-u85',
+    position: [-11.8, 0.18, 0.4],
+    segments: 32,
+    rings: 3,
+    radius: 2.15,
+    ringHeight: 0.12,
+    ringGap: 0.06,
+    segmentThickness: 0.16,
+    maxSnapshots: 4,
   })
   const arrows = new StrokePen(yield* world.createStrokeBatch({ label: 'surgery.projection.vectors', maxSegments: 32 }))
   const anchorBars = yield* spawnBarSpectrum({
-    ...{ label: 'surgery.projection.top128-kl', position: [-11.8, 0.16, -3.4], maxBars: 32 },
-    ...{ radius: 2.25, arcRadians: 0.9 * Math.PI, barWidth: 0.14, barDepth: 0.14 },
-    ...{ minBarHeight: 0.06, maxBarHeight: 2, maxValue: 0.5, thresholdValue: 0.12 },
+    label: 'surgery.projection.top128-kl',
+    position: [-11.8, 0.16, -3.4],
+    maxBars: 32,
+    radius: 2.25,
+    arcRadians: 0.9 * Math.PI,
+    barWidth: 0.14,
+    barDepth: 0.14,
+    minBarHeight: 0.06,
+    maxBarHeight: 2,
+    maxValue: 0.5,
+    thresholdValue: 0.12,
   })
   const factors = yield* spawnTensorMatrix({
-    ...{ label: 'surgery.projection.lora-r32', position: [-15, 0.2, 1.6], ...FACTORS },
-    ...{ tileWidth: 0.25, tileDepth: 0.25, gap: 0.09, maxElevation: 1.15 },
+    label: 'surgery.projection.lora-r32',
+    position: [-15, 0.2, 1.6],
+    ...FACTORS,
+    tileWidth: 0.25,
+    tileDepth: 0.25,
+    gap: 0.09,
+    maxElevation: 1.15,
   })
 
   const section: SurgerySceneSection = {
     entities: [
       {
-        ...{ key: 'projection.subspace', entityId: subspace.entity.id, focus: 'projection', label: '85% Null-Space U' },
-        ...{ anchor: [-11.8, 1.85, 0.4], min: [-14.1, 0, -1.9], max: [-9.5, 2.8, 2.7] },
+        key: 'projection.subspace',
+        entityId: subspace.entity.id,
+        focus: 'projection',
+        label: '85% Null-Space U',
+        anchor: [-11.8, 1.85, 0.4],
+        min: [-14.1, 0, -1.9],
+        max: [-9.5, 2.8, 2.7],
         summarize: ({ projection }) => ({
           subtitle: 'Benign Activation Subspace',
           value: `var_keep ${(projection.varKeep * 100).toFixed(0)}% · A ← A − (AU)Uᵀ`,
         }),
       },
       {
-        ...{ key: 'projection.kl', entityId: anchorBars.entity.id, focus: 'projection', label: 'Top-128 KL Anchor' },
-        ...{ anchor: [-11.8, 1.35, -3.4], min: [-14.3, 0, -5.8], max: [-9.3, 2.4, -2] },
+        key: 'projection.kl',
+        entityId: anchorBars.entity.id,
+        focus: 'projection',
+        label: 'Top-128 KL Anchor',
+        anchor: [-11.8, 1.35, -3.4],
+        min: [-14.3, 0, -5.8],
+        max: [-9.3, 2.4, -2],
         summarize: ({ projection: { topK, klNats, controlKlNats } }) => ({
           subtitle: `Sparse Top-${topK} Base KL`,
           value: `KL ${klNats.toFixed(4)} nats · ctrl ${controlKlNats.toFixed(4)}`,
         }),
       },
       {
-        ...{ key: 'projection.factors', entityId: factors.entity.id, focus: 'projection', label: 'Rank-32 Factors' },
-        ...{ anchor: [-15, 1.15, 1.6], min: [-16.6, 0, 0.4], max: [-13.4, 1.8, 2.8] },
+        key: 'projection.factors',
+        entityId: factors.entity.id,
+        focus: 'projection',
+        label: 'Rank-32 Factors',
+        anchor: [-15, 1.15, 1.6],
+        min: [-16.6, 0, 0.4],
+        max: [-13.4, 1.8, 2.8],
         summarize: ({ projection: { step, totalSteps, lambdaKl } }) => ({
           subtitle: 'Low-Rank Attention Adapter (B·A)',
           value: `Step ${step}/${totalSteps} · λ_kl ${lambdaKl}`,

@@ -86,22 +86,51 @@ const buildFrozenParts = Effect.fnUntraced(function* (packetStream: DataPacketSt
   const look = { interiorFill: 0.12, edgeCorePx: 0.6, edgeGlowPx: 1.4 }
   const plate = yield* spawnBlock([5.2, 0.07, 0.2], [4.8, 0.14, 4.8], [0.68, 0.72, 0.78, 0.68], 0.34, look)
   const experts = yield* spawnExpertField({
-    ...{ label: 'surgery.surface.moe-frozen', position: [5.2, 0.16, 0.2], rows: 16, cols: 16, monochrome: true },
-    ...{ cellSpacingX: 0.26, cellSpacingZ: 0.26, pillarWidth: 0.17, minHeight: 0.14, maxHeight: 0.9 },
+    label: 'surgery.surface.moe-frozen',
+    position: [5.2, 0.16, 0.2],
+    rows: 16,
+    cols: 16,
+    monochrome: true,
+    cellSpacingX: 0.26,
+    cellSpacingZ: 0.26,
+    pillarWidth: 0.17,
+    minHeight: 0.14,
+    maxHeight: 0.9,
   })
   yield* spawnComputeNodeGlyph({
-    ...{ label: 'surgery.surface.shared-frozen', position: [2.65, 0.12, 0.2], scale: [0.46, 0.62, 0.46] },
-    ...{ archetype: 'unified', status: 'online', load: 0.16, sparkRate: 0.3, plinthRings: [{ fraction: 1 }] },
+    label: 'surgery.surface.shared-frozen',
+    position: [2.65, 0.12, 0.2],
+    scale: [0.46, 0.62, 0.46],
+    archetype: 'unified',
+    status: 'online',
+    load: 0.16,
+    sparkRate: 0.3,
+    plinthRings: [{ fraction: 1 }],
   })
   const mtp = yield* spawnComputeNodeGlyph({
-    ...{ label: 'surgery.surface.mtp-frozen', position: [3.55, 0.12, -5.65], scale: [0.56, 0.72, 0.56] },
-    ...{ archetype: 'unified', status: 'online', load: 0.62, sparkRate: 1.4 },
+    label: 'surgery.surface.mtp-frozen',
+    position: [3.55, 0.12, -5.65],
+    scale: [0.56, 0.72, 0.56],
+    archetype: 'unified',
+    status: 'online',
+    load: 0.62,
+    sparkRate: 1.4,
     plinthRings: [{ fraction: 0.87, highlight: true }, { fraction: 1 }],
   })
   const link = yield* spawnLink({
-    ...{ id: 'surgery.surface.mtp-link', from: [0.85, 0.85, -6.2], to: [3.55, 0.9, -5.65], arcHeight: 0.75 },
-    ...{ rgba: [0.2, 0.88, 0.66, 0.9], corePx: 0.9, glowPx: 1.9, light: 0.68 },
-    ...{ packetStream, packetRate: 3.2, packetShape: 'chevron', packetSpeed: 4.4, packetSize: 0.13 },
+    id: 'surgery.surface.mtp-link',
+    from: [0.85, 0.85, -6.2],
+    to: [3.55, 0.9, -5.65],
+    arcHeight: 0.75,
+    rgba: [0.2, 0.88, 0.66, 0.9],
+    corePx: 0.9,
+    glowPx: 1.9,
+    light: 0.68,
+    packetStream,
+    packetRate: 3.2,
+    packetShape: 'chevron',
+    packetSpeed: 4.4,
+    packetSize: 0.13,
   })
 
   return {
@@ -125,8 +154,14 @@ const selectedArm = ({ arms, selectedArmId }: SurgeryStudioSnapshot) =>
 /** The floor, and the model itself. The other sections send their packets through its stream. */
 export const buildSurface = Effect.gen(function* () {
   const floor = yield* spawnGridPlane({
-    ...{ minorSpacing: 2, majorEvery: 4, minorLight: 0.05, majorLight: 0.13, fogStart: 14, fogEnd: 52 },
-    ...{ color: [0.34, 0.58, 0.72, 1], maxPulseRings: 12 },
+    minorSpacing: 2,
+    majorEvery: 4,
+    minorLight: 0.05,
+    majorLight: 0.13,
+    fogStart: 14,
+    fogEnd: 52,
+    color: [0.34, 0.58, 0.72, 1],
+    maxPulseRings: 12,
   })
   const packetStream = yield* spawnDataPacketStream({ capacity: 768, label: 'surgery.packets' })
   const spine = yield* buildSpine
@@ -136,21 +171,37 @@ export const buildSurface = Effect.gen(function* () {
   const section: SurgerySceneSection = {
     entities: [
       {
-        ...{ key: 'surface.spine', entityId: spine.entityId, focus: 'surface', label: 'Attention Spine' },
-        ...{ anchor: [0, 1.35, 0], min: [-1.45, 0.1, -6.6], max: [1.45, 2.4, 6.6] },
+        key: 'surface.spine',
+        entityId: spine.entityId,
+        focus: 'surface',
+        label: 'Attention Spine',
+        anchor: [0, 1.35, 0],
+        min: [-1.45, 0.1, -6.6],
+        max: [1.45, 2.4, 6.6],
         summarize: ({ baseModelName, editedTensorCount, frozenTensorCount }) => ({
           subtitle: `${baseModelName} · Attention-Only LoRA`,
           value: `${editedTensorCount} edited attn · ${frozenTensorCount} frozen`,
         }),
       },
       {
-        ...{ key: 'surface.moe', entityId: frozen.plateId, focus: 'surface', label: 'Frozen 256 MoE' },
-        ...{ anchor: [5.2, 0.9, 0.2], min: [2.8, 0, -2.2], max: [7.6, 1.2, 2.6] },
+        key: 'surface.moe',
+        entityId: frozen.plateId,
+        focus: 'surface',
+        label: 'Frozen 256 MoE',
+        anchor: [5.2, 0.9, 0.2],
+        min: [2.8, 0, -2.2],
+        max: [7.6, 1.2, 2.6],
         summarize: () => ({ subtitle: 'Byte-Identical MoE Vault', value: '256 routed + 1 shared · ΔW = 0.0000%' }),
       },
       {
-        ...{ key: 'surface.mtp', entityId: frozen.mtpId, focus: 'surface', layerIndex: MTP_LAYER },
-        ...{ label: 'Untouched MTP', anchor: [3.55, 1.25, -5.65], min: [2.65, 0, -6.55], max: [4.45, 2.2, -4.75] },
+        key: 'surface.mtp',
+        entityId: frozen.mtpId,
+        focus: 'surface',
+        layerIndex: MTP_LAYER,
+        label: 'Untouched MTP',
+        anchor: [3.55, 1.25, -5.65],
+        min: [2.65, 0, -6.55],
+        max: [4.45, 2.2, -4.75],
         summarize: (snapshot) => ({
           subtitle: 'blk.40.nextn Speculative Head',
           value: `Byte-identical · ${((selectedArm(snapshot)?.mtpAcceptRate ?? 0) * 100).toFixed(1)}% K=1 accept`,

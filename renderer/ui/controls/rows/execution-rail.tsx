@@ -64,7 +64,8 @@ export const ExecutionRail = (props: ExecutionRailProps) => {
         ) : (
           <Step
             key={item.id}
-            {...{ prefix, form }}
+            prefix={prefix}
+            form={form}
             step={item}
             rail={props}
             isBeforeGap={items[index + 1]?.kind === 'gap'}

@@ -146,7 +146,9 @@ export const HintTiles = component<HintTilesShape>('HintTiles', {
               key={`hint-${id}`}
               id={`${prefix}-hint-${id}`}
               testId={`${prefix}-hint-${id}`}
-              {...{ icon, name, sentence }}
+              icon={icon}
+              name={name}
+              sentence={sentence}
               open={id === openId}
             />
           ))}

@@ -222,7 +222,8 @@ export const Dialog = component<DialogShape>('Dialog', {
             of={TrackDialog}
             args={{
               ...opening,
-              ...{ modality, popupId },
+              modality,
+              popupId,
               triggerId: currentTrigger,
               dismissible: !props.disablePointerDismissal,
               initialFocus: props.initialFocus !== false,

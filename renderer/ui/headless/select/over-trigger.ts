@@ -68,7 +68,11 @@ export function layOverTrigger({ positioner, popup, list, trigger, option }: Ele
   const undoPositioner = setStyleProps(
     positioner,
     {
-      ...{ position: 'fixed', right: 'auto', bottom: 'auto', 'max-height': 'none', ...edges(shown) },
+      position: 'fixed',
+      right: 'auto',
+      bottom: 'auto',
+      'max-height': 'none',
+      ...edges(shown),
       left: `${clamp(left, SIDE_INSET_PX, windowWidth - SIDE_INSET_PX - place.width)}px`,
     },
     'important',
