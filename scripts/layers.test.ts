@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { brokenRule } from './layers.ts'
 
 test.each([
-  ['main/tools/files.ts', '../support/git.ts'],
+  ['main/tools/files.ts', '../base/git/git.ts'],
   ['main/tools/files.ts', './text.ts'],
   ['main/tools/files.ts', '#platform/shell/index.ts'],
   ['main/tools/files.test.ts', '#test/peers/cloud.ts'],
@@ -17,17 +17,17 @@ test.each([
 })
 
 test.each([
-  ['main/support/git.ts', '../tools/files.ts', 'main/tools/ does not stand below main/support/'],
-  ['main/host/base/log.ts', '../ipc/check.ts', 'main/host/ipc/ does not stand below main/host/base/'],
-  ['main/host/bridge/bridge.ts', '../base/log.ts', 'main/host/base/ does not stand below main/host/bridge/'],
+  ['main/base/git/git.ts', '../tools/files.ts', 'main/tools/ does not stand below main/base/'],
+  ['main/host/ipc/check.ts', '../windows/open.ts', 'main/host/windows/ does not stand below main/host/ipc/'],
+  ['main/host/bridge/bridge.ts', '../../base/log.ts', 'main/base/ does not stand below main/host/bridge/'],
   ['main/host/bridge/bridge.ts', '#platform/engine/index.ts', 'main/host/bridge/ may not import platform/engine/'],
-  ['main/novelty/a.ts', '../support/git.ts', 'main/novelty/ needs a height in scripts/layers.ts'],
+  ['main/novelty/a.ts', '../base/git/git.ts', 'main/novelty/ needs a height in scripts/layers.ts'],
   ['renderer/composer/view.tsx', '../wallet/balance.ts', 'renderer/wallet/ does not stand below renderer/composer/'],
   ['renderer/ui/button.tsx', '../worldwright/page.tsx', 'renderer/worldwright/ does not stand below renderer/ui/'],
   ['renderer/chat/view.tsx', '#platform/shell/index.ts', 'renderer/chat/ may not import platform/shell/'],
   ['platform/engine/index.ts', '#platform/shell/index.ts', 'platform/engine/ may not import platform/shell/'],
   ['main/tools/files.ts', '../../shared/text.ts', 'another top folder is imported by its name, #shared/text.ts'],
-  ['main/tools/files.ts', '#main/support/git.ts', 'imports inside main/ are relative'],
+  ['main/tools/files.ts', '#main/base/git/git.ts', 'imports inside main/ are relative'],
 ])('%s may not import %s', (file, target, rule) => {
   expect(brokenRule({ file, target })).toBe(rule)
 })

@@ -8,15 +8,14 @@ import { parseSync } from 'vite'
  */
 const heights: Record<string, string[][]> = {
   main: [
-    ['support'],
-    ['host/base'],
+    ['base'],
     ['host/ipc'],
     ['host/schemes'],
     ['host/account'],
     ['host/windows'],
     ['host/feature.ts'],
     ['memory', 'wallet', 'acp'],
-    ['guards'],
+    ['harness/core'],
     ['models'],
     ['exec'],
     ['local-servers'],
@@ -39,12 +38,13 @@ const heights: Record<string, string[][]> = {
     ['cloud'],
     ['session'],
     ['app/model'],
-    ['voice', 'wallet', 'composer', 'rsi', 'swarm', 'mesh'],
-    ['chat'],
     ['app/update'],
     ['app/commands'],
     ['app/subscriptions'],
-    ['app/program'],
+    ['voice', 'wallet', 'composer', 'rsi', 'swarm', 'mesh'],
+    ['chat'],
+    ['compact-chat'],
+    ['program'],
   ],
 }
 

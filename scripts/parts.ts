@@ -32,7 +32,7 @@ interface Part {
   vite: InlineConfig
 }
 
-const pageFolder = path.join(root, 'renderer/app/program')
+const pageFolder = path.join(root, 'renderer/program')
 const worldwright = path.join(root, 'renderer/worldwright/index.html')
 const runner = path.join(root, 'main/exec/runner/daemon.ts')
 /** The service worker keeps files of this folder by the hash in their name. */

@@ -39,7 +39,7 @@ export async function writeRelease(folder: string, options: ReleaseOptions): Pro
   writeProgram(path.join(versions, options.version), options)
   writeFileSync(path.join(versions, 'current'), options.version)
   writeFileSync(path.join(installed, 'vantrel'), launcher, { mode: 0o755 })
-  cpSync(path.join(root, 'renderer/app/program/icon.svg'), path.join(installed, 'vantrel.svg'))
+  cpSync(path.join(root, 'renderer/program/icon.svg'), path.join(installed, 'vantrel.svg'))
   return writeFeed(path.join(folder, 'feed'), path.join(versions, options.version), options)
 }
 

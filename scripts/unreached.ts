@@ -7,8 +7,8 @@ const entries = [
   'main/program/entry/main.ts',
   'main/host/bridge/bridge.ts',
   'main/exec/runner/daemon.ts',
-  'renderer/app/program/main.tsx',
-  'renderer/app/program/service-worker.ts',
+  'renderer/program/main.tsx',
+  'renderer/program/service-worker.ts',
   'renderer/worldwright/main.ts',
   'renderer/gallery/main.tsx',
 ]
@@ -19,8 +19,8 @@ const gallerySections = 'renderer/gallery/sections/'
 /** Features that aren't built yet, with the files and folders that wait for them. They leave the list with it. */
 const waiting: Readonly<Record<string, readonly string[]>> = {
   'The chat in a browser, with the account in the cloud': [
-    'renderer/app/program/chat-shell',
-    'renderer/app/program/web-app',
+    'renderer/compact-chat',
+    'renderer/program/web-app',
     'renderer/chat/cards',
     'renderer/chat/chat-info',
     'renderer/chat/diff',
@@ -32,12 +32,12 @@ const waiting: Readonly<Record<string, readonly string[]>> = {
     'renderer/cloud/team-docs',
     'renderer/session/composer-markers.ts',
     'renderer/session/events',
+    'renderer/session/workspace-diff-query.ts',
     'renderer/session/workspace-query.ts',
     'renderer/ui/tokens/surface.tsx',
     'renderer/voice/chat',
     'renderer/voice/settings.ts',
-    'shared/contracts/remote-hosts.ts',
-    'shared/text/prompt-envelope.ts',
+    'renderer/cloud/records/remote-hosts.ts',
   ],
   'Messages that only the devices of an account can read': [
     'renderer/e2ee/devices/conversation-writes.ts',

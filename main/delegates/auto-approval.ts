@@ -1,6 +1,6 @@
 import path from 'node:path'
+import { isReadOnlyCommand } from '../exec/sandbox/read-only-command.ts'
 import { isInside, realPathOf } from '../exec/workspace/paths.ts'
-import { isReadOnlyCommand } from '../guards/read-only-command.ts'
 
 /** A tool call for which an outside agent asks permission. */
 export interface DelegateToolCall {

@@ -1,6 +1,6 @@
+import { withoutLargeFiles } from '../base/git/git.ts'
+import { withoutHooks } from '../base/git/harmless-git.ts'
 import { type CreatedWorktree, createGitWorktree } from '../exec/workspace/git-worktrees.ts'
-import { withoutLargeFiles } from '../support/git.ts'
-import { withoutHooks } from '../support/harmless-git.ts'
 
 /**
  * Makes a branch with a folder of its own beside the project, in which an outside agent works. It stays there. `wanted`

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import { define, type EnginePlugin, type PermissionEvaluateEvent, type PermissionRule } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { isReadOnlyCommand } from '../guards/read-only-command.ts'
+import { isReadOnlyCommand } from '../exec/sandbox/read-only-command.ts'
 import { isInside } from '../harness/permission/real-paths.ts'
 import type { EngineHostContext } from './context.ts'
 import { sessionFolder } from './sessions.ts'

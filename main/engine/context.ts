@@ -3,7 +3,7 @@ import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.t
 import type { BackgroundJobDetail, SubagentDetail } from '#shared/contracts/agent-work.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
-import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
+import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { CutOff, EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import type { ContainerBinding, RemoteExecutionBinding } from './bindings.ts'

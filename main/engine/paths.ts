@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { engineNames } from '#platform/engine/index.ts'
-import { resolveConfigRoot } from '../host/base/config-folder.ts'
+import { resolveConfigRoot } from '../base/env/config-folder.ts'
 import type { VantrelEngineOptions } from './options.ts'
 
 /** Where engine and host keep their files. */

@@ -1,5 +1,5 @@
-import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
-import { samplingBump, stepReasoning } from '../guards/step-figures.ts'
+import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
+import { samplingBump, stepReasoning } from '../harness/stream/step-figures.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { refreshAuthHeader } from './auth.ts'
 import {

@@ -1,4 +1,4 @@
-import { resolveDirectory } from '../host/base/resolve-directory.ts'
+import { resolveDirectory } from '../base/files/resolve-directory.ts'
 import type { EngineHostContext } from './context.ts'
 import { chosenModel } from './models.ts'
 import { conversationOf } from './sessions.ts'

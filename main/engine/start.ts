@@ -10,7 +10,7 @@ import {
 } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { privateVariables } from '../host/base/provider-env.ts'
+import { privateVariables } from '../base/env/provider-env.ts'
 import { approvalPlugin, approvalRules } from './approvals.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentEngineBootError } from './errors.ts'

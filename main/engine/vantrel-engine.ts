@@ -4,7 +4,7 @@ import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '#
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
-import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
+import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import { setAuthHeader } from './auth.ts'

@@ -1,10 +1,10 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { engineDataFolder } from '#platform/engine/index.ts'
+import { safePathSegment } from '../base/files/path-segment.ts'
 import { resolveSessionsRoot } from '../memory/terminal-mirrors.ts'
 import { resolveSearchDbPath } from '../memory/transcripts/conversation-search-index.ts'
 import { resolveProjectsRoot } from '../memory/transcripts/project-folder.ts'
-import { safePathSegment } from '../support/path-segment.ts'
 
 /** Where files of sessions lie. Nothing is made by asking. */
 export interface HarnessFolders {

@@ -1,4 +1,4 @@
-import type { HarnessDiagnostics } from '../guards/harness-diagnostics.ts'
+import type { HarnessDiagnostics } from './harness-diagnostics.ts'
 
 /** What the harness asks of the engine host and tells it. The host's own record for plugins has these members. */
 export interface HarnessHost {

@@ -6,8 +6,8 @@ import { engineNames } from '#platform/engine/index.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { ApiKeySource } from '#shared/contracts/status.ts'
 import { parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { readDesktopEnvConfig } from '../host/base/provider-env.ts'
-import type { SecretSlot } from '../host/base/secret-slot.ts'
+import { readDesktopEnvConfig } from '../base/env/provider-env.ts'
+import type { SecretSlot } from '../base/settings/secret-slot.ts'
 
 /** The names under which the person's own keys are kept. */
 export const ERGO_API_KEY_SECRET_NAME = 'quorlix.ergo.apiKey'

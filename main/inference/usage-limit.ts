@@ -1,6 +1,6 @@
-import type { UsageLimitFailure, UsageLimitScope } from '#shared/contracts/usage-limit.ts'
 import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { sanitizeNoticeText } from '#shared/text/redact.ts'
+import type { UsageLimitFailure, UsageLimitScope } from './usage-limit/failure.ts'
 import { findReset, type ResponseHeaders } from './usage-limit/find-reset.ts'
 import { classifyProviderQuotaError, type ProviderQuotaMatch } from './usage-limit/provider-quota-error.ts'
 import { classifyQuotaWindow, parseQuotaResetNotice } from './usage-limit/quota-reset-notice.ts'

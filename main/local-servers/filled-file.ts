@@ -1,5 +1,5 @@
-import { askedOnce } from '../support/one-look.ts'
-import { statsOf } from '../support/stats-of.ts'
+import { askedOnce } from '../base/files/one-look.ts'
+import { statsOf } from '../base/files/stats-of.ts'
 
 /** A regular file that isn't empty, also by way of a link. What can't be looked at counts as missing. */
 export const isFilledFile = askedOnce((file: string): boolean => {

@@ -2,8 +2,8 @@ import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
-import { writeFileAtomicSync } from '../support/atomic-file.ts'
-import { safePathSegment } from '../support/path-segment.ts'
+import { writeFileAtomicSync } from '../base/files/atomic-file.ts'
+import { safePathSegment } from '../base/files/path-segment.ts'
 import type { TerminalMirrors } from './host-stores.ts'
 
 const keptOutput = 32_000

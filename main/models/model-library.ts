@@ -1,5 +1,5 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { SecretSlot } from '../host/base/secret-slot.ts'
+import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import type { SearchPlaces } from './search-places.ts'
 import { ModelStore } from './store/model-store.ts'
 import { locateSwarmHelper } from './swarm/locate-helper.ts'

@@ -1,4 +1,4 @@
-import { desktopShell } from '../host/base/shell.ts'
+import { desktopShell } from '../base/shell.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 
 /** Ends everything that the program has started. A step that fails is reported and keeps none of the others back. */

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import type { IdeInvokeRequest, IdeInvokeResult } from '#shared/ipc/invoke.ts'
-import { makeDesktopLoggerLayer } from '../host/base/logger-layer.ts'
+import { makeDesktopLoggerLayer } from '../base/logger-layer.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { DesktopIpcError, dispatchIdeInvoke, toIpcErrorResult } from './invokes/dispatch-ide-invoke.ts'
 

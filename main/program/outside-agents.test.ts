@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { startClaudePeer } from '#test/peers/claude-sdk.ts'
-import { runGit } from '../support/git.ts'
+import { runGit } from '../base/git/git.ts'
 import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 

@@ -1,7 +1,7 @@
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { resolveDirectory } from '../host/base/resolve-directory.ts'
-import type { WorkspaceState } from '../host/base/settings/desktop-store.ts'
-import { desktopShell } from '../host/base/shell.ts'
+import { resolveDirectory } from '../base/files/resolve-directory.ts'
+import type { WorkspaceState } from '../base/settings/desktop-store.ts'
+import { desktopShell } from '../base/shell.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 
 export type FolderSwitch =

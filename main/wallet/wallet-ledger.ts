@@ -5,7 +5,7 @@ import { receiptOutcomes } from '#shared/contracts/wallet.ts'
 import { parseRecord, recordOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomic } from '../support/atomic-file.ts'
+import { writeFileAtomic } from '../base/files/atomic-file.ts'
 import { payFlowStates } from './policy/wallet-policy.ts'
 import { WalletNotSentError } from './wallet-records.ts'
 

@@ -1,5 +1,5 @@
 import type { WalletCalls } from '#shared/ipc/calls/wallet.ts'
-import { isDevWalletOn } from '../host/base/dev-wallet.ts'
+import { isDevWalletOn } from '../base/env/dev-wallet.ts'
 import type { Feature } from '../host/feature.ts'
 // It takes the seed out of the environment, also for those who have no wallet.
 import './drivers/seed-env.ts'

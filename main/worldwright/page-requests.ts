@@ -1,7 +1,7 @@
 import type { IpcEvent, ShellWindow } from '#platform/shell/types.ts'
 import { DesktopIpcChannels as channels, type DesktopIpcChannel } from '#shared/ipc/channels.ts'
 import { recordOf, textOf } from '#shared/json/fields.ts'
-import { desktopShell } from '../host/base/shell.ts'
+import { desktopShell } from '../base/shell.ts'
 import { isTrustedIpcSender } from '../host/ipc/trusted-sender.ts'
 import { openWorldwrightWindow, PROTOCOL_VERSION } from './game-window.ts'
 import { shareInvite } from './share-invite.ts'

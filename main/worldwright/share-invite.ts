@@ -1,4 +1,4 @@
-import { desktopShell } from '../host/base/shell.ts'
+import { desktopShell } from '../base/shell.ts'
 
 export interface Invite {
   readonly title: string

@@ -1,8 +1,8 @@
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { ShellWindow } from '#platform/shell/types.ts'
-import { desktopShell } from '../host/base/shell.ts'
-import { writeFileAtomic } from '../support/atomic-file.ts'
+import { writeFileAtomic } from '../base/files/atomic-file.ts'
+import { desktopShell } from '../base/shell.ts'
 
 const MAX_ARCHIVE_BYTES = 64 * 1024 * 1024
 const filters = [{ name: 'Vantrel World Archive', extensions: ['zip'] }]

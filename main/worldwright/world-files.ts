@@ -2,7 +2,7 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { parseRecord } from '#shared/json/fields.ts'
-import { writeFileAtomic } from '../support/atomic-file.ts'
+import { writeFileAtomic } from '../base/files/atomic-file.ts'
 
 const MAX_WORLD_BYTES = 16 * 1024 * 1024
 const META = '_meta'

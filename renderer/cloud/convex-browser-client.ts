@@ -1,10 +1,10 @@
 import { Context, Effect, Layer } from 'effect'
-import { decodeSyncToken, type SyncToken } from '#shared/contracts/sync-token.ts'
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { REALTIME_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { fetchDesktopSyncToken, type SyncTokenResult } from '../host-bridge/desktop-calls.ts'
 import { hasDesktopBridge } from '../host-bridge/host-kind.ts'
+import { decodeSyncToken, type SyncToken } from '../host-bridge/sync-token.ts'
 import type { RealtimeClient } from './realtime-client.ts'
 
 /** A token that ends sooner isn't used any more. */

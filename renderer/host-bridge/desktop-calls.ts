@@ -1,11 +1,11 @@
 import { Data, Effect } from 'effect'
-import { decodeSyncToken, type SyncToken } from '#shared/contracts/sync-token.ts'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { callByName } from './ask-host.ts'
 import { type DesktopHostState, desktopHostState } from './desktop-host-state.ts'
 import { hostGlobals, type Listen } from './host-globals.ts'
 import { hasDesktopBridge } from './host-kind.ts'
 import { getIdeBridge } from './ide-bridge.ts'
+import { decodeSyncToken, type SyncToken } from './sync-token.ts'
 
 /** The host hasn't done what was asked. The message is for people. */
 export class DesktopBridgeError extends Data.TaggedError('DesktopBridgeError')<{ method: string; message: string }> {}

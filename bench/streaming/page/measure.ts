@@ -14,7 +14,7 @@ const MESSAGES = 2000
 const DELTA_MS = 10
 
 const push = installHost({ Short: longConversation(2), Long: longConversation(MESSAGES) })
-await import('../../../renderer/app/program/main.tsx')
+await import('../../../renderer/program/main.tsx')
 
 globalThis.measureOpening = async () => {
   const row = await find('[data-testid="app-sidebar-conv-Long-hit"]')

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { redactSecrets } from '#shared/text/redact.ts'
-import type { SmokeEnv } from '../../host/base/smoke-env.ts'
+import type { SmokeEnv } from '../../base/env/smoke-env.ts'
 import { qwen4ServePlatformSpec } from '../../local-servers/qwen4/platform.ts'
 import { resolveZuzuravServeBinaryPath } from '../../models/catalogue/server-programs.ts'
 import { locateSwarmHelper } from '../../models/swarm/locate-helper.ts'

@@ -1,6 +1,6 @@
+import type { DesktopLogger } from '../../base/logger.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { SplitRouting } from '../../exec/routing/split-routing.ts'
-import type { DesktopLogger } from '../../host/base/logger.ts'
 import type { LocalModelController } from '../../local-servers/controller/local-model-controller.ts'
 import type { LocalServerFacade } from '../../local-servers/exclusivity.ts'
 import type { Qwen4LocalSupervisor } from '../../local-servers/qwen4/supervisor.ts'

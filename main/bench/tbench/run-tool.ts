@@ -4,7 +4,7 @@ import { access, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
-import { stopChild } from '../../support/process.ts'
+import { stopChild } from '../../base/processes/process.ts'
 
 /** Runs git, docker and their like, which may take minutes and say much. */
 

@@ -1,4 +1,4 @@
-import type { Environment } from '../../host/base/login-shell-env.ts'
+import type { Environment } from '../../base/processes/login-shell-env.ts'
 import type { ClaudeDelegateSettings } from './settings.ts'
 
 /** Left by a Claude Code that has started us; its child would take itself for a part of that one. */

@@ -3,7 +3,7 @@ import { access, constants, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { augmentPath, type Environment } from '../../host/base/login-shell-env.ts'
+import { augmentPath, type Environment } from '../../base/processes/login-shell-env.ts'
 
 /** From this version on it reads its tool servers from its input. On the command line others could read their keys. */
 const readsServersFromInput = [2, 1, 326]

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { Environment } from '../../host/base/login-shell-env.ts'
+import type { Environment } from '../../base/processes/login-shell-env.ts'
 import type { ClaudeDelegateSettings } from './settings.ts'
 
 /** What we use of the Claude Agent SDK, which starts Claude Code and talks to it. */

@@ -1,6 +1,6 @@
 import type { ClaudeDelegateStatus } from '#shared/contracts/status.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import type { Environment } from '../../host/base/login-shell-env.ts'
+import type { Environment } from '../../base/processes/login-shell-env.ts'
 import { claudeEnvironment } from './environment.ts'
 import { type ClaudeVersion, findClaudeProgram, hasClaudeLogin, readClaudeVersion } from './program.ts'
 import type { ClaudeSdk } from './sdk.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { notesMetadata } from '../../guards/tool-results.ts'
+import { notesMetadata } from '../../harness/core/tool-results.ts'
 import { describeToolCall, toolCallEnd } from './tool-call.ts'
 
 test.each([

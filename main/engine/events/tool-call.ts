@@ -1,7 +1,7 @@
 import type { ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { textForPeople } from '../../guards/tool-results.ts'
+import { textForPeople } from '../../harness/core/tool-results.ts'
 import type { EngineHostContext, TrackedToolCall } from '../context.ts'
 
 /** What a tool call is about, in words for people. */

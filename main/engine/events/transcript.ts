@@ -2,7 +2,7 @@ import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { Effect } from 'effect'
 import type { AssistantMessage, EngineApi, EngineError, EngineSessionMessage } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { pieceSize, readWholeTranscript } from '../../support/read-transcript.ts'
+import { pieceSize, readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import { withFastAnswer } from './fast-answers.ts'
 
 /** What was said in a session, or what followed one of its messages. */

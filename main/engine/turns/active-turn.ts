@@ -1,6 +1,6 @@
 import type { Tokens } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
-import { stepReasoning } from '../../guards/step-figures.ts'
+import { stepReasoning } from '../../harness/stream/step-figures.ts'
 import type { EndedEvent, TurnEnding } from '../../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'

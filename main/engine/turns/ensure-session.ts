@@ -2,8 +2,8 @@ import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { resolveDirectory } from '../../host/base/resolve-directory.ts'
-import { readWholeTranscript } from '../../support/read-transcript.ts'
+import { resolveDirectory } from '../../base/files/resolve-directory.ts'
+import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import type { EngineHostContext } from '../context.ts'
 import {
   bindConversation,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sessionState } from '../../support/session-state.ts'
+import { sessionState } from '../../base/session-state.ts'
 import { createEngineHostContext } from '../create-context.ts'
 import { routeEngineEvent } from '../events/route-engine-event.ts'
 import { bindConversation } from '../sessions.ts'

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { forgetSessionState } from '../../support/session-state.ts'
+import { forgetSessionState } from '../../base/session-state.ts'
 import type { EngineHostContext, HostSession, HostSubagent } from '../context.ts'
 import { type Timeline, timelineOf } from '../events/activity.ts'
 import { shownMessages } from '../events/transcript.ts'

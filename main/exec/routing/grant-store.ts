@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { openLocalEnvelope, sealLocalEnvelope } from '../../memory/keys/local-envelope.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
 import type { InferGrant } from './infer-grant.ts'
 
 export interface GrantStoreOptions {

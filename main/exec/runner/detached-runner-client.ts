@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { isProgramRunning, stopLeftover } from '../../base/processes/leftover-process.ts'
 import type { Feature } from '../../host/feature.ts'
-import { isProgramRunning, stopLeftover } from '../../support/leftover-process.ts'
 import { readJson, writeJson } from './event-outbox.ts'
 import {
   type RunnerCommand,

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { appendFile, mkdir, readdir, readFile, stat, truncate } from 'node:fs/promises'
 import path from 'node:path'
 import { type JsonRecord, numberOf } from '#shared/json/fields.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
-import { isProcessAlive, isProgramRunning } from '../../support/leftover-process.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
+import { isProcessAlive, isProgramRunning } from '../../base/processes/leftover-process.ts'
 import { type PendingRunnerRequest, type RunnerEvent, type RunnerEventKind, runnerProgram } from './protocol.ts'
 
 interface OutboxOptions {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { stopChild } from '../../support/process.ts'
+import { stopChild } from '../../base/processes/process.ts'
 import { deniedRequest, type EventOutbox, readJson, writeJson } from './event-outbox.ts'
 import {
   type PendingRunnerRequest,

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { isProcessAlive } from '../../support/leftover-process.ts'
+import { isProcessAlive } from '../../base/processes/leftover-process.ts'
 import { DetachedRunnerClient, type DetachedRunnerOptions } from './detached-runner-client.ts'
 import type { RunnerEvent } from './protocol.ts'
 

@@ -1,6 +1,6 @@
 import path from 'node:path'
-import { fingerprintFile } from '../../guards/tracked-files.ts'
-import { listGitDirtyPaths } from '../../support/git.ts'
+import { listGitDirtyPaths } from '../../base/git/git.ts'
+import { fingerprintFile } from '../../harness/core/tracked-files.ts'
 import { isInside } from '../workspace/paths.ts'
 
 /** The files that a command may change, as they were before it. All paths are seen from the folder, with "/". */

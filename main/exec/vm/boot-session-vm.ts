@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { safePathSegment } from '../../support/path-segment.ts'
+import { safePathSegment } from '../../base/files/path-segment.ts'
 import type { CoworkVmBootRequest, CoworkVmSession } from './cowork-vms.ts'
 import { startCoworkEgressProxy } from './egress-proxy.ts'
 import { GuestCalls } from './guest-calls.ts'

@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile, lstat, mkdir, open, readdir, readFile, readlink, realpath, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { isInside } from '../workspace/paths.ts'
 import { isHiddenFromGuest } from './hide-rules.ts'
 

@@ -4,7 +4,7 @@ import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { connect, type Socket } from 'node:net'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { stopChild } from '../../support/process.ts'
+import { stopChild } from '../../base/processes/process.ts'
 import { makeWhole } from './make-whole.ts'
 import { runProgram } from './run-program.ts'
 

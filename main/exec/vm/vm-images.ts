@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, open } from 'node:fs/promises'
 import path from 'node:path'
-import { statsOf } from '../../support/stats-of.ts'
+import { statsOf } from '../../base/files/stats-of.ts'
 import { makeWhole } from './make-whole.ts'
 import { runProgram } from './run-program.ts'
 

@@ -1,8 +1,8 @@
 import { access, copyFile, mkdir, mkdtemp, rm, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import type { GitBusyState } from '#shared/ipc/calls/git.ts'
-import { type GitResult, runGit } from '../../support/git.ts'
-import { withoutHooks } from '../../support/harmless-git.ts'
+import { type GitResult, runGit } from '../../base/git/git.ts'
+import { withoutHooks } from '../../base/git/harmless-git.ts'
 
 /** What checkpoints need of git, and why they can't have it. */
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { runGit } from '../../support/git.ts'
+import { runGit } from '../../base/git/git.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 
 /** What people do to the repository of their working folder. Paths are taken as they are, also with "*" in them. */

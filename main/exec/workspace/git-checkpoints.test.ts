@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
-import { runGit } from '../../support/git.ts'
+import { runGit } from '../../base/git/git.ts'
 import { checkGitBusyState } from './checkpoint-git.ts'
 import { deleteGitCheckpoint, listGitCheckpoints, restoreGitCheckpoint, saveGitCheckpoint } from './git-checkpoints.ts'
 

@@ -1,6 +1,6 @@
 import { Effect, Semaphore } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { runGit } from '../../support/git.ts'
+import { runGit } from '../../base/git/git.ts'
 import { linesOf, readSmallText } from './workspace-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import type { GitFileChange, GitFileStatus, GitStatusSnapshot } from '#shared/contracts/git.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { runGit } from '../../support/git.ts'
+import { runGit } from '../../base/git/git.ts'
 import { linesOf, readSmallText } from './workspace-file.ts'
 
 const listedFiles = 250

@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { GitWorktree } from '#shared/contracts/git.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { runGit } from '../../support/git.ts'
+import { runGit } from '../../base/git/git.ts'
 import { changeRepository, type GitOutcome } from './git-changes.ts'
 
 export interface GitBranches {

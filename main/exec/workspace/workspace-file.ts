@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs'
 import { chmod, lstat, open, readFile, stat } from 'node:fs/promises'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 
 export interface WorkspaceFile {

@@ -6,10 +6,10 @@ import {
   type ToolDefinition,
 } from '#platform/engine/index.ts'
 import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { localProvider } from '../../guards/prompt/model-label.ts'
-import { toolResultText } from '../../guards/tool-results.ts'
 import { toToolInputJsonSchema } from '../../tools/tool-input-schema.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { toolResultText } from '../core/tool-results.ts'
+import { localProvider } from '../prompt/model-label.ts'
 import { syncDynamicTools } from '../tools/dynamic-tools.ts'
 import { toolWork } from '../tools/tool-work.ts'
 import { runScript } from './run-script.ts'

@@ -1,4 +1,4 @@
-import type { ToolCallRecord } from '../../guards/harness-session.ts'
+import type { ToolCallRecord } from '../core/harness-session.ts'
 import type { BareGitSnapshot, ShellWriteSnapshot } from '../neighbours.ts'
 import type { SubagentSpawn } from '../session/subagents.ts'
 import type { Prediction } from '../tavik-neighbours.ts'

@@ -1,9 +1,9 @@
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { fingerprintEditedFiles } from '../../guards/mem-trace.ts'
-import { isShellTool, isWritingShellCommand } from '../../guards/tool-calls.ts'
-import { recordTrackedFile } from '../../guards/tracked-files.ts'
-import type { TurnReceipts } from '../../guards/turn-receipts.ts'
+import { fingerprintEditedFiles } from '../compaction/mem-trace.ts'
+import { isShellTool, isWritingShellCommand } from '../core/tool-calls.ts'
+import { recordTrackedFile } from '../core/tracked-files.ts'
+import type { TurnReceipts } from '../core/turn-receipts.ts'
 import type { Outcome } from './call-outcome.ts'
 import { type CallScene, helping } from './call-scene.ts'
 

@@ -1,11 +1,11 @@
 import path from 'node:path'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { scanConsumerImpact } from '../../guards/consumer-impact.ts'
-import { checkEditIntegrity } from '../../guards/edit-integrity.ts'
-import { recordTrackedFile } from '../../guards/tracked-files.ts'
+import { recordTrackedFile } from '../core/tracked-files.ts'
 import { isInside } from '../permission/real-paths.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
+import { scanConsumerImpact } from './consumer-impact.ts'
+import { checkEditIntegrity } from './edit-integrity.ts'
 
 /** Looks at a file that the agent has just changed. Gives what the agent should know of it. */
 export async function noteEdit(

@@ -1,5 +1,5 @@
 import type { ToolCallEvent } from '#platform/engine/index.ts'
-import { agentTavikProvider, localProvider } from '../../guards/prompt/model-label.ts'
+import { agentTavikProvider, localProvider } from '../prompt/model-label.ts'
 import type { CallScene } from './call-scene.ts'
 
 const gateway = 'call_dynamic_tool'

@@ -1,14 +1,14 @@
 import type { ToolCallEvent } from '#platform/engine/index.ts'
-import type { ToolCallRecord } from '../../guards/harness-session.ts'
-import { shellSliceSignature, toolCallSignature, toolCallSignatureHash } from '../../guards/loops/call-signature.ts'
-import { evaluateReadOnlySpin } from '../../guards/loops/read-only-spin.ts'
+import type { ToolCallRecord } from '../core/harness-session.ts'
+import { isMutatingCall } from '../core/tool-calls.ts'
+import { shellSliceSignature, toolCallSignature, toolCallSignatureHash } from '../loops/call-signature.ts'
+import { evaluateReadOnlySpin } from '../loops/read-only-spin.ts'
 import {
   buildDuplicateBlockMessage,
   detectRepeatedToolCalls,
   type RepeatVerdict,
   slicingReason,
-} from '../../guards/loops/repeated-calls.ts'
-import { isMutatingCall } from '../../guards/tool-calls.ts'
+} from '../loops/repeated-calls.ts'
 import { type CallScene, spinLimits } from './call-scene.ts'
 
 const keptCalls = 28

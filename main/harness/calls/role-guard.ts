@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
-import { pathArgument } from '../../guards/tool-calls.ts'
+import { pathArgument } from '../core/tool-calls.ts'
 import { isInside, realPathOf } from '../permission/real-paths.ts'
 import type { CallScene } from './call-scene.ts'
 

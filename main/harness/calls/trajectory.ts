@@ -1,4 +1,4 @@
-import { firstText } from '../../guards/tool-calls.ts'
+import { firstText } from '../core/tool-calls.ts'
 import type { SidecarCoordinator, SidecarRole } from '../tavik-neighbours.ts'
 import type { EndedCall } from './call-outcome.ts'
 import type { CallScene } from './call-scene.ts'

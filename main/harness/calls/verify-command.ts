@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { killProcessTree } from '../../support/process.ts'
+import { killProcessTree } from '../../base/processes/process.ts'
 
 /** Runs a command for nothing but its exit code: 1 when it takes too long or can't be started. */
 export async function exitCodeOfCommand(

@@ -1,12 +1,12 @@
 import { Effect } from 'effect'
 import type { EngineSessionMessage, SessionHooks } from '#platform/engine/index.ts'
-import type { HarnessSessionState } from '../../guards/harness-session.ts'
-import { evaluateGoalGate } from '../../guards/loops/goal-gate.ts'
-import { lastAssistantText } from '../../guards/messages.ts'
-import { checkReceiptGrounding } from '../../guards/receipt-grounding.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
+import { lastAssistantText } from '../core/messages.ts'
+import { evaluateGoalGate } from '../loops/goal-gate.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { failingTo } from '../turn/failing-to.ts'
+import { checkReceiptGrounding } from './receipt-grounding.ts'
 
 /** By this a `verify` subagent says that something is wrong. */
 const verifyFailedMark = '[VERIFY_FAILED]'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { messageText } from '../../guards/messages.ts'
+import { messageText } from '../core/messages.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 import { repeatCutover } from '../turn/cut-over.ts'
 import { turnMemory } from '../turn/turn-memory.ts'

@@ -1,26 +1,21 @@
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises'
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { summaryHeadings, wrapCheckpoint } from '../../guards/checkpoint.ts'
-import { buildCompactionPrompt } from '../../guards/compaction/compaction-prompt.ts'
-import {
-  buildCompactionSummary,
-  memTrace,
-  renderConstraints,
-  workingSet,
-} from '../../guards/compaction/compaction-summary.ts'
-import { findCurrentUserRequest } from '../../guards/compaction/earlier-summary.ts'
-import { compactionSummaryCharCap, isSmallSummaryWindow } from '../../guards/compaction/summary-size.ts'
-import { extractUserSecurityConstraints } from '../../guards/compaction/user-constraints.ts'
-import { type PlainMessage, toPlainConversationMessages } from '../../guards/messages.ts'
-import { shortDigest } from '../../guards/prefix-digest.ts'
-import { agentTavikProvider, localProvider } from '../../guards/prompt/model-label.ts'
-import { sessionState } from '../../support/session-state.ts'
+import { sessionState } from '../../base/session-state.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { summaryHeadings, wrapCheckpoint } from '../core/checkpoint.ts'
+import { type PlainMessage, toPlainConversationMessages } from '../core/messages.ts'
+import { agentTavikProvider, localProvider } from '../prompt/model-label.ts'
+import { shortDigest } from '../prompt/prefix-digest.ts'
 import { cutOver, type SentMessages } from '../turn/cut-over.ts'
 import { failingTo } from '../turn/failing-to.ts'
 import { turnMemory } from '../turn/turn-memory.ts'
 import type { TurnRequest } from '../turn/turn-request.ts'
+import { buildCompactionPrompt } from './compaction-prompt.ts'
+import { buildCompactionSummary, memTrace, renderConstraints, workingSet } from './compaction-summary.ts'
+import { findCurrentUserRequest } from './earlier-summary.ts'
 import { summaryInput } from './summary-input.ts'
+import { compactionSummaryCharCap, isSmallSummaryWindow } from './summary-size.ts'
+import { extractUserSecurityConstraints } from './user-constraints.ts'
 
 /** Of the window: when a summary is written in the background, and when it takes the place of the conversation. */
 const [startFill, swapFill] = [0.78, 0.91]

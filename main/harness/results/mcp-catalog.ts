@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
-import { safePathSegment } from '../../support/path-segment.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
+import { safePathSegment } from '../../base/files/path-segment.ts'
 import type { ProjectedNamespace } from '../neighbours.ts'
 
 /**

@@ -1,10 +1,10 @@
 import type { ModelMessage, ModelPart } from '#platform/engine/index.ts'
-import { extractExactIdentifiers } from '../../guards/exact-identifiers.ts'
-import type { HarnessSessionState } from '../../guards/harness-session.ts'
-import { readToolResult } from '../../guards/messages.ts'
-import { localProvider } from '../../guards/prompt/model-label.ts'
-import { estimateTokensFromChars } from '../../guards/tokens.ts'
-import { jsonLength } from '../../guards/tool-results.ts'
+import { extractExactIdentifiers } from '../compaction/exact-identifiers.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
+import { readToolResult } from '../core/messages.ts'
+import { estimateTokensFromChars } from '../core/tokens.ts'
+import { jsonLength } from '../core/tool-results.ts'
+import { localProvider } from '../prompt/model-label.ts'
 
 export interface MaskingOptions {
   readonly providerID: string

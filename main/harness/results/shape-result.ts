@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import type { EngineToolResult } from '#platform/engine/index.ts'
 import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { exceedsSpillThreshold, markToolResultTruncated, type SpillBudget } from '../../guards/tool-results.ts'
-import { runInThread } from '../../support/thread.ts'
+import { runInThread } from '../../base/thread.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { exceedsSpillThreshold, markToolResultTruncated, type SpillBudget } from '../core/tool-results.ts'
 import { makeRoomForSpill, nextSpillFile, spillQuota } from './spill-files.ts'
 import { type LongOutput, type ShapedOutput, storeOutput } from './store-output.ts'
 

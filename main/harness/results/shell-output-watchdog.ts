@@ -2,7 +2,7 @@ import { appendFile, readFile, rm, stat, truncate } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect, Stream } from 'effect'
-import { killProcessTree } from '../../support/process.ts'
+import { killProcessTree } from '../../base/processes/process.ts'
 import type { HarnessPluginContext, ShellOutputWatchdog } from '../context.ts'
 
 const smallestCap = 4096

@@ -1,5 +1,5 @@
-import { countLines, readToolOutputFile, type SpillBudget, type SpillFacts } from '../../guards/tool-results.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
+import { countLines, readToolOutputFile, type SpillBudget, type SpillFacts } from '../core/tool-results.ts'
 
 /** Long texts are handled in a thread, so everything here is plain data. */
 export interface LongOutput {

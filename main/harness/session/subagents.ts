@@ -1,6 +1,6 @@
-import type { ForkSnapshot } from '../../guards/harness-session.ts'
-import { sessionState } from '../../support/session-state.ts'
+import { sessionState } from '../../base/session-state.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import type { ForkSnapshot } from '../core/harness-session.ts'
 import type { Worktree } from './worktrees.ts'
 
 /** What the call that starts a subagent asks for, beyond what the engine itself knows. */

@@ -2,8 +2,8 @@ import { copyFile, mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { type EngineToolError, engineNames } from '#platform/engine/index.ts'
-import { runGit } from '../../support/git.ts'
-import { withoutHooks } from '../../support/harmless-git.ts'
+import { runGit } from '../../base/git/git.ts'
+import { withoutHooks } from '../../base/git/harmless-git.ts'
 import type { HarnessPluginContext } from '../context.ts'
 
 /** A working folder of a subagent's own, so that several can write at once. */

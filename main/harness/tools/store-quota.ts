@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
-import { pathArgument } from '../../guards/tool-calls.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { pathArgument } from '../core/tool-calls.ts'
 import { isInside } from '../permission/real-paths.ts'
 
 const grouped = new Intl.NumberFormat('en-US')

@@ -1,8 +1,8 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { findCurrentUserRequest } from '../../guards/compaction/earlier-summary.ts'
-import { extractUserSecurityConstraints } from '../../guards/compaction/user-constraints.ts'
-import type { HarnessSessionState } from '../../guards/harness-session.ts'
-import { toPlainConversationMessages } from '../../guards/messages.ts'
+import { findCurrentUserRequest } from '../compaction/earlier-summary.ts'
+import { extractUserSecurityConstraints } from '../compaction/user-constraints.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
+import { toPlainConversationMessages } from '../core/messages.ts'
 
 type Goals = Pick<HarnessSessionState, 'originalUserGoal' | 'latestUserTurnText' | 'userSecurityConstraints'>
 

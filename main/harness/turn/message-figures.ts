@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { messageDigest } from '../../guards/prefix-digest.ts'
-import { jsonLength } from '../../guards/tool-results.ts'
+import { jsonLength } from '../core/tool-results.ts'
+import { messageDigest } from '../prompt/prefix-digest.ts'
 
 const longestTurnMs = 10
 

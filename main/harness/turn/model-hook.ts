@@ -1,6 +1,6 @@
 import type { SessionHooks } from '#platform/engine/index.ts'
-import { chooseTieredModel } from '../../guards/prompt/tiered-model.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { chooseTieredModel } from '../prompt/tiered-model.ts'
 import { subagentBinding } from '../session/subagents.ts'
 
 /** Gives titles and scouts a faster model of the same provider. */

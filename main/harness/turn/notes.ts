@@ -1,6 +1,6 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
-import type { HarnessSessionState } from '../../guards/harness-session.ts'
-import { appendToolResultNote, lastUserOrToolIndex } from '../../guards/messages.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
+import { appendToolResultNote, lastUserOrToolIndex } from '../core/messages.ts'
 
 /**
  * Notes for the model go below the newest message, and come back at that place in every later request: a note that moved

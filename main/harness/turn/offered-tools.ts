@@ -1,10 +1,10 @@
 import type { JsonSchema, RegisteredTool, SessionHooks } from '#platform/engine/index.ts'
 import { toolParameters } from '#platform/engine/model/tool-parameters.ts'
-import { smallWindow } from '../../guards/prompt/local-prompt.ts'
-import { agentTavikProvider, isLocalProvider } from '../../guards/prompt/model-label.ts'
-import { estimateTokensFromChars } from '../../guards/tokens.ts'
-import { jsonLength } from '../../guards/tool-results.ts'
 import { staticCoreTools } from '../../tools/dynamic-tools.ts'
+import { estimateTokensFromChars } from '../core/tokens.ts'
+import { jsonLength } from '../core/tool-results.ts'
+import { smallWindow } from '../prompt/local-prompt.ts'
+import { agentTavikProvider, isLocalProvider } from '../prompt/model-label.ts'
 
 /** As a hook gets them: by name, in the order in which they are sent. */
 export type OfferedTools = SessionHooks['context']['tools']

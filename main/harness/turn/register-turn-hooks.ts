@@ -1,6 +1,6 @@
 import { Effect, Stream } from 'effect'
-import { isIncompleteStreamError } from '../../guards/stream-failure.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { isIncompleteStreamError } from '../stream/stream-failure.ts'
 import { shapeContext } from './context-hook.ts'
 import { resolveModel } from './model-hook.ts'
 import { receivePrompt } from './prompt-hook.ts'

@@ -1,9 +1,9 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { isCheckpoint } from '../../guards/checkpoint.ts'
-import { buildCompactionSummary } from '../../guards/compaction/compaction-summary.ts'
-import { messageText, toPlainConversationMessages } from '../../guards/messages.ts'
+import { buildCompactionSummary } from '../compaction/compaction-summary.ts'
 import { summaryInput } from '../compaction/summary-input.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { isCheckpoint } from '../core/checkpoint.ts'
+import { messageText, toPlainConversationMessages } from '../core/messages.ts'
 import type { SentMessages } from './cut-over.ts'
 import type { TurnRequest } from './turn-request.ts'
 

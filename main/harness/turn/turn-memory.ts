@@ -1,5 +1,5 @@
-import type { ContextState, FrozenPrefix } from '../../guards/harness-session.ts'
-import { sessionState } from '../../support/session-state.ts'
+import { sessionState } from '../../base/session-state.ts'
+import type { ContextState, FrozenPrefix } from '../core/harness-session.ts'
 import { MessageFigures } from './message-figures.ts'
 import type { ChosenTools } from './offered-tools.ts'
 

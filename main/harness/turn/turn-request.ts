@@ -1,5 +1,5 @@
 import type { SessionHooks } from '#platform/engine/index.ts'
-import { isLocalProvider } from '../../guards/prompt/model-label.ts'
+import { isLocalProvider } from '../prompt/model-label.ts'
 
 /** What a turn is about to ask its model, and for whom. */
 export interface TurnRequest {

@@ -1,7 +1,7 @@
 import type { EngineEvent } from '#platform/engine/index.ts'
-import { type HarnessSessionState, resetTurnSteps } from '../../guards/harness-session.ts'
-import { isIncompleteStreamError } from '../../guards/stream-failure.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { type HarnessSessionState, resetTurnSteps } from '../core/harness-session.ts'
+import { isIncompleteStreamError } from '../stream/stream-failure.ts'
 import { turnMemory } from './turn-memory.ts'
 
 /** The program ends a request this way when the person says something meanwhile. */

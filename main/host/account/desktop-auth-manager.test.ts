@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { type CloudPeerOptions, type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
-import { secretSlot } from '../base/secret-slot.ts'
-import { openDesktopStore } from '../base/settings/desktop-store.ts'
+import { openDesktopStore } from '../../base/settings/desktop-store.ts'
+import { secretSlot } from '../../base/settings/secret-slot.ts'
 import { DesktopAuthManager } from './desktop-auth-manager.ts'
 
 /** A program at the cloud peer. `restart` gives the account as the next start finds it. */

@@ -2,9 +2,9 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomicSync } from '../../support/atomic-file.ts'
-import { resolveConfigRoot } from '../base/config-folder.ts'
-import type { SecretSlot } from '../base/secret-slot.ts'
+import { resolveConfigRoot } from '../../base/env/config-folder.ts'
+import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
+import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import type { CloudSession } from './cloud-account.ts'
 
 /** The session as it outlives the program: the account in a file, the tokens where the keyring seals them. */

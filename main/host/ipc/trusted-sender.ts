@@ -1,8 +1,8 @@
 import type { IpcEvent } from '#platform/shell/types.ts'
 import { isTrustedOriginUrl } from '#shared/ipc/trusted-origin.ts'
-import { readRendererEnvConfig } from '../base/env.ts'
-import { resolveDevRendererOrigin } from '../base/renderer-address.ts'
-import { desktopShell } from '../base/shell.ts'
+import { readRendererEnvConfig } from '../../base/env/env.ts'
+import { resolveDevRendererOrigin } from '../../base/env/renderer-address.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 /** Whether the page at this address is one of the program's own. */
 export function isTrustedPageUrl(url: string | undefined): boolean {

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { pageLoadGate } from '../base/quiet-gate.ts'
-import { resolveLiveWebUrl } from '../base/renderer-address.ts'
-import { desktopShell } from '../base/shell.ts'
+import { resolveLiveWebUrl } from '../../base/env/renderer-address.ts'
+import { pageLoadGate } from '../../base/quiet-gate.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { buildAppContentSecurityPolicy } from './content-security.ts'
 import { decoded, refusal } from './responses.ts'
 

@@ -1,4 +1,4 @@
-import { desktopShell } from '../base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { ArtifactRegistry, artifactPolicy, normalizeArtifactId } from './artifact-registry.ts'
 import { decoded, framedDocument, refusal } from './responses.ts'
 

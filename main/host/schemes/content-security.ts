@@ -1,7 +1,7 @@
 import { pageSecurityPolicy, serversOfPage } from '#shared/net/page-policy.ts'
-import { readRendererEnvConfig } from '../base/env.ts'
-import { isProductionPackaged } from '../base/renderer-address.ts'
-import { voiceOrigin } from '../base/voice-origin.ts'
+import { readRendererEnvConfig } from '../../base/env/env.ts'
+import { isProductionPackaged } from '../../base/env/renderer-address.ts'
+import { voiceOrigin } from '../../base/env/voice-origin.ts'
 
 /** The policy of the program's own pages, which nobody may show in a frame. */
 export function buildAppContentSecurityPolicy(pathname = '/'): string {

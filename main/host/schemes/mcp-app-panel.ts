@@ -1,4 +1,4 @@
-import { desktopShell } from '../base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { type McpAppVerdict, validateMcpAppEnvelope } from '../ipc/mcp-app-envelope.ts'
 import { escapeHtml, pointsOutside, removeElements, removeOwnPolicy } from './artifact-document.ts'
 import { framedPolicy } from './framed-policy.ts'

@@ -1,5 +1,5 @@
-import { builtFile } from '../base/built-file.ts'
-import { desktopShell } from '../base/shell.ts'
+import { builtFile } from '../../base/files/built-file.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { protectLiveWebPages, registerAppScheme } from './app-scheme.ts'
 import { registerArtifactProtocol } from './artifact-preview.ts'
 import { registerMcpAppProtocol } from './mcp-app-panel.ts'

@@ -1,6 +1,6 @@
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
-import { desktopShell } from '../base/shell.ts'
-import { isSmokeExit } from '../base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { isTrustedPageUrl } from '../ipc/trusted-sender.ts'
 import { bringForward } from './bring-forward.ts'
 

@@ -1,5 +1,5 @@
 import type { ContextMenuRequest, MenuItem, ShellPage, ShellWindow } from '#platform/shell/types.ts'
-import { desktopShell } from '../base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { openExternalUrl } from './open-external.ts'
 
 /** Gives a window's pages a menu for the right mouse button. */

@@ -3,9 +3,9 @@ import path from 'node:path'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { isSecretFieldName, redactSecrets } from '#shared/text/redact.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
-import { desktopChannel } from '../base/renderer-address.ts'
-import { desktopShell } from '../base/shell.ts'
+import { desktopChannel } from '../../base/env/renderer-address.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 export type DiagnosticsExport =
   { ok: true; path: string } | { ok: false; canceled: true } | { ok: false; error: string }

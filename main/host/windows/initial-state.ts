@@ -1,10 +1,10 @@
 import type { DesktopInitialState, DesktopStateSummary } from '#shared/ipc/initial-state.ts'
-import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../base/build-info.ts'
-import { isDevWalletOn } from '../base/dev-wallet.ts'
-import { resolveLaunchWorkspace } from '../base/launch-workspace.ts'
-import { rendererOrigin } from '../base/renderer-address.ts'
-import type { WorkspaceState } from '../base/settings/desktop-store.ts'
-import { desktopShell } from '../base/shell.ts'
+import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../base/env/build-info.ts'
+import { isDevWalletOn } from '../../base/env/dev-wallet.ts'
+import { resolveLaunchWorkspace } from '../../base/env/launch-workspace.ts'
+import { rendererOrigin } from '../../base/env/renderer-address.ts'
+import type { WorkspaceState } from '../../base/settings/desktop-store.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { currentWindowTheme, readNativeThemeState } from './window-theme.ts'
 
 let currentWorkspace: () => WorkspaceState = resolveLaunchWorkspace

@@ -1,6 +1,6 @@
 import type { ShellPage } from '#platform/shell/types.ts'
 import { APP_ORIGIN, originOf } from '#shared/ipc/trusted-origin.ts'
-import { appPageUrl, resolveRendererUrl } from '../base/renderer-address.ts'
+import { appPageUrl, resolveRendererUrl } from '../../base/env/renderer-address.ts'
 
 /** Loads a page of the program. When its server doesn't have it, the built page takes its place, once. */
 export function loadRendererWithFallback(page: ShellPage, entry: string): void {

@@ -1,6 +1,6 @@
 import type { ShellWindow } from '#platform/shell/types.ts'
-import { desktopShell } from '../base/shell.ts'
-import { isSmokeExit } from '../base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { bringForward } from './bring-forward.ts'
 
 const longestBody = 80

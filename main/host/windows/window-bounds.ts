@@ -1,5 +1,5 @@
 import type { Rect, ShellScreens } from '#platform/shell/types.ts'
-import type { WindowPlacement } from '../base/settings/desktop-store.ts'
+import type { WindowPlacement } from '../../base/settings/desktop-store.ts'
 
 /** So much of a window has to lie on a display, or a person couldn't get hold of it. */
 const visibleWidth = 80

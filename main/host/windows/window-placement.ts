@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { numberOf, recordOf } from '#shared/json/fields.ts'
-import { getDesktopStore, type WindowPlacement } from '../base/settings/desktop-store.ts'
-import { desktopShell } from '../base/shell.ts'
+import { getDesktopStore, type WindowPlacement } from '../../base/settings/desktop-store.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 const settling = 250
 

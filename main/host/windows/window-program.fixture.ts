@@ -1,4 +1,4 @@
-import { desktopShell } from '../base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { registerSchemes } from '../schemes/schemes.ts'
 import { createPrimaryWindow } from './desktop-window.ts'
 import { registerEarlyIpcHandlers } from './early-handlers.ts'

@@ -1,8 +1,8 @@
 import type { ShellWindow } from '#platform/shell/types.ts'
 import type { NativeThemeState } from '#shared/ipc/initial-state.ts'
 import { darklit, type ThemeSnapshot } from '#shared/theme/darklit.ts'
-import { getDesktopStore } from '../base/settings/desktop-store.ts'
-import { desktopShell } from '../base/shell.ts'
+import { getDesktopStore } from '../../base/settings/desktop-store.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 /** The colours of a window's frame. There is one theme so far, so every id gets its colours. */
 export function windowThemeFor(id: string): ThemeSnapshot {

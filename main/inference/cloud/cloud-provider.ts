@@ -1,13 +1,13 @@
 import { Effect } from 'effect'
 import { defaultModel, define, type EnginePlugin, type SessionHooks } from '#platform/engine/index.ts'
 import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
-import { isTransientProviderFailure } from '../../guards/transient-failure.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { waiting } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { retryLater } from '../retry-later.ts'
 import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
+import { isTransientProviderFailure } from './transient-failure.ts'
 
 export interface CloudProviderOptions extends CloudRequestOptions, Pick<ProviderCallbacks, 'onTurnStatus'> {
   /** What the person wants every conversation to know. */

@@ -1,9 +1,9 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { isErgoLocalModelId } from '#shared/models/model-ids.ts'
-import { reasoningRepeatLevel } from '../../guards/reasoning-repeat.ts'
 import { normalizeQwen4ReasoningEffort } from '../../local-servers/protocol/qwen4-limits.ts'
 import type { RepeatLevel } from './callbacks.ts'
 import { messageText } from './chat-title.ts'
+import { reasoningRepeatLevel } from './reasoning-repeat.ts'
 import { replaceImageReadErrors, stripUnsupportedMedia } from './unsupported-media.ts'
 
 /**

@@ -1,7 +1,7 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { ErgoStatus, FireworksStatus, SubqStatus } from '#shared/contracts/status.ts'
-import { readDesktopEnvConfig } from '../../host/base/provider-env.ts'
-import type { SecretSlot } from '../../host/base/secret-slot.ts'
+import { readDesktopEnvConfig } from '../../base/env/provider-env.ts'
+import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import {
   FIREWORKS_API_KEY_SECRET_NAME,
   resolveEffectiveErgoEndpointUrl,

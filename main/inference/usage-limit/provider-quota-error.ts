@@ -1,5 +1,5 @@
-import type { UsageLimitScope } from '#shared/contracts/usage-limit.ts'
 import { type JsonRecord, listOf, parseRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { UsageLimitScope } from './failure.ts'
 import { durationPhrase, parseDateMs, parseDurationMs, timeOf, zonedTime } from './retry-times.ts'
 
 /** What a provider says of a quota that is used up. */

@@ -1,4 +1,4 @@
-import type { UsageLimitScope, UsageWindowKind } from '#shared/contracts/usage-limit.ts'
+import type { UsageLimitScope, UsageWindowKind } from './failure.ts'
 import { classifyProviderQuotaError, parseWait } from './provider-quota-error.ts'
 
 /** What some agents print in place of a reply when a quota is used up. */

@@ -1,4 +1,4 @@
-import type { UsageLimitScope } from '#shared/contracts/usage-limit.ts'
+import type { UsageLimitScope } from './failure.ts'
 
 /** What providers say when a limit is reached, where no field tells it. */
 

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import type { ShellWindow } from '#platform/shell/types.ts'
-import { desktopShell } from '../../host/base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { revealInFileManager } from '../../host/windows/reveal.ts'
 import type { DesktopActions } from './model-desk.ts'
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { findFreeLocalPort } from '../../support/free-port.ts'
+import { findFreeLocalPort } from '../../base/processes/free-port.ts'
 import { writeServerProgram } from '../server-program.fixture.ts'
 import { ErgoLocalSupervisor } from './supervisor.ts'
 

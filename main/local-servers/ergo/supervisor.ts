@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { recordOf } from '#shared/json/fields.ts'
-import type { DesktopLogger } from '../../host/base/logger.ts'
+import type { DesktopLogger } from '../../base/logger.ts'
+import { isOwnListener } from '../../base/processes/listener-owner.ts'
+import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../base/processes/sidecar.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
-import { isOwnListener } from '../../support/listener-owner.ts'
-import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../support/sidecar.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
 import { type ErgoLocalPaths, resolveErgoLocalPaths } from './paths.ts'
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { writeFileAtomicSync } from '../../support/atomic-file.ts'
+import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 import type { QualificationReceipt } from './receipt.ts'
 import { redactQualificationDetail } from './redact-detail.ts'
 

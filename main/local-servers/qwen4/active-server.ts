@@ -1,5 +1,5 @@
-import { isOwnListener } from '../../support/listener-owner.ts'
-import { probeSidecarHealth } from '../../support/sidecar.ts'
+import { isOwnListener } from '../../base/processes/listener-owner.ts'
+import { probeSidecarHealth } from '../../base/processes/sidecar.ts'
 import type { ActiveAdapter } from './adapters.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
 import { fetchQwen4ServerProps, readContextTokens } from './server-props.ts'

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { readQwen4EnvConfig } from '../../host/base/env.ts'
+import { readQwen4EnvConfig } from '../../base/env/env.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
 import type { InstalledQwen4 } from './paths.ts'
 import type { Qwen4Serving } from './serving.ts'

@@ -1,9 +1,9 @@
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { readQwen4EnvConfig } from '../../host/base/env.ts'
+import { readQwen4EnvConfig } from '../../base/env/env.ts'
+import { askedOnce } from '../../base/files/one-look.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
-import { askedOnce } from '../../support/one-look.ts'
 import { isFilledFile } from '../filled-file.ts'
 import { type Qwen4ServePlatform, qwen4ServePlatformSpec } from './platform.ts'
 

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { DesktopLogger } from '../../host/base/logger.ts'
+import type { DesktopLogger } from '../../base/logger.ts'
 import type { GgufInspection } from '../../models/gguf/inspection.ts'
 import { isFilledFile } from '../filled-file.ts'
 import type { ActiveAdapter } from './adapters.ts'

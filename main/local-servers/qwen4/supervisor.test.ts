@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
-import { findFreeLocalPort } from '../../support/free-port.ts'
+import { findFreeLocalPort } from '../../base/processes/free-port.ts'
 import type { HardwareVerdict } from './context.ts'
 import { Qwen4LocalSupervisor, type Qwen4SupervisorOptions } from './supervisor.ts'
 

@@ -10,12 +10,12 @@ import { type SurgeryModelFamily, surgeryFamilyOf } from '#shared/surgery/famili
 import { referencePins } from '#shared/surgery/reference-pins.ts'
 import { buildReferenceSurgerySnapshot, type SurgeryStudioSnapshot } from '#shared/surgery/snapshot.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { runInThread } from '../../base/thread.ts'
 import type { Feature } from '../../host/feature.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { createDesktopWindow } from '../../host/windows/desktop-window.ts'
 import type { AdapterFileInspection } from '../../models/surgery/adapter-file.ts'
 import { CommissionedJobs } from '../../models/surgery/commissioned-jobs.ts'
-import { runInThread } from '../../support/thread.ts'
 import { Popout, popoutWindows } from '../hud/popout.ts'
 import type { Qwen4LocalSupervisor } from './supervisor.ts'
 

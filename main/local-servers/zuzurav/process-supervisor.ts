@@ -3,9 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ZuzuravServerView } from '#shared/contracts/local-model.ts'
 import { numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { isOwnListener } from '../../support/listener-owner.ts'
-import { HttpSidecarSupervisor, localRoot, parsePortValue } from '../../support/sidecar.ts'
-import { TypedEventEmitter } from '../../support/typed-emitter.ts'
+import { isOwnListener } from '../../base/processes/listener-owner.ts'
+import { HttpSidecarSupervisor, localRoot, parsePortValue } from '../../base/processes/sidecar.ts'
+import { TypedEventEmitter } from '../../base/typed-emitter.ts'
 import { buildSpawnArgs, drafterEnv, isDrafting, requestKey, type ZuzuravLaunchRequest } from './launch.ts'
 
 export interface ZuzuravSupervisorOptions {

@@ -1,4 +1,4 @@
-import { runInThread } from '../../support/thread.ts'
+import { runInThread } from '../../base/thread.ts'
 import type { ChatHistoryDirs, LocalChatsAnswer } from './read-local-chats.ts'
 import { redactChatSecrets } from './redact-chat-secrets.ts'
 

@@ -3,8 +3,8 @@ import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { SecretCipher } from '../../host/base/settings/desktop-store.ts'
-import { writeFileAtomicSync } from '../../support/atomic-file.ts'
+import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
+import type { SecretCipher } from '../../base/settings/desktop-store.ts'
 
 export interface LocalKeyOptions {
   /** Without it the key lies below the home folder. */

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { writeFileAtomicSync } from '../../support/atomic-file.ts'
+import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 import { isLocalEnvelope, openLocalEnvelope, sealLocalEnvelope } from '../keys/local-envelope.ts'
 import { entryHash, genesisHash, type MemoryLedgerEvent } from './ledger-event.ts'
 

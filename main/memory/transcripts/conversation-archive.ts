@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import { runInThread } from '../../support/thread.ts'
+import { runInThread } from '../../base/thread.ts'
 import type { ArchivedConversation, ConversationArchive } from '../host-stores.ts'
 import { type MirrorBeginning, mirrorPath, readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex, resolveSearchDbPath } from './conversation-search-index.ts'

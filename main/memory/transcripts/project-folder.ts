@@ -3,7 +3,7 @@ import { realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { safePathSegment } from '../../support/path-segment.ts'
+import { safePathSegment } from '../../base/files/path-segment.ts'
 
 /** Where the program keeps what belongs to the person's working folders. */
 export function resolveProjectsRoot(given = '', env: NodeJS.ProcessEnv = process.env): string {

@@ -1,4 +1,4 @@
-import { runInThread } from '../../support/thread.ts'
+import { runInThread } from '../../base/thread.ts'
 import type { FileDigest } from './digest-file.ts'
 
 export interface FileCheck {

@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { runInThread } from '../../support/thread.ts'
+import { runInThread } from '../../base/thread.ts'
 import { ModelPlaces } from './stored-model.ts'
 import { readVerifiedManifest } from './verified-manifest.ts'
 
-const hashing = runInThread<typeof import('../../support/file-hash.ts')>(
-  new URL('../../support/file-hash.ts', import.meta.url),
+const hashing = runInThread<typeof import('../../base/files/file-hash.ts')>(
+  new URL('../../base/files/file-hash.ts', import.meta.url),
 )
 
 /** The SHA-256 of model files. One that the store hasn't checked is read once, which takes minutes. */

@@ -1,6 +1,6 @@
 import { open, stat } from 'node:fs/promises'
 import type { SurgeryModelFamily } from '#shared/surgery/families.ts'
-import { sha256File } from '../../support/file-hash.ts'
+import { sha256File } from '../../base/files/file-hash.ts'
 import { type AdapterInspection, inspectSafetensorsAdapter } from './adapter-inspection.ts'
 
 export interface AdapterFileInspection extends AdapterInspection {

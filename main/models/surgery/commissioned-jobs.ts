@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SurgeryCommissionedJob } from '#shared/surgery/commission.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 
 const MOST_JOBS = 24
 

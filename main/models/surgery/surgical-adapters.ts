@@ -5,8 +5,8 @@ import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecar
 import { parseRecord, textOf } from '#shared/json/fields.ts'
 import { admitSurgeryAdapterManifest } from '#shared/surgery/admission.ts'
 import { decodeSurgeryAdapterManifest } from '#shared/surgery/manifest.ts'
-import { writeFileAtomicSync } from '../../support/atomic-file.ts'
-import { sha256File } from '../../support/file-hash.ts'
+import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
+import { sha256File } from '../../base/files/file-hash.ts'
 import { ModelDigests } from '../store/model-digest.ts'
 
 /** An adapter that was made for one certain model, with what was measured of it. */

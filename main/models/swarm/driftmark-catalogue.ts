@@ -18,8 +18,8 @@ import {
   text,
 } from '#shared/json/readers.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
 import { HelperProcess, type SwarmHelper } from './helper-process.ts'
+import { redactTrackerCredentials } from './redact-swarm.ts'
 
 type Failure = { readonly ok: false; readonly error: string }
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
-import type { SecretSlot } from '../../host/base/secret-slot.ts'
-import { statsOf } from '../../support/stats-of.ts'
+import { statsOf } from '../../base/files/stats-of.ts'
+import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 
 const SHORTEST_KEY = 8
 

@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
-import { stopChild } from '../../support/process.ts'
+import { stopChild } from '../../base/processes/process.ts'
+import { redactTrackerCredentials } from './redact-swarm.ts'
 
 /** How to run the helper that fetches files from others and shares them. */
 export interface SwarmHelper {

@@ -7,7 +7,7 @@ import {
   type SwarmTracker,
   type SwarmTransfer,
 } from '#shared/contracts/swarm.ts'
-import { redactTrackerCredentials } from '#shared/text/redact-swarm.ts'
+import { redactTrackerCredentials } from './redact-swarm.ts'
 
 export interface HelperRows {
   readonly discovery: SwarmSeedingStatus['discovery']

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { statsOf } from '../../support/stats-of.ts'
+import { statsOf } from '../../base/files/stats-of.ts'
 import type { SearchPlaces } from '../search-places.ts'
 import type { SwarmHelper } from './helper-process.ts'
 

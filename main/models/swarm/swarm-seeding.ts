@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SwarmPeer, SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { booleanOf, type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { statsOf } from '../../support/stats-of.ts'
+import { statsOf } from '../../base/files/stats-of.ts'
 import { HelperProcess, type SwarmHelper } from './helper-process.ts'
 import { type HelperRows, readHelperRows } from './helper-rows.ts'
 

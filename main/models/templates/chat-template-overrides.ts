@@ -3,7 +3,7 @@ import { readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { Result, Schema } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 
 /** A template that takes the place of one that a model brings and that doesn't work. Digests are SHA-256. */
 const Override = Schema.Struct({

@@ -8,8 +8,8 @@ import {
   shouldEnterOfflineLocalOnlyMode,
 } from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import type { CloudAccount, CloudSession } from '../../host/account/cloud-account.ts'
-import { isSmokeExit } from '../../host/base/smoke-env.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 const focusReverifyInterval = 300_000

@@ -1,9 +1,9 @@
 import './own-programs-only.ts'
 // It takes the switches of smoke runs out of the environment before the rest of the program can read them.
-import '../../host/base/smoke-env.ts'
+import '../../base/env/smoke-env.ts'
 import '../../wallet/drivers/seed-env.ts' // so does this one with the wallet's seed
-import { desktopShell } from '../../host/base/shell.ts'
-import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'
 import { openProgram } from './open-program.ts'
 import { reportFailedStart } from './report-failed-start.ts'

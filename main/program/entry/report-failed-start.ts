@@ -1,8 +1,8 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { redactSecrets } from '#shared/text/redact.ts'
-import { getDesktopLogger } from '../../host/base/logger.ts'
-import { desktopShell } from '../../host/base/shell.ts'
-import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { getDesktopLogger } from '../../base/logger.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 /** Says why the program isn't there, in the log, in the terminal and, when no window is open, on the desktop. */
 export function reportFailedStart(error: unknown): void {

@@ -1,6 +1,6 @@
 import type { ArtifactCalls } from '#shared/ipc/calls/artifacts.ts'
 import { numberOf, textOf } from '#shared/json/fields.ts'
-import { oneOf } from '../../host/base/settings/rules.ts'
+import { oneOf } from '../../base/settings/rules.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { artifactPreviewUrl, getArtifactRegistry } from '../../host/schemes/artifact-preview.ts'
 

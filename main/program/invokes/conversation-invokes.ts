@@ -1,10 +1,10 @@
 import type { ConversationCalls, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import { booleanOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { runInThread } from '../../base/thread.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
-import { runInThread } from '../../support/thread.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from './conversation-messages.ts'
 

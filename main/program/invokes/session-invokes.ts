@@ -1,7 +1,7 @@
 import type { SessionCalls } from '#shared/ipc/calls/sessions.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { desktopShell } from '../../host/base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 

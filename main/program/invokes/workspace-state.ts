@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../base/env/build-info.ts'
+import { desktopShell } from '../../base/shell.ts'
 import { listGitBranchesAndWorktrees } from '../../exec/workspace/git-worktrees.ts'
-import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../host/base/build-info.ts'
-import { desktopShell } from '../../host/base/shell.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { readProviders } from './provider-invokes.ts'
 

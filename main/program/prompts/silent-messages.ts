@@ -2,7 +2,7 @@ import type { AgentMessage } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { isAgentTavikModelSelection, isQwen4LocalModelSelection } from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 

@@ -1,6 +1,6 @@
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { desktopShell } from '../../host/base/shell.ts'
-import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { desktopShell } from '../../base/shell.ts'
 import type { EndedEvent, EngineHostEvent } from '../../host/ipc/host-event.ts'
 import { showDesktopNotification } from '../../host/windows/notification.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'

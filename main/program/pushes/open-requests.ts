@@ -1,6 +1,6 @@
 import type { PendingPermission, PermissionReply, QuestionRequest } from '#shared/contracts/questions.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
-import { desktopShell } from '../../host/base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 export type OpenRequest =
   | { readonly kind: 'permission'; readonly request: PendingPermission }

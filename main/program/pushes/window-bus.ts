@@ -2,7 +2,7 @@ import type { ShellWindow } from '#platform/shell/types.ts'
 import { type DesktopIpcChannel, DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import type { AgentAck, AgentRpcReply, AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { isSmokeExit } from '../../host/base/smoke-env.ts'
+import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import type { DesktopRuntime, WindowBus } from '../desktop-runtime.ts'
 import { GitRefresh } from './git-refresh.ts'
 

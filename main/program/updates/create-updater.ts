@@ -1,8 +1,8 @@
 import { CLOUD_ORIGIN } from '#shared/net/cloud-origins.ts'
-import { getBuildInfo } from '../../host/base/build-info.ts'
-import { readRendererEnvConfig } from '../../host/base/env.ts'
-import { getDesktopLogger } from '../../host/base/logger.ts'
-import { desktopShell } from '../../host/base/shell.ts'
+import { getBuildInfo } from '../../base/env/build-info.ts'
+import { readRendererEnvConfig } from '../../base/env/env.ts'
+import { getDesktopLogger } from '../../base/logger.ts'
+import { desktopShell } from '../../base/shell.ts'
 import type { WindowBus } from '../desktop-runtime.ts'
 import { Updater } from './updater.ts'
 

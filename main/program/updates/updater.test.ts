@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Events } from '#platform/shell/emitter.ts'
 import type { UpdateState } from '#shared/contracts/build.ts'
-import { DesktopLogger } from '../../host/base/logger.ts'
+import { DesktopLogger } from '../../base/logger.ts'
 import { classifyUpdateError } from './update-failure.ts'
 import { Updater } from './updater.ts'
 

@@ -2,7 +2,7 @@ import type { ShellUpdater } from '#platform/shell/types.ts'
 import type { BuildInfo, UpdateState } from '#shared/contracts/build.ts'
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { DesktopLogger } from '../../host/base/logger.ts'
+import type { DesktopLogger } from '../../base/logger.ts'
 import { classifyUpdateError } from './update-failure.ts'
 import { evaluateUpdateManifest } from './update-manifest.ts'
 

@@ -3,8 +3,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Answer, ChatModelOptions } from '#test/peers/chat-model.ts'
+import { forgetSessionState } from '../../base/session-state.ts'
 import { startTestRuntime } from '../../program/runtime.fixture.ts'
-import { forgetSessionState } from '../../support/session-state.ts'
 import { AgentTavikClient } from './client.ts'
 
 /** The real program behind its control API, and a client of that. */

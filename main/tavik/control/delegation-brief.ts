@@ -1,4 +1,4 @@
-import { redactBriefSecrets } from '../../support/brief-redaction.ts'
+import { redactBriefSecrets } from '../../base/brief-redaction.ts'
 import type { DelegateMode } from '../core/delegate-calls.ts'
 import type { TavikSymbolicStateLedger } from '../core/ledger.ts'
 

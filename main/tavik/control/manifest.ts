@@ -4,7 +4,7 @@ import path from 'node:path'
 import { numberOf, parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomicSync } from '../../support/atomic-file.ts'
+import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 
 /** By this file programs on the same computer find the running one. Its secret lets them do everything. */
 export interface DesktopControlManifest {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, lstat, mkdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { GitOptions } from '../../support/git.ts'
+import type { GitOptions } from '../../base/git/git.ts'
 import { countTextLines, runQuarantineGit } from '../core/quarantine.ts'
 
 /** A copy of a checkout as it stands, with all that isn't committed, in which another agent may change what it likes. */

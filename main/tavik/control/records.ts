@@ -1,6 +1,6 @@
 import type { FastPathInfo, TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { TavikLedgerSnapshot } from '../../engine/operations/symbolic-ledger.ts'
-import type { HarnessDiagnostics } from '../../guards/harness-diagnostics.ts'
+import type { HarnessDiagnostics } from '../../harness/harness-diagnostics.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 
 /** What programs on this computer read of Agent Tavik's conversations. */

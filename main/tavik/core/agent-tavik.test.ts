@@ -3,7 +3,7 @@ import { Effect } from 'effect'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { Answer } from '#test/peers/chat-model.ts'
-import { forgetSessionState } from '../../support/session-state.ts'
+import { forgetSessionState } from '../../base/session-state.ts'
 import { AgentTavik } from './agent-tavik.ts'
 import { readSymbolicLedger, symbolicLedgerPath } from './ledger.ts'
 

@@ -1,6 +1,6 @@
 import type { EnginePlugin } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { resolveHarnessConfig } from '../../guards/harness-config.ts'
+import { resolveHarnessConfig } from '../../harness/core/harness-config.ts'
 import type { Feature } from '../../host/feature.ts'
 import { resolveSessionsRoot } from '../../memory/terminal-mirrors.ts'
 import { approachSignatureForToolCall } from './approach-signature.ts'

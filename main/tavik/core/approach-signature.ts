@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { firstText, isShellTool, pathArgument } from '../../guards/tool-calls.ts'
+import { firstText, isShellTool, pathArgument } from '../../harness/core/tool-calls.ts'
 import { delegateModeOf, isDelegateTool } from './delegate-calls.ts'
 
 const longest = { command: 200, content: 140, text: 160, input: 180 }

@@ -6,7 +6,7 @@ import {
   type JudgedCall,
   patchFilePaths,
   pathArgument,
-} from '../../guards/tool-calls.ts'
+} from '../../harness/core/tool-calls.ts'
 import {
   type DelegateToolCall,
   delegateModeRanks,

@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Option, Schema } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomic } from '../../support/atomic-file.ts'
-import { safePathSegment } from '../../support/path-segment.ts'
+import { writeFileAtomic } from '../../base/files/atomic-file.ts'
+import { safePathSegment } from '../../base/files/path-segment.ts'
 
 const Constraint = Schema.Struct({
   /** Where it comes from: `user-prompt`, `INVARIANTS.md` or `interaction:<id>` for what a person has decided. */

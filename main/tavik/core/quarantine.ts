@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { messageOf } from '#shared/text/message-of.ts'
-import { type GitOptions, type GitResult, runGit, withoutLargeFiles } from '../../support/git.ts'
-import { withoutHooks } from '../../support/harmless-git.ts'
-import { killProcessTree } from '../../support/process.ts'
+import { type GitOptions, type GitResult, runGit, withoutLargeFiles } from '../../base/git/git.ts'
+import { withoutHooks } from '../../base/git/harmless-git.ts'
+import { killProcessTree } from '../../base/processes/process.ts'
 
 /** Programs take this for a remote terminal, and open no windows to ask for anything. */
 const unattended = { SSH_CONNECTION: '1', GIT_TERMINAL_PROMPT: '0' }

@@ -1,4 +1,4 @@
-import { checkpointTag } from '../../guards/checkpoint.ts'
+import { checkpointTag } from '../../harness/core/checkpoint.ts'
 import type { TavikSymbolicStateLedger } from './ledger.ts'
 
 /** What a model reads of the ledger. Empty lists are left out. */

@@ -1,4 +1,4 @@
-import { sessionState } from '../../support/session-state.ts'
+import { sessionState } from '../../base/session-state.ts'
 import { type BudgetMode, parseBudgetMode, usualBudgetMode } from './budget-mode.ts'
 import { renewConstraints, seedCompactionImmuneConstraints } from './constraints.ts'
 import { HypothesisTracker, type TavikPrediction } from './hypotheses.ts'

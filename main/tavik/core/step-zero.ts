@@ -1,7 +1,7 @@
 import { totalmem } from 'node:os'
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { recordOf } from '#shared/json/fields.ts'
-import { messageText } from '../../guards/messages.ts'
+import { messageText } from '../../harness/core/messages.ts'
 import { buildStepZeroBriefing, type StepZeroBriefing } from './briefing/build-briefing.ts'
 import {
   type ChunkFidelity,

@@ -1,10 +1,10 @@
 import { Effect } from 'effect'
 import type { EngineSessionMessage, PluginHandle } from '#platform/engine/index.ts'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
-import { asGatewayCall } from '../../guards/tool-calls.ts'
-import { taintSourcesIn } from '../../guards/tool-results.ts'
-import { readWholeTranscript } from '../../support/read-transcript.ts'
-import { sessionState } from '../../support/session-state.ts'
+import { sessionState } from '../../base/session-state.ts'
+import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
+import { asGatewayCall } from '../../harness/core/tool-calls.ts'
+import { taintSourcesIn } from '../../harness/core/tool-results.ts'
 import { classifyToolAuthority } from './authority.ts'
 
 /** Text from outside that has come into a conversation, and may try to mislead its agents. It never leaves again. */

@@ -1,4 +1,4 @@
-import type { TrackedCommand, TrackedFile } from '../../guards/harness-session.ts'
+import type { TrackedCommand, TrackedFile } from '../../harness/core/harness-session.ts'
 import { constraintKey, isDecision, renewConstraints, seedCompactionImmuneConstraints } from './constraints.ts'
 import {
   changeSymbolicLedger,

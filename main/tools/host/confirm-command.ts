@@ -1,5 +1,5 @@
 import type { ShellWindow } from '#platform/shell/types.ts'
-import { desktopShell } from '../../host/base/shell.ts'
+import { desktopShell } from '../../base/shell.ts'
 
 /** Asks the person before an agent from outside does something that can't be taken back. Only a yes is a yes. */
 export type ConfirmCommand = (request: {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ShellMedia } from '#platform/shell/types.ts'
 import { startLiveVoicePeer } from '#test/peers/live-voice.ts'
-import type { SecretSlot } from '../../host/base/secret-slot.ts'
+import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { liveVoice } from './live-voice.ts'
 import { createVoiceToken } from './session-token.ts'
 import { resolveVoiceKey } from './voice-key.ts'

@@ -1,6 +1,6 @@
 import type { VoiceKeySource } from '#shared/contracts/voice.ts'
-import { type Environment, resolveLoginShellEnv } from '../../host/base/login-shell-env.ts'
-import type { SecretSlot } from '../../host/base/secret-slot.ts'
+import { type Environment, resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
+import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { readEngineAuthProviderKey } from '../../inference/provider-keys.ts'
 
 export const VOICE_API_KEY_SECRET_NAME = 'voice.gemini.apiKey'

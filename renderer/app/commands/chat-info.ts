@@ -1,8 +1,8 @@
 import { Effect, Layer } from 'effect'
 import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { readIdeWorkspaceFile } from '../../chat/chat-info/workspace-file.ts'
 import { invokeAction } from '../../cloud/invoke-action.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
+import { readIdeWorkspaceFile } from '../../session/workspace-file.ts'
 import { ForkSessionFromTurn, LoadAppChatInfoFile, UndoTurn } from '../model/commands/chat-info.ts'
 import { AppMsg } from '../model/messages.ts'
 

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import { subscription } from '#platform/page/index.ts'
-import { fetchIdeGitChanges } from '../../chat/chat-info/git-changes.ts'
+import { fetchIdeGitChanges } from '../../session/git-changes.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'

@@ -1,5 +1,4 @@
 import { set } from '#platform/page/index.ts'
-import { shownViz } from '../../rsi/viz/shown-viz.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
@@ -10,6 +9,7 @@ import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
 import { showConversation } from '../model/show-conversation.ts'
+import { shownViz } from '../model/shown-viz.ts'
 import { readSentPrompt } from './compose-prompt.ts'
 import { showToast } from './show-toast.ts'
 

@@ -7,8 +7,8 @@ import {
   previewEntry,
   webSourceEntry,
 } from '#shared/text/prompt-context.ts'
-import { type AttachedText, readPrompt } from '../../chat/transcript/prompt-parts.ts'
 import type { SentPrompt } from '../../session/composer-bridge.ts'
+import { type AttachedText, readPrompt } from '../../session/prompt-parts.ts'
 import type { AppMessage } from '../model/transcript.ts'
 
 /** What a prompt is made of, as the person gave it. */

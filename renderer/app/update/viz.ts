@@ -1,10 +1,10 @@
 import { set } from '#platform/page/index.ts'
-import { canShowQwen4Viz } from '../../rsi/viz/shown-viz.ts'
 import type { AppModel, VizPane } from '../model/app-model.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
 import type { VizMessages } from '../model/messages/viz.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { showChat } from '../model/show-conversation.ts'
+import { canShowQwen4Viz } from '../model/shown-viz.ts'
 
 /** The panes that show a model from inside. */
 export const vizHandlers: AppHandlers<VizMessages> = {

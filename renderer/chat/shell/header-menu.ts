@@ -1,5 +1,5 @@
 import { AppMsg } from '../../app/model/messages.ts'
-import { canShowQwen4Viz, shownViz } from '../../rsi/viz/shown-viz.ts'
+import { canShowQwen4Viz, shownViz } from '../../app/model/shown-viz.ts'
 import { shiftedShortcutLabel, shortcutLabel } from '../../ui/shortcut-label.ts'
 import { type MenuEntry, shownEntries } from './menu-entry.ts'
 import { openPlace } from './places.ts'

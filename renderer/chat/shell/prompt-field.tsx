@@ -9,9 +9,9 @@ import { imageRejectionText, modelRejectsImages } from '../../base/image-models.
 import { VXComposer } from '../../composer/composer.tsx'
 import type { PageCommand } from '../../composer/model.ts'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
+import { readPrompt } from '../../session/prompt-parts.ts'
 import { Dictation } from '../../voice/dictation/dictation.tsx'
 import { LiveVoice } from '../../voice/live/live-voice.tsx'
-import { readPrompt } from '../transcript/prompt-parts.ts'
 import { FileMentions } from './file-mentions.ts'
 import { mentionSources } from './mention-sources.ts'
 

@@ -1,5 +1,5 @@
 import type { AppModel } from '../../app/model/app-model.ts'
-import { shownViz } from '../../rsi/viz/shown-viz.ts'
+import { shownViz } from '../../app/model/shown-viz.ts'
 import type { AppPart } from '../app-part.ts'
 import { ApprovalsPane } from '../approvals/approvals-pane.tsx'
 import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'

@@ -1,9 +1,9 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { type AttachedText, readPrompt } from '../../session/prompt-parts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { MessageAttachmentGallery } from './attachment-gallery.tsx'
-import { type AttachedText, readPrompt } from './prompt-parts.ts'
 
 /** A longer prompt, most often a pasted log, is folded. */
 const MOST_LINES = 16

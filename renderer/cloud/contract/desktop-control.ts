@@ -7,7 +7,7 @@ import {
   HostRefusalCode,
   HostRight,
   HostUpdateStatus,
-} from '#shared/contracts/remote-hosts.ts'
+} from '../records/remote-hosts.ts'
 import { docOf, internalMutation, internalQuery, table } from './define.ts'
 import { AuditDoc, ExecDoc, execOutcome, GrantDoc, HostDoc, HostListing, hostReport } from './desktop.ts'
 import { flag, list, maybe, nullable, number, oneOf, orNull, record, text, texts, without } from './fields.ts'

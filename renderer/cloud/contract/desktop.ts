@@ -1,12 +1,12 @@
 import { Schema } from 'effect'
+import { SwarmSummary } from '#shared/contracts/swarm-summary.ts'
 import {
   HostDrainState,
   HostExecStatus,
   HostRefusalCode,
   HostRight,
   HostUpdateStatus,
-} from '#shared/contracts/remote-hosts.ts'
-import { SwarmSummary } from '#shared/contracts/swarm-summary.ts'
+} from '../records/remote-hosts.ts'
 import { docOf, group, mutation, query, refusal, table } from './define.ts'
 import { flag, list, maybe, nullable, number, oneOf, orNull, record, storedFile, text, texts } from './fields.ts'
 

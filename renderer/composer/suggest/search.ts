@@ -1,5 +1,5 @@
-import { slashCommandTable } from '#shared/commands/slash-commands.ts'
 import { bestScore, LOOSE_MATCH } from './score-match.ts'
+import { slashCommandTable } from './slash-commands.ts'
 import { searchTBenchArguments } from './tbench-arguments.ts'
 import type { ComposerTrigger, SuggestionItem, SuggestionSources } from './types.ts'
 

@@ -1,7 +1,7 @@
-import type { SlashCommandName } from '#shared/commands/slash-commands.ts'
 import type { TBenchSubcommand, TBenchSuiteChoice } from '#shared/commands/tbench-command.ts'
 import type { PullRequestRef, ThreadRef, WorkspaceFileEntry } from '#shared/contracts/composer-payload.ts'
 import type { TBenchTaskSummary } from '#shared/contracts/tbench.ts'
+import type { SlashCommandName } from './slash-commands.ts'
 
 /** The last word of a prompt when it asks for suggestions: `/pl`, `#12`, `@notes`, or what stands behind `/tbench`. */
 export interface ComposerTrigger {

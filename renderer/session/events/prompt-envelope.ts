@@ -1,4 +1,12 @@
-import { COORDINATOR_PROMPT_PREFIX, INJECTED_HEADER_PATTERN } from '#shared/text/prompt-envelope.ts'
+/**
+ * How a prompt begins that the project coordinator passes on. The person's own words follow its line "User message:";
+ * the transcript shows only those.
+ */
+const COORDINATOR_PROMPT_PREFIX = '[Vantrel Project Coordinator'
+
+/** Header lines that the program put before a person's words. */
+const INJECTED_HEADER_PATTERN =
+  /^(?:\[(?:Message received from coordinator|Answer from project overview|Plan first before modifying files)\][ \t]*\r?\n)+/i
 
 /** Envelopes lie in envelopes, but not endlessly. */
 const MOST_ENVELOPES = 4

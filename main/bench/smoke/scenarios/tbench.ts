@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SmokeEnv } from '../../../host/base/smoke-env.ts'
+import type { SmokeEnv } from '../../../base/env/smoke-env.ts'
 import { say, type Turn } from '../provider-turns.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
 import { PageVideo } from '../video.ts'

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { writeFileAtomic } from '../../../support/atomic-file.ts'
+import { writeFileAtomic } from '../../../base/files/atomic-file.ts'
 import type { AntigravityLaunch } from '../launch.ts'
 
 export interface LaunchSettings {

@@ -1,8 +1,8 @@
 import { chmod, lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { numberOf, parseRecord, textOf } from '#shared/json/fields.ts'
-import { writeFileAtomic } from '../../../support/atomic-file.ts'
-import { isProcessAlive } from '../../../support/leftover-process.ts'
+import { writeFileAtomic } from '../../../base/files/atomic-file.ts'
+import { isProcessAlive } from '../../../base/processes/leftover-process.ts'
 import { compareVersions, hasVersionTriple } from './version.ts'
 
 /** The copy of the agent's program that is used, of those that were installed from here. */

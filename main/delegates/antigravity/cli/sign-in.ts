@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import { redactSecrets } from '#shared/text/redact.ts'
-import { stopChild } from '../../../support/process.ts'
+import { stopChild } from '../../../base/processes/process.ts'
 import { describeAntigravityError } from './describe-error.ts'
 import type { PreparedLaunch } from './launch-environment.ts'
 

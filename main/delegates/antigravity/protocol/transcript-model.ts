@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { statsOf } from '../../../support/stats-of.ts'
+import { statsOf } from '../../../base/files/stats-of.ts'
 
 const mostBytes = 1024 * 1024
 

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { runGit } from '../../../support/git.ts'
+import { runGit } from '../../../base/git/git.ts'
 
 /** The repository around a folder, read from its files: starting git takes longer than most answers may. */
 export interface GitRepository {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { Schema } from 'effect'
 import { recordOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { writeFileAtomicSync } from '../../../support/atomic-file.ts'
+import { writeFileAtomicSync } from '../../../base/files/atomic-file.ts'
 import { qualifyFastPathRules } from './qualify-rules.ts'
 import { FastPathRule, FastPathRulePack } from './rule.ts'
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { Effect, Option, Schema } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { writeFileAtomicSync } from '../../../support/atomic-file.ts'
+import { writeFileAtomicSync } from '../../../base/files/atomic-file.ts'
 
 const count = Schema.Finite.pipe(Schema.withDecodingDefaultKey(Effect.succeed(0)))
 

@@ -1,5 +1,5 @@
-import { estimateTokensFromChars } from '../../../guards/tokens.ts'
-import { sha256File } from '../../../support/file-hash.ts'
+import { sha256File } from '../../../base/files/file-hash.ts'
+import { estimateTokensFromChars } from '../../../harness/core/tokens.ts'
 import { fileInside } from '../file-inside.ts'
 
 /** What a small model says it has found out. */

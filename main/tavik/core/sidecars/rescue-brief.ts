@@ -1,4 +1,4 @@
-import { estimateTokensFromChars } from '../../../guards/tokens.ts'
+import { estimateTokensFromChars } from '../../../harness/core/tokens.ts'
 
 export interface StalledWork {
   readonly immutableUserGoal: string

@@ -1,4 +1,4 @@
-import type { TrajectoryStep } from '../../../guards/harness-session.ts'
+import type { TrajectoryStep } from '../../../harness/core/harness-session.ts'
 import { goalKeywords } from './goal-words.ts'
 
 /** How the agent is doing. Of equal chances the first counts. */

@@ -1,6 +1,6 @@
 import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { redactBriefSecrets } from '../../../support/brief-redaction.ts'
+import { redactBriefSecrets } from '../../../base/brief-redaction.ts'
 import type { HostBackend } from '../../host/host-backend.ts'
 import { handleTavikContextToolCall, tavikContextMcpTools } from '../../host/tavik-context-tools.ts'
 import { handleBuiltinMcpToolCall, toolsHiddenFromChildren, vantrelMcpTools } from '../../host/vantrel-tools.ts'

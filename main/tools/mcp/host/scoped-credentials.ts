@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { isSameSecret } from '../../../support/pkce.ts'
+import { isSameSecret } from '../../../base/sign-in/pkce.ts'
 import type { SessionToolOverrides } from '../store/session-servers.ts'
 
 /** What one agent that works for us may reach of this program, for as long as it isn't revoked. */

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { parseRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { isSameSecret } from '../../../support/pkce.ts'
+import { isSameSecret } from '../../../base/sign-in/pkce.ts'
 import type { HostBackend } from '../../host/host-backend.ts'
 import { filterSessionMcpServers, type SessionToolOverrides } from '../store/session-servers.ts'
 import { answerMessage, type CustomTool } from './host-routes.ts'

@@ -1,6 +1,6 @@
+import type { CallbackAnswer } from '../../../base/sign-in/loopback-callback.ts'
 import { escapeHtml } from '../../../host/schemes/artifact-document.ts'
 import { themedHtmlDocument } from '../../../host/schemes/themed-document.ts'
-import type { CallbackAnswer } from '../../../support/loopback-callback.ts'
 
 /** What the person's browser shows after a sign-in. Both texts may come from elsewhere. */
 export const callbackPage = (status: 200 | 400, title: string, text: string): CallbackAnswer => ({

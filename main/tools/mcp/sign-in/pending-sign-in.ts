@@ -1,4 +1,4 @@
-import { createPkcePair, isSameSecret, randomToken } from '../../../support/pkce.ts'
+import { createPkcePair, isSameSecret, randomToken } from '../../../base/sign-in/pkce.ts'
 
 /** Who began a sign-in. Whoever ends it has to be the same. */
 export interface SignInOwner {

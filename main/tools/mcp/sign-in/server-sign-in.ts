@@ -1,7 +1,7 @@
 import type { McpOAuthSettings, McpServerRecord } from '#shared/contracts/mcp-connector.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { type LoopbackCallback, startLoopbackCallback } from '../../../support/loopback-callback.ts'
+import { type LoopbackCallback, startLoopbackCallback } from '../../../base/sign-in/loopback-callback.ts'
 import type { DesktopMcpStore } from '../store/mcp-store.ts'
 import { buildMcpAuthorizeUrl, defaultClientId } from './authorize-url.ts'
 import { callbackPage } from './callback-page.ts'

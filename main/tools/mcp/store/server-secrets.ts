@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { SecretCipher } from '../../../host/base/settings/desktop-store.ts'
+import type { SecretCipher } from '../../../base/settings/desktop-store.ts'
 import { LegacyVault, type VaultSecret } from './legacy-vault.ts'
 import { upsertRow } from './store-tables.ts'
 

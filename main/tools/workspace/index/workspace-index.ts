@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Data } from 'effect'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { runInThread } from '../../../support/thread.ts'
+import { runInThread } from '../../../base/thread.ts'
 import type { IndexResult } from './build-index.ts'
 
 export interface IndexOptions {

@@ -1,7 +1,7 @@
 import { Effect, Schema, Stream } from 'effect'
 import { query } from '#platform/page/index.ts'
-import { type HostExecAudit, RemoteHostList, type RemoteHostRecord } from '#shared/contracts/remote-hosts.ts'
 import { type AuditDoc, desktop, type HostListing } from '../../contract/desktop.ts'
+import { type HostExecAudit, RemoteHostList, type RemoteHostRecord } from '../../records/remote-hosts.ts'
 import { askFor } from '../ask-for.ts'
 import { failedAs, WorkspaceQueryError } from './cloud-query.ts'
 import { liveRead } from './live-read.ts'

@@ -1,0 +1,132 @@
+import { spawn } from 'node:child_process'
+import { homedir, userInfo } from 'node:os'
+import path from 'node:path'
+import { isSmokeExit } from '../env/smoke-env.ts'
+import { killProcessTree } from './process.ts'
+
+/**
+ * The environment that programs of the person's own are started with. A desktop starts us with hardly any, in which
+ * their tools would not be found, so the login shell is asked for its own once.
+ */
+export type Environment = Readonly<Record<string, string>>
+
+const probeLimit = 4500
+
+/** Where people's tools are, whatever the shell says. */
+const toolFolders = (home: string) => [
+  `${home}/.vantrel/bin`,
+  `${home}/.cargo/bin`,
+  `${home}/.local/share/pnpm`,
+  `${home}/Library/pnpm`,
+  `${home}/.local/bin`,
+  '/opt/homebrew/bin',
+  '/opt/homebrew/sbin',
+  '/usr/local/bin',
+  '/nix/var/nix/profiles/default/bin',
+  '/usr/bin',
+  '/bin',
+  '/usr/sbin',
+  '/sbin',
+]
+
+let found: Environment | undefined
+let search: Promise<Environment> | undefined
+
+/** Asks the login shell once, for at most 4.5 s, and takes its folders into this process's own PATH. Never fails. */
+export function resolveLoginShellEnv(): Promise<Environment> {
+  search ??= findEnvironment().then((env) => {
+    found = env
+    return env
+  })
+  return search
+}
+
+/** For those who can't wait: the same when it's known, until then what this process has. */
+export function snapshotProcessEnv(): Environment {
+  if (found) return found
+  const own = Object.fromEntries(
+    Object.entries(process.env).filter((entry): entry is [string, string] => entry[1] !== undefined),
+  )
+  return process.platform === 'win32' ? own : { ...own, PATH: augmentPath(own.PATH ?? '') }
+}
+
+async function findEnvironment(): Promise<Environment> {
+  const own = snapshotProcessEnv()
+  const shell = loginShell()
+  // Nushell has another command line, and Windows programs get all from the system.
+  if (process.platform === 'win32' || isSmokeExit() || path.basename(shell).toLowerCase() === 'nu') return own
+  const login = await probeLoginShellEnv(shell)
+  if (!login) return own
+  process.env.PATH = augmentPath(`${login.PATH ?? ''}:${own.PATH}`)
+  return { ...login, ...own, PATH: process.env.PATH }
+}
+
+/** What a shell has set up when a person logs in, or null. */
+export async function probeLoginShellEnv(shell: string, limitMs = probeLimit): Promise<Environment | null> {
+  // Some people set their tools up only for shells that they type into.
+  for (const mode of ['-l', '-il']) {
+    const output = await runShell(shell, [mode, '-c', 'env -0'], limitMs / 2)
+    const env = parseEnvironment(output)
+    if (Object.keys(env).length > 0) return env
+  }
+  return null
+}
+
+/** What the shell has printed; empty when it failed or hangs. */
+function runShell(shell: string, args: string[], limitMs: number): Promise<string> {
+  const { promise, resolve } = Promise.withResolvers<string>()
+  // In a session of its own: an interactive shell would take the terminal that we were started from.
+  const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
+  let output = ''
+  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    output += text
+  })
+  const endWithUs = () => killGroup(child.pid)
+  process.once('exit', endWithUs) // whoever quits right after the start doesn't wait for an answer
+  const settle = () => {
+    process.off('exit', endWithUs)
+    clearTimeout(limit)
+    resolve(child.exitCode === 0 ? output : '')
+  }
+  const limit = setTimeout(() => {
+    // When the shell has ended, something that it left running holds its output open, and may go on.
+    if (child.exitCode === null && child.pid) void killProcessTree(child.pid)
+    settle()
+  }, limitMs)
+  child.on('error', settle)
+  child.on('close', settle)
+  return promise
+}
+
+function killGroup(leader: number | undefined) {
+  try {
+    if (leader) process.kill(-leader, 'SIGKILL')
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** Reads `env -0`. Start scripts may have printed something before the first name. */
+function parseEnvironment(output: string): Record<string, string> {
+  const variables = output.split('\0').flatMap((variable) => {
+    const [, name, value] = /^(?:[^=]*\n)?([^=\n]+)=([\s\S]*)$/.exec(variable) ?? []
+    return name === undefined ? [] : [[name, value]]
+  })
+  return Object.fromEntries(variables)
+}
+
+/** A PATH with the usual folders for tools behind its own, each once. */
+export function augmentPath(searchPath: string, home = homedir()): string {
+  const folders = [...searchPath.split(path.delimiter), ...(process.platform === 'win32' ? [] : toolFolders(home))]
+  return [...new Set(folders.map((folder) => folder.trim()).filter(Boolean))].join(path.delimiter)
+}
+
+function loginShell(): string {
+  const configured = process.env.SHELL?.trim()
+  if (configured) return configured
+  try {
+    return userInfo().shell || '/bin/sh'
+  } catch {
+    return '/bin/sh'
+  }
+}

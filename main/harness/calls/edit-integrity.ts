@@ -1,0 +1,103 @@
+import { execFile } from 'node:child_process'
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { runInThread } from '../../base/thread.ts'
+
+const inThread = runInThread<typeof import('./typescript-syntax.ts')>(
+  new URL('./typescript-syntax.ts', import.meta.url),
+)
+
+const largestJson = 64 * 1024
+const largestSource = 512 * 1024
+/** On a busy computer starting a program takes long. */
+const limitMs = 10_000
+
+const pythonCheck = `
+import ast, sys
+try:
+    with open(sys.argv[1], "rb") as file:
+        ast.parse(file.read(), sys.argv[1])
+except SyntaxError as error:
+    print(f"SyntaxError line {error.lineno}: {error.msg}")
+    sys.exit(1)
+`
+
+interface EditedFile {
+  readonly folder: string
+  /** As the agent has written it. */
+  readonly named: string
+  readonly absPath: string
+}
+type Check = (file: EditedFile) => Promise<string | undefined>
+
+const checkTypeScript: Check = async ({ absPath, named }) => {
+  const text = await readSmall(absPath, largestSource)
+  const error = text && (await inThread('findTypeScriptError', [path.basename(absPath), text], { withinMs: limitMs }))
+  if (!error) return
+  return `TypeScript syntax error in ${named}${error} — fix syntax now; finish coupled file edits before running full test suite.`
+}
+
+const checks: Readonly<Record<string, Check>> = {
+  '.json': async ({ absPath, named }) => {
+    const text = await readSmall(absPath, largestJson)
+    // Settings of many programs may hold comments.
+    if (!text || /^[^\S\n]*\/[/*]/m.test(text)) return
+    try {
+      JSON.parse(text)
+    } catch (error) {
+      const reason = error instanceof Error && error.message ? `: ${error.message}` : ''
+      return `${named} contains invalid JSON syntax after edit${reason}. Fix the JSON syntax immediately before continuing.`
+    }
+  },
+  '.ts': checkTypeScript,
+  '.tsx': checkTypeScript,
+  '.mts': checkTypeScript,
+  '.cts': checkTypeScript,
+  '.vesk': async ({ absPath, named }) => {
+    const lines = (await readSmall(absPath, largestSource))?.split('\n') ?? []
+    const line = lines.findIndex((text) => /^(<{7} |={7}|>{7} )/.test(text)) + 1
+    if (line === 0) return
+    return `${named} line ${line} contains an unresolved git conflict marker — fix before running checks.`
+  },
+  '.py': async ({ absPath, folder, named }) => {
+    const said = await pythonError(absPath, folder)
+    if (said === undefined) return
+    return `Python syntax error in ${named}${said && `: ${said}`} — fix this syntax error immediately before running tests.`
+  },
+}
+
+/**
+ * Whether a file can still be read by what it is written for, as a note for the agent that has just edited it under this
+ * name.
+ */
+export async function checkEditIntegrity(
+  folder: string,
+  named: string,
+  absPath = path.resolve(folder, named),
+): Promise<string | undefined> {
+  const check = checks[path.extname(named).toLowerCase()]
+  // What can't be checked is no fault of the edit.
+  const fault = await check?.({ folder, named, absPath }).catch(() => undefined)
+  return fault && `[Edit Integrity WARNING: ${fault}]`
+}
+
+/** Undefined for what is no regular file, or a larger one. */
+export async function readSmall(file: string, largest: number): Promise<string | undefined> {
+  try {
+    const stats = await stat(file)
+    return stats.isFile() && stats.size <= largest ? await readFile(file, 'utf8') : undefined
+  } catch {
+    return // gone meanwhile
+  }
+}
+
+function pythonError(file: string, cwd: string): Promise<string | undefined> {
+  const options = { cwd, timeout: limitMs, maxBuffer: 8192 }
+  return new Promise((resolve) => {
+    const child = execFile('python3', ['-c', pythonCheck, file], options, (error, output, errors) => {
+      const hasRefused = typeof error?.code === 'number' && !error.killed
+      resolve(hasRefused ? `${output} ${errors}`.replace(/\s+/g, ' ').trim() : undefined)
+    })
+    child.stdin?.end()
+  })
+}

@@ -1,0 +1,145 @@
+import { compactedHeader, forkMark, summaryHeadings } from '../core/checkpoint.ts'
+import type { TrackedCommand, TrackedFile } from '../core/harness-session.ts'
+import type { PlainMessage } from '../core/messages.ts'
+import { findCurrentUserRequest, toldIn } from './earlier-summary.ts'
+import { extractExactIdentifiers } from './exact-identifiers.ts'
+import { buildMemTraceReport } from './mem-trace.ts'
+import { compactionSummaryCharCap, isSmallSummaryWindow } from './summary-size.ts'
+import { summaryTranscript } from './summary-transcript.ts'
+import { cutText, truncateMiddle } from './truncate-middle.ts'
+import { typedPrompt } from './typed-prompt.ts'
+import { extractUserSecurityConstraints } from './user-constraints.ts'
+import { restoreWorkingSet } from './working-set.ts'
+
+export interface WorkTrace {
+  readonly cwd: string
+  readonly trackedFiles: readonly TrackedFile[]
+  readonly trackedCmds: readonly TrackedCommand[]
+  readonly editEpoch: number
+  /** From the folder; they had changed before the agent began. */
+  readonly initialDirtyPaths?: ReadonlySet<string>
+  readonly contextWindowTokens: number
+  readonly includeMemTrace: boolean
+  readonly includeWorkingSet: boolean
+}
+
+export interface CompactionSummaryInput extends WorkTrace {
+  readonly messages: readonly PlainMessage[]
+  /** Without it the window decides. */
+  readonly maxSummaryChars?: number
+  readonly pinnedUserGoal?: string
+  readonly pinnedUserConstraints?: readonly string[]
+  readonly isForkChild?: boolean
+}
+
+export interface CompactionSummary {
+  readonly summary: string
+  /** Files that somebody else has changed since the agent saw them. */
+  readonly driftCount: number
+  readonly restoredFiles: number
+}
+
+/**
+ * Sums up a conversation without asking a model. The person's goal and rules stand word for word; what agents and tools
+ * said is quoted, shortened, and never taken for the person's words.
+ */
+export async function buildCompactionSummary(input: CompactionSummaryInput): Promise<CompactionSummary> {
+  const { contextWindowTokens, messages } = input
+  const cap = input.maxSummaryChars ?? compactionSummaryCharCap(contextWindowTokens)
+  const isSmall = isSmallSummaryWindow(contextWindowTokens)
+  const goal = typedPrompt(input.pinnedUserGoal ?? '') || findCurrentUserRequest(messages)
+  const rules = extractUserSecurityConstraints(messages, input.pinnedUserConstraints)
+  const isForkChild = input.isForkChild || messages.some(({ text }) => text.includes(forkMark))
+  const identifiers = keptIdentifiers(input, goal, rules, isSmall ? [720, 20] : [1800, 48])
+  const edited = input.trackedFiles.filter((file) => file.edited).map(({ relPath }) => relPath)
+  const trace = await memTrace(input, isSmall ? Math.max(480, Math.min(720, Math.floor(cap * 0.3))) : 2400)
+
+  const goalRoom = Math.min(1800, Math.max(300, Math.floor(cap * 0.28)))
+  const pinned = [
+    compactedHeader(messages.length),
+    isForkChild && forkMark,
+    goal && `${summaryHeadings.goal}\n${summaryHeadings.request}\n${cutText(goal, goalRoom)}`,
+    rules.length > 0 && renderConstraints(rules),
+    (goal || rules.length > 0) && summaryHeadings.context,
+  ].filter(Boolean)
+  const lines = [
+    ...pinned,
+    identifiers.length > 0 && summaryHeadings.identifiers + identifiers.join(', '),
+    edited.length > 0 && summaryHeadings.edits + edited.join(', '),
+    trace.report,
+  ].filter(Boolean)
+
+  const room = input.includeWorkingSet ? Math.floor(cap * 0.5) : cap - 16
+  const transcript = summaryTranscript(messages, room - lines.join('\n').length, isSmall)
+  const told = [...lines, ...transcript].join('\n')
+  const { section, restoredFiles } = await workingSet(input, cap - told.length - 2)
+  const summary = section ? `${told}\n\n${section}` : told
+  // Many rules may need more room than there is. None is lost.
+  const longest = Math.max(cap, pinned.join('\n').length + 1)
+  return {
+    summary: summary.length > longest ? cutText(summary, longest - 1).trimEnd() : summary,
+    driftCount: trace.driftCount,
+    restoredFiles,
+  }
+}
+
+export const renderConstraints = (rules: readonly string[]): string =>
+  [summaryHeadings.constraints, ...rules.map((rule) => `- ${rule}`)].join('\n')
+
+/** What of the agent's knowledge still holds, within `room` characters. */
+export async function memTrace(work: WorkTrace, room: number) {
+  if (!work.includeMemTrace) return { report: '', driftCount: 0 }
+  const { driftCount, report } = await buildMemTraceReport(work.trackedFiles, work.trackedCmds, work.editEpoch)
+  return { report: truncateMiddle(report, room, 'memtrace'), driftCount }
+}
+
+const smallestWorkingSet = 240
+
+/** The files that the agent is at work on, within `room` characters. */
+export async function workingSet(work: WorkTrace, room: number) {
+  if (!work.includeWorkingSet || room < smallestWorkingSet) return { section: '', restoredFiles: 0 }
+  return restoreWorkingSet({ ...work, maxChars: room })
+}
+
+/** Names and numbers of the conversation, the most needful first. */
+function keptIdentifiers(
+  { initialDirtyPaths, messages, trackedFiles }: CompactionSummaryInput,
+  goal: string,
+  rules: readonly string[],
+  [maxChars, maxCount]: readonly [number, number],
+): readonly string[] {
+  const tracked = new Set(trackedFiles.map(({ relPath }) => plainPath(relPath)))
+  const isForeign = (name: string) => {
+    const path = plainPath(name)
+    return initialDirtyPaths?.has(path) && !tracked.has(path)
+  }
+  const seen = new Set<string>()
+  const kept: string[] = []
+  let used = 0
+  for (const text of textsByWeight(messages, [goal, ...tracked], rules)) {
+    const limits = { maxChars: maxChars - used, maxCount: maxCount - kept.length, seen }
+    for (const name of extractExactIdentifiers(text, limits)) {
+      if (isForeign(name)) continue
+      used += name.length + 2
+      if (used > maxChars + 2 && kept.length > 0) return kept
+      kept.push(name)
+    }
+    if (kept.length >= maxCount) break
+  }
+  return kept
+}
+
+function* textsByWeight(messages: readonly PlainMessage[], first: readonly string[], last: readonly string[]) {
+  yield* first
+  const newest = messages.toReversed()
+  for (const { role, text } of newest) if (role === 'user') yield toldIn(text)
+  for (const message of newest) {
+    if (message.role === 'tool') yield* message.toolResults.map(({ text }) => text)
+    if (message.role !== 'assistant') continue
+    yield* message.toolCalls.map(({ name, args }) => `${name} ${args}`)
+    yield message.text
+  }
+  yield* last
+}
+
+const plainPath = (name: string) => name.replaceAll('\\', '/').replace(/^\.\//, '')

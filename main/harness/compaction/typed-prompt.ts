@@ -1,0 +1,34 @@
+import { typedPrompt as withoutAttachments } from '#shared/text/prompt-context.ts'
+import { isCheckpoint, isCompactedContextText, summaryHeadings } from '../core/checkpoint.ts'
+
+/** Begins the message that tells a session what was said before on other computers. */
+export const cloudHistoryTitle = 'Prior conversation history synced from Vantrel Cloud:'
+
+/**
+ * What a person has typed of a message of the user, "" when that is nothing. Only this may become a goal, a rule or a
+ * title: such a message also brings notes of the program, documents and knowledge, and some are not the person's at all.
+ */
+export function typedPrompt(text: string): string {
+  if (isCheckpoint(text) || isCompactedContextText(text) || text.startsWith(cloudHistoryTitle)) return ''
+  const [, forkDirective] = /<fork_directive>\n([\s\S]*)\n<\/fork_directive>/.exec(text) ?? []
+  const said = (forkDirective ?? text).replace(programBlocks, '').replace(programLines, '').trim()
+  return withoutAttachments(cutAt(said.replace(engineOpening, ''), restoredSections))
+}
+
+/** Reminders, and what ended in the background. One that was cut in the middle has no end. */
+const programBlocks = /<(system-reminder|background-result)\b[\s\S]*?(?:<\/\1>|$)/g
+/** What the harness tells an agent that wants to end its turn too early. */
+const programLines = /^\[(?:Receipt Grounding Check|Goal Verification Gate|ToolPulse:|PMCoder)[^\n]*$/gm
+/** The engine's words in front of what a person or another agent wants done. */
+const engineOpening =
+  /^(?:You were at work on this when the checkpoint was written\. Go on with it:|You are a subagent spawned by another session\.)\s*/
+
+/** The harness adds them below a prompt or a summary. */
+export const restoredSections = [`\n${summaryHeadings.workingSet}`, `\n\n${summaryHeadings.knowledge}`]
+
+/** The text before the first of these marks, which may also open it. */
+export function cutAt(text: string, marks: readonly string[]): string {
+  const framed = `\n\n${text}`
+  const places = marks.map((mark) => framed.indexOf(mark)).filter((place) => place >= 0)
+  return framed.slice(0, Math.min(framed.length, ...places)).trim()
+}

@@ -1,0 +1,80 @@
+import type { ToolCallRecord } from '../core/harness-session.ts'
+
+export interface RepeatVerdict {
+  readonly action: 'allow' | 'warn' | 'hard_block'
+  /** Which time it is that the call is made. */
+  readonly occurrenceNumber: number
+  /** The model goes through the same few calls again and again. */
+  readonly isPeriodicCycle: boolean
+  /** "" when the call is allowed. */
+  readonly reason: string
+}
+
+const lookedAt = 24
+const blockedOccurrence = 3
+const cyclePeriods = [2, 3, 4]
+const warnedSlice = 4
+const blockedSlice = 6
+const quotedOutput = 420
+
+/** Begins the reason when a model reads one file in many small pieces. */
+export const slicingReason = 'Repeated shell chunk-slicing'
+
+/** Judges a call by those before it. Whatever was edited since makes them different calls. */
+export function detectRepeatedToolCalls(calls: readonly ToolCallRecord[], next: ToolCallRecord): RepeatVerdict {
+  const recent = calls.slice(-lookedAt)
+  const isSame = ({ sig, editEpoch }: ToolCallRecord) => sig === next.sig && editEpoch === next.editEpoch
+  const occurrenceNumber = recent.filter(isSame).length + 1
+  const consecutive = calls.length - calls.findLastIndex((call) => !isSame(call))
+  const isPeriodicCycle = cyclePeriods.some((period) => endsInCycle([...calls, next], period))
+  const { summary } = next
+  const verdict = { occurrenceNumber, isPeriodicCycle }
+
+  if (occurrenceNumber >= blockedOccurrence) {
+    const reason = isPeriodicCycle
+      ? `Periodic cycle detected: "${summary}" repeated ${occurrenceNumber}× since last edit.`
+      : `Duplicate call detected (${consecutive}× consecutive / ${occurrenceNumber}× in window): "${summary}".`
+    return { ...verdict, action: 'hard_block', reason }
+  }
+
+  const { sliceTargetKey: key } = next
+  const isSlice = (call: ToolCallRecord) => call.sliceTargetKey === key && call.editEpoch === next.editEpoch
+  const slices = key ? recent.filter(isSlice).length + 1 : 0
+  const sliced = `("${key}" sliced ${slices}× since last edit)`
+  if (slices >= blockedSlice) {
+    const reason = `${slicingReason} blocked ${sliced}. Use the observed lines to answer or edit now.`
+    return { occurrenceNumber, isPeriodicCycle: true, action: 'hard_block', reason }
+  }
+  if (slices === warnedSlice) {
+    const reason = `${slicingReason} warning ${sliced}. Read any remaining needed lines in one pass or reply now.`
+    return { occurrenceNumber, isPeriodicCycle: true, action: 'warn', reason }
+  }
+
+  if (occurrenceNumber === 1) return { occurrenceNumber, isPeriodicCycle: false, action: 'allow', reason: '' }
+  const reason = isPeriodicCycle
+    ? `Periodic cycle warning: "${summary}" is repeating an identical inspection since last edit.`
+    : `Duplicate call warning: "${summary}" already ran since last edit.`
+  return { ...verdict, action: 'warn', reason }
+}
+
+/** Whether the last calls are the same few different ones twice. */
+function endsInCycle(calls: readonly ToolCallRecord[], period: number): boolean {
+  const last = calls.slice(-2 * period)
+  if (last.length < 2 * period) return false
+  const [first, second] = [last.slice(0, period), last.slice(period)]
+  return (
+    last.every(({ editEpoch }) => editEpoch === last.at(-1)?.editEpoch) &&
+    new Set(first.map(({ sig }) => sig)).size > 1 &&
+    first.every(({ sig }, index) => sig === second[index]?.sig)
+  )
+}
+
+/** What the model reads in place of a result that it has already. */
+export function buildDuplicateBlockMessage(priorOutput = ''): string {
+  const refusal =
+    'Duplicate read/command blocked (already executed 2× since last edit with unchanged result). Use the information you already have to edit code now, change strategy, or reply to the user.'
+  const output = priorOutput.trim()
+  if (!output) return refusal
+  const quoted = output.length > quotedOutput ? `${output.slice(0, quotedOutput - 3).trimEnd()}...` : output
+  return `${refusal}\n\nPrior observed output from this exact call:\n${quoted}`
+}
