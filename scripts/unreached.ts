@@ -23,6 +23,7 @@ const waiting: Readonly<Record<string, readonly string[]>> = {
     'renderer/program/web-app',
     'renderer/chat/cards',
     'renderer/chat/chat-info',
+    'renderer/chat/commands/thread-telemetry.ts',
     'renderer/chat/diff',
     'renderer/chat/transcript',
     'renderer/cloud/client',

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { update } from '#platform/page/testing.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
-import { VXComposer } from './composer.tsx'
 import { type ComposerModel, type ComposerMsg, type ComposerProps, initialComposer, Msg } from './model.ts'
+import { VXComposer } from './view/composer.tsx'
 
 const image = { id: 'i', name: 'shot.png', mimeType: 'image/png' as const, data: 'AAAA' }
 const chip: ContextChip = { id: 'c', kind: 'file', label: 'notes.md' }

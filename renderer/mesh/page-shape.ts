@@ -12,7 +12,7 @@ import type {
   PreferenceChange,
   SeedingChange,
 } from './commands.ts'
-import type { CompletionNews, CompletionRequest } from './playground/completion.ts'
+import type { CompletionNews, CompletionRequest } from './completion.ts'
 import type {
   EarnPreferencesUpdate,
   MeshApiKey,

@@ -3,7 +3,7 @@ import { initAppModel, type VizPane } from '../app/model/app-model.ts'
 import type { AppShape } from '../app/model/app-shape.ts'
 import { workspaceEvents } from '../app/subscriptions/workspace-events.ts'
 import { appHandlers } from '../app/update/app-handlers.ts'
-import { loadedPart } from '../chat/loaded-part.tsx'
+import { loadedPart } from '../chat/shell/loaded-part.tsx'
 
 /** The pane that the window is there for, by the page's address. Null for the whole page. */
 export function popoutOf(query: URLSearchParams): VizPane | null {

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { decodeSwarmSeeding } from '#shared/contracts/swarm.ts'
 import { noteSwarmSpeed, type SwarmSpeed } from '../app/model/swarm-speeds.ts'
-import { type Arrangement, arrangeTransfers } from './arrange-transfers.ts'
-import { pieceCells } from './piece-map.tsx'
-import { groupShards } from './shard-bundles.ts'
-import { linePath } from './speed-line.tsx'
 import { transferName, transferStatus, transferValue } from './transfer-texts.ts'
+import { type Arrangement, arrangeTransfers } from './view/arrange-transfers.ts'
+import { pieceCells } from './view/piece-map.tsx'
+import { groupShards } from './view/shard-bundles.ts'
+import { linePath } from './view/speed-line.tsx'
 
 function statusOf(...torrents: ReadonlyArray<Partial<SwarmTransfer>>) {
   const noDownload = { phase: 'idle', variantId: null } as Parameters<typeof decodeSwarmSeeding>[1]

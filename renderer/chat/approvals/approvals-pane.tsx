@@ -1,6 +1,6 @@
 import { AppMsg } from '../../app/model/messages.ts'
 import { actionScopeOf } from '../../cloud/invoke-action.ts'
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 import { GovernanceApprovals } from './governance-approvals.tsx'
 
 /** Beside the conversation: what agents may not do alone. */

@@ -14,7 +14,7 @@ import {
   LoadGovernanceApprovals,
   ResolveBrowserApproval,
   ResumeAccessRequest,
-} from './approval-commands.ts'
+} from '../commands/approval-commands.ts'
 import type { AccessRequest, BrowserApproval } from './approval-records.ts'
 import './approvals.css'
 

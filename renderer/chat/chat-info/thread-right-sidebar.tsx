@@ -7,10 +7,10 @@ import {
   type LoadedFile,
   switchPreview,
 } from '../../app/model/chat-info-preview.ts'
+import { readThreadFile, readThreadTelemetry, type ThreadTelemetry } from '../commands/thread-telemetry.ts'
 import { ChatInfoSidebar } from './chat-info-sidebar.tsx'
 import { type ChatInfoOutputItem, uniqueByName } from './output-item.ts'
 import type { ChatInfoScope } from './scope-section.tsx'
-import { readThreadFile, readThreadTelemetry, type ThreadTelemetry } from './thread-telemetry.ts'
 
 interface ThreadRightSidebarShape {
   props: {

@@ -5,7 +5,7 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 
 /** Who is signed in, and what they can spend. */
 export const AccountSection = ({ model, onMessage }: AppPartProps) => {

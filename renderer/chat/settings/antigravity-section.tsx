@@ -12,7 +12,7 @@ import {
   type AntigravityState,
   antigravityChanged,
   askAntigravity,
-} from './antigravity-commands.ts'
+} from '../commands/antigravity-commands.ts'
 import { AntigravitySignIn } from './antigravity-sign-in.tsx'
 import type { ProviderState } from './provider-forms.ts'
 import { SettingsField, SettingsFold } from './settings-fold.tsx'

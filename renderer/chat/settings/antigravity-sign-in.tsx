@@ -3,7 +3,7 @@ import type { AntigravityDelegateStatus } from '#shared/contracts/antigravity-st
 import { Input } from '../../ui/controls/input.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { type AntigravityAnswer, type AntigravityChoices, askAntigravity } from './antigravity-commands.ts'
+import { type AntigravityAnswer, type AntigravityChoices, askAntigravity } from '../commands/antigravity-commands.ts'
 import { KeyForm } from './key-form.tsx'
 import { SettingsField } from './settings-fold.tsx'
 

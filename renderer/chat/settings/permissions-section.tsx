@@ -1,6 +1,6 @@
 import { AppMsg } from '../../app/model/messages.ts'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 import { SavedPermissions } from './saved-permissions.tsx'
 import { SwitchRow } from './switch-row.tsx'
 

@@ -3,7 +3,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 
 /** Which build runs, and whether there is a newer one. */
 export const ProgramSection = ({ model, onMessage }: AppPartProps) => {

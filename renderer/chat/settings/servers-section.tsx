@@ -1,5 +1,5 @@
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 import { providerForms } from './provider-forms.ts'
 import { ProviderSection } from './provider-section.tsx'
 

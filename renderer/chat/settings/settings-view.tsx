@@ -4,7 +4,7 @@ import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 import { hostSections, settingsSections } from './sections.ts'
 import './settings-view.css'
 

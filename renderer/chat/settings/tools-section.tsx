@@ -1,4 +1,4 @@
-import type { AppPartProps } from '../app-part.ts'
+import type { AppPartProps } from '../shell/app-part.ts'
 import { ToolServers } from './tools-servers.tsx'
 
 /** Programs and services whose tools agents may use. They run with the desktop program. */

@@ -10,7 +10,7 @@ import {
   LoadToolServers,
   type ToolsState,
   toolServersChanged,
-} from './tools-commands.ts'
+} from '../commands/tools-commands.ts'
 import { ToolsForm } from './tools-form.tsx'
 import { ToolsImport } from './tools-import.tsx'
 import { ToolsRow } from './tools-row.tsx'

@@ -1,9 +1,9 @@
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
-import type { AppPart } from '../app-part.ts'
-import { loadedPart } from '../loaded-part.tsx'
 import { SettingsView } from '../settings/settings-view.tsx'
+import type { AppPart } from './app-part.ts'
+import { loadedPart } from './loaded-part.tsx'
 
 /** A screen that stands where the conversation does otherwise. That one stays below it, with what is being written. */
 export interface Place {
@@ -23,14 +23,14 @@ export const places: readonly Place[] = [
     id: 'swarm',
     title: 'Swarm',
     isOpen: ({ activeView }) => activeView === 'swarm',
-    view: loadedPart(async () => (await import('../../swarm/swarm-place.tsx')).SwarmPlace),
+    view: loadedPart(async () => (await import('../../swarm/view/swarm-place.tsx')).SwarmPlace),
     row: { icon: 'grid-dots', message: AppMsg.SwarmOpenedView() },
   },
   {
     id: 'mesh',
     title: 'Mesh',
     isOpen: ({ activeView }) => activeView === 'mesh',
-    view: loadedPart(async () => (await import('../../mesh/mesh-place.tsx')).MeshPlace),
+    view: loadedPart(async () => (await import('../../mesh/view/mesh-place.tsx')).MeshPlace),
     row: { icon: 'rings', message: AppMsg.MeshOpenedView() },
   },
 ]

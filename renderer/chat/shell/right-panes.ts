@@ -1,9 +1,9 @@
 import type { AppModel } from '../../app/model/app-model.ts'
 import { shownViz } from '../../app/model/shown-viz.ts'
-import type { AppPart } from '../app-part.ts'
 import { ApprovalsPane } from '../approvals/approvals-pane.tsx'
 import { AppChatInfoSidebar } from '../chat-info/app-chat-info-sidebar.tsx'
-import { loadedPart } from '../loaded-part.tsx'
+import type { AppPart } from './app-part.ts'
+import { loadedPart } from './loaded-part.tsx'
 
 /** What stands beside the conversation. */
 export interface RightPane {

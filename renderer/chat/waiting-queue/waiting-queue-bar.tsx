@@ -11,7 +11,7 @@ import {
   RemoveWaitingItem,
   type Session,
   type WaitingAnswer,
-} from './waiting-commands.ts'
+} from '../commands/waiting-commands.ts'
 import { WaitingLane } from './waiting-lane.tsx'
 import { emptyQueue, type Lane, type WaitingSnapshot } from './waiting-snapshot.ts'
 import './waiting-queue.css'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
-import { VXComposer } from '../composer.tsx'
+import { VXComposer } from '../view/composer.tsx'
 import { AssistantSelectionToolbar } from './assistant-selection-toolbar.tsx'
 
 test('a passage of one reply goes into the prompt, unless it is too long', async () => {

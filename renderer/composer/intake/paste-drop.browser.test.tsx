@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
-import { VXComposer } from '../composer.tsx'
+import { VXComposer } from '../view/composer.tsx'
 
 test('files dropped onto the composer or beside it go into the prompt, where one can write on', async () => {
   const { element } = show(VXComposer, {})

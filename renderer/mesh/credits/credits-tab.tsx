@@ -4,8 +4,8 @@ import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { agoText, formatCents, microsToCents } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
-import { Awaited, type Shown } from '../pieces.tsx'
 import type { CreditLedgerEntry } from '../records.ts'
+import { Awaited, type Shown } from '../view/pieces.tsx'
 
 /** In cents. */
 const USUAL_AMOUNT = 2500

@@ -7,8 +7,8 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import { agoText, formatCents, microsToCents } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
-import { Awaited, Figures, type Shown } from '../pieces.tsx'
 import type { MeshEarnStatus } from '../records.ts'
+import { Awaited, Figures, type Shown } from '../view/pieces.tsx'
 
 /** What the account's computers earn, with what, and what came of it. */
 export const EarnTab = (here: Shown) => {

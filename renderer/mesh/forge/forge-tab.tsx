@@ -10,9 +10,9 @@ import { Button } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import { agoText } from '../labels.ts'
 import { type Forge, Msg } from '../page-shape.ts'
-import { Awaited, type Shown } from '../pieces.tsx'
 import { modelItems } from '../playground/playground.ts'
 import type { MeshForgeJob } from '../records.ts'
+import { Awaited, type Shown } from '../view/pieces.tsx'
 
 const filters = [
   { value: 'all', label: 'All' },

@@ -8,9 +8,9 @@ import { CopyButton } from '../../ui/primitives/copy-button.tsx'
 import { apiAddress } from '../cloud-address.ts'
 import { agoText, tierItems, tierOf } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
-import { Awaited, CodeToCopy, type Shown } from '../pieces.tsx'
 import { clientSample } from '../playground/code-samples.ts'
 import type { MeshApiKey } from '../records.ts'
+import { Awaited, CodeToCopy, type Shown } from '../view/pieces.tsx'
 import { usableKeys } from './keys.ts'
 
 /** Keys with which a person's own programs ask the network. */

@@ -8,8 +8,8 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { LinkButton } from '../../ui/primitives/link-button.tsx'
 import { isEarning } from '../earn/earn.ts'
 import { Msg, type NetworkChoice } from '../page-shape.ts'
-import { Awaited, CodeToCopy, type Shown } from '../pieces.tsx'
 import type { MeshTopology } from '../records.ts'
+import { Awaited, CodeToCopy, type Shown } from '../view/pieces.tsx'
 import { NodeCard } from './node-card.tsx'
 
 const views = [

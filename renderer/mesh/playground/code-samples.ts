@@ -1,6 +1,6 @@
 import type { MeshPrivacyTier } from '../../cloud/contract/mesh-records.ts'
+import { modelOnTier } from '../completion.ts'
 import type { PlaygroundDraft } from '../page-shape.ts'
-import { modelOnTier } from './completion.ts'
 
 /** How a person's own programs ask the network. They have the key in `VANTREL_API_KEY`. */
 

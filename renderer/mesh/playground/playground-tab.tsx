@@ -7,7 +7,7 @@ import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-rin
 import { apiAddress } from '../cloud-address.ts'
 import { tierItems, tierLabels, tierOf } from '../labels.ts'
 import { Msg, type Playground, type PlaygroundDraft } from '../page-shape.ts'
-import type { Shown } from '../pieces.tsx'
+import type { Shown } from '../view/pieces.tsx'
 import { curlSample } from './code-samples.ts'
 import { modelItems } from './playground.ts'
 

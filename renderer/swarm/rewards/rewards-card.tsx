@@ -6,8 +6,8 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button, type ButtonLook } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import type { RewardsWork } from '../rewards-commands.ts'
 import { grantTitle, shortQuestTitle } from './reward-titles.ts'
-import type { RewardsWork } from './rewards-commands.ts'
 
 interface RewardsCardProps {
   readonly status: SwarmXpStatus

@@ -2,8 +2,8 @@ import { component, every, type Here, once, set, tagged } from '#platform/page/i
 import type { SwarmXpStatus } from '#shared/contracts/swarm-xp.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { CheckModel, ClaimCredits, FetchRewards, LinkKey, type Outcome, type RewardsWork } from '../rewards-commands.ts'
 import { RewardsCard } from './rewards-card.tsx'
-import { CheckModel, ClaimCredits, FetchRewards, LinkKey, type Outcome, type RewardsWork } from './rewards-commands.ts'
 import './rewards.css'
 
 interface RewardsShape {

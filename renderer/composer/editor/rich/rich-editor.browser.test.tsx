@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { prefillComposer } from '../../../session/composer-bridge.ts'
-import { VXComposer } from '../../composer.tsx'
 import { commit, compose } from '../../input-method.fixture.ts'
+import { VXComposer } from '../../view/composer.tsx'
 
 const surface = () => page.getByRole('textbox', { name: 'Prompt input' })
 const text = () => (surface().element() as HTMLTextAreaElement).value
