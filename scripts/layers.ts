@@ -70,6 +70,11 @@ const mayImport: Record<string, string[]> = {
   ],
 }
 
+/** By these a page asks the main process and the cloud. What draws leaves that to commands in folders without a view. */
+const askers = ['host-bridge/ask-host', 'host-bridge/desktop-calls', 'host-bridge/ide-bridge']
+  .concat(['cloud/http-json', 'cloud/client/ask-for'])
+  .map((name) => `renderer/${name}.ts`)
+
 export interface Import {
   /** The importing file, from the project's root. */
   file: string
@@ -83,11 +88,11 @@ export function brokenRule({ file, target }: Import): string | undefined {
   if (!relative && !target.startsWith('#')) return // a package
   if (!file.includes('/') || /^(test|bench)\//.test(file)) return // settings and tests see everything
 
-  const to = relative ? path.posix.join(path.posix.dirname(file), target) : target.slice(1)
+  const to = placeOf({ file, target })
   const [top, toTop] = [topFolder(file), topFolder(to)]
   const hasNames = top !== 'platform/quorlix' // a package of its own, which knows nothing of the project's names
   if (relative && top !== toTop && hasNames) return `another top folder is imported by its name, #${to}`
-  const isTest = /[/.-](test|testing|fixture|example)[/.-]/.test(file)
+  const isTest = isForTests(file)
   if (!relative && top === toTop) return isTest ? undefined : `imports inside ${top}/ are relative`
 
   const [room, toRoom] = [roomOf(file), roomOf(to)]
@@ -102,10 +107,15 @@ export function brokenRule({ file, target }: Import): string | undefined {
 
 /** Every import in the source that breaks a rule, one line each. */
 export function findBrokenRules(root: string): string[] {
-  const files = globSync('**/*.{ts,tsx}', { cwd: root, exclude: (name) => /(^|[\\/])(node_modules|dist)$/.test(name) })
+  const files = globSync('**/*.{ts,tsx}', {
+    cwd: root,
+    exclude: (name) => /(^|[\\/])(node_modules|dist)$/.test(name),
+  }).map((file) => file.replaceAll(path.sep, '/'))
+  const drawing = new Set(files.filter((file) => file.endsWith('.tsx') && !isForTests(file)).map(path.posix.dirname))
   return files.flatMap((file) =>
-    importsOf(file.replaceAll(path.sep, '/'), readFileSync(path.join(root, file), 'utf8')).flatMap((found) => {
-      const rule = brokenRule(found)
+    importsOf(file, readFileSync(path.join(root, file), 'utf8')).flatMap((found) => {
+      const asks = drawing.has(path.posix.dirname(file)) && !isForTests(file) && askers.includes(placeOf(found))
+      const rule = asks ? 'a folder with views asks nobody; its commands lie in another one' : brokenRule(found)
       return rule ? [`${found.file} imports ${found.target}: ${rule}`] : []
     }),
   )
@@ -122,6 +132,11 @@ export function importsOf(file: string, source: string): Import[] {
   return [...named, ...loaded.map((target) => ({ file, target }))]
 }
 
+/** The imported file, from the project's root. */
+const placeOf = ({ file, target }: Import) =>
+  target.startsWith('.') ? path.posix.join(path.posix.dirname(file), target) : target.slice(1)
+
+const isForTests = (file: string) => /[/.-](test|testing|fixture|example)[/.-]/.test(file)
 const isIn = (file: string, folder: string) => file === folder || file.startsWith(`${folder}/`)
 const topFolder = (file: string) => file.split('/', file.startsWith('platform/') ? 2 : 1).join('/')
 

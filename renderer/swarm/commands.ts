@@ -8,6 +8,7 @@ import type {
 } from '#shared/contracts/driftmark.ts'
 import { decodeLocalModelSnapshot, type LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { type JsonRecord, trimmedTextOf } from '#shared/json/fields.ts'
+import type { SwarmPyramid } from '#shared/swarm/pyramid.ts'
 import { askHost, type CallFields } from '../host-bridge/ask-host.ts'
 
 /** How something went that changes the swarm. */
@@ -64,6 +65,23 @@ export const ReadRepo = command<{ repoId: string }, Pick<DriftmarkRepoInfo, 'fil
       files: reply.files ?? [],
       magnet: reply.magnet ?? '',
       error: reply.ok ? undefined : (trimmedTextOf(reply.error) ?? 'The catalogue did not answer.'),
+    })),
+  { mode: 'switch' },
+)
+
+export interface LoadedPyramid {
+  readonly pyramid: SwarmPyramid | null
+  readonly error: string | null
+  readonly hasCatalogue: boolean
+}
+
+export const LoadPyramid = command<void, LoadedPyramid>(
+  'swarm/LoadPyramid',
+  () =>
+    Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error, hasCatalogue = true }) => ({
+      pyramid: (ok && view) || null,
+      error: ok && view ? null : (trimmedTextOf(error) ?? 'The catalogue did not answer.'),
+      hasCatalogue,
     })),
   { mode: 'switch' },
 )

@@ -7,6 +7,9 @@ import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
 import { askHost, type CallFields, callByName } from '../../host-bridge/ask-host.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 
+/** What the person says of a server that no list knows. */
+export type NewServer = CallFields<'mcpUpsertServer'>
+
 export interface ToolsState {
   /** Null when the host doesn't answer. */
   readonly state: McpStateSnapshot | null

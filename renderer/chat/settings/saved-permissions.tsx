@@ -1,11 +1,14 @@
-import { Effect } from 'effect'
-import { command, component, once, set, tagged } from '#platform/page/index.ts'
+import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { SavedPermission } from '#shared/ipc/calls/permissions.ts'
 import { showHidden } from '../../base/hidden-characters.ts'
-import { askHost } from '../../host-bridge/ask-host.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import {
+  LoadSavedPermissions,
+  RemoveSavedPermission,
+  type SavedPermissionsAnswer,
+} from '../commands/saved-permissions.ts'
 
 interface SavedPermissionsShape {
   props: {}
@@ -17,18 +20,12 @@ interface SavedPermissionsShape {
   }
   messages: {
     Began: {}
-    Loaded: Answer
+    Loaded: SavedPermissionsAnswer
     Removed: { id: string }
   }
   events: {}
 }
 const Msg = tagged<SavedPermissionsShape['messages']>()
-
-interface Answer {
-  /** Left out when the host doesn't tell. */
-  readonly permissions?: readonly SavedPermission[]
-  readonly error: string
-}
 
 /** What the person has allowed for good, and may take back. */
 export const SavedPermissions = component<SavedPermissionsShape>('SavedPermissions', {
@@ -83,17 +80,3 @@ const actions: Readonly<Record<string, string>> = {
   webfetch: 'Open pages of this site',
   websearch: 'Search the web',
 }
-
-const LoadSavedPermissions = command<void, Answer>('settings/LoadSavedPermissions', () =>
-  Effect.map(askHost('ideSavedPermissions'), ({ permissions }) => ({ permissions, error: '' })),
-)
-
-const RemoveSavedPermission = command<{ id: string }, Answer>(
-  'settings/RemoveSavedPermission',
-  ({ id }) =>
-    Effect.map(askHost('ideRemovePermission', { id }), ({ ok, permissions, error }) => ({
-      permissions,
-      error: ok ? '' : error || 'This permission could not be taken back.',
-    })),
-  { mode: 'queue' },
-)

@@ -1,13 +1,10 @@
 import { component, Port, port, set, tagged } from '#platform/page/index.ts'
-import type { ConnectedServerCalls } from '#shared/ipc/calls/connected-servers.ts'
-import type { CallFields } from '../../host-bridge/ask-host.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Textarea } from '../../ui/controls/textarea.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import type { NewServer } from '../commands/tools-commands.ts'
 import { SettingsField } from './settings-fold.tsx'
 import './tools.css'
-
-export type NewServer = CallFields<Extract<keyof ConnectedServerCalls, 'mcpUpsertServer'>>
 
 interface ToolsFormShape {
   props: {

@@ -1,12 +1,10 @@
-import { Effect } from 'effect'
-import { command, component, once, set, tagged } from '#platform/page/index.ts'
+import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
-import { trimmedTextOf } from '#shared/json/fields.ts'
 import type { SwarmPyramid as Pyramid } from '#shared/swarm/pyramid.ts'
-import { askHost } from '../../host-bridge/ask-host.ts'
 import { type GraphState, initialGraphState } from '../../ui/graph/graph.ts'
 import { Tabs } from '../../ui/headless/tabs/tabs.tsx'
 import { Button, buttonAttrs } from '../../ui/primitives/button.tsx'
+import { type LoadedPyramid, LoadPyramid } from '../commands.ts'
 import { holdsTransfer } from './own-groups.ts'
 import { SwarmPeerGraph } from './peer-graph.tsx'
 import { SwarmPyramid } from './pyramid.tsx'
@@ -51,23 +49,6 @@ interface SwarmStageShape {
 }
 const Msg = tagged<SwarmStageShape['messages']>()
 const Event = tagged<SwarmStageShape['events']>()
-
-interface LoadedPyramid {
-  readonly pyramid: Pyramid | null
-  readonly error: string | null
-  readonly hasCatalogue: boolean
-}
-
-const LoadPyramid = command<void, LoadedPyramid>(
-  'swarm/LoadPyramid',
-  () =>
-    Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error, hasCatalogue = true }) => ({
-      pyramid: (ok && view) || null,
-      error: ok && view ? null : (trimmedTextOf(error) ?? 'The catalogue did not answer.'),
-      hasCatalogue,
-    })),
-  { mode: 'switch' },
-)
 
 /** The swarm as a picture: that of the whole world, or this machine among its peers. */
 export const SwarmStage = component<SwarmStageShape>('SwarmStage', {

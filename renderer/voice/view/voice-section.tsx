@@ -4,13 +4,13 @@ import { type VoiceConfig, voiceOptions } from '#shared/contracts/voice.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { beginVoice, SteerVoice } from '../../app/model/begin-voice.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { askHost } from '../../host-bridge/ask-host.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { AskKey, type KeyAnswer } from '../live/ask-key.ts'
 import { readVoiceChoice, saveVoiceChoice, thinkingLevels, type VoiceChoice } from '../live/voice-choice.ts'
 
 interface VoiceSectionShape {
@@ -33,21 +33,6 @@ interface VoiceSectionShape {
 }
 const Msg = tagged<VoiceSectionShape['messages']>()
 
-interface KeyAnswer {
-  /** Null when the host doesn't tell. */
-  readonly source: VoiceConfig['source'] | null
-  readonly error: string | null
-}
-
-const AskKey = command<{ apiKey?: string }, KeyAnswer>(
-  'voice/AskKey',
-  ({ apiKey }) =>
-    Effect.map(
-      apiKey === undefined ? askHost('voiceGetConfig') : askHost('voiceSetApiKey', { apiKey }),
-      ({ error = null, source = null }) => ({ error, source }),
-    ),
-  { mode: 'queue' },
-)
 const SaveChoice = command<VoiceChoice>('voice/SaveChoice', (choice) => Effect.sync(() => saveVoiceChoice(choice)))
 
 /** The assistant that one talks with: its key, its voice, and how long it thinks. */

@@ -1,17 +1,14 @@
-import { component, type Message, set, subscription, tagged } from '#platform/page/index.ts'
+import { component, set, tagged } from '#platform/page/index.ts'
 import {
-  decodeQwen4ViewerSettings,
   defaultQwen4ViewerSettings,
   type Qwen4ViewerSettings,
   type Qwen4VizFocus,
   qwen4ModelCard,
 } from '#shared/contracts/qwen4-telemetry.ts'
-import { recordOf } from '#shared/json/fields.ts'
 import { AppMsg } from '../../../app/model/messages.ts'
-import { getIdeBridge } from '../../../host-bridge/ide-bridge.ts'
 import { PopOutViz, SaveQwen4VizPrefs } from '../commands.ts'
-import { decodeQwen4TelemetryFrame } from './decode-frame.ts'
-import { Msg, type Qwen4PaneShape } from './qwen4-shape.ts'
+import { qwen4News } from '../qwen4-news.ts'
+import type { Qwen4PaneShape } from './qwen4-shape.ts'
 import { Qwen4PaneView } from './qwen4-view.tsx'
 import type { VizPaneProps } from './side-pane.tsx'
 
@@ -81,38 +78,4 @@ function showAs(model: Qwen4PaneShape['model'], { accentMode, defaultFocus }: Qw
 
 export const Qwen4InferencePane = (props: VizPaneProps) => (
   <Qwen4Pane {...props} onTold={({ message }) => props.onMessage(message)} />
-)
-
-/** The host tells what the model does as long as somebody listens. A pop-out it tells anyway. */
-const qwen4News = subscription<Message<Qwen4PaneShape>, { isPopout: boolean }>(
-  'vantrel/Qwen4News',
-  (emit, { isPopout }) => {
-    const bridge = getIdeBridge()
-    if (!bridge) return
-    const hear = (told: unknown) => {
-      const frame = decodeQwen4TelemetryFrame(told)
-      if (frame) emit(Msg.GotFrame({ frame }))
-    }
-    const listen = (subscribed: boolean) => {
-      if (!isPopout) bridge.invokeIde('qwen4InferenceSetSubscribed', { subscribed }).catch(() => {}) // it's only slower
-    }
-    const stop = bridge.onIdeEvent?.((told) => {
-      const event = recordOf(told)
-      if (event?.kind === 'qwen4_inference_telemetry') hear(event.frame)
-      if (event?.kind === 'qwen4_inference_prefs') emit(Msg.GotPrefs(decodeQwen4ViewerSettings(event.qwen4Viewer)))
-    })
-    listen(true)
-    bridge.invokeIde('qwen4InferenceGetState').then(
-      ({ ok, frame, qwen4Viewer }) => {
-        if (!ok) return
-        emit(Msg.Opened(decodeQwen4ViewerSettings(qwen4Viewer)))
-        hear(frame)
-      },
-      () => {}, // the page knows enough by itself
-    )
-    return () => {
-      stop?.()
-      listen(false)
-    }
-  },
 )
