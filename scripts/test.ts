@@ -12,7 +12,9 @@ import { needTestPrograms } from './system.ts'
 /** More files than these don't fail by chance. */
 const mostUnlucky = 3
 
-// npm test [-- FILTER …]: everything that has to be right before a change goes in.
+// npm test: everything that has to be right before a change goes in. npm test -- FILTER …: only the tests whose file is
+// named so.
+const filters = process.argv.slice(2)
 needTestPrograms()
 needModelServer()
 await buildStaleParts(...allParts)
@@ -20,7 +22,7 @@ await buildStaleParts(...allParts)
 // A test that fails may leave files behind. They go with this folder.
 const folder = mkdtempSync(path.join(tmpdir(), 'vx-'))
 Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder })
-const [problems, tests] = await Promise.all([findProblems(), runTests()])
+const [problems, tests] = await Promise.all([filters.length > 0 ? '' : findProblems(), runTests()])
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 if (problems) console.error(problems)
 process.exitCode = problems ? 1 : tests.code
@@ -31,9 +33,7 @@ process.exitCode = problems ? 1 : tests.code
  * run is to be mended, too.
  */
 async function runTests(): Promise<{ code: number }> {
-  const filters = process.argv.slice(2)
-  const runOnly = (files: readonly string[]) =>
-    run('node_modules/vitest/vitest.mjs', ['run', ...files], process.stdout.isTTY ? 'show' : 'both')
+  const runOnly = (files: readonly string[]) => run('node_modules/vitest/vitest.mjs', ['run', ...files], 'both')
   const first = await runOnly(filters)
   if (first.code === 0 || filters.length > 0) return first
 
