@@ -35,7 +35,9 @@ async function startProgram(home: string): Promise<number> {
     timeout: 60_000,
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), NODE_COMPILE_CACHE: cache },
   })
-  return Number(stdout)
+  const time = Number.parseFloat(stdout)
+  if (!(time > 0)) throw new Error(`The program has told no first paint, but: ${stdout.trim() || 'nothing'}`)
+  return time
 }
 
 /** A window of the same browser with nothing but a letter, which tells when it was painted. */

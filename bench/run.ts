@@ -29,6 +29,8 @@ try {
   display?.close()
 }
 
+process.exit() // the browser's driver would keep it waiting
+
 function print({ what, unit = 'ms', value, reference }: Figure) {
   const amount = (number: number) => `${number.toFixed(number < 10 ? 2 : 0)} ${unit}`
   console.log(`${what.padEnd(40)}${amount(value).padStart(10)}   ${reference.what}: ${amount(reference.value)}`)

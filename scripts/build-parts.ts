@@ -44,7 +44,13 @@ export async function buildWith(...configs: InlineConfig[]) {
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
-    build: { target: 'esnext', emptyOutDir: false, reportCompressedSize: false, chunkSizeWarningLimit: 5000 },
+    build: {
+      target: 'esnext',
+      emptyOutDir: false,
+      reportCompressedSize: false,
+      chunkSizeWarningLimit: 5000,
+      rolldownOptions: { checks: { pluginTimings: false } }, // else a table of build times
+    },
   }
   await build(configs.reduce((all, config) => mergeConfig(all, config), common))
 }

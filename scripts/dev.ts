@@ -3,7 +3,9 @@ import { once } from 'node:events'
 import { watch } from 'node:fs'
 import path from 'node:path'
 import { createServer } from 'vite'
+import { defaultUserDataPath } from '#platform/shell/program.ts'
 import { buildParts, buildStaleParts } from './build-parts.ts'
+import { bringModelServer } from './model-server.ts'
 import { allParts, builtMain, type PartName, parts } from './parts.ts'
 import { forgetNpm, root } from './project.ts'
 import { needWindows } from './system.ts'
@@ -11,6 +13,7 @@ import { needWindows } from './system.ts'
 // npm run dev [-- ARGUMENT …]: pages reload when a file of theirs changes, the main process starts again when one of
 // its own does. Closing the last window ends it all.
 needWindows()
+bringModelServer()
 /** The first is served as it is written. The other is built once, since it has another root. */
 const pages: PartName[] = ['pages', 'worldwright']
 await buildStaleParts(...allParts.filter((name) => name === 'worldwright'))
@@ -22,6 +25,8 @@ const server = await createServer({
   experimental: { bundledDev: true }, // single modules, by the hundred, take seconds
 })
 await server.listen()
+// A program that is open keeps its own data: two can't share them.
+process.env.VX_USER_DATA_DIR ||= defaultUserDataPath('Vantrel Development', process.env)
 process.env.VX_RENDERER_URL = server.resolvedUrls!.local[0]
 forgetNpm()
 

@@ -65,8 +65,14 @@ const mayImport: Record<string, string[]> = {
   'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
   'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
   scripts: [
-    ...['platform/shell/browser/find.ts', 'platform/shell/desktop/tool.ts', 'platform/shell/updater.ts'],
-    ...['platform/shell/urls.ts', 'platform/wallet-policy/build.ts', 'shared/net/page-policy.ts'],
+    'main/models/hardware/drm-devices.ts',
+    'platform/shell/browser/find.ts',
+    'platform/shell/desktop/tool.ts',
+    'platform/shell/program.ts',
+    'platform/shell/updater.ts',
+    'platform/shell/urls.ts',
+    'platform/wallet-policy/build.ts',
+    'shared/net/page-policy.ts',
   ],
 }
 

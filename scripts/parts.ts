@@ -20,7 +20,11 @@ export const bridgeFile = path.join(dist, 'bridge.js')
 export const runnerFile = path.join(dist, 'runner-daemon.cjs')
 
 /** Packages of the main process that stay packages, since they hold native programs or read files of their own. */
-export const packagesOfMain = ['@napi-rs/keyring', '@vscode/ripgrep', 'pdfjs-dist', 'quickjs-emscripten', 'typescript6']
+export const packagesOfMain = ['@jitl/quickjs-wasmfile-release-sync', '@napi-rs/keyring', '@vscode/ripgrep'].concat([
+  'pdfjs-dist',
+  'quickjs-emscripten-core',
+  'typescript6',
+])
 
 export type PartName = 'pages' | 'worldwright' | 'bridge' | 'main' | 'runner' | 'walletPolicy'
 
@@ -143,7 +147,7 @@ export const parts: Record<PartName, Part> = {
       plugins: [buildWalletPolicy],
       build: {
         outDir: path.join(dist, 'generated'),
-        rolldownOptions: { input: policySource, checks: { pluginTimings: false } }, // a compiler takes its time
+        rolldownOptions: { input: policySource },
       },
     },
   },

@@ -15,5 +15,7 @@ export async function findProblems(): Promise<string> {
   ]
   const rules = [...findBrokenRules(root), ...findUnreached(root)]
   const failed = (await Promise.all(tools)).filter(({ code }) => code !== 0)
-  return [...failed.map(({ output }) => output.trimEnd()), ...rules].join('\n')
+  // Projects have files in common, and each tells what is wrong with them.
+  const messages = failed.flatMap(({ output }) => output.trimEnd().split(/\n(?=\S)/))
+  return [...new Set(messages), ...rules].join('\n')
 }

@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import {
   createReadStream,
   existsSync,
+  globSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -18,7 +19,9 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { root } from './project.ts'
 import { writeRelease } from './release.ts'
+import { leftBehind } from './release-packages.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-release-'))
 const release = path.join(folder, 'release')
@@ -53,8 +56,18 @@ test('a release starts without Node and npm, finds a newer one and is that after
   const { privateKey } = generateKeyPairSync('ed25519')
   await writeRelease(release, { version: '1.0.0-rc16', channel: 'production', build: 0, feed: address, privateKey })
 
-  // The one before it.
   const versions = path.join(release, 'vantrel/versions')
+  const packages = (folder: string, name: string, pattern: string) =>
+    globSync(`{.,platform/quorlix}/node_modules/${name}/${pattern}`, { cwd: folder })
+  for (const [name, patterns] of Object.entries(leftBehind)) {
+    for (const pattern of patterns) {
+      expect(packages(root, name, pattern), `${name}/${pattern}`).not.toEqual([])
+      const kept = packages(path.join(versions, '1.0.0-rc16'), name, pattern)
+      expect(kept.filter((file) => !/typescript6.*\.d\.\w*ts$/.test(file))).toEqual([])
+    }
+  }
+
+  // The one before it.
   const info = path.join(versions, '1.0.0-rc15/resources/build-info.json')
   renameSync(path.join(versions, '1.0.0-rc16'), path.join(versions, '1.0.0-rc15'))
   writeFileSync(info, readFileSync(info, 'utf8').replace('rc16', 'rc15'))

@@ -1,12 +1,23 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, createPublicKey, type KeyObject, sign } from 'node:crypto'
-import { cpSync, createReadStream, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  createReadStream,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { type PublishedRelease, releaseStatement, releaseTarget } from '#platform/shell/updater.ts'
-import { bridgeFile, builtMain, dist, packagesOfMain, runnerFile } from './parts.ts'
+import { releaseEngines } from './model-server.ts'
+import { dist, packagesOfMain } from './parts.ts'
 import { root } from './project.ts'
-import { copyPackages, packagesUsedIn } from './release-packages.ts'
+import { copyPackages, licencesOfPackages, packagesUsedIn } from './release-packages.ts'
 
 export interface ReleaseOptions {
   version: string
@@ -50,17 +61,19 @@ function writeProgram(folder: string, options: ReleaseOptions) {
     cpSync(path.join(root, place), path.join(folder, place), {
       recursive: true,
       verbatimSymlinks: true,
-      filter: (file) => !/\.test\.ts$|[\\/]testing$/.test(file),
+      filter: (file) => !/\.test\.ts$|[\\/](testing|node_modules)$/.test(file),
     })
   }
-  for (const file of [path.dirname(builtMain), path.join(dist, 'renderer'), bridgeFile, runnerFile]) {
-    copy(path.relative(root, file))
+  for (const name of readdirSync(dist)) {
+    if (name !== 'release' && !name.endsWith('.built-from')) copy(path.join(path.relative(root, dist), name))
   }
   for (const place of ['resources', 'platform/quorlix', 'platform/swarm', 'platform/claude-agent']) copy(place)
   for (const place of ['.bin/node', 'node/bin', 'inter-ui/package.json', 'inter-ui/variable-latin']) {
     copy(`node_modules/${place}`)
   }
   copyPackages(folder, [...packagesOfMain, ...packagesUsedIn('platform/swarm')])
+  copyPackages(folder, [...packagesUsedIn('platform/quorlix'), ...releaseEngines], 'platform/quorlix')
+  writeFileSync(path.join(folder, 'LICENCES.txt'), licencesOfPackages())
 
   const { name } = JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8'))
   const { version } = options

@@ -41,8 +41,11 @@ export function needTestPrograms() {
     ...Object.keys(testPrograms).filter((program) => !hasTool(program, process.env)),
     ...(hasTorrentLibrary() ? [] : ['python3-libtorrent']),
   ]
-  if (missing().length > 0 && canInstall()) install(missing().map((program) => testPrograms[program] ?? program))
-  if (missing().length > 0) stop(`The tests need these programs: ${missing().join(', ')}.`)
+  const packages = () => missing().map((program) => testPrograms[program] ?? program)
+  if (missing().length > 0 && canInstall()) install(packages())
+  if (missing().length === 0) return
+  const byHand = hasTool('apt-get', process.env) ? `\n  sudo apt-get install ${packages().join(' ')}` : ''
+  stop(`The tests need these programs: ${missing().join(', ')}.${byHand}`)
 }
 
 /** The other peer of the swarm's tests. It belongs to the system's own Python. */

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { getQuickJS, type QuickJSHandle } from 'quickjs-emscripten'
+import { newQuickJSWASMModuleFromVariant, type QuickJSHandle } from 'quickjs-emscripten-core'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { scriptGlobals } from './script-globals.ts'
@@ -49,7 +49,7 @@ const send = (message: ThreadMessage) => parentPort?.postMessage(message)
 
 /** Runs the script where it finds nothing of this computer: only the language, and functions that ask the program. */
 async function start({ code, maxToolCalls, tools }: ScriptOrder): Promise<void> {
-  const runtime = (await getQuickJS()).newRuntime()
+  const runtime = (await newQuickJSWASMModuleFromVariant(import('@jitl/quickjs-wasmfile-release-sync'))).newRuntime()
   runtime.setMemoryLimit(mostMemory)
   const vm = runtime.newContext()
   const tree = new ToolTree(tools)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { getDocument, OPS, type PDFDocumentProxy, VerbosityLevel } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { joinPdfTextItems } from './join-pdf-text-items.ts'
 import { parsePdfPageRange } from './page-range.ts'
@@ -15,6 +15,8 @@ import {
   type PdfWish,
 } from './pdf-document.ts'
 
+const { getDocument, OPS, VerbosityLevel } = await loadLibrary()
+
 /** The first pages tell what kind of document it is. */
 const pagesSearchedForImages = 12
 const mostHeadings = 100
@@ -25,6 +27,17 @@ const imageOperators = new Set([
   ...[OPS.paintInlineImageXObject, OPS.paintInlineImageXObjectGroup],
   ...[OPS.paintImageMaskXObject, OPS.paintImageMaskXObjectGroup, OPS.paintImageMaskXObjectRepeat],
 ])
+
+/** An installed program lacks the library's canvas, and each document would warn of it: here nothing is drawn. */
+async function loadLibrary() {
+  const { warn } = console
+  console.warn = () => {}
+  try {
+    return await import('pdfjs-dist/legacy/build/pdf.mjs')
+  } finally {
+    console.warn = warn
+  }
+}
 
 /** Of a file, or of the bytes of one. Runs in a thread that ends afterwards, so nothing is released here. */
 export async function inspectPdfWithLibrary(

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -25,8 +26,12 @@ async function registerOnLinux(scheme: string, launch: Launch, env: NodeJS.Proce
   const folder = join(env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local', 'share'), 'applications')
   const file = join(folder, desktopEntryName)
   const entry = desktopEntry(scheme, launch)
+  const found = await readFile(file, 'utf8').catch(() => '')
   // An unchanged entry is left alone: the user may have chosen another program for these links.
-  if ((await readFile(file, 'utf8').catch(() => null)) === entry) return
+  if (found === entry) return
+  // So is that of an installed program, by one that runs from its source.
+  const [, icon] = /^Icon=(.+)$/m.exec(found) ?? []
+  if (!launch.icon && icon && existsSync(icon)) return
   await mkdir(folder, { recursive: true })
   await writeFile(file, entry)
   await succeed('xdg-mime', ['default', desktopEntryName, `x-scheme-handler/${scheme}`], env)

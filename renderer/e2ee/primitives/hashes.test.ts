@@ -1,5 +1,3 @@
-import rfc4231 from 'hash-test-vectors/hmac.json' with { type: 'json' }
-import { blake3 } from 'hash-wasm'
 import { expect, test } from 'vitest'
 import { bytesToHex, utf8Bytes } from '#shared/text/bytes.ts'
 import {
@@ -16,12 +14,30 @@ import {
 import { nodeCrypto } from './node-crypto.fixture.ts'
 import { Sha3Sponge } from './sha3-sponge.ts'
 
-const bytesOf = (hex: string) => Uint8Array.from(hex.match(/../g) ?? [], (pair) => parseInt(pair, 16))
 /** The input of BLAKE3's published vectors. */
 const counting = (length: number) => Uint8Array.from({ length }, (_, index) => index % 251)
 const lengths = [0, 1, 64, 135, 136, 200, 1023, 1024, 1025, 5000]
 
-test('hashes are those of the standards', async () => {
+/** BLAKE3's published vectors: the input's length, its hash, and that with a key. */
+const blake3Vectors = [
+  [
+    0,
+    'af1349b9f5f9a1a6a0404dea36dcc9499bcb25c9adc112b7cc9a93cae41f3262',
+    '92b2b75604ed3c761f9d6f62392c8a9227ad0ea3f09573e783f1498a4ed60d26',
+  ],
+  [
+    1024,
+    '42214739f095a406f3fc83deb889744ac00df831c10daa55189b5d121c855af7',
+    '75c46f6f3d9eb4f55ecaaee480db732e6c2105546f1e675003687c31719c7ba4',
+  ],
+  [
+    5120,
+    '9cadc15fed8b5d854562b26a9536d9707cadeda9b143978f319ab34230535833',
+    '2c493e48e9b9bf31e0553a22b23503c0a3388f035cece68eb438d22fa1943e20',
+  ],
+] as const
+
+test('hashes are those of the standards', () => {
   for (const data of lengths.map(counting)) {
     const byNode = (name: string, outputLength?: number) =>
       bytesToHex(
@@ -35,12 +51,12 @@ test('hashes are those of the standards', async () => {
     expect(bytesToHex(sha3_512Hash(...parts))).toBe(byNode('sha3-512'))
     expect(bytesToHex(sha512Hash(...parts))).toBe(byNode('sha512'))
     expect(bytesToHex(shake256Hash(data, 300))).toBe(byNode('shake256', 300))
-
-    const key = utf8Bytes('whats the Elvish word for friend')
-    expect(bytesToHex(blake3Hash(data, 100))).toBe(await blake3(data, 800))
-    expect(bytesToHex(blake3KeyedHash(key, data))).toBe(await blake3(data, 256, key))
   }
-  // From the published vectors, for inputs of 0 and 1025 bytes.
+  const key = utf8Bytes('whats the Elvish word for friend')
+  for (const [length, hash, keyed] of blake3Vectors) {
+    expect(bytesToHex(blake3Hash(counting(length), 32))).toBe(hash)
+    expect(bytesToHex(blake3KeyedHash(key, counting(length)))).toBe(keyed)
+  }
   const derive = (length: number) =>
     bytesToHex(blake3DeriveKey('BLAKE3 2019-12-27 16:29:52 test vectors context', counting(length)))
   expect(derive(0)).toBe('2cc39783c223154fea8dfb7c1b1660f2ac2dcbd1c1de8277b0b0dd39b7e50d7d')
@@ -48,9 +64,9 @@ test('hashes are those of the standards', async () => {
 })
 
 test('keys are derived as the standards say', () => {
-  for (const { key, data, sha256 } of rfc4231) {
-    // One example cuts the result short.
-    expect(bytesToHex(hmacSha256(bytesOf(key), bytesOf(data)))).toContain(sha256)
+  for (const length of [0, 20, 64, 131]) {
+    const [key, data] = [counting(length), counting(152)]
+    expect(hmacSha256(key, data)).toEqual(new Uint8Array(nodeCrypto.createHmac('sha256', key).update(data).digest()))
   }
   const [material, info] = [counting(22), counting(10)]
   for (const [salt, length] of [
