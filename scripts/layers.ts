@@ -63,7 +63,7 @@ const mayImport: Record<string, string[]> = {
   renderer: pages,
   'renderer/mesh': [...pages, 'renderer/wallet', 'renderer/swarm'],
   'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
-  'renderer/gallery': [...pages, 'renderer/base', 'renderer/ui'],
+  'renderer/gallery': [...pages, 'renderer'],
   scripts: [
     'main/models/hardware/drm-devices.ts',
     'platform/shell/browser/find.ts',

@@ -16,38 +16,34 @@ const entries = [
 /** The gallery finds its sections by itself. */
 const gallerySections = 'renderer/gallery/sections/'
 
-/** Features that aren't built yet, with the files and folders that wait for them. They leave the list with it. */
-const waiting: Readonly<Record<string, readonly string[]>> = {
-  'The chat in a browser, with the account in the cloud': [
-    'renderer/compact-chat',
-    'renderer/program/web-app',
-    'renderer/chat/cards',
-    'renderer/chat/chat-info',
-    'renderer/chat/commands/thread-telemetry.ts',
-    'renderer/chat/diff',
-    'renderer/chat/transcript',
+/** What no start of the program on a person's computer loads, by who uses it. Whatever loses its last user goes. */
+const usedElsewhere: Readonly<Record<string, readonly string[]>> = {
+  'The program in a browser, with an account in the cloud': [
     'renderer/cloud/client',
-    'renderer/cloud/contract',
     'renderer/cloud/mobile-push.ts',
     'renderer/cloud/records',
     'renderer/cloud/team-docs',
+    'renderer/compact-chat',
+    'renderer/program/web-app',
     'renderer/session/composer-markers.ts',
     'renderer/session/events',
     'renderer/session/workspace-diff-query.ts',
     'renderer/session/workspace-query.ts',
     'renderer/ui/tokens/surface.tsx',
-    'renderer/voice/chat',
-    'renderer/voice/settings.ts',
-    'renderer/cloud/records/remote-hosts.ts',
   ],
-  'Messages that only the devices of an account can read': [
+  'The tests, whose backend is held to what the real one promises': ['renderer/cloud/contract'],
+  'Other clients of an account, which read what is sealed for its devices': [
     'renderer/e2ee/devices/conversation-writes.ts',
     'renderer/e2ee/primitives/sha3-sponge.ts',
   ],
-  'What agents remember of projects and recordings': ['main/memory'],
-  'Modules of Agent Tavik that come from outside': ['main/tavik/core/event-bus.ts', 'main/tavik/core/modules.ts'],
-  'The program without Agent Tavik': ['main/tools/code-mode-section.ts', 'main/tools/host/engine-turns.ts'],
-  'Artifacts that lie as files in a workspace': ['main/host/schemes/artifact-file.ts'],
+  'Programs that have this one as a library, without windows or without Agent Tavik': [
+    'main/host/schemes/artifact-file.ts',
+    'main/memory',
+    'main/tavik/core/event-bus.ts',
+    'main/tavik/core/modules.ts',
+    'main/tools/code-mode-section.ts',
+    'main/tools/host/engine-turns.ts',
+  ],
 }
 
 const isForeign = (name: string) => /(^|[\\/])(node_modules|dist)$/.test(name)
@@ -76,7 +72,7 @@ export function findUnreached(root: string): string[] {
   for (const file of files) if (entries.includes(file) || file.startsWith(gallerySections)) reach(file)
 
   const isIn = (file: string, place: string) => file === place || file.startsWith(`${place}/`)
-  const places = Object.values(waiting).flat()
+  const places = Object.values(usedElsewhere).flat()
   const unreached = files.filter(
     (file) => !reached.has(file) && !isForTests(file) && !isElsewhere(file) && !/\.d\.ts$/.test(file),
   )

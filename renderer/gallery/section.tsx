@@ -1,9 +1,12 @@
+import type { Layer } from 'effect'
 import type { ComponentChildren, FunctionComponent } from 'preact'
 
 /** What a file of `sections/` exports as `section`. */
 export interface GallerySection {
   readonly title: string
   readonly view: FunctionComponent
+  /** Whom its commands ask: a scripted host. */
+  readonly services?: Layer.Layer<never>
 }
 
 /** A row of the same control in several states, under a caption. */

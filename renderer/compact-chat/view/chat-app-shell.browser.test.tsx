@@ -1,63 +1,11 @@
 import '../../ui/kit.css'
-import { Effect, Layer } from 'effect'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
-import { openChatVoice } from '../../voice/chat/open-chat-voice.ts'
 import { openSpeech } from '../../voice/chat/speech.fixture.ts'
-import { chatRecovery } from '../chat-recovery.ts'
-import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from '../chat-transport.ts'
+import { scriptedHost } from '../scripted-host.fixture.ts'
 import { ChatAppShell } from './chat-app-shell.tsx'
-
-const message = (id: string, role: ChatTransportMessage['role'], text: string, streaming = false) => ({
-  id,
-  role,
-  text,
-  streaming,
-  errorText: '',
-  createdMs: 1,
-})
-
-/** A host with two threads. Its agent answers slowly, and refuses what is rude. */
-function openHost(heard: string[]): ChatTransport {
-  const threads = new Map<string, ChatTransportMessage[]>([
-    ['a', [message('1', 'user', 'What is up?'), message('2', 'assistant', 'The **sky**.')]],
-    ['b', []],
-  ])
-  const conversation = { projectId: null, updatedMs: 1, pinned: false, running: false }
-  return {
-    platform: 'desktop',
-    ...chatRecovery('desktop'),
-    listSidebar: Effect.succeed({
-      conversations: [
-        { ...conversation, id: 'a', title: 'Above' },
-        { ...conversation, id: 'b', title: 'Below', projectId: 'p' },
-      ],
-      projects: [{ id: 'p', name: 'Depths', archived: false }],
-    }),
-    loadConversation: (conversationId) =>
-      Effect.sync(() => {
-        const messages = threads.get(conversationId) ?? []
-        const last = messages.at(-1)
-        if (last?.streaming) messages.splice(-1, 1, { ...last, text: `${last.text} there.`, streaming: false })
-        return { conversationId, title: 'Thread', messages: [...messages], running: last?.streaming === true }
-      }),
-    createConversation: () => Effect.succeed('new'),
-    sendMessage: ({ conversationId, prompt }) =>
-      Effect.sync(() => {
-        heard.push(prompt)
-        const accepted = !prompt.includes('stupid')
-        if (accepted) {
-          threads.get(conversationId)?.push(message('3', 'user', prompt), message('4', 'assistant', 'Hello', true))
-        }
-        return { accepted, conversationId }
-      }),
-    stopTurn: () => Effect.void,
-    loadRightRailInfo: () => Effect.succeed({ ...emptyExecutionContext('desktop'), branchName: 'main' }),
-    openVoice: openChatVoice,
-  }
-}
 
 const shown = (testId: string) => page.getByTestId(testId)
 const sees = (testId: string, text: string) =>
@@ -70,7 +18,7 @@ async function say(text: string) {
 test('a thread is opened, and its agent answers', async () => {
   await page.viewport(1200, 800)
   const heard: string[] = []
-  show(ChatAppShell, {}, Layer.succeed(ChatTransport)(openHost(heard)) as Layer.Layer<never>)
+  show(ChatAppShell, {}, scriptedHost(heard))
 
   await shown('chat-shell-thread-a-hit').click()
   await sees('chat-shell-assistant-msg', 'The sky.')
@@ -90,11 +38,7 @@ test('a thread is opened, and its agent answers', async () => {
 test('a person dictates, and talks with the agent', async () => {
   const speech = openSpeech()
   const heard: string[] = []
-  show(
-    ChatAppShell,
-    { initialConversationId: 'b' },
-    Layer.succeed(ChatTransport)(openHost(heard)) as Layer.Layer<never>,
-  )
+  show(ChatAppShell, { initialConversationId: 'b' }, scriptedHost(heard))
   const voice = page.getByTestId('vx-composer-voice')
 
   await userEvent.click(voice)
@@ -116,8 +60,7 @@ test('a person dictates, and talks with the agent', async () => {
 })
 
 test('who has an account finds its recovery key', async () => {
-  const layer = Layer.succeed(ChatTransport)(openHost([])) as Layer.Layer<never>
-  show(ChatAppShell, { accountId: 'ada', userLabel: 'Ada' }, layer)
+  show(ChatAppShell, { accountId: 'ada', userLabel: 'Ada' }, scriptedHost())
   await userEvent.click(shown('chat-shell-account-trigger'))
   await userEvent.click(page.getByText('Recovery Key / Privacy'))
   await sees('account-recovery-modal', 'Generate recovery key')
