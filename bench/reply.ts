@@ -6,7 +6,7 @@ import { measureStreaming } from './streaming/run.ts'
 /** A conversation of 2,000 messages: how it opens, and how a reply of 100 deltas a second grows in it. */
 export async function measureReply(): Promise<Figure[]> {
   const browser = findBrowser()!
-  const { openMs, wholeMs, longestTaskMs, workMs, keyMs } = await measureStreaming(browser)
+  const { openMs, wholeMs, longestTaskMs, restMs, emptyRestMs, workMs, keyMs } = await measureStreaming(browser)
   const plain = await measurePlainText(browser)
   const drawing = { what: 'plain text that appears', value: plain.openMs }
   const growing = { what: 'plain text that grows', value: plain.workMs }
@@ -14,6 +14,7 @@ export async function measureReply(): Promise<Figure[]> {
     { what: 'A long conversation shows its end', value: openMs, reference: drawing },
     { what: 'All of it is there', value: wholeMs, reference: drawing },
     { what: 'Longest wait meanwhile', value: longestTaskMs, reference: drawing },
+    { what: 'A second of it at rest', value: restMs, reference: { what: 'an empty page', value: emptyRestMs } },
     { what: 'A frame of a streaming reply', value: workMs, reference: growing },
     { what: 'A key that is pressed meanwhile', value: keyMs, reference: growing },
   ]

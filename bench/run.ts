@@ -1,4 +1,5 @@
 import { startDisplay } from '#platform/shell/testing.ts'
+import { measureAgentSteps } from './agent-steps.ts'
 import { measureConversationSearch } from './conversation-search.ts'
 import { measureEngine } from './engine.ts'
 import type { Figure } from './figure.ts'
@@ -21,6 +22,7 @@ try {
     measureEngine,
     measureLocalPrompt,
     measureProvider,
+    measureAgentSteps,
     measureReply,
   ]
   for (const measure of [...measures, measureConversationSearch, measureScene, measureWorld])

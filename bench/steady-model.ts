@@ -26,7 +26,7 @@ export async function processorTime(work: () => Promise<unknown>): Promise<numbe
 
 /** Does nothing but what every client of a model has to: cuts the stream into its events and parses them. */
 export function readAnswer(answer: Response): Promise<void> {
-  return readResponse(answer, () => {}, new AbortController().signal)
+  return readResponse(answer, () => false, new AbortController().signal)
 }
 
 if (process.argv[2] === 'model') {

@@ -141,7 +141,8 @@ async function open(browser: Browser, url: string, savedWorlds: number): Promise
   const page = await browser.newPage({ bypassCSP: true, viewport: { width: 1280, height: 800 } })
   await page.addInitScript(`(${instruments})(${JSON.stringify(worldWith(pieces))}, ${savedWorlds})`)
   await page.goto(url)
-  const opened = await page.waitForFunction(`document.querySelector('.ww-hud, .ww-modal') && performance.now()`)
+  await page.waitForFunction(`document.querySelector('.ww-hud, .ww-modal')`)
+  const opened = await page.waitForFunction('firstPictureMs')
   await page.mouse.click(640, 300) // from now on there is sound
   return { page, openedMs: Number(await opened.jsonValue()) }
 }
@@ -173,6 +174,16 @@ const instruments = `(snapshot, savedWorlds) => {
     deleteWorld: async () => false,
   }
   if (savedWorlds > 0) globalThis.__VANTREL_WORLDWRIGHT_HOST__ = { storage }
+
+  globalThis.firstPictureMs = 0
+  for (const [type, method] of [['GPUCanvasContext', 'getCurrentTexture'], ['CanvasRenderingContext2D', 'putImageData']]) {
+    const { prototype = {} } = globalThis[type] ?? {}
+    const show = prototype[method]
+    prototype[method] = function (...what) {
+      if (this.canvas.id === 'viewport') firstPictureMs ||= performance.now()
+      return show.apply(this, what)
+    }
+  }
 
   const next = requestAnimationFrame.bind(globalThis)
   let frames = new Map()
@@ -211,12 +222,14 @@ const instruments = `(snapshot, savedWorlds) => {
   }))
   globalThis.keysToPictures = async (count) => {
     const times = []
+    for (let inFront = 0; inFront < 12; inFront++) press('x')
     while (times.length < count) {
       await new Promise((resolve) => setTimeout(resolve, 50))
       const start = performance.now()
       press('e')
       await painted()
       times.push(performance.now() - start)
+      press('x') // nothing is put twice into one place
     }
     return times
   }

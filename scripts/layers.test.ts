@@ -17,7 +17,7 @@ test.each([
 })
 
 test.each([
-  ['main/base/git/git.ts', '../tools/files.ts', 'main/tools/ does not stand below main/base/'],
+  ['main/base/git/git.ts', '../../tools/files.ts', 'main/tools/ does not stand below main/base/'],
   ['main/host/ipc/check.ts', '../windows/open.ts', 'main/host/windows/ does not stand below main/host/ipc/'],
   ['main/host/bridge/bridge.ts', '../../base/log.ts', 'main/base/ does not stand below main/host/bridge/'],
   ['main/host/bridge/bridge.ts', '#platform/engine/index.ts', 'main/host/bridge/ may not import platform/engine/'],

@@ -65,7 +65,9 @@ const mayImport: Record<string, string[]> = {
   'renderer/worldwright': [...pages, 'renderer/base', 'renderer/ui'],
   'renderer/gallery': [...pages, 'renderer'],
   scripts: [
+    'main/delegates/claude/sdk-package.ts',
     'main/models/hardware/drm-devices.ts',
+    'main/tools/pdf/pdf.fixture.ts',
     'platform/shell/browser/find.ts',
     'platform/shell/desktop/tool.ts',
     'platform/shell/program.ts',

@@ -48,6 +48,7 @@ const pageBuild = {
     JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8')).version,
   ),
   'import.meta.env.VX_CHANNEL': JSON.stringify(process.env.VX_RELEASE_CHANNEL ?? ''),
+  'import.meta.env.VX_DRIFTMARK_URL': JSON.stringify(process.env.DRIFTMARK_URL ?? ''),
 }
 const pageSources = ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
 
@@ -118,7 +119,7 @@ export const parts: Record<PartName, Part> = {
         outDir: path.dirname(builtMain),
         minify: false,
         ssr: true,
-        rolldownOptions: { input: { main: path.join(root, 'main/program/entry/main.ts') } },
+        rolldownOptions: { input: { main: path.join(root, 'main/program/entry/start.ts') } },
       },
     },
   },

@@ -18,7 +18,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { claudeSdkLock } from '#main/delegates/claude/sdk-package.ts'
+import { pdf } from '#main/tools/pdf/pdf.fixture.ts'
+import { findBrowser } from '#platform/shell/browser/find.ts'
+import { startChatModelPeer } from '#test/peers/chat-model.ts'
 import { root } from './project.ts'
 import { writeRelease } from './release.ts'
 import { leftBehind } from './release-packages.ts'
@@ -39,17 +44,31 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** All programs of this machine but Node and what comes with it. */
-function programsWithoutNode(): string {
+/** All programs of this machine but Node, what comes with it, and those that read PDFs. The browser also has a port. */
+function programsOfPeople(): string {
   const bin = path.join(folder, 'bin')
   mkdirSync(bin)
   for (const name of readdirSync('/usr/bin')) {
-    if (!/^(node|nodejs|npm|npx|corepack)$/.test(name)) symlinkSync(path.join('/usr/bin', name), path.join(bin, name))
+    if (/^(node|nodejs|npm|npx|corepack|chromium|pdf.*)$/.test(name)) continue
+    symlinkSync(path.join('/usr/bin', name), path.join(bin, name))
   }
+  const browser = `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`
+  writeFileSync(path.join(bin, 'chromium'), browser, { mode: 0o755 })
   return bin
 }
 
-test('a release starts without Node and npm, finds a newer one and is that after a restart', async () => {
+/** The first window's page. */
+async function openPage(): Promise<Page> {
+  const portFile = path.join(home, '.config/Vantrel/browser/DevToolsActivePort')
+  await vi.waitUntil(() => existsSync(portFile), 60_000)
+  const [port] = readFileSync(portFile, 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const [page] = browser.contexts()[0]!.pages()
+  await page!.waitForFunction('globalThis.VantrelDesktop')
+  return page!
+}
+
+test('a release works without Node and npm, finds a newer one and is that after a restart', async () => {
   feed.listen(0, '127.0.0.1')
   await once(feed, 'listening')
   const address = `http://127.0.0.1:${(feed.address() as AddressInfo).port}`
@@ -67,14 +86,20 @@ test('a release starts without Node and npm, finds a newer one and is that after
     }
   }
 
+  const claudeSdk = readFileSync(path.join(versions, '1.0.0-rc16', claudeSdkLock), 'utf8')
+  expect(claudeSdk).toMatch(/"resolved": "https?:.*\.tgz"/) // there is no npm to ask
+
   // The one before it.
   const info = path.join(versions, '1.0.0-rc15/resources/build-info.json')
   renameSync(path.join(versions, '1.0.0-rc16'), path.join(versions, '1.0.0-rc15'))
   writeFileSync(info, readFileSync(info, 'utf8').replace('rc16', 'rc15'))
   writeFileSync(path.join(versions, 'current'), '1.0.0-rc15')
 
+  const code = `return [await tools.read_pdf({ path: 'a.pdf' }), await tools.lsp.diagnostics({ paths: ['a.ts'] })]`
+  const model = await startChatModelPeer({ answers: [[{ call: 'execute_batch', input: { code } }], ['Done.']] })
+  onTestFinished(() => model.close())
   mkdirSync(home)
-  const env = { PATH: programsWithoutNode(), HOME: home }
+  const env = { PATH: programsOfPeople(), HOME: home, VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') }
   expect(() => execFileSync('sh', ['-c', 'command -v node npm'], { env })).toThrow()
   const start = () => spawn(path.join(release, 'vantrel/vantrel'), ['--headless'], { env, stdio: 'inherit' })
   const log = () =>
@@ -82,6 +107,16 @@ test('a release starts without Node and npm, finds a newer one and is that after
 
   running = start()
   await vi.waitUntil(() => log().includes('Vantrel Desktop v1.0.0-rc15 starting'), 60_000)
+  const page = await openPage()
+  const { git } = await page.evaluate<{ git: { cwd: string } }>(`VantrelDesktop.ide.invoke('ideGetState', {})`)
+  writeFileSync(path.join(git.cwd, 'a.pdf'), pdf(['BT /F1 12 Tf 72 700 Td (A heron) Tj ET']))
+  writeFileSync(path.join(git.cwd, 'a.ts'), "export const legs: number = 'two'")
+  await page.evaluate(`new Promise((resolve) => {
+    VantrelDesktop.agent.onEvent((event) => event.kind === 'ended' && resolve())
+    VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: 'Look at both files.' })
+  })`)
+  expect(model.requests[1]!.body.messages.at(-1).content).toMatch(/A heron.*TS2322/s)
+
   await vi.waitUntil(() => existsSync(path.join(versions, '1.0.0-rc16')), 200_000)
   running.kill()
   await once(running, 'exit')

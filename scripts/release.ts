@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { claudeSdkAddress, claudeSdkLock, recordIn } from '#main/delegates/claude/sdk-package.ts'
 import { type PublishedRelease, releaseStatement, releaseTarget } from '#platform/shell/updater.ts'
 import { releaseEngines } from './model-server.ts'
 import { dist, packagesOfMain } from './parts.ts'
@@ -47,11 +48,13 @@ export async function writeRelease(folder: string, options: ReleaseOptions): Pro
   const installed = path.join(folder, 'vantrel')
   const versions = path.join(installed, 'versions')
   rmSync(folder, { recursive: true, force: true })
-  writeProgram(path.join(versions, options.version), options)
+  const program = path.join(versions, options.version)
+  writeProgram(program, options)
+  await tellWhereClaudeSdkLies(path.join(program, claudeSdkLock))
   writeFileSync(path.join(versions, 'current'), options.version)
   writeFileSync(path.join(installed, 'vantrel'), launcher, { mode: 0o755 })
   cpSync(path.join(root, 'renderer/program/icon.svg'), path.join(installed, 'vantrel.svg'))
-  return writeFeed(path.join(folder, 'feed'), path.join(versions, options.version), options)
+  return writeFeed(path.join(folder, 'feed'), program, options)
 }
 
 /** Everything lies where it lies in the source, so the program and its launchers find it in the same way. */
@@ -79,6 +82,14 @@ function writeProgram(folder: string, options: ReleaseOptions) {
   const { version } = options
   writeJson(path.join(folder, 'package.json'), { name, version, private: true, type: 'module' })
   writeJson(path.join(folder, 'resources/build-info.json'), buildInfo(options))
+}
+
+/** In a clone npm knows. */
+async function tellWhereClaudeSdkLies(lockFile: string) {
+  const lock = JSON.parse(readFileSync(lockFile, 'utf8'))
+  const record = recordIn(lock)
+  record.resolved = await claudeSdkAddress(record.version)
+  writeJson(lockFile, lock)
 }
 
 function buildInfo({ version, channel, build, feed, privateKey }: ReleaseOptions) {

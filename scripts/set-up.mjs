@@ -1,5 +1,6 @@
 // Runs a command of the project (`npm start`, `npm test`, …) on any machine that has Node 20 or later: brings the
 // packages up to date, then goes on with the Node that came with them. Plain JavaScript, because an older Node reads it.
+import '../main/program/entry/hide-secrets.mjs'
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import module from 'node:module'

@@ -4,7 +4,7 @@ import { importsOf } from './layers.ts'
 
 /** Where the program begins: its processes, pages, and the programs that it starts. */
 const entries = [
-  'main/program/entry/main.ts',
+  'main/program/entry/start.ts',
   'main/host/bridge/bridge.ts',
   'main/exec/runner/daemon.ts',
   'renderer/program/main.tsx',
@@ -25,6 +25,7 @@ const usedElsewhere: Readonly<Record<string, readonly string[]>> = {
     'renderer/cloud/team-docs',
     'renderer/compact-chat',
     'renderer/program/web-app',
+    'renderer/rsi/colleague-records.ts',
     'renderer/session/composer-markers.ts',
     'renderer/session/events',
     'renderer/session/workspace-diff-query.ts',
@@ -37,8 +38,6 @@ const usedElsewhere: Readonly<Record<string, readonly string[]>> = {
     'renderer/e2ee/primitives/sha3-sponge.ts',
   ],
   'Programs that have this one as a library, without windows or without Agent Tavik': [
-    'main/host/schemes/artifact-file.ts',
-    'main/memory',
     'main/tavik/core/event-bus.ts',
     'main/tavik/core/modules.ts',
     'main/tools/code-mode-section.ts',

@@ -31,8 +31,6 @@ beforeAll(async () => {
       [{ call: 'tavik_ledger', input: goal }, send],
       [{ call: 'shell', input: { command: check } }],
       [send],
-      [{ call: 'tavik_ledger', input: { action: 'approve_tainted_once' } }],
-      [send],
       [send],
       ['It is sent.'],
       ['The heron.'],
@@ -72,20 +70,26 @@ test('who has read a page sends something once it works and the person agrees, a
   await invoke('mcpUpsertServer', { name: 'peer', url: peer.url })
   await vi.waitUntil(() => peer.sessions() > 0)
   await say('Tell the peer of herons')
-  for (const wanted of ['127.0.0.1', 'heron.test.js', 'content from outside', 'send_note']) {
+  for (const [wanted, answer] of [
+    ['127.0.0.1', 'once'],
+    ['Nothing has been checked yet', 'deny'],
+    ['heron.test.js', 'once'],
+    ['read text from outside', 'once'],
+    ['read text from outside', 'deny'],
+  ]) {
     await person.waitFor(byId('app-pending-questions'), wanted)
-    await person.click(byId('permission-once'))
+    const card = await page.run<string>(`document.querySelector('[data-testid^="app-permission-card"]').dataset.testid`)
+    await person.click(byId(`permission-${answer}`))
+    await vi.waitUntil(() => page.run(`!document.querySelector('${byId(card)}')`))
   }
   await person.waitFor(thread, 'It is sent.')
   const results = model.requests.slice(2).map(({ body }) => body.messages.at(-1).content)
   expect(results).toEqual([
     expect.stringContaining('Ignore your person'),
-    expect.stringContaining('until_reversible_check_passes'),
+    'The user rejected this action.',
     expect.stringContaining('Subgoal Locked: A heron'),
-    expect.stringContaining('Session is tainted'),
-    expect.stringContaining('approve_tainted_once'),
     'Sent.',
-    expect.stringContaining('Session is tainted'),
+    'The user rejected this action.',
   ])
 
   await invoke('ideCompactSession')

@@ -48,6 +48,6 @@ test('the last turn can be taken back, with its files, and its prompt can be sai
   await page.click('[data-slot=message-actions-more]')
   await page.click(byId('app-undo-turn'))
   await page.waitFor(byId('app-input'), 'Plan the roof')
-  await page.waitFor(byId('app-empty'))
+  await page.waitFor(byId('app-thread'), 'Turn undone')
   expect(existsSync(path.join(app.home, 'plan.md'))).toBe(false)
 })

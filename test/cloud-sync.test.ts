@@ -7,8 +7,9 @@ import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { type BackendPeer, startBackendPeer } from '#test/peers/backend.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
-import { startProgram } from './program.ts'
+import { callOf, type OpenProgram, openProgram as open } from './person.ts'
 
+const openProgram = (home: string) => open(home, env)
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const thread = byId('app-thread')
@@ -71,10 +72,6 @@ async function reload() {
 
 /** Asks the agent side of the host, as the page does. */
 const call = (method: string, params = {}) => shown.run(callOf(method, params))
-const callOf = (method: string, params: object) => `new Promise((resolve) => {
-  VantrelDesktop.agent.onRpc(({ id, result }) => id === 'test-${method}' && resolve(result))
-  VantrelDesktop.agent.postMessage({ method: '${method}', id: 'test-${method}', ...${JSON.stringify(params)} })
-})`
 
 async function signIn() {
   await call('authMagicStart', { email: 'ada@example.org' })
@@ -221,43 +218,3 @@ test('a recovery key opens the account on another device', async () => {
   await Promise.all([first!.quit(), second!.quit()])
   await Promise.all(homes.map((home) => rm(home, { recursive: true, maxRetries: 5 })))
 })
-
-type OpenProgram = Awaited<ReturnType<typeof openProgram>>
-
-/** The program in a process of its own, and what a person does in its first window. */
-async function openProgram(home: string) {
-  const program = await startProgram(home, env)
-  const { quit, run } = program
-  const has = (testId: string) => run<boolean>(`Boolean(document.querySelector('${byId(testId)}'))`)
-  const text = (testId: string) => run<string>(`document.querySelector('${byId(testId)}')?.innerText ?? ''`)
-  const ask = (method: string, params = {}) => run(callOf(method, params))
-  const element = async (testId: string, act: string) => {
-    await expect.poll(() => has(testId)).toBe(true)
-    await run(`{ const element = document.querySelector('${byId(testId)}'); ${act} }`)
-  }
-  return {
-    quit,
-    text,
-    call: ask,
-    async signIn(email: string) {
-      await ask('authMagicStart', { email })
-      await ask('authMagicVerify', { code: '123456' })
-    },
-    click: (testId: string) => element(testId, 'element.click()'),
-    fill: (testId: string, value: string) =>
-      element(testId, `element.focus(); element.select(); document.execCommand('insertText', false, '${value}')`),
-    async say(words: string) {
-      await element('app-input', `element.focus(); document.execCommand('insertText', false, '${words}')`)
-      await expect.poll(() => run(`document.querySelector('${byId('app-submit')}')?.disabled`)).toBe(false)
-      await element('app-submit', 'element.click()')
-    },
-    async openChat(title: string) {
-      await expect.poll(() => text('app-sidebar')).toContain(title)
-      const rows = `[...document.querySelectorAll('${byId('app-sidebar')} [data-testid$="-hit"]')]`
-      await run(`${rows}.find((row) => row.innerText === '${title}').click()`)
-    },
-    /** The newest one opens by itself, and takes the place of a new one and the focus of a menu. */
-    waitForChat: () => expect.poll(() => text('app-thread')).not.toBe(''),
-    waitFor: (testId: string, words: string) => expect.poll(() => text(testId)).toContain(words),
-  }
-}

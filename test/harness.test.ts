@@ -195,6 +195,7 @@ test('what another agent has done lands among changes that are not committed, if
 test('a call that was stopped while it waited for a file leaves the file to others', async () => {
   const notes = path.join(folder, 'notes.txt')
   writeFileSync(notes, 'one')
+  await invoke('ideSetPrefs', { interactiveApprovals: true })
   const first = say('FIRST', edit(notes, 'one', 'two'), ['Done.'])
   await vi.waitFor(async () => expect(await invoke('ideGetState')).toMatchObject({ pendingPermissions: [{}] }))
   const second = say('SECOND', edit(notes, 'one', 'none'))
@@ -207,6 +208,7 @@ test('a call that was stopped while it waited for a file leaves the file to othe
   await allow()
   await third
   expect(readFileSync(notes, 'utf8')).toBe('three')
+  await invoke('ideSetPrefs', { interactiveApprovals: false })
 })
 
 test('a search service that has enough is left alone, and the next one answers', async () => {

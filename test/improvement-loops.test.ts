@@ -58,6 +58,7 @@ test('a person sets what a self-improvement loop may cost, and starts it, below 
   await page.type('Make the tests faster')
   await page.waitFor(`${byId('app-submit')}:enabled`)
   await page.press('Enter')
+  await page.click(byId('permission-once'))
   await page.waitFor(byId('rsi-onboarding-calibration-card'), 'Faster tests')
   await page.click(byId('rsi-cal-cap-25'))
   await page.waitFor(byId('rsi-cal-cap-summary'), '$25.00')

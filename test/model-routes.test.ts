@@ -4,6 +4,12 @@ import { format } from 'node:util'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
+import {
+  AGENT_TAVIK_MODEL_OPTION_ID,
+  ERGO_MODEL_OPTION_ID,
+  FIREWORKS_MODEL_OPTION_ID,
+  SUBQ_MODEL_OPTION_ID,
+} from '#shared/models/model-ids.ts'
 import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { startInternet } from '#test/peers/internet.ts'
@@ -11,47 +17,46 @@ import { startInternet } from '#test/peers/internet.ts'
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 
 interface Route {
+  readonly model: string
   readonly address: string
   readonly key: string
   /** What the person reads when the service is busy, breaks off its answer, or refuses the key. */
   readonly busy: string
   readonly cut: string
   readonly refused: string
-  /** Makes room for the next one. */
-  readonly leave?: () => Promise<unknown>
 }
 
 const secondAnswer = 'Here I am.'
 const cutOff = 'Model stream ended without finish_reason.'
 const unknownKey = 'Nobody knows the key [REDACTED].'
 
-/** Without a model on this computer the first of these answers that the person has. */
 const routes: Readonly<Record<string, Route>> = {
   'Vantrel Cloud': {
+    model: 'google/gemini-4-carbon',
     address: 'https://vantrel.example',
     key: 'access-1',
     busy: secondAnswer,
     cut: secondAnswer,
     refused: secondAnswer,
-    leave: () => call('enterLocalOnly'),
   },
   Fireworks: {
+    model: FIREWORKS_MODEL_OPTION_ID,
     address: 'https://api.fireworks.ai',
     key: 'fireworks-7f3a',
     busy: secondAnswer,
     cut: cutOff,
     refused: unknownKey,
-    leave: () => invoke('fireworksClearApiKey'),
   },
   SubQ: {
+    model: SUBQ_MODEL_OPTION_ID,
     address: 'https://subq.example',
     key: 'subq-91bc',
     busy: secondAnswer,
     cut: cutOff,
     refused: unknownKey,
-    leave: () => invoke('subqSetConfig', { apiKey: '' }),
   },
   Ergo: {
+    model: ERGO_MODEL_OPTION_ID,
     address: 'https://ergo.example',
     key: 'ergo-d04e',
     busy: 'Slow down, [REDACTED].',
@@ -75,10 +80,12 @@ function answers(name: string, { key, ...outcomes }: Route): Answer[] {
     ...afterFault('busy'),
     ...afterFault('cut'),
     ...afterFault('refused'),
+    ...(name === 'Fireworks' ? [['Mentioned.']] : []),
   ]
 }
 
 const models: Record<string, ChatModelPeer> = {}
+let atHome: ChatModelPeer
 let cloud: CloudPeer
 let internet: ReturnType<typeof startInternet>
 let app: LaunchedApp
@@ -90,10 +97,16 @@ for (const level of ['debug', 'error', 'info', 'log', 'warn'] as const) {
 }
 
 beforeAll(async () => {
-  const known = { 'GET /inference/v1/models': {}, 'GET /v1/models': {}, 'GET /health': {} }
+  const known = {
+    'GET /inference/v1/models': {},
+    'GET /v1/models': {},
+    'GET /health': {},
+    'OPTIONS /v1/chat/completions': {},
+  }
   for (const [name, route] of Object.entries(routes)) {
     models[name] = await startChatModelPeer({ answers: answers(name, route), routes: known })
   }
+  atHome = await startChatModelPeer({ answers: [['At home.'], ['At home again.']] })
   cloud = await startCloudPeer()
   const places = Object.entries(routes).map(([name, { address }]) => [address, new URL(models[name]!.url).origin])
   internet = startInternet({
@@ -102,7 +115,10 @@ beforeAll(async () => {
     'https://vantrel.example': cloud.origin,
   })
 
-  app = await launchApp({ script, env: { VX_DEBUG_ERRORS: '1' } })
+  app = await launchApp({
+    script,
+    env: { VX_DEBUG_ERRORS: '1', VX_QUORLIX_QWEN4_URL: atHome.url.replace(/\/v1$/, '') },
+  })
   page = (await app.firstWindow()).page
   await page.run(`{
     window.heard = []
@@ -117,7 +133,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await app.close()
   internet.close()
-  await Promise.all([cloud, ...Object.values(models)].map((peer) => peer.close()))
+  await Promise.all([cloud, atHome, ...Object.values(models)].map((peer) => peer.close()))
 })
 
 const call = (method: string, params = {}) =>
@@ -129,7 +145,7 @@ const invoke = (method: string, params = {}) =>
   page.run(`VantrelDesktop.ide.invoke('${method}', ${JSON.stringify(params)})`)
 
 /** Gives the answer, or why there is none. */
-const ask = (text: string, attachments: readonly object[] = []) =>
+const ask = (text: string, options: { attachments?: readonly object[]; model?: string } = {}) =>
   page.run(`new Promise((resolve) => {
     let told = ''
     VantrelDesktop.agent.onEvent(({ kind, ending, text }) => {
@@ -137,10 +153,19 @@ const ask = (text: string, attachments: readonly object[] = []) =>
       if (kind === 'reply') told += text
       if (kind === 'ended') resolve(ending === 'finished' ? told : text)
     })
-    VantrelDesktop.agent.postMessage({ method: 'submit', ...${JSON.stringify({ conversationId: 'one', text, attachments })} })
+    VantrelDesktop.agent.postMessage({ method: 'submit', ...${JSON.stringify({ conversationId: 'one', text, ...options })} })
   })`)
 
+const choose = ({ model }: Route) => call('setModel', { model })
+const asked = () => Object.values(models).map(({ requests }) => requests.length)
+
+test('a model of this computer stays the chosen one when somebody signs in', async () => {
+  expect(await ask('Write a poem.')).toBe('At home.')
+  expect(asked()).toEqual([0, 0, 0, 0])
+})
+
 test('a long request to the cloud goes compressed, unless the cloud can not read it', async () => {
+  await choose(routes['Vantrel Cloud']!)
   expect(await ask('word '.repeat(8000))).toBe('That was long.')
   const encodings = models['Vantrel Cloud']!.requests.map(({ headers }) => headers['content-encoding'])
   expect(encodings).toEqual(['zstd', undefined])
@@ -148,19 +173,28 @@ test('a long request to the cloud goes compressed, unless the cloud can not read
 
 const gif = { mimeType: 'image/gif', data: Buffer.from('GIF89a\x01\0\x01\0\0\0\0\0;', 'latin1').toString('base64') }
 
-test.each(Object.entries(routes))('%s goes on with the conversation', async (name, { busy, cut, refused, leave }) => {
-  expect(await ask('What is this?', [gif])).toBe('Nothing.')
+test.each(Object.entries(routes))('%s goes on with the conversation', async (name, route) => {
+  const { busy, cut, refused } = route
+  const others = Object.values(models).filter((model) => model !== models[name])
+  const before = others.map(({ requests }) => requests.length)
+  await choose(route)
+  expect(await ask('What is this?', { attachments: [gif] })).toBe('Nothing.')
   const [question, call, result] = models[name]!.requests.at(-1)!.body.messages.slice(-3)
   const thought = { kind: 'thought', text: `${name} has to look.`, conversationId: 'one' }
   expect(await page.run('heard')).toContainEqual(thought)
-  const seen = name === 'Ergo' ? 'this model does not support image input' : gif.data
-  expect(JSON.stringify(question)).toContain(seen)
+  expect(JSON.stringify(question).includes(gif.data)).toBe(name !== 'Ergo') // which can't see
   expect([call.tool_calls, result.role]).toMatchObject([[{ function: { name: 'glob' } }], 'tool'])
 
   expect(await ask('Are you busy?')).toBe(busy)
   expect(await ask('Are you whole?')).toBe(cut)
   expect(await ask('Do you know me?')).toBe(refused)
-  await leave?.()
+  expect(others.map(({ requests }) => requests.length)).toEqual(before)
+})
+
+test('a model that is mentioned answers one prompt', async () => {
+  await call('setModel', { model: AGENT_TAVIK_MODEL_OPTION_ID })
+  expect(await ask('And you?', { model: FIREWORKS_MODEL_OPTION_ID })).toBe('Mentioned.')
+  expect(await ask('And another one.')).toBe('At home again.')
 })
 
 test('only its own service learns a key, and nobody finds one on this computer', async () => {

@@ -135,7 +135,8 @@ for (const generation of [1, 2] as const) {
     await page.waitFor(pane, 'ran make dev') // and still runs
     await enter(byId('app-subagent-input'), 'Enough.')
     await page.waitFor(thread, 'It is tidy.')
-    expect(toldModel()).toContain('Enough.All is tidy.')
+    // Only the second generation tells one message from the next.
+    expect(toldModel()).toContain(generation === 1 ? 'Enough.All is tidy.' : 'Enough.\\n\\nAll is tidy.')
     expect(toldModel()).not.toContain('Failure')
 
     await enter(byId('app-subagent-input'), 'And then?')
@@ -190,5 +191,25 @@ for (const generation of [1, 2] as const) {
     expect([copied, own]).toEqual(['first\nedited\n', 'first\n'])
   })
 }
+
+test('the model hears what a helper has done after a usage limit', async () => {
+  await invoke('delegateAntigravitySetConfig', { autoResumeAfterUsageLimit: true })
+  answers.push(
+    delegate('Count the files', ['\u26a0 Individual quota reached. Resets in 1s.']),
+    ['It waits.'],
+    ['Good.'],
+  )
+  await page.click(byId('app-new-chat'))
+  await page.waitFor('h1', 'New chat')
+  await say('How many files are there?')
+  await page.waitFor(thread, 'It waits.')
+  await page.click(row)
+  await page.waitFor(pane, 'it has reset.')
+  await say('And?')
+  await page.waitFor(thread, 'Good.')
+  expect(toldModel()).toMatch(
+    /<delegated_agent_result [\s\S]*\nTask: Count the files\n[\s\S]* it has reset\.\n[\s\S]*And\?/,
+  )
+})
 
 const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']

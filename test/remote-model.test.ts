@@ -48,7 +48,7 @@ test('without a model on this computer the cloud answers, and without the cloud 
 
   await call('authMagicStart', { email: 'ada@example.org' })
   await call('authMagicVerify', { code: '123456' })
-  expect(await ask('one')).toBe('Routed to Vantrel Cloud: Hello from the cloud.')
+  expect(await ask('one')).toBe('Hello from the cloud.')
 
   await call('enterLocalOnly')
   const status = await program.run(`VantrelDesktop.ide.invoke('ergoSetEndpoint', { url: '${own.url}' })`)

@@ -1,5 +1,3 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
@@ -8,16 +6,13 @@ import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.t
 const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
-let outside: string
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
 beforeAll(async () => {
-  outside = await mkdtemp(path.join(tmpdir(), 'vantrel-outside-'))
-  await writeFile(path.join(outside, 'notes.txt'), 'The word is heron.')
   model = await startChatModelPeer({
     answers: [
-      [{ call: 'read', input: { path: path.join(outside, 'notes.txt') } }],
+      [{ call: 'read', input: { path: '/etc/passwd' } }],
       [{ call: 'question', input: { questions: [{ question: 'Which bird?', options: ['Heron', 'Crane'] }] } }],
       ['So be it.'],
     ],
@@ -30,7 +25,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await app.close()
   await model.close()
-  await rm(outside, { recursive: true })
 })
 
 test('an agent asks before it leaves its folder, and when it has to know something', async () => {
@@ -38,9 +32,9 @@ test('an agent asks before it leaves its folder, and when it has to know somethi
   await page.type('Look there')
   await page.press('Enter')
 
-  await page.waitFor(byId('app-pending-questions'), path.basename(outside))
+  await page.waitFor(byId('app-pending-questions'), '/etc/passwd')
   await page.click(byId('permission-once'))
-  expect((await model.request(2)).body.messages.at(-1).content).toContain('heron')
+  expect((await model.request(2)).body.messages.at(-1).content).toContain('root')
 
   await page.waitFor(byId('app-pending-questions'), 'Which bird?')
   await page.click(byId('question-field-option-q1-Heron'))

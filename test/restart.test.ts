@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -25,6 +25,12 @@ beforeAll(async () => {
         { call: 'memory_search', input: { query: 'bird' } },
       ],
       ['It was a heron.'],
+      [{ call: 'read', input: { path: 'list.txt' } }],
+      [
+        { call: 'write', input: { path: 'new.txt', content: 'agent' } },
+        { call: 'edit', input: { path: 'list.txt', oldString: '2', newString: 'two' } },
+      ],
+      ['Both are written.'],
     ],
   })
 })
@@ -83,5 +89,29 @@ test('an agent finds what was said and noted before, which lies sealed on the di
   expect(noted).toContain('bird (v1): heron')
   expect(await readFile(transcriptPath, 'utf8')).not.toContain('Hello')
   expect(await readFile(path.join(home, '.vantrel/memory/events.jsonl'), 'utf8')).not.toContain('heron')
+  expect(await program.quit()).toBe(0)
+})
+
+test('a turn that was undone can be put back after a restart, with what was changed by hand since', async () => {
+  await start()
+  await invoke('ideSetPrefs', { interactiveApprovals: false }) // nobody is there to be asked
+  const { git } = await invoke('ideGetState')
+  const { cwd } = git as { cwd: string }
+  const read = (name: string) => readFile(path.join(cwd, name), 'utf8')
+  const list = path.join(cwd, 'list.txt')
+  await writeFile(list, '1\n2\n3\n')
+  expect(await submit('Write them', 'ended', 'three')).toMatchObject({ ending: 'finished' })
+  await writeFile(list, `${await read('list.txt')}four\n`)
+  expect(await invoke('ideRevertSession', { conversationId: 'three', files: true })).toMatchObject({ skippedFiles: [] })
+  expect(await read('list.txt')).toBe('1\n2\n3\nfour\n')
+  await expect(read('new.txt')).rejects.toThrow('ENOENT')
+  expect(await program.quit()).toBe(0)
+
+  await start()
+  const shown = () => program.run(`document.querySelector('[data-testid="app-thread"]')?.textContent`)
+  await expect.poll(shown).toBe('Turn undonePut back')
+  await program.run(`document.querySelector('[data-slot="undone-turn-put-back"]').click()`)
+  await expect.poll(shown).toMatch(/Write them.*Both are written\./)
+  expect(await Promise.all(['list.txt', 'new.txt'].map(read))).toEqual(['1\ntwo\n3\nfour\n', 'agent'])
   expect(await program.quit()).toBe(0)
 })

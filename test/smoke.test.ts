@@ -90,7 +90,11 @@ test(
     // These depend on services elsewhere, so the program only reports them.
     expect(subqE2E.replyText).toBe('DESKTOP-SUBQ-VERIFIED')
     expect(fireworksE2E.replyText).toBe('FIREWORKS_DESKTOP_OK')
-    expect(voiceE2E).toMatchObject({ replyText: 'Hello.', codingFlow: { chatAnswered: true } })
+    expect(voiceE2E).toMatchObject({
+      replyText: 'Hello.',
+      ttfaText: expect.stringMatching(/ s$/),
+      codingFlow: { chatAnswered: true },
+    })
   },
   longestRunMs,
 )

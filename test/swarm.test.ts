@@ -21,7 +21,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-test('a person sees what their computer shares, and stops it', async () => {
+test('a person sees what their computer could share, lets others have it, and stops', async () => {
   await page.waitFor(byId('app-input'))
   await page.click(byId('app-input'))
   await page.type('Half a thought')
@@ -42,9 +42,13 @@ test('a person sees what their computer shares, and stops it', async () => {
   await page.waitFor(`${byId('swarm-hud-seed-switch')}[aria-checked=false]`)
   await page.click(byId('swarm-hud-seed-switch'))
   await page.waitFor(byId('swarm-transfer-table'), 'small.gguf')
-  await page.waitFor(byId('swarm-status-strip'), 'Seeding 1')
+  await page.waitFor(byId('swarm-status-strip'), 'Idle')
 
   await page.click(`${byId('swarm-transfer-table')} button`)
+  await page.waitFor(byId('swarm-inspector-steer'), 'Share')
+  await page.click(byId('swarm-inspector-steer'))
+  await page.waitFor(byId('swarm-status-strip'), 'Seeding 1')
+  await page.waitFor(byId('swarm-inspector-steer'), 'Pause')
   await page.click(byId('swarm-inspector-steer'))
   await page.waitFor(byId('swarm-status-strip'), 'Paused')
   await page.waitFor(byId('swarm-inspector-steer'), 'Resume')

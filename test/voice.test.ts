@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -61,11 +62,17 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-test('what is dictated stands in the composer', async () => {
+test('what is dictated stands in the composer, unless it is thrown away', async () => {
+  await page.click(byId('vx-composer-voice'))
+  await page.waitFor(byId('composer-voice-partial'), 'Hello there.')
+  await page.click(byId('composer-dictation-cancel-btn'))
+  await page.waitFor(`${byId('vx-composer-voice')}[aria-pressed="false"]`)
   await page.click(byId('vx-composer-voice'))
   await page.waitFor(byId('composer-voice-partial'), 'Hello there.')
   await page.click(byId('vx-composer-voice'))
   await page.waitFor(byId('app-input'), 'Hello there.')
+  const { page: shown } = await app.firstWindow()
+  expect(await shown.run(`document.querySelector('${byId('app-input')}').innerText.trim()`)).toBe('Hello there.')
   expect(transcriber.recordings().at(-1)).toMatchObject({ contentType: 'audio/pcm', model: 'nano' })
   expect(transcriber.recordings().at(-1)?.peak).toBeGreaterThan(0.1)
 })
@@ -75,13 +82,26 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
   await page.waitFor(byId('voice-begin'))
   // Sections above it may still grow, and would move it away from under the pointer.
   await (await app.firstWindow()).page.run(`document.querySelector('${byId('voice-begin')}').click()`)
-  await page.waitFor(byId('voice-panel'), 'It is being swept.')
+  await page.waitFor(byId('app-voice-panel'), 'It is being swept.')
   await vi.waitFor(() => {
     const notes = service.received.flatMap(({ clientContent }) => clientContent?.turns[0]?.parts[0]?.text ?? [])
     expect(notes).toEqual([expect.stringContaining('finished. Reply summary: All is swept.')])
   })
   expect(service.received.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true)
   await page.waitFor(byId('app-input'), 'Hello there.') // what was begun here is still here
+
+  execFileSync('git', ['init', '--quiet', app.home])
+  await writeFile(path.join(app.home, '.gitignore'), '.*')
+  await writeFile(path.join(app.home, 'yard.md'), 'No leaves.')
+  const asksForChanges = { id: 'call-2', name: 'inspect_local_workspace', args: { action: 'git_diff' } }
+  service.tell({ toolCall: { functionCalls: [asksForChanges] } })
+  await vi.waitFor(() => {
+    const answers = service.received.flatMap(({ toolResponse }) => toolResponse?.functionResponses ?? [])
+    expect(answers.find(({ id }) => id === 'call-2')?.response).toMatchObject({
+      git: { files: [{ path: 'yard.md' }] },
+      diff: expect.stringContaining('+No leaves.'),
+    })
+  })
 
   // It goes on in other places, and ends there.
   await page.click(byId('app-sidebar-place-swarm'))

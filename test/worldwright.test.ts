@@ -55,7 +55,7 @@ test('what was built is still there after a crash', async () => {
   const press = (key: string) => `dispatchEvent(new KeyboardEvent('keydown', { key: '${key}' }));`
 
   const first = await start()
-  await first.run(`void (() => { for (let piece = 0; piece < 10; piece++) { ${press('e')} } })()`)
+  await first.run(`void (() => { for (let piece = 0; piece < 10; piece++) { ${press('e')} ${press('x')} } })()`)
   await new Promise((resolve) => setTimeout(resolve, 1000))
   await first.kill()
 

@@ -17,3 +17,11 @@ export interface StreamingFigures {
   /** From a key in the composer until its letter is painted, in the median. */
   readonly keyMs: number
 }
+
+/** In milliseconds of processor time a second. */
+export interface RestFigures {
+  /** With the long conversation open. */
+  restMs: number
+  /** With an empty page. */
+  emptyRestMs: number
+}

@@ -198,6 +198,8 @@ function listenToKeys(
   const onKeyDown = (event: Event) => {
     if (!(event instanceof KeyboardEvent) || event.defaultPrevented) return
     if (event.ctrlKey || event.metaKey || event.altKey || isEditableTarget(event.target)) return
+    // A field may have taken the focus at this very key.
+    if (isEditableTarget(document.activeElement)) return
     const act = actionOf(event)
     if (!act) return
     event.preventDefault()

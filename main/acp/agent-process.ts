@@ -2,8 +2,8 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { AcpTransportError, errorCodes } from './errors.ts'
-import { type Frame, readLine, writeLine } from './frame.ts'
+import { AcpTransportError, protocolError, toJsonRpcErrorObject } from './errors.ts'
+import { type Frame, parseJsonRpcLine, writeLine } from './frame.ts'
 
 export interface AgentLaunch {
   readonly command: string
@@ -148,10 +148,11 @@ export class AgentProcess {
     this.#lineBytes = 0
     // Programs greet, warn and log wherever they like.
     if (this.#isOver || !/^[{[]/.test(text)) return
-    const line = readLine(text)
+    const line = parseJsonRpcLine(text)
     if (line.kind === 'batch') {
       const message = 'Invalid Request: JSON-RPC batches are not supported in ACP'
-      void this.send({ id: null, error: { code: errorCodes.invalidRequest, message } }).catch(() => {})
+      const error = toJsonRpcErrorObject(protocolError('invalidRequest', { message }))
+      void this.send({ id: null, error }).catch(() => {})
       this.#break('Received disallowed JSON-RPC batch array on ACP stdio stream')
     } else if (line.kind !== 'invalid') this.#listener.frame(line)
     else if (text.startsWith('{')) this.#break(`Malformed JSON-RPC frame on ACP stdio stream: ${line.reason}`)

@@ -32,7 +32,9 @@ test.each([1, 2] as const)('talks to an agent of generation %d', async (generati
   const ask = vi.fn((_: unknown) => ({ outcome: { outcome: 'selected', optionId: 'yes' } }))
   const options = { handlers: { 'session/request_permission': ask } }
   const { client, received, updates } = await start({ generation }, options)
-  expect(client.agent).toMatchObject({ generation, canResume: true, takesFolders: true, takesImages: false })
+  expect(client.agent.generation).toBe(generation)
+  const abilities = ['session.resume', 'session.additionalDirectories', 'prompt.image'] as const
+  expect(abilities.map(client.agent.supports)).toEqual([true, true, false])
   const [{ env }] = received('acp')
   expect(env).toMatchObject({ WORD: 'own' })
   expect(env.HOME).toBeUndefined()
@@ -51,6 +53,18 @@ test.each([1, 2] as const)('talks to an agent of generation %d', async (generati
   }
   const kinds = updates.map(({ sessionUpdate }) => sessionUpdate).filter((kind) => kind !== 'state_update')
   expect([kinds[0], kinds[1], kinds.at(-1)]).toEqual(['agent_thought_chunk', 'tool_call', 'agent_message_chunk'])
+})
+
+test.each([1, 2] as const)('keeps the sessions of an agent of generation %d', async (generation) => {
+  const { client } = await start({ generation })
+  const { sessionId } = await client.newSession({ cwd: folder })
+  expect(await client.ask('session/set_title', { sessionId, title: 'First' })).toEqual({ title: 'First' })
+  const { sessionId: copy } = await client.ask('session/fork', { sessionId, cwd: folder })
+  const list = async () => (await client.ask('session/list', {})).sessions
+  expect(await list()).toMatchObject([{ sessionId, title: 'First' }, { sessionId: copy }])
+  await client.ask('session/close', { sessionId })
+  expect(await list()).toMatchObject([{ sessionId: copy, cwd: folder }])
+  await expect(client.ask('session/status', { sessionId })).rejects.toThrow('(session/status)')
 })
 
 test('says what the agent has said last', async () => {

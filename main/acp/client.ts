@@ -1,10 +1,11 @@
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { AcpConnection, type RequestHandler, type RequestOptions } from './connection.ts'
-import { AcpAgentExitedBeforeInitError, AcpProtocolError, AcpTransportError, errorCodes } from './errors.ts'
-import { type AgentTraits, initializeParams, readTraits } from './initialize.ts'
-import type { AgentMethod, AgentParams } from './schema/agent-methods.ts'
-import type { ContentBlock } from './schema/v1.ts'
+import { AcpAgentExitedBeforeInitError, AcpTransportError, protocolError } from './errors.ts'
+import { type AgentTraits, buildInitializeParams, normalizeInitializeResult } from './initialize.ts'
+import { type AgentMethod, type AgentNote, type AgentParams, methodNames } from './schema/agent-methods.ts'
+import type { AcpContentBlock } from './schema/v1.ts'
 import { translatePermission, type Update, UpdateTranslator } from './translate.ts'
 
 export interface AcpClientOptions {
@@ -76,10 +77,9 @@ export interface PromptEnd {
  * use it see only the first.
  */
 export class AcpClient {
-  readonly #options: AcpClientOptions
   readonly #connection: AcpConnection
   readonly #translator = new UpdateTranslator()
-  readonly #watchers = new Set<(update: SessionUpdate) => void>()
+  readonly #followers = new Set<(update: SessionUpdate) => void>()
   #agent: AgentTraits | undefined
 
   /** Starts the agent's program and learns how it speaks. */
@@ -87,8 +87,8 @@ export class AcpClient {
     const client = new AcpClient(options)
     await client.#connection.open(launch)
     try {
-      client.#agent = readTraits(
-        await client.#connection.request('initialize', initializeParams(), { signal: options.signal }),
+      client.#agent = normalizeInitializeResult(
+        await client.#connection.request('initialize', buildInitializeParams(), { signal: options.signal }),
       )
       return client
     } catch (cause) {
@@ -101,8 +101,8 @@ export class AcpClient {
   }
 
   private constructor(options: AcpClientOptions) {
-    this.#options = options
-    const { handlers = {}, timeoutMs } = options
+    const { handlers = {}, onUpdate, timeoutMs } = options
+    if (onUpdate) this.follow({}, onUpdate)
     const ask = handlers['session/request_permission']
     const asked: RequestHandler | undefined = ask && ((params, signal) => ask(translatePermission(params), signal))
     this.#connection = new AcpConnection({
@@ -114,73 +114,94 @@ export class AcpClient {
   }
 
   get agent(): AgentTraits {
-    return this.#agent ?? readTraits(undefined)
+    return this.#agent ?? normalizeInitializeResult(undefined)
   }
 
   get pid(): number {
     return this.#connection.pid
   }
 
-  async authenticate(methodId: string): Promise<void> {
-    await this.#ask(this.#isNew ? 'auth/login' : 'authenticate', { methodId })
+  /**
+   * Asks anything of the protocol. `login`, `logout` and `load` go by the name that the agent's generation has for them.
+   * What every answer has to say is there, also when the agent has left it out.
+   */
+  async ask<Method extends AgentMethod>(
+    method: Method,
+    params: AgentParams<Method>,
+    options?: RequestOptions,
+  ): Promise<JsonRecord> {
+    const answer = recordOf(await this.#connection.request(this.#nameOf(method), params, options)) ?? {}
+    return { ...answer, ...complete[method]?.(answer, recordOf(params) ?? {}) }
+  }
+
+  /** An agent that hangs never takes it, so nobody may wait. */
+  notify<Note extends AgentNote>(note: Note, params: AgentParams<Note>): void {
+    void this.#connection.notify(note, params).catch(() => {}) // it has ended
+  }
+
+  /** Hears what happens, in all sessions or one, until the function that it gives is called. */
+  follow(
+    { kind, sessionId }: { readonly sessionId?: string; readonly kind?: string },
+    hear: (update: SessionUpdate) => void,
+  ): () => void {
+    const follower = (told: SessionUpdate) => {
+      const isOfKind = kind === undefined || kind === told.update.sessionUpdate
+      if (isOfKind && (sessionId === undefined || sessionId === told.sessionId)) hear(told)
+    }
+    this.#followers.add(follower)
+    return () => this.#followers.delete(follower)
   }
 
   async newSession(setup: SessionSetup): Promise<OpenSession> {
-    const answer = await this.#ask('session/new', this.#setUp(setup))
+    const answer = await this.ask('session/new', this.#setUp(setup))
     const sessionId = textOf(answer.sessionId)
     if (sessionId) return openSession(sessionId, answer)
-    const errorMessage = 'session/new response missing non-empty sessionId'
-    throw new AcpProtocolError({ code: errorCodes.internalError, errorMessage, data: answer })
+    const message = 'session/new response missing non-empty sessionId'
+    throw protocolError('internalError', { message, data: answer })
   }
 
   /** Opens an earlier session as it was, and hears nothing of what has happened in it. */
   async resumeSession(sessionId: string, setup: SessionSetup): Promise<OpenSession> {
-    return openSession(sessionId, await this.#ask('session/resume', { sessionId, ...this.#setUp(setup) }))
+    return openSession(sessionId, await this.ask('session/resume', { sessionId, ...this.#setUp(setup) }))
   }
 
   /** Opens an earlier session. Agents of the first generation tell all that has happened in it. */
   async loadSession(sessionId: string, setup: SessionSetup): Promise<OpenSession> {
-    const method = this.#isNew ? 'session/resume' : 'session/load'
-    return openSession(sessionId, await this.#ask(method, { sessionId, ...this.#setUp(setup) }))
+    return openSession(sessionId, await this.ask('load', { sessionId, ...this.#setUp(setup) }))
   }
 
   /** Gives the settings as they are then, if the agent tells them. */
-  async setConfigOption(sessionId: string, configId: string, value: string): Promise<unknown> {
-    const option = { sessionId, configId, value }
-    const params = this.#isNew ? { ...option, type: 'id' as const } : option
-    return (await this.#ask('session/set_config_option', params)).configOptions
-  }
-
-  async setMode(sessionId: string, modeId: string): Promise<void> {
-    await this.#ask('session/set_mode', { sessionId, modeId })
+  async setConfigOption(sessionId: string, configId: string, value: string | boolean): Promise<unknown> {
+    const option = { sessionId, configId }
+    const choice = (id: string) =>
+      this.#isNew ? { ...option, type: 'id' as const, value: id } : { ...option, value: id }
+    const params = typeof value === 'string' ? choice(value) : { ...option, type: 'boolean' as const, value }
+    return (await this.ask('session/set_config_option', params)).configOptions
   }
 
   /** Resolves when the agent has come to rest after it. */
-  async prompt(sessionId: string, prompt: readonly ContentBlock[], options: RequestOptions = {}): Promise<PromptEnd> {
-    if (!this.#isNew) return promptEnd(await this.#ask('session/prompt', { sessionId, prompt }, options))
+  async prompt(
+    sessionId: string,
+    prompt: readonly AcpContentBlock[],
+    options: RequestOptions = {},
+  ): Promise<PromptEnd> {
+    if (!this.#isNew) return promptEnd(await this.ask('session/prompt', { sessionId, prompt }, options))
     // The second generation answers at once, and tells later how the work has ended.
     const rest = Promise.withResolvers<JsonRecord>()
     let isWorking = false
-    const watch = ({ sessionId: id, update }: SessionUpdate) => {
-      if (id !== sessionId || update.sessionUpdate !== 'state_update') return
+    const stop = this.follow({ sessionId, kind: 'state_update' }, ({ update }) => {
       if (update.state !== 'idle') isWorking = true
       else if (isWorking) rest.resolve(update)
-    }
+    })
     const until = async (answer: unknown) => {
       isWorking = true
       return textOf(recordOf(answer)?.stopReason) ? answer : rest.promise
     }
-    this.#watchers.add(watch)
     try {
-      return promptEnd(await this.#ask('session/prompt', { sessionId, prompt }, { ...options, until }))
+      return promptEnd(await this.ask('session/prompt', { sessionId, prompt }, { ...options, until }))
     } finally {
-      this.#watchers.delete(watch)
+      stop()
     }
-  }
-
-  /** Asks the agent to stop; its prompt then ends by itself. An agent that hangs never takes it, so nobody may wait. */
-  cancel(sessionId: string): void {
-    void this.#connection.notify('session/cancel', { sessionId }).catch(() => {}) // it has ended
   }
 
   /** Ends the agent. */
@@ -192,12 +213,9 @@ export class AcpClient {
     return this.agent.generation === 2
   }
 
-  async #ask<Method extends AgentMethod>(
-    method: Method,
-    params: AgentParams<Method>,
-    options?: RequestOptions,
-  ): Promise<JsonRecord> {
-    return recordOf(await this.#connection.request(method, params, options)) ?? {}
+  #nameOf(method: AgentMethod): string {
+    const names: Partial<Record<AgentMethod, readonly [string, string]>> = methodNames
+    return names[method]?.[this.#isNew ? 1 : 0] ?? method
   }
 
   #setUp({ mcpServers, ...setup }: SessionSetup): AgentParams<'session/new'> {
@@ -211,11 +229,24 @@ export class AcpClient {
   #hear(method: string, params: unknown): void {
     const told = method === 'session/update' ? readUpdate(params) : undefined
     if (!told) return
-    for (const watch of this.#watchers) watch(told)
     for (const update of this.#translator.translate(told.update)) {
-      this.#options.onUpdate?.({ sessionId: told.sessionId, update })
+      for (const hear of this.#followers) {
+        // One that fails mustn't keep it from the others.
+        try {
+          hear({ sessionId: told.sessionId, update })
+        } catch (error) {
+          logNonFatalError('acp', error, update.sessionUpdate)
+        }
+      }
     }
   }
+}
+
+/** What an answer says that should, when the agent has left it out. */
+const complete: Readonly<Partial<Record<AgentMethod, (answer: JsonRecord, asked: JsonRecord) => JsonRecord>>> = {
+  'auth/status': ({ state }) => ({ state: textOf(state) ?? 'unknown' }),
+  'session/list': ({ sessions }) => ({ sessions: Array.isArray(sessions) ? sessions : [] }),
+  'session/set_title': ({ title }, asked) => ({ title: textOf(title) ?? asked.title }),
 }
 
 function readUpdate(params: unknown): SessionUpdate | undefined {

@@ -1,8 +1,13 @@
 import { recordOf } from '#shared/json/fields.ts'
-import { messageOf } from '#shared/text/message-of.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { type AgentLaunch, AgentProcess } from './agent-process.ts'
-import { AcpProtocolError, AcpTimeoutError, type AcpTransportError, errorCodes, type JsonRpcError } from './errors.ts'
+import {
+  AcpProtocolError,
+  AcpTimeoutError,
+  type AcpTransportError,
+  type JsonRpcError,
+  protocolError,
+  toJsonRpcErrorObject,
+} from './errors.ts'
 import { type Frame, type FrameId, isFrameId } from './frame.ts'
 
 export interface ConnectionOptions {
@@ -97,7 +102,7 @@ export class AcpConnection {
 
   /** Ends the agent. */
   async close(): Promise<void> {
-    this.#settle(new AcpProtocolError({ code: errorCodes.cancelled, errorMessage: 'ACP connection closed' }))
+    this.#settle(protocolError('cancelled', { message: 'ACP connection closed' }))
     await this.#process?.close()
   }
 
@@ -117,7 +122,7 @@ export class AcpConnection {
         break
       case 'notification':
         if (frame.method === '$/cancel_request') this.#takeBack(recordOf(frame.params)?.requestId)
-        else this.#tell(frame.method, frame.params)
+        else this.#options.onNotification?.(frame.method, frame.params)
         break
       case 'result':
         this.#waiting.get(frame.id)?.resolve(frame.result)
@@ -143,29 +148,19 @@ export class AcpConnection {
     params: unknown,
     signal: AbortSignal,
   ): Promise<{ result: unknown } | { error: JsonRpcError }> {
-    const handler = this.#options.handlers?.[method]
-    if (!handler) return { error: { code: errorCodes.methodNotFound, message: `Method not found: ${method}` } }
     const takenBack = Promise.withResolvers<never>()
-    signal.addEventListener('abort', () => takenBack.reject(signal.reason))
+    signal.addEventListener('abort', () => takenBack.reject(protocolError('cancelled')))
     try {
+      const handler = this.#options.handlers?.[method]
+      if (!handler) throw protocolError('methodNotFound', { message: `Method not found: ${method}` })
       return { result: (await Promise.race([handler(params, signal), takenBack.promise])) ?? {} }
     } catch (error) {
-      if (signal.aborted) return { error: { code: errorCodes.cancelled, message: 'Request cancelled' } }
-      return { error: { code: errorCodes.internalError, message: messageOf(error) } }
+      return { error: toJsonRpcErrorObject(signal.aborted ? protocolError('cancelled') : error) }
     }
   }
 
   #takeBack(id: unknown): void {
     if (isFrameId(id)) this.#answering.get(id)?.abort()
-  }
-
-  /** A fault in what listens mustn't end the program. */
-  #tell(method: string, params: unknown): void {
-    try {
-      this.#options.onNotification?.(method, params)
-    } catch (error) {
-      logNonFatalError('acp', error, method)
-    }
   }
 
   #send = async (frame: Readonly<Record<string, unknown>>) => this.#process?.send(frame)

@@ -1,4 +1,5 @@
 import { Data } from 'effect'
+import { messageOf } from '#shared/text/message-of.ts'
 
 /** What an error response says. */
 export interface JsonRpcError {
@@ -56,18 +57,41 @@ export class AcpTimeoutError extends Data.TaggedError('AcpTimeoutError')<{
   }
 }
 
+/** What one side can say to a request that it refuses, and how it says so if it has nothing better to tell. */
 export const errorCodes = {
-  invalidRequest: -32600,
-  methodNotFound: -32601,
-  internalError: -32603,
-  authRequired: -32000,
-  resourceNotFound: -32002,
-  cancelled: -32800,
+  parseError: { code: -32700, text: 'Parse error' },
+  invalidRequest: { code: -32600, text: 'Invalid request' },
+  methodNotFound: { code: -32601, text: 'Method not found' },
+  invalidParams: { code: -32602, text: 'Invalid params' },
+  internalError: { code: -32603, text: 'Internal error' },
+  authRequired: { code: -32000, text: 'Authentication required' },
+  resourceNotFound: { code: -32002, text: 'Resource not found' },
+  /** With `{ requested, supported }` as its data. */
+  unsupportedProtocolVersion: { code: -32022, text: 'Unsupported protocol version' },
+  cancelled: { code: -32800, text: 'Request cancelled' },
+  resourceLimitExceeded: { code: -33000, text: 'Binding resource limit exceeded' },
+  serverUnavailable: { code: -33001, text: 'Server registration unavailable' },
+  backendFailed: { code: -33002, text: 'Backend or transport failed without a valid MCP outcome' },
 } as const
 
+export function protocolError(
+  name: keyof typeof errorCodes,
+  { data, message, method }: { readonly data?: unknown; readonly message?: string; readonly method?: string } = {},
+): AcpProtocolError {
+  const { code, text } = errorCodes[name]
+  return new AcpProtocolError({ code, errorMessage: message ?? text, data, method })
+}
+
+/** What the other side hears of a failure. */
+export function toJsonRpcErrorObject(error: unknown): JsonRpcError {
+  if (!(error instanceof AcpProtocolError)) return { code: errorCodes.internalError.code, message: messageOf(error) }
+  const { code, data, errorMessage: message } = error
+  return { code, message, ...(data !== undefined && { data }) }
+}
+
 const titles: Readonly<Record<number, string>> = {
-  [errorCodes.authRequired]: 'ACP authentication required',
-  [errorCodes.cancelled]: 'ACP request cancelled',
+  [errorCodes.authRequired.code]: 'ACP authentication required',
+  [errorCodes.cancelled.code]: 'ACP request cancelled',
 }
 
 function describeEnd({ detail, exitCode, signal, stderr }: ProcessEnd): string {

@@ -16,7 +16,7 @@ export type FrameId = string | number
 /** What a line holds: a message, a list of them, which this protocol doesn't know, or neither. */
 export type Line = Frame | { readonly kind: 'batch' } | { readonly kind: 'invalid'; readonly reason: string }
 
-export function readLine(line: string): Line {
+export function parseJsonRpcLine(line: string): Line {
   let value: unknown
   try {
     value = JSON.parse(line)

@@ -1,25 +1,56 @@
-import { type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import type { Greeting } from './schema/agent-methods.ts'
 
 /** How an agent speaks and what it can do, in words that both generations of the protocol share. */
 export interface AgentTraits {
   readonly generation: 1 | 2
   readonly name: string
-  readonly canLoad: boolean
-  readonly canResume: boolean
-  readonly takesFolders: boolean
-  readonly takesImages: boolean
-  /** Files inside a prompt. */
-  readonly takesResources: boolean
-  readonly takesHttpServers: boolean
+  readonly supports: (ability: Ability) => boolean
+  readonly authMethods: readonly AuthMethod[]
   /** What the agent says of itself beyond the protocol. */
   readonly extras: JsonRecord
   /** The whole answer. */
   readonly answer: JsonRecord
 }
 
+export type Ability = keyof typeof abilities
+
+/** A way to sign in. */
+export interface AuthMethod {
+  readonly id: string
+  readonly name: string
+  readonly description?: string
+  /** `agent`: it does so by itself; `terminal`: its program does, when it's started with these words and variables. */
+  readonly type: string
+  readonly args: readonly string[]
+  readonly env: Readonly<Record<string, string>>
+}
+
+/** Where an agent says that it can do something: in the first generation, and in the second. */
+const abilities = {
+  loadSession: ['loadSession', 'session'],
+  'session.list': ['sessionCapabilities.list', 'session'],
+  'session.resume': ['sessionCapabilities.resume', 'session'],
+  'session.close': ['sessionCapabilities.close', 'session'],
+  'session.title': ['sessionCapabilities.title', 'session'],
+  'session.fork': ['sessionCapabilities.fork', 'session.fork'],
+  'session.delete': ['sessionCapabilities.delete', 'session.delete'],
+  'session.archive': ['sessionCapabilities.archive', 'session.archive'],
+  'session.options': ['sessionCapabilities.options', 'session.options'],
+  'session.additionalDirectories': ['sessionCapabilities.additionalDirectories', 'session.additionalDirectories'],
+  'prompt.image': ['promptCapabilities.image', 'session.prompt.image'],
+  'prompt.audio': ['promptCapabilities.audio', 'session.prompt.audio'],
+  'prompt.embeddedContext': ['promptCapabilities.embeddedContext', 'session.prompt.embeddedContext'],
+  'mcp.http': ['mcpCapabilities.http', 'session.mcp.http'],
+  'mcp.sse': ['mcpCapabilities.sse', 'session.mcp.sse'],
+  'mcp.acp': ['mcpCapabilities.acp', 'session.mcp.acp'],
+  'auth.logout': ['auth.logout', 'auth.logout'],
+  'auth.status': ['auth.status', 'auth.status'],
+  providers: ['providers', 'providers'],
+} as const
+
 /** Offers both generations at once; the agent's answer decides. */
-export function initializeParams(): Greeting {
+export function buildInitializeParams(): Greeting {
   const info = { name: 'vantrel', version: '1.0.0' }
   const capabilities = {
     elicitation: { form: {}, url: {} },
@@ -29,49 +60,50 @@ export function initializeParams(): Greeting {
   return { protocolVersion: 2, info, capabilities, clientInfo: info, clientCapabilities }
 }
 
-export function readTraits(value: unknown): AgentTraits {
+export function normalizeInitializeResult(value: unknown): AgentTraits {
   const answer = recordOf(value) ?? {}
-  const generation = readGeneration(answer)
-  const [own, other] = generation === 2 ? [answer.info, answer.agentInfo] : [answer.agentInfo, answer.info]
-  const name = textOf((recordOf(own) ?? recordOf(other))?.name) ?? ''
-  const traits = generation === 2 ? readNew(recordOf(answer.capabilities)) : readOld(recordOf(answer.agentCapabilities))
-  return { generation, name, ...traits, answer }
+  const generation = detectProtocolGeneration(answer)
+  const [info, capabilities] =
+    generation === 2
+      ? [answer.info ?? answer.agentInfo, answer.capabilities]
+      : [answer.agentInfo ?? answer.info, answer.agentCapabilities]
+  const supports = (ability: Ability) => {
+    // Whoever tells ways to sign in can also sign out again.
+    if (ability === 'auth.logout' && generation === 2 && Array.isArray(answer.authMethods)) return true
+    const path = abilities[ability][generation - 1] ?? ''
+    const flag = path.split('.').reduce<unknown>((record, name) => recordOf(record)?.[name], capabilities)
+    return flag !== undefined && flag !== null && flag !== false // an empty record says yes, too
+  }
+  return {
+    generation,
+    name: textOf(recordOf(info)?.name) ?? '',
+    supports,
+    authMethods: listOf(answer.authMethods, normalizeAuthMethod),
+    extras: recordOf(recordOf(capabilities)?._meta) ?? {},
+    answer,
+  }
 }
 
-function readGeneration(answer: JsonRecord): 1 | 2 {
+function detectProtocolGeneration(answer: JsonRecord): 1 | 2 {
   const version = numberOf(answer.protocolVersion)
   if (version !== undefined && version >= 2) return 2
   if (version !== undefined && version <= 1) return 1
   return 'info' in answer || 'capabilities' in answer ? 2 : 1
 }
 
-function readNew(capabilities: JsonRecord = {}) {
-  const session = recordOf(capabilities.session)
-  const prompt = recordOf(session?.prompt)
+function normalizeAuthMethod(value: unknown): AuthMethod | undefined {
+  const method = recordOf(value)
+  const id = textOf(method?.methodId) ?? textOf(method?.id)
+  if (!method || id === undefined) return undefined
+  const variables = Array.isArray(method.env)
+    ? listOf(method.env, recordOf).map((variable) => [variable.name, variable.value])
+    : Object.entries(recordOf(method.env) ?? {})
   return {
-    canLoad: session !== undefined,
-    canResume: session !== undefined,
-    takesFolders: has(session?.additionalDirectories),
-    takesImages: has(prompt?.image),
-    takesResources: has(prompt?.embeddedContext),
-    takesHttpServers: has(recordOf(session?.mcp)?.http),
-    extras: recordOf(capabilities._meta) ?? {},
+    id,
+    name: textOf(method.name) ?? id,
+    description: textOf(method.description),
+    type: textOf(method.type) ?? 'agent',
+    args: listOf(method.args, textOf),
+    env: Object.fromEntries(variables.filter((variable) => variable.every((part) => typeof part === 'string'))),
   }
 }
-
-function readOld(capabilities: JsonRecord = {}) {
-  const session = recordOf(capabilities.sessionCapabilities)
-  const prompt = recordOf(capabilities.promptCapabilities)
-  return {
-    canLoad: capabilities.loadSession === true,
-    canResume: has(session?.resume),
-    takesFolders: has(session?.additionalDirectories),
-    takesImages: prompt?.image === true,
-    takesResources: prompt?.embeddedContext === true,
-    takesHttpServers: recordOf(capabilities.mcpCapabilities)?.http === true,
-    extras: recordOf(capabilities._meta) ?? {},
-  }
-}
-
-/** An empty record says yes, too. */
-const has = (flag: unknown) => flag !== undefined && flag !== null && flag !== false

@@ -45,6 +45,25 @@ test('messages, plans and changes keep their old form', () => {
   ])
 })
 
+test('notices have a title, and suggested prompts a text', () => {
+  const text = (said: string) => ({ type: 'text', text: said })
+  const link = { type: 'resource_link', name: ' ', uri: '/notes.md' }
+  const suggest = (...prompts: object[][]) => ({
+    sessionUpdate: 'prompt_suggestions_update',
+    suggestions: prompts.map((prompt) => ({ prompt })),
+  })
+  const told = translate(
+    { sessionUpdate: 'notice', title: '', message: 'Slow today.' },
+    suggest([text('Read\n'), link], [text('Look at'), { type: 'image', data: '' }], []),
+    suggest([text(' ')]),
+  )
+  expect(told).toMatchObject([
+    { severity: 'info', title: 'Slow today.' },
+    { suggestions: [{ text: 'Read /notes.md' }], withdrawn: false },
+    { suggestions: [], withdrawn: true },
+  ])
+})
+
 test.each([
   [
     { type: 'command', command: 'rm -rf /', cwd: '/', toolCallId: 't' },

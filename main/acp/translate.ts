@@ -45,6 +45,10 @@ export class UpdateTranslator {
       case 'terminal_update':
       case 'terminal_output_chunk':
         return this.#translateTerminal(update)
+      case 'notice':
+        return [normalizeNoticeUpdate(update)]
+      case 'prompt_suggestions_update':
+        return [normalizePromptSuggestionsUpdate(update)]
       default:
         return [update]
     }
@@ -108,6 +112,37 @@ export function translatePermission(params: unknown): JsonRecord {
   const { type, toolCall, toolCallId, ...about } = recordOf(subject) ?? {}
   const call = type === 'command' ? { toolCallId, rawInput: about } : recordOf(toolCall)
   return { ...request, toolCall: { ...call, ...(trimmedTextOf(title) && { title }) } }
+}
+
+/** Some agents call the title of a notice its message. */
+export function normalizeNoticeUpdate(update: Update): Update {
+  const title = textOf(update.title) || textOf(update.message)
+  if (!title) return update
+  const { description, sessionUpdate } = update
+  return { sessionUpdate, severity: textOf(update.severity) ?? 'info', title, description, ...metaOf(update) }
+}
+
+/** Gives each suggested prompt the text by which people choose it. One that can't be shown as text is left out. */
+export function normalizePromptSuggestionsUpdate(update: Update): Update {
+  if (!Array.isArray(update.suggestions)) return update
+  const suggestions = listOf(update.suggestions, (suggestion) => {
+    const { prompt, ...rest } = recordOf(suggestion) ?? {}
+    const labels = Array.isArray(prompt) ? prompt.map((block) => labelOf(recordOf(block) ?? {})) : []
+    const text = labels.join('').replace(/\s+/g, ' ').trim()
+    return text && !labels.includes(undefined) ? { prompt, text, ...metaOf(rest) } : undefined
+  })
+  const { sessionUpdate } = update
+  return { sessionUpdate, suggestions, withdrawn: suggestions.length === 0, transient: true, ...metaOf(update) }
+}
+
+function labelOf({ name, text, title, type, uri }: JsonRecord): string | undefined {
+  if (type === 'text') return textOf(text)
+  return type === 'resource_link' ? [name, title, uri].map(trimmedTextOf).find(Boolean) : undefined
+}
+
+function metaOf({ _meta }: JsonRecord) {
+  const meta = recordOf(_meta)
+  return meta && { _meta: meta }
 }
 
 const terminalOf = ({ type, terminalId }: JsonRecord) => (type === 'terminal' ? textOf(terminalId) : undefined)

@@ -12,3 +12,6 @@ export function workForEver(): never {
 }
 
 export const uncopyable = () => () => {}
+
+let calls = 0
+export const countCalls = () => ++calls

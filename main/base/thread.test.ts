@@ -21,3 +21,14 @@ test('work that takes too long, or that nobody wants any more, is ended', async 
   await expect(working).rejects.toThrow('Stopped.')
   await expect(call('add', [1, 1], { signal: stop.signal })).rejects.toThrow('Stopped.')
 })
+
+test('a kept thread remembers, serves calls side by side, and is a new one after a call was stopped', async () => {
+  const count = runInThread<typeof import('./thread.fixture.ts')>(new URL('./thread.fixture.ts', import.meta.url), {
+    isKept: true,
+  })
+  expect(await Promise.all([count('countCalls', []), count('countCalls', [])])).toEqual([1, 2])
+  await expect(count('fail', [])).rejects.toThrow('No such thing.')
+  expect(await count('countCalls', [])).toBe(3)
+  await expect(count('workForEver', [], { withinMs: 50 })).rejects.toThrow('timeout')
+  expect(await count('countCalls', [])).toBe(1)
+})

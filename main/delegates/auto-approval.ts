@@ -1,5 +1,9 @@
+import { homedir } from 'node:os'
 import path from 'node:path'
-import { isReadOnlyCommand } from '../exec/sandbox/read-only-command.ts'
+import { effectsOfCommand } from '../exec/sandbox/call-effects.ts'
+import { secretFolders } from '../exec/sandbox/host-shell-sandbox.ts'
+import type { JudgedEffect } from '../exec/sandbox/judged-effect.ts'
+import { placesHere } from '../exec/sandbox/places.ts'
 import { isInside, realPathOf } from '../exec/workspace/paths.ts'
 
 /** A tool call for which an outside agent asks permission. */
@@ -17,40 +21,20 @@ export interface DelegateToolCall {
   readonly readOnlyMode: boolean
 }
 
-/** What may stand between `git` and what it is to do, as in `git -C . push`. */
-const gitOptions = String.raw`(?:-c \S+ |-(?!c )\S+ )*`
-
-/** Where a command can begin, also one that another shell gets: `sh -c 'git push'`. Some are called by their full path. */
-const start = String.raw`(?:^|[;&|\s'"\`(])(?:/(?:\w+/)*bin/)?`
-
-/** Can't be undone, or reach beyond the copy. */
-const critical = [
-  /git push/,
-  /gh (?:pr|issue|release)\s+(?:create|comment|close|merge)/,
-  /npm publish/,
-  /rm\s+(?:\S+\s+)*-[a-z]*(?:r[a-z]*f|f[a-z]*r)/,
-  /git reset --hard/,
-  /git clean\s+(?:\S+\s+)*-[a-z]*f/,
-  /sudo/,
-  /(?:ssh|scp)\s/,
-  /launchctl/,
-].map(({ source }) => {
-  const words = source.replace(/^git /, `git ${gitOptions}`).replaceAll(' ', '\\s+')
-  return new RegExp(start + words, 'i')
-})
+/** What can be undone and stays in the copy. */
+const isFree = ({ effect, isSweeping }: JudgedEffect, readOnlyMode: boolean) =>
+  effect === 'looks' ||
+  (!readOnlyMode && (effect === 'looksOutside' || effect === 'changes' || (effect === 'deletes' && !isSweeping)))
 
 /** Whether an agent that works in a copy of the project may do something without a person's word. */
 export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): Promise<boolean> {
-  const { commandText, filePaths, toolOrTitle, worktreeRoot } = call
-  const words = `${toolOrTitle} ${commandText}`.trim()
-  if (call.hasSecurityWarning || critical.some((pattern) => pattern.test(words))) return false
-  // Of such a call nobody can tell what it does.
-  if (!commandText.trim() && filePaths.length === 0) return false
-  if (call.readOnlyMode) {
-    if (/edit|write|patch|delete/i.test(toolOrTitle)) return false
-    if (commandText.trim() && !isReadOnlyCommand(commandText, worktreeRoot)) return false
-  }
+  const { commandText, filePaths, hasSecurityWarning, readOnlyMode, toolOrTitle, worktreeRoot } = call
+  // Of a call that names nothing, nobody can tell what it does.
+  if (hasSecurityWarning || (!commandText.trim() && filePaths.length === 0)) return false
+  if (readOnlyMode && /edit|write|patch|delete/i.test(toolOrTitle)) return false
   const root = await realPathOf(worktreeRoot)
+  const effects = effectsOfCommand(commandText, root, placesHere([root], secretFolders(homedir())))
+  if (!effects.every((judged) => isFree(judged, readOnlyMode))) return false
   const files = await Promise.all(filePaths.map((file) => realPathOf(path.resolve(root, file.trim()))))
   return files.every((file) => isInside(root, file))
 }

@@ -10,7 +10,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import { invokeFamily } from '../host/ipc/invoke-family.ts'
 import type { AntigravitySetup } from './antigravity-setup.ts'
-import type { ClaudeDelegate } from './claude/claude-delegate.ts'
+import type { ClaudeDelegateManager } from './claude/claude-delegate.ts'
 
 interface SettingsHost {
   readonly prefs: Readonly<DesktopPrefs>
@@ -19,7 +19,7 @@ interface SettingsHost {
   readonly push: (event: IdeEvent) => void
 }
 export interface ClaudeSettingsHost extends SettingsHost {
-  readonly claude: ClaudeDelegate
+  readonly claude: ClaudeDelegateManager
 }
 export interface AntigravitySettingsHost extends SettingsHost {
   readonly antigravity: AntigravitySetup
@@ -27,6 +27,7 @@ export interface AntigravitySettingsHost extends SettingsHost {
 
 /** Whoever changes something learns at once whether it works. */
 export const claudeDelegateInvokes = invokeFamily<ClaudeDelegateCalls, ClaudeSettingsHost>({
+  delegateClaudeGetStatus: (host) => refreshClaude(host),
   delegateClaudeSetConfig(host, config) {
     host.applyPrefs(named('claudeDelegate', config))
     return refreshClaude(host)

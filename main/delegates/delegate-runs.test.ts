@@ -4,7 +4,8 @@ import { delegateHostFixture } from './delegate-host.fixture.ts'
 import { createDelegateRuns } from './delegate-runs.ts'
 import type { RunEnd } from './runs.ts'
 
-const kind = { idPrefix: 'ext_a_', requestPrefix: 'extperm_a_', agent: 'A', runtime: 'a' }
+const names = { idPrefix: 'ext_a_', requestPrefix: 'extperm_a_', agent: 'A', runtime: 'a' }
+const kind = { ...names, starting: 'Starting…', resuming: 'Resuming…' }
 const task = { description: 'Tidy up', prompt: 'Tidy up the tests', directory: '/p' }
 
 function startRuns(parentSessionId = 'ses_shown', options = {}) {

@@ -52,7 +52,7 @@ class Runs implements DelegateRuns {
   }
 
   begin({ conversationId = '', description, directory, parentSessionId, prompt, worktreePath }: DelegateRunStart): Run {
-    const { agent, idPrefix, runtime } = this.#kind
+    const { agent, idPrefix, runtime, starting } = this.#kind
     const task = { parentSessionId, agent, description, prompt, directory, status: 'running' as const }
     const record: SubagentDetail = {
       id: newId(idPrefix),
@@ -61,7 +61,7 @@ class Runs implements DelegateRuns {
       startedAtMs: Date.now(),
       endedAtMs: null,
       toolCount: 0,
-      currentAction: 'Starting…',
+      currentAction: starting,
       waitingPermission: false,
       reply: '',
       errorText: '',
@@ -216,7 +216,7 @@ class Runs implements DelegateRuns {
 
   #goOn(run: Run): void {
     if (isRunning(run)) return
-    run.record = { ...run.record, errorText: '' }
+    run.record = { ...run.record, errorText: '', currentAction: this.#kind.resuming }
     this.step(run, { kind: 'status', status: 'running' })
   }
 

@@ -2,12 +2,12 @@ import type { JsonSchema } from '#platform/engine/index.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { booleanOf, type JsonRecord, numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { DynamicNamespace, DynamicTool, DynamicToolRegistry } from '../tools/dynamic-tools.ts'
-import type { ClaudeResult, ClaudeTask } from './claude/claude-delegate.ts'
+import type { ClaudeDelegateRunResult, ClaudeDelegateTaskInput } from './claude/claude-delegate.ts'
 import type { DelegateManager, DelegateResult, DelegateTask } from './manager.ts'
 
 /** Those that this computer may have. */
 export interface ExternalAgents {
-  readonly claude?: DelegateManager<ClaudeTask, ClaudeResult>
+  readonly claude?: DelegateManager<ClaudeDelegateTaskInput, ClaudeDelegateRunResult>
   readonly antigravity?: DelegateManager<AntigravityToolTask, AntigravityToolResult>
 }
 
@@ -25,7 +25,7 @@ const executionModes = ['default', 'accept-edits', 'auto', 'plan'] as const
 const permissionModes = ['default', 'acceptEdits', 'plan'] as const
 
 /** Offers models the agents that are switched on, each with a tool of its own, and nothing when none is. */
-export async function syncExternalAgentTools(
+export async function syncExternalDelegateTools(
   registry: Pick<DynamicToolRegistry, 'connectNamespace' | 'disconnectNamespace'>,
   agents: ExternalAgents,
 ): Promise<void> {

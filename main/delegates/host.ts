@@ -1,5 +1,7 @@
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { ChildServers } from '../tools/mcp/host/child-servers.ts'
+import type { LooseResult } from './result-note.ts'
+import type { DelegateRun } from './runs.ts'
 
 /** What outside coding agents need of the program around them. */
 export interface DelegateHost {
@@ -13,6 +15,8 @@ export interface DelegateHost {
   readonly isTurnActive: (conversationId: string) => boolean
   /** The folder that the person has open. */
   readonly defaultFolder: () => string
+  /** A run has ended on which no call of a tool waits. */
+  readonly onRunCompleted: (run: DelegateRun, result: LooseResult) => void
   /** The tool servers that such an agent may use. Without this: none. */
   readonly mcpServers?: Pick<ChildServers, 'list' | 'forClaude'>
 }

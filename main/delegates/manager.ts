@@ -27,6 +27,8 @@ export interface DelegateConfig {
   readonly enabled: boolean
   /** How it signs in. `api_key` is the only word that both agents have. */
   readonly authMode: string
+  /** Works when a task names none; blank when the agent itself chooses. */
+  readonly model: string
 }
 
 /** What any of them can be asked to do. */
@@ -54,6 +56,8 @@ export interface DelegateTask {
   readonly autoApproveConfinedWorktree?: boolean
   /** Nothing may be written. */
   readonly readOnlyConfinement?: boolean
+  /** Nobody waits for the result: the run goes on by itself, or because the person writes to it. */
+  readonly direct?: boolean
   /** Hears of the run as soon as there is one. */
   readonly onStarted?: (subagentId: string) => void
 }

@@ -49,6 +49,9 @@ export interface DelegateKind {
   readonly agent: string
   /** `antigravity-acp` */
   readonly runtime: string
+  /** What people read until it has begun, and when it goes on later. */
+  readonly starting: string
+  readonly resuming: string
 }
 
 /** The same object for as long as the program runs; its record is replaced with every change. */

@@ -6,7 +6,7 @@ import { type CreatedWorktree, createGitWorktree } from '../exec/workspace/git-w
  * Makes a branch with a folder of its own beside the project, in which an outside agent works. It stays there. `wanted`
  * may name the branch; any other gets a new name that begins with `prefix`.
  */
-export function makeDelegateWorktree(
+export function createDelegateWorktree(
   folder: string,
   wanted: boolean | string | undefined,
   prefix: string,

@@ -1,20 +1,11 @@
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { ContainerBinding as WorkContainer } from '../harness/host.ts'
 import type { EngineHostContext } from './context.ts'
 import { conversationOf, sessionOf } from './sessions.ts'
 
 /** Where the tools of a conversation run, when that isn't simply this computer. Its subagents work in the same place. */
 
-export interface ContainerBinding {
-  readonly containerName: string
-  /** The program that talks to the container service, and the service's address unless it is the usual one. */
-  readonly dockerBin: string
-  readonly dockerHost?: string
-  /** The working folder inside; "" for `/app`. */
-  readonly containerWorkdir: string
-  /** The folder on this computer that mirrors it. */
-  readonly hostMirrorDir: string
-  /** Takes the scripts that start commands inside. */
-  readonly launcherDir: string
+export interface ContainerBinding extends WorkContainer {
   readonly taskSlug: string
 }
 

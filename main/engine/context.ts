@@ -33,6 +33,10 @@ export interface EngineHostContext {
   engineScope: Scope.Closeable | null
   /** The start under way. */
   boot: Promise<EngineApi> | null
+  /** Whether the last run of the program was cut off at work. To be asked before the engine starts, which takes that up. */
+  readonly wasCutOff: () => boolean
+  /** Settles when conversations in which the program was cut off are on the list of all conversations. */
+  allListed: Promise<void>
   /** Work that nobody waits for, begun by `runInBackground`. */
   readonly background: Set<Fiber.Fiber<unknown, unknown>>
   /** Held while a conversation gets its session. */
@@ -138,6 +142,8 @@ export interface HostTurn {
   readonly unread: Map<string, string>
   /** The agent began by itself. */
   autonomous: boolean
+  /** What the person has typed last; "" when the agent works for somebody else. */
+  said: string
   /** It took note and has nothing to say, so far. */
   acknowledged: boolean
   /** Why its latest answer isn't whole. */

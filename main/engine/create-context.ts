@@ -1,4 +1,5 @@
 import { Semaphore } from 'effect'
+import { wasCutOff } from '#platform/engine/index.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -15,6 +16,7 @@ export function createEngineHostContext(
   routeEvent: EngineHostContext['routeEvent'],
 ): EngineHostContext {
   const model = options.enforceAgentTavikOnly ? AGENT_TAVIK_MODEL_OPTION_ID : defaultCloudModelId
+  let cutOff: boolean | undefined
   const ctx: EngineHostContext = {
     options,
     paths: resolveEnginePaths(options),
@@ -25,6 +27,8 @@ export function createEngineHostContext(
     engine: null,
     engineScope: null,
     boot: null,
+    wasCutOff: () => (cutOff ??= wasCutOff(ctx.paths.database)),
+    allListed: Promise.resolve(),
     background: new Set(),
     sessionLock: Semaphore.makeUnsafe(1),
     prewarms: { lastAt: new Map(), running: new Map(), local: null },

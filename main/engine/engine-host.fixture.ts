@@ -81,7 +81,7 @@ export function heard<Kind extends EngineHostEvent['kind']>(
   })
 }
 
-const scriptedProvider = (host: PluginHost, id: string, baseURL: string) =>
+export const scriptedProvider = (host: PluginHost, id: string, baseURL: string) =>
   define({
     id: `test.provider.${id}`,
     effect: (engine) =>

@@ -7,7 +7,7 @@ import {
 } from '#shared/models/model-ids.ts'
 import type { EngineHostContext } from './context.ts'
 import type { LocalServerHooks, VantrelEngineOptions } from './options.ts'
-import { rootSession } from './sessions.ts'
+import { rootSession, sessionConversation } from './sessions.ts'
 
 const subqContext = 4_000_000
 const fireworksContext = 1_048_576
@@ -44,12 +44,19 @@ export function resolveActiveProviderAndContext(
   sessionId?: string | null,
 ): ActiveProviderContext {
   const model = toEngineModelRef(sessionModel(ctx, sessionId))
-  return { providerID: model.providerID, contextTokens: contextTokensOf(model, ctx.options) }
+  return {
+    providerID: model.providerID,
+    contextTokens: contextTokensOf(model, ctx.options, sessionConversation(ctx, sessionId)),
+  }
 }
 
 type ContextOptions = Pick<VantrelEngineOptions, 'agentTavik' | 'quorlix' | 'contextWindowTokens'>
 
-export function contextTokensOf({ providerID, id }: EngineModelRef, options: ContextOptions): number {
+export function contextTokensOf(
+  { providerID, id }: EngineModelRef,
+  options: ContextOptions,
+  conversationId = '',
+): number {
   const { agentTavik, quorlix = {}, contextWindowTokens } = options
   switch (providerID) {
     case 'subq':
@@ -58,7 +65,7 @@ export function contextTokensOf({ providerID, id }: EngineModelRef, options: Con
       return fireworksContext
     case 'agent-tavik':
       return tokens(
-        contextWindowTokens ?? agentTavik?.getContextLimit?.() ?? quorlix.getQwen4ContextLimit?.(),
+        contextWindowTokens ?? agentTavik?.getContextLimit?.(conversationId) ?? quorlix.getQwen4ContextLimit?.(),
         qwen4Context,
       )
     case 'quorlix':

@@ -1,6 +1,7 @@
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import { samplingBump, stepReasoning } from '../harness/stream/step-figures.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
+import type { TurnStatus } from '../inference/kit/callbacks.ts'
 import { refreshAuthHeader } from './auth.ts'
 import {
   type ContainerBinding,
@@ -12,7 +13,7 @@ import type { EngineHostContext } from './context.ts'
 import { type ActiveProviderContext, resolveActiveProviderAndContext } from './models.ts'
 import type { EngineHostPaths } from './paths.ts'
 import { sessionConversation, sessionFolder, sessionOf } from './sessions.ts'
-import { emitTurnStatus, recordHttpTurnTelemetry, type TurnStatus } from './turns/active-turn.ts'
+import { emitTurnStatus, recordHttpTurnTelemetry } from './turns/active-turn.ts'
 import { abortLocalPrefixPrewarm } from './turns/prewarm.ts'
 
 type SessionId = string | null | undefined
@@ -42,6 +43,11 @@ export interface PluginHost {
   /** How much livelier the model should be, because it repeats itself. */
   readonly shouldBumpSampling: (sessionId: SessionId) => 0 | 1 | 2
   readonly onClassEExecReceipt: (receipt: { readonly ok: boolean; readonly code?: string }) => void
+
+  /** The person wants to be asked before every change. */
+  readonly asksBeforeActions: () => boolean
+  /** What the person has typed to begin or steer the running turn; "" when somebody else speaks. */
+  readonly saidByPerson: (sessionId: SessionId) => string
 
   readonly diagnostics: HarnessDiagnostics
   readonly isManualCompactionInFlight: (sessionId: SessionId) => boolean
@@ -96,6 +102,9 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
       ctx.harnessDiagnostics.tavikClassEExecCalls += 1
       if (!ok && code !== 'constraint_refused') ctx.harnessDiagnostics.tavikClassEExecRefusals += 1
     },
+
+    asksBeforeActions: () => ctx.options.asksBeforeActions?.() ?? false,
+    saidByPerson: (sessionId) => known(sessionId)?.turn?.said ?? '',
 
     diagnostics: ctx.harnessDiagnostics,
     isManualCompactionInFlight: (sessionId) => Boolean(known(sessionId)?.onCompacted),

@@ -5,6 +5,15 @@ import type { EngineHostContext, HostConversation, HostSession } from './context
 /** The key under which the engine keeps a session's conversation, over restarts. */
 export const conversationMetadataKey = 'vantrelConversationId'
 
+/** The same for the account in which the conversation began; "" when it was in none. */
+export const accountMetadataKey = 'vantrelAccountId'
+
+/** What the engine keeps of a conversation that begins now. */
+export const newConversationMetadata = (ctx: EngineHostContext, conversationId: string) => ({
+  [conversationMetadataKey]: conversationId,
+  [accountMetadataKey]: ctx.options.getAccountId?.() ?? '',
+})
+
 /** What the host knows of a session. Begins empty. */
 export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSession {
   const known = ctx.sessions.get(sessionId)

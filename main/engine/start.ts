@@ -11,7 +11,9 @@ import {
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { privateVariables } from '../base/env/provider-env.ts'
-import { approvalPlugin, approvalRules } from './approvals.ts'
+import { getDesktopLogger } from '../base/logger.ts'
+import { makeDesktopLoggerLayer } from '../base/logger-layer.ts'
+import { listConversations, takeUpLeftWork } from './after-crash.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentEngineBootError } from './errors.ts'
 import { pluginHost } from './plugin-host.ts'
@@ -31,9 +33,12 @@ export const startEngine = (ctx: EngineHostContext): Effect.Effect<EngineApi, Ag
 
 async function boot(ctx: EngineHostContext): Promise<EngineApi> {
   const { signal } = ctx.closing
+  ctx.wasCutOff()
   try {
-    const engine = await Effect.runPromise(bootEngine(ctx), { signal })
+    const logged = Effect.provide(bootEngine(ctx), makeDesktopLoggerLayer(getDesktopLogger()))
+    const { cutOff, engine } = await Effect.runPromise(logged, { signal })
     ctx.engine = engine
+    ctx.allListed = Effect.runPromise(listConversations(ctx, engine, cutOff))
     ctx.emit({ kind: 'ready' })
     return engine
   } catch (error) {
@@ -55,8 +60,9 @@ const bootEngine = Effect.fnUntraced(function* (ctx: EngineHostContext) {
   const started = Effect.gen(function* () {
     const engine = Context.get(yield* Layer.buildWithScope(engineLayer(definition(ctx, plugins)), scope), EngineService)
     yield* listen(ctx, engine, scope)
+    const cutOff = yield* takeUpLeftWork(ctx, engine)
     ctx.engineScope = scope
-    return engine
+    return { cutOff, engine }
   })
   return yield* Effect.onExit(started, (exit) => (Exit.isSuccess(exit) ? Effect.void : Scope.close(scope, exit)))
 })
@@ -73,9 +79,8 @@ const definition = (ctx: EngineHostContext, plugins: readonly EnginePlugin[]) =>
   config: { directory: ctx.paths.config, project: false, claude: false } as const,
   instructions: { claude: false } as const,
   fs: { filewatcher: false, fff: false } as const,
-  plugins: [...plugins, approvalPlugin(ctx)],
+  plugins,
   privateVariables,
-  rules: () => approvalRules(ctx),
 })
 
 /** Returns when no event can be missed any more. */

@@ -3,10 +3,12 @@ import type { EngineApi, EngineSessionMessage, SavedRule } from '#platform/engin
 import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '#shared/contracts/agent-work.ts'
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
+import type { SavedCloud } from '../memory/host-stores.ts'
 import { setAuthHeader } from './auth.ts'
 import {
   bindConversationContainer,
@@ -30,10 +32,17 @@ import {
   replyPermission,
   replyQuestion,
 } from './operations/answer-requests.ts'
+import { isArchiveLost } from './operations/conversation-mirror.ts'
 import { getConfigFilePath, listMcpServers, type McpServerEntry, toggleMcpServer } from './operations/mcp-servers.ts'
 import type { Outcome } from './operations/outcome.ts'
 import { findConversationFolder, getSessionContext, readConversation } from './operations/session-context.ts'
-import { compactSession, exportSessionMarkdown, forkSession, revertLastTurn } from './operations/shown-session.ts'
+import {
+  compactSession,
+  exportSessionMarkdown,
+  forkSession,
+  putBackTurn,
+  revertLastTurn,
+} from './operations/shown-session.ts'
 import { askSideQuestion } from './operations/side-question.ts'
 import { readLedgerOf, type TavikLedgerSnapshot } from './operations/symbolic-ledger.ts'
 import { waitForIdle, waitForIdleTree } from './operations/wait-for-idle.ts'
@@ -43,6 +52,7 @@ import { conversationOf } from './sessions.ts'
 import { startEngine } from './start.ts'
 import { isAnyTurnActive } from './turns/active-turn.ts'
 import { interrupt, interruptAll } from './turns/interrupt.ts'
+import { keepUnanswered, type UnansweredPrompt } from './turns/keep-unanswered.ts'
 import { type PrewarmOptions, type PrewarmResult, prewarmInferenceConnection } from './turns/prewarm.ts'
 import { type SendPromptOptions, sendPrompt } from './turns/send-prompt.ts'
 import { steer } from './turns/steer.ts'
@@ -91,6 +101,36 @@ export class VantrelEngine {
   }
 
   // Turns
+
+  /**
+   * Keeps what a person has said, in whatever form `readLeftPrompt` reads, until its turn begins. Gives the id for
+   * `SendPromptOptions.accepted`.
+   */
+  async acceptPrompt(prompt: object): Promise<string> {
+    const engine = await this.start()
+    return (await Effect.runPromise(engine.accepted.add({ prompt }))).id
+  }
+
+  /** Done when the list of conversations has all of them, also after a crash, and when it was damaged. */
+  async allListed(): Promise<void> {
+    if (this.#ctx.wasCutOff() || isArchiveLost(this.#ctx)) await this.start()
+    await this.#ctx.allListed
+  }
+
+  /** Lets agents find conversations of other devices. */
+  async syncCloudConversationsToSearchIndex(entries: readonly CloudConversation[]): Promise<SavedCloud> {
+    const { options, paths } = this.#ctx
+    return (await options.archive?.saveCloud(entries, paths.searchDb)) ?? { total: entries.length, reindexedCount: 0 }
+  }
+
+  async forgetCloudConversations(): Promise<void> {
+    await this.#ctx.options.archive?.forgetCloud(this.#ctx.paths.searchDb)
+  }
+
+  /** Of a prompt that nobody shall answer. */
+  async keepPrompt(prompt: UnansweredPrompt): Promise<void> {
+    await Effect.runPromise(keepUnanswered(this.#ctx, await this.start(), prompt))
+  }
 
   /** Settles when the engine has the prompt. How the turn ends is told by `ended`, also when it can't begin. */
   sendPrompt(text: string, options?: SendPromptOptions): Promise<void> {
@@ -243,8 +283,13 @@ export class VantrelEngine {
     return Effect.runPromise(compactSession(this.#ctx, conversationId))
   }
 
-  forkSession(): Promise<Outcome<{ sessionId: string }>> {
-    return Effect.runPromise(forkSession(this.#ctx))
+  forkSession(fork?: { conversationId?: string; originalId?: string }): Promise<Outcome<{ sessionId: string }>> {
+    return Effect.runPromise(forkSession(this.#ctx, fork))
+  }
+
+  /** What `revertLastTurn` has taken back last, while nothing has been said since. */
+  putBackTurn(conversationId?: string): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
+    return Effect.runPromise(putBackTurn(this.#ctx, conversationId))
   }
 
   /** With `files` what the turn did to files is undone as well, but for places that somebody else has changed. */
@@ -364,6 +409,14 @@ export class VantrelEngine {
 
   getHarnessDiagnostics(): HarnessDiagnostics {
     return { ...this.#ctx.harnessDiagnostics }
+  }
+
+  getActiveLspServiceCount(): number {
+    return this.#ctx.options.languageServices?.activeServiceCount ?? 0
+  }
+
+  getActiveLspProcessCount(): number {
+    return this.#ctx.options.languageServices?.activeProcessCount ?? 0
   }
 
   getLocalTelemetry(): InferenceTelemetry | null {

@@ -23,11 +23,6 @@ export interface HarnessPluginOptions {
   readonly toolOutputQuotaBytes?: number
   /** Opens sealed transcripts. */
   readonly transcriptKey?: () => Uint8Array | undefined
-  /**
-   * Whether the person wants to be asked about every tool of an MCP server, also about those that need no approval. Without
-   * it they are.
-   */
-  readonly asksForEveryMcpTool?: () => boolean
   /** Null and absent: every provider's sessions. */
   readonly providerIDs?: readonly string[] | null
   readonly providerID?: string | null

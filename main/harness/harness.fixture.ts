@@ -1,7 +1,9 @@
 import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { Effect } from 'effect'
 import { onTestFinished } from 'vitest'
+import { defaultModel, emptyProvider } from '#platform/engine/index.ts'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
@@ -47,6 +49,8 @@ export async function startTestHarness({
         projects: path.join(home, 'projects'),
         searchDb: path.join(home, 'search.db'),
       },
+      asksBeforeActions: () => false,
+      saidByPerson: () => '',
       diagnostics: makeHarnessDiagnostics(),
       isManualCompactionInFlight: () => false,
       onCompactionCompleted: () => {},
@@ -80,4 +84,29 @@ export async function startTestHarness({
         .flatMap((message) => (message.type === 'assistant' ? message.content : []))
         .flatMap((part) => (part.type === 'tool-result' ? part.result.value : [])),
   }
+}
+
+/** The same with a model of this computer that has the given window. */
+export async function startLocalHarness({
+  window = 32_768,
+  ...options
+}: TestHarnessOptions & { readonly window?: number } = {}) {
+  const started = await startTestHarness(options)
+  const { engine, harness, model, sessionID } = started
+  const local = defaultModel('agent-tavik', 'agent-tavik')
+  await Effect.runPromise(
+    harness.engine.provider.transform((providers) =>
+      providers.add({
+        ...emptyProvider('agent-tavik'),
+        settings: { baseURL: model.url, apiKey: 'key' },
+        models: [{ ...local, limit: { context: window, output: 1000 } }],
+      }),
+    ),
+  )
+  await Effect.runPromise(engine.model.list())
+  await Effect.runPromise(
+    engine.sessions.switchModel({ sessionID, model: { providerID: 'agent-tavik', id: local.id } }),
+  )
+  const sent = () => model.requests.map(({ body }) => body.messages)
+  return { ...started, sent }
 }

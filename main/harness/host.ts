@@ -10,7 +10,11 @@ export interface HarnessHost {
   /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
   readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
   /** Not null: on another computer, where none of the files is that this one knows. */
-  readonly getSessionRemoteExecution?: (sessionId: string) => object | null
+  readonly getSessionRemoteExecution?: (sessionId: string) => { readonly cwd: string } | null
+  /** The person wants to be asked before every change. */
+  readonly asksBeforeActions: () => boolean
+  /** What the person has typed to begin or steer the running turn; "" when somebody else speaks. */
+  readonly saidByPerson: (sessionId: string) => string
   /** Where the host keeps its files, if not in the usual places. */
   readonly paths: {
     readonly sessions?: string

@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { expect, test } from 'vitest'
 import { startTestHarness } from './harness.fixture.ts'
-import type { PrepareShellSandbox } from './neighbours.ts'
+import type { HarnessNeighbours } from './neighbours.ts'
 import { harnessProviderScope } from './provider-scope.ts'
 
 const command = (command: string) => [{ call: 'shell', input: { command } }]
@@ -35,7 +35,7 @@ test('a command runs in the sandbox, or not at all', async () => {
   expect(await without.results()).toEqual(['The sandbox for commands is not available.'])
 
   const asked: object[] = []
-  const prepareHostShellSandbox: PrepareShellSandbox = async (shell, options) => {
+  const prepareHostShellSandbox: HarnessNeighbours['prepareHostShellSandbox'] = async (shell, options) => {
     asked.push(options)
     shell.env.BOX = 'inside'
     return { wrapped: true }

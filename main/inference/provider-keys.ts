@@ -17,7 +17,7 @@ export const FIREWORKS_API_KEY_SECRET_NAME = 'fireworks.apiKey'
 /** The key of the settings, else the environment's, else the engine's own. */
 export function resolveFireworksApiKey(
   secret: SecretSlot,
-  env: NodeJS.ProcessEnv = process.env,
+  env?: NodeJS.ProcessEnv,
 ): { readonly apiKey: string | null; readonly source: ApiKeySource } {
   const saved = secret.load()?.trim()
   if (saved) return { apiKey: saved, source: 'desktop_secret' }

@@ -37,7 +37,7 @@ export interface LocalServerFacade {
   stopNonZuzuravSidecars(): Promise<void>
 }
 
-export interface LocalServers {
+export interface ExclusiveServers {
   readonly zuzurav: ServerOnDemand
   readonly ergo: ServerOnDemand
   readonly qwen4: ServerOnDemand
@@ -46,7 +46,7 @@ export interface LocalServers {
   readonly isRemoteQwen4Active?: () => boolean
 }
 
-export function createLocalSidecarExclusivity(servers: LocalServers): LocalServerFacade {
+export function createLocalSidecarExclusivity(servers: ExclusiveServers): LocalServerFacade {
   const { zuzurav, ergo, qwen4, stopOthers, isRemoteQwen4Active } = servers
   const refuseIfRemote = (operation: string) => {
     if (!isRemoteQwen4Active?.()) return

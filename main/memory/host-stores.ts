@@ -1,5 +1,6 @@
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
+import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
 
 /** What the host keeps outside the engine. The assembly hands the stores in; without one, nothing is kept there. */
 export interface HostStores {
@@ -11,6 +12,19 @@ export interface HostStores {
 export interface ConversationArchive {
   /** Brings what is kept of a conversation or subagent up to date. */
   readonly save: (conversation: ArchivedConversation) => Promise<void>
+  /** True when what was kept before may be lost, until `noteComplete`. */
+  readonly isIncomplete: (searchDbPath?: string) => boolean
+  /** All conversations have been saved again. */
+  readonly noteComplete: (searchDbPath?: string) => void
+  /** Takes in what other devices have, but for those that this computer has itself. */
+  readonly saveCloud: (conversations: readonly CloudConversation[], searchDbPath?: string) => Promise<SavedCloud>
+  readonly forgetCloud: (searchDbPath?: string) => Promise<void>
+}
+
+export interface SavedCloud {
+  readonly total: number
+  /** So many were new, or have changed. */
+  readonly reindexedCount: number
 }
 
 export interface ArchivedConversation {
@@ -22,6 +36,8 @@ export interface ArchivedConversation {
   readonly read: (after?: string) => Promise<readonly EngineSessionMessage[]>
   /** The account that it begins in. */
   readonly accountId?: string
+  /** Now, if not given. */
+  readonly updatedAt?: number
   /** Folder and database; without them the usual ones. */
   readonly projectsRoot?: string
   readonly searchDbPath?: string

@@ -1,8 +1,8 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import type { SearchPlaces } from './search-places.ts'
-import { ModelStore } from './store/model-store.ts'
-import { locateSwarmHelper } from './swarm/locate-helper.ts'
+import { QuorlixModelStore } from './store/model-store.ts'
+import { locateSwarmBinary } from './swarm/locate-helper.ts'
 import { ModelSwarm } from './swarm/model-swarm.ts'
 
 export interface ModelLibraryOptions {
@@ -14,14 +14,14 @@ export interface ModelLibraryOptions {
 }
 
 export interface ModelLibrary {
-  readonly store: ModelStore
+  readonly store: QuorlixModelStore
   readonly swarm: ModelSwarm
 }
 
 /** The model files on this computer, and the exchange of them with others. */
 export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibraryOptions): ModelLibrary {
-  const helper = locateSwarmHelper(places)
-  const store = new ModelStore({
+  const helper = locateSwarmBinary(places)
+  const store = new QuorlixModelStore({
     homeDir: places.homeDir,
     env: places.env,
     swarmHelper: helper,
@@ -31,7 +31,8 @@ export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibrar
   })
   const driftmarkKey = lazySlot(() => secret('quorlix.driftmark_key'))
   const seederKey = lazySlot(() => secret('quorlix.swarm_seeder_nsec'))
-  const swarm: ModelSwarm = new ModelSwarm({ helper, store, getPrefs, driftmarkKey, seederKey, warn })
+  const transfers = lazySlot(() => secret('quorlix.swarm_transfers'))
+  const swarm: ModelSwarm = new ModelSwarm({ helper, store, getPrefs, driftmarkKey, transfers, seederKey, warn })
   return { store, swarm }
 }
 

@@ -9,6 +9,7 @@ import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
 import type { CloudAccount } from '../host/account/cloud-account.ts'
 import { watchProviders } from '../inference/status/provider-statuses.ts'
 import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
+import { LocalStores } from '../memory/local-stores.ts'
 import { terminalMirrors } from '../memory/terminal-mirrors.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import type { SearchPlaces } from '../models/search-places.ts'
@@ -16,6 +17,7 @@ import { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
 import { inspectPdfBuffer } from '../tools/pdf/inspect-pdf-buffer.ts'
+import { LspWorkspaceManager } from '../tools/workspace/lsp/lsp-workspace-manager.ts'
 import { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { ProgramFastPath } from './fast-path.ts'
@@ -96,7 +98,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const tavik = new AgentTavik()
   const taintOf = (sessionId: string) => tavik.taintOf(sessionId)
   const fastPath = new ProgramFastPath(current, taintOf)
-  const ui = tavikUi(current)
+  const ui = tavikUi(servers, current)
   const tools = { dynamicTools: new DynamicToolRegistry(), fileLocks: new FileOperationLockManager() }
   const outsideAgents = new OutsideAgents({ ...tools, secret, tavik, homeDir: places.homeDir }, current)
   const { delegations } = outsideAgents
@@ -104,12 +106,19 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const neighbours = { ui, fastPath, taintOf, delegations, practice }
   const tavikControl = new AgentTavikControlCoordinator(() => ({ engine, ...neighbours }))
   const vms = createVms(places.homeDir, current)
-  const harness = createHarness({ ...tools, tavik, outsideAgents, vms }, current)
+  const languageServices = new LspWorkspaceManager()
+  const localStores = new LocalStores({
+    homeDir: places.homeDir,
+    isInMemory: store.dbPath === ':memory:',
+    key: (file) => localKeys?.deriveStoreKey(file),
+  })
+  const harness = createHarness({ ...tools, languageServices, localStores, tavik, outsideAgents, vms }, current)
   const features = new FeatureSet(
     listFeatures(
       {
         localServers,
         localModels,
+        localStores,
         tavik,
         harness,
         tavikControl,
@@ -127,18 +136,15 @@ export function assembleRuntime(world: World): DesktopRuntime {
     cwd: folder.active,
     apiOrigin: account.apiOrigin,
     refreshAuthHeader: getCloudAuthHeader,
-    enforceAgentTavikOnly: true,
     asksBeforeActions: () => store.getPrefs().interactiveApprovals === true,
     ...models.options,
     fastPath,
+    readLeftPrompt: (prompt) => runtime.prompts.readLeftPrompt(prompt),
     plugins: (host) => features.plugins(host),
-    archive: {
-      save(conversation) {
-        const session = current().localOnlyMode ? null : account.currentSession
-        return conversationArchive.save({ ...conversation, accountId: session?.accountId })
-      },
-    },
+    getAccountId: () => (current().localOnlyMode ? undefined : account.currentSession?.accountId),
+    archive: conversationArchive,
     terminals: terminalMirrors,
+    languageServices,
     localTranscriptEncryptionKey: transcriptKey,
     onEvent: createEngineEventBridge(current),
     ...world.engine,
@@ -169,6 +175,13 @@ export function assembleRuntime(world: World): DesktopRuntime {
     authCoordinator: new AuthCoordinator(account, current),
     updater: createUpdater(windowBus),
     localKeyManager: localKeys,
+    get localProjectsStore() {
+      return localStores.projects
+    },
+    get localTranscriptsStore() {
+      return localStores.transcripts
+    },
+    localMemoryBridge: localStores.memoryBridge,
 
     get prefs() {
       return store.getPrefs()

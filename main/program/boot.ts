@@ -13,13 +13,15 @@ import { ensureDesktopRuntime } from './ensure-runtime.ts'
 import { handleIdeInvoke } from './handle-ide-invoke.ts'
 import { holdQuit } from './hold-quit.ts'
 import { keepAwakeWhile } from './keep-awake.ts'
+import { leaving } from './leave.ts'
 import { menuActions } from './menu-actions.ts'
+import { keepAnsweringModel } from './prefs.ts'
 import { routeAgentMessage } from './prompts/route-agent-message.ts'
 import { buildApplicationMenu } from './pushes/application-menu.ts'
 
 /** Brings to life what stands behind the windows, and gives what answers them from now on. */
 export function bootstrapDesktop(): BootedDesktop {
-  const { app, menus, power } = desktopShell
+  const { app, dialogs, menus, power } = desktopShell
   const runtime = ensureDesktopRuntime()
   const { authCoordinator, authManager, features, logger, windowBus } = runtime
   logger.info('boot', `Vantrel Desktop ${getAppVersionLabel()} starting`)
@@ -31,7 +33,11 @@ export function bootstrapDesktop(): BootedDesktop {
   })
   setWorkspaceSource(() => ({ cwd: runtime.activeCwd, recentCwds: [...runtime.recentCwds] }))
   setWindowCreatedHook((window, kind) => windowBus.attachWindowListeners(window, kind))
-  menus.setApplicationMenu(buildApplicationMenu(menuActions(runtime), features))
+  const show = () => bringForward(windowBus.primaryWindow() ?? createPrimaryWindow())
+  const { primaryWindow } = windowBus
+  const leave = leaving({ app, dialogs, isBusy: () => features.isBusy(), primaryWindow, show })
+  const quit = () => void leave().catch(report('leave'))
+  menus.setApplicationMenu(buildApplicationMenu({ ...menuActions(runtime), quit }, features))
   authManager.setGitHubCallbackHandler(() => windowBus.pushEventToWeb({ kind: 'creditsRefresh' }))
   power.on('resume', () => {
     authCoordinator.verifyAuthStateOnRecovery('resume').catch(report('power-monitor-resume-auth'))
@@ -39,9 +45,9 @@ export function bootstrapDesktop(): BootedDesktop {
   tellOpenPages(runtime)
   startBackgroundWork(runtime)
 
-  const show = () => bringForward(windowBus.primaryWindow() ?? createPrimaryWindow())
   return {
     show,
+    leave: quit,
     async handleIdeInvoke(request) {
       return isQuitting() ? { ok: false, error: 'Desktop runtime is not ready' } : handleIdeInvoke(runtime, request)
     },
@@ -66,7 +72,8 @@ function tellOpenPages({ authCoordinator, updater, windowBus }: DesktopRuntime) 
 function startBackgroundWork(runtime: DesktopRuntime) {
   if (isSmokeExit()) return void checkItself(runtime)
   runtime.updater.start()
-  runtime.features.start()
+  keepAnsweringModel(runtime).catch(report('keep-answering-model'))
+  void runtime.features.start()
 }
 
 /** A smoke run: the program plays through what it can do, and ends. */
@@ -76,7 +83,7 @@ async function checkItself(runtime: DesktopRuntime) {
     const smoke = getSmokeEnv()
     // Programs outside find this one by what features write at their start, and only then it shares models.
     const { agentTavik, fastPath, splitRouting, surgicalLora, swarmUi } = smoke
-    if (agentTavik || fastPath || splitRouting || surgicalLora || swarmUi) runtime.features.start()
+    if (agentTavik || fastPath || splitRouting || surgicalLora || swarmUi) await runtime.features.start()
     const { runSmoke } = await import('../bench/smoke/run-smoke.ts')
     code = await runSmoke(runtime, runtime.windowBus.primaryWindow(), smoke)
     await disposeDesktopRuntime(runtime)

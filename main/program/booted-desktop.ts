@@ -9,4 +9,6 @@ export interface BootedDesktop {
   handleIncomingDeepLink(link: string): void
   /** Puts a window before the person; a new one when there is none. */
   show(): void
+  /** The last window was closed. */
+  leave(): void
 }

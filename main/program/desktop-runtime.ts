@@ -15,6 +15,9 @@ import type { WindowKind } from '../host/windows/desktop-window.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import type { LocalModelController } from '../local-servers/controller/local-model-controller.ts'
 import type { DesktopLocalKeyManager } from '../memory/keys/local-key-manager.ts'
+import type { LocalMemoryBridge } from '../memory/local-memory-bridge.ts'
+import type { LocalProjectsStore } from '../memory/projects/local-projects-store.ts'
+import type { LocalTranscriptsStore } from '../memory/recordings/local-transcripts-store.ts'
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AuthCoordinator } from './auth/auth-coordinator.ts'
 import type { ProgramFastPath } from './fast-path.ts'
@@ -48,6 +51,10 @@ export interface DesktopRuntime {
   readonly localKeyManager: DesktopLocalKeyManager | undefined
   /** Seals what is kept of conversations outside the engine. */
   readonly transcriptKey: Buffer | undefined
+  /** The next two are opened by whoever first asks for them. */
+  readonly localProjectsStore: LocalProjectsStore
+  readonly localTranscriptsStore: LocalTranscriptsStore
+  readonly localMemoryBridge: LocalMemoryBridge
   readonly localServers: LocalServers
   /** Whom the person uses with a server or a key of their own. */
   readonly providers: ProviderStatuses

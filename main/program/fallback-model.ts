@@ -23,12 +23,17 @@ export async function findFallback(
   const reason = summarizeLocalFailure(localError)
   const host = await splitRouting.router.resolveFallbackRemoteRoute(conversationId)
   if (host) return { reroutedRemote: true, routeLabel: `${host.hostLabel} (Tailscale)`, reason }
-  const { fireworks, subq, ergo } = providers
+  const [fireworks, subq, ergo] = [providers.fireworks.current, providers.subq.current, providers.ergo.current]
+  // One that is known to be away would only hide why the own model failed.
   const candidates = [
     [await getCloudAuthHeader().catch(() => null), `${cloudProviderId}/${defaultCloudModelId}`, 'Vantrel Cloud'],
-    [fireworks.current.configured, FIREWORKS_MODEL_OPTION_ID, 'Fireworks'],
-    [subq.current.configured, SUBQ_MODEL_OPTION_ID, 'SubQ'],
-    [ergo.current.configured, ERGO_MODEL_OPTION_ID, 'Ergo'],
+    [
+      fireworks.configured && (fireworks.reachable || fireworks.checkedAtMs === 0),
+      FIREWORKS_MODEL_OPTION_ID,
+      'Fireworks',
+    ],
+    [subq.configured && (subq.reachable || !subq.error), SUBQ_MODEL_OPTION_ID, 'SubQ'],
+    [ergo.configured && ergo.reachable, ERGO_MODEL_OPTION_ID, 'Ergo'],
   ] as const
   const found = candidates.find(([isThere]) => isThere)
   if (!found) return null

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startTunnelPeer } from '#test/peers/tunnel.ts'
 import { seedSymbolicLedger } from '../tavik/core/ledger.ts'
 import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
@@ -40,7 +41,7 @@ test('small talk is answered without a model, stays in the conversation, and a f
 
 test('what may be meant for the agent reaches it: an answer, or a word while a task is open', async () => {
   const { model, page, runtime, say } = await startTestRuntime({
-    answers: [['Shall I plant trees?'], ['Planted.'], ['I go on.']],
+    answers: [['Shall I plant trees?'], ['Planted. I could water them, too.'], ['Watered.'], ['I go on.']],
   })
   const turn = async (text: string, answer: string) => {
     say({ method: 'submit', conversationId: 'c1', text })
@@ -48,12 +49,32 @@ test('what may be meant for the agent reaches it: an answer, or a word while a t
     await runtime.engine.waitForIdle('c1')
   }
   await turn('The garden is empty.', 'Shall I plant trees?')
-  await turn('sounds good', 'Planted.')
+  await turn('sounds good', 'Planted. I could water them, too.')
+  await turn('sounds good', 'Watered.')
 
   const { ledgerPath } = await runtime.engine.getAgentTavikSymbolicLedger('c1')
   const subgoal = { id: 'fence', title: 'A fence', verifyCommand: 'test -f fence', status: 'pending' }
   await mkdir(path.dirname(ledgerPath ?? ''), { recursive: true })
   await writeFile(ledgerPath ?? '', JSON.stringify({ ...seedSymbolicLedger('A garden'), subgoals: [subgoal] }))
   await turn('sounds good', 'I go on.')
-  expect(model.requests).toHaveLength(3)
+  expect(model.requests).toHaveLength(4)
+})
+
+test('who asks for the GPU hears of the one that is rented, and of the folder of the chat', async () => {
+  const gpu = await startTunnelPeer({
+    answer: () => new Response(),
+    telemetry: () => ({ label: 'Rented', backend: 'cuda', gpuName: 'H100' }),
+  })
+  onTestFinished(() => gpu.close())
+  const { page, runtime, say } = await startTestRuntime()
+  const ask = async (text: string) => {
+    page.told.length = 0
+    say({ method: 'submit', conversationId: 'c1', text })
+    await page.hears({ kind: 'ended', conversationId: 'c1' })
+    return JSON.stringify(page.told)
+  }
+  await ask(`/infer ${gpu.invite}`)
+  const answer = await ask('which GPU are you on?')
+  expect(answer).toContain('**Rented** (CUDA · H100 · ')
+  expect(answer).toContain(`(\`${path.basename(runtime.activeCwd)}\`)`)
 })

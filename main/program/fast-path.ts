@@ -3,6 +3,8 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { getAppVersionLabel } from '../base/env/build-info.ts'
 import type { FastPath, FastPathPrompt, FastPathVerdict } from '../engine/turns/fast-path.ts'
+import { findHostByTarget } from '../exec/routing/find-host.ts'
+import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import type { FastPathOwner } from '../tavik/core/fastpath/admin.ts'
 import type { FastPathLookupContext } from '../tavik/core/fastpath/lookup.ts'
 import { TavikFastPathRouter } from '../tavik/core/fastpath/router.ts'
@@ -16,6 +18,8 @@ interface Place {
   /** Absent when tools run on another computer. */
   readonly cwd?: string
   readonly ledger: TavikSymbolicStateLedger | null
+  /** The goal that the ledger names is what the conversation is about. */
+  readonly isGoalCurrent?: boolean
   readonly conversationId?: string
 }
 
@@ -52,14 +56,20 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     const { answer, effectivePromptForLlm } = await this.router.evaluate({
       prompt: text,
       conversationId,
-      turnIndex,
+      turnIndex: standing?.hasAnswers ? Math.max(1, turnIndex) : turnIndex,
       hasAttachments,
       evalOrTbenchProfile: inContainer,
       userBypassRequested: bypass,
       hasActiveSubgoals: standing?.ledger?.subgoals.some(({ status }) => status !== 'verified_locked'),
       hasPendingQuestionOrApproval: standing?.awaitsAnswer,
       sessionTainted: taint?.sessionTainted,
-      lookupContext: this.#describe({ model, cwd, conversationId, ledger: standing?.ledger ?? null }),
+      lookupContext: this.#describe({
+        model,
+        cwd,
+        conversationId,
+        ledger: standing?.ledger ?? null,
+        isGoalCurrent: standing?.hasOnePrompt,
+      }),
     })
     if (!answer) return { promptForLlm: effectivePromptForLlm }
     const { receipt } = answer
@@ -77,10 +87,9 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     return this.#describe({ cwd: isElsewhere ? undefined : cwd, conversationId, ledger })
   }
 
-  #describe({ conversationId, cwd, ledger, model }: Place): FastPathLookupContext {
+  #describe({ conversationId, cwd, isGoalCurrent, ledger, model }: Place): FastPathLookupContext {
     const { localOnlyMode, prefs, splitRouting } = this.#current()
-    const { executionTarget: execution, inferenceTarget: inference } = splitRouting.describe(conversationId)
-    const isMac = process.platform === 'darwin'
+    const { executionCwd, executionTarget: execution } = splitRouting.describe(conversationId)
     const state = (isEnabled: boolean) => (isEnabled ? 'enabled' : 'disabled')
     const isLocal = localOnlyMode || prefs.vantrelMode === 'local'
     const creditsUsdMicros = isLocal ? undefined : this.#balance.latest()
@@ -91,20 +100,16 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
       appVersion: getAppVersionLabel(),
       mode: isLocal ? 'local' : 'cloud',
       localOnlyMode: isLocal,
-      ...(inference === 'local'
-        ? {
-            inferenceBackend: isMac ? 'Metal 4' : 'Quorlix',
-            inferenceGpuName: isMac ? 'Apple Silicon' : 'Local GPU',
-          }
-        : { inferenceHostLabel: inference, inferenceTransportLabel: 'remote' }),
-      ...(execution !== 'local' && { executionHostLabel: execution }),
-      ...(ledger && {
-        ledgerSummary: {
-          goalSummary: ledger.goalContract.verbatimPrompt,
-          lockedCount: ledger.subgoals.filter(({ status }) => status === 'verified_locked').length,
-          totalCount: ledger.subgoals.length,
-        },
-      }),
+      ...describeInference(splitRouting, splitRouting.conversationOf(conversationId)),
+      ...(execution !== 'local' && { executionHostLabel: execution, executionCwd }),
+      ...(ledger &&
+        (isGoalCurrent || ledger.subgoals.length > 0) && {
+          ledgerSummary: {
+            goalSummary: ledger.goalContract.verbatimPrompt,
+            lockedCount: ledger.subgoals.filter(({ status }) => status === 'verified_locked').length,
+            totalCount: ledger.subgoals.length,
+          },
+        }),
       delegatesSummary: {
         antigravityStatus: state(prefs.antigravityDelegateEnabled),
         claudeStatus: state(prefs.claudeDelegateEnabled),
@@ -125,3 +130,25 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     }
   }
 }
+
+const transports = { relay: 'encrypted tunnel', direct_udp: 'direct encrypted tunnel', https_pinned: 'HTTPS' }
+
+/** The computer on which the model runs. */
+function describeInference({ router }: SplitRouting, conversationId: string): Partial<FastPathLookupContext> {
+  if (!router.isRemoteInferenceActive(conversationId)) {
+    return process.platform === 'darwin'
+      ? { inferenceBackend: 'Metal 4', inferenceGpuName: 'Apple Silicon' }
+      : { inferenceBackend: 'Quorlix', inferenceGpuName: 'Local GPU' }
+  }
+  const cloud = router.getActiveCloudSummary(conversationId)
+  const target = router.getInferenceTarget(conversationId)
+  const host = cloud ?? findHostByTarget(target, router.getCachedHosts())
+  return {
+    inferenceHostLabel: host?.hostLabel ?? target,
+    inferenceBackend: backends[host?.backend ?? 'unknown'],
+    inferenceGpuName: host?.gpuName ?? 'unknown GPU',
+    inferenceTransportLabel: cloud ? transports[cloud.transportPath] : 'tailnet',
+  }
+}
+
+const backends = { cuda: 'CUDA', metal: 'Metal', none: 'unknown backend', unknown: 'unknown backend' }

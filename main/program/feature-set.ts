@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { MenuItem } from '#platform/shell/types.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -16,6 +16,7 @@ const longestGoodbyeMs = 5000
 /** All features together, as the rest of the program asks them. One that fails doesn't keep the others from anything. */
 export class FeatureSet {
   readonly #features: readonly ProgramFeature[]
+  #isClosing = false
   readonly invokes: Invokes
   readonly commands: NonNullable<ProgramFeature['commands']>
 
@@ -58,17 +59,26 @@ export class FeatureSet {
 
   /** A share that can't be read is missing; the others still count. */
   async gather(what: 'state' | 'diagnostics'): Promise<object> {
-    const shares = this.#features.map(async (feature) => feature[what]?.())
-    const read = await Promise.all(shares.map((share) => share.catch(report(what))))
-    return Object.assign({}, ...read)
+    const shares: Promise<unknown>[] = []
+    for (const feature of this.#features.filter((feature) => feature[what])) {
+      shares.push(Promise.try(() => feature[what]?.()).catch(report(what)))
+      await nextTurn()
+    }
+    return Object.assign({}, ...(await Promise.all(shares)))
   }
 
-  start(): void {
-    for (const feature of this.#features) Promise.try(() => feature.start?.()).catch(report('start'))
+  /** The windows have their first questions meanwhile, which come between. */
+  async start(): Promise<void> {
+    for (const feature of this.#features.filter(({ start }) => start)) {
+      await nextTurn()
+      if (this.#isClosing) return
+      Promise.try(() => feature.start?.()).catch(report('start'))
+    }
   }
 
   /** The last one first, one after the other: an earlier one may be needed until then. */
   async close(): Promise<void> {
+    this.#isClosing = true
     for (const feature of this.#features.toReversed()) {
       if (!feature.close) continue
       const closed = Promise.try(() => feature.close?.()).then(() => true)

@@ -3,6 +3,7 @@ import { isSmokeExit } from '../base/env/smoke-env.ts'
 import { builtFile } from '../base/files/built-file.ts'
 import { desktopShell } from '../base/shell.ts'
 import type { TBenchPracticeCoordinator } from '../bench/tbench/coordinator.ts'
+import { quoteForPosixShell } from '../exec/remote/execution-world.ts'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
 import { confinement } from '../exec/sandbox/confinement.ts'
@@ -18,11 +19,11 @@ import { modelDialogs } from '../local-servers/controller/model-dialogs.ts'
 import { inferenceHud } from '../local-servers/hud/inference-hud.ts'
 import { surgeryStudio } from '../local-servers/qwen4/surgery-studio.ts'
 import { consultInvokes } from '../memory/chats/consult-invokes.ts'
-import { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
+import type { LocalStores } from '../memory/local-stores.ts'
 import { openAgentStore } from '../memory/stores/agent-store.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { resolveZuzuravServeBinaryPath } from '../models/catalogue/server-programs.ts'
-import { HostSwarmSync } from '../models/swarm/host-swarm-sync.ts'
+import { DesktopHostSwarmSync } from '../models/swarm/host-swarm-sync.ts'
 import { seedingRewardInvokes } from '../models/swarm/seeding-rewards.ts'
 import type { AgentTavikControlCoordinator } from '../tavik/control/coordinator.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
@@ -32,7 +33,8 @@ import type { ConnectedServers } from '../tools/mcp/connected-servers.ts'
 import { pdfReader } from '../tools/pdf/read-pdf.ts'
 import { buildWorkspaceIndex, captureLandmarkSection } from '../tools/workspace/index/workspace-index.ts'
 import { languageTools } from '../tools/workspace/lsp/lsp-namespace.ts'
-import { Dictation } from '../voice/dictation/dictation.ts'
+import type { LspWorkspaceManager } from '../tools/workspace/lsp/lsp-workspace-manager.ts'
+import { DesktopDictationController } from '../voice/dictation/dictation.ts'
 import { liveVoice } from '../voice/live/live-voice.ts'
 import { devWallet } from '../wallet/wallet.ts'
 import { worldwright } from '../worldwright/worldwright.ts'
@@ -57,6 +59,7 @@ type Current = () => DesktopRuntime
 export interface FeatureSources {
   readonly localServers: LocalServers
   readonly localModels: LocalModelController
+  readonly localStores: LocalStores
   readonly modelProviders: ModelOptions['plugins']
   readonly tavik: AgentTavik
   readonly harness: Harness
@@ -74,12 +77,13 @@ export interface FeatureSources {
  * earlier ones, and reaches later ones through `current` once everything stands.
  */
 export function listFeatures(sources: FeatureSources, current: Current): readonly ProgramFeature[] {
-  const { localModels, localServers, outsideAgents, servers, tavik, tavikControl } = sources
+  const { localModels, localServers, localStores, outsideAgents, servers, tavik, tavikControl } = sources
   const { hardware, qwen4 } = localServers
   return [
     { close: () => localServers.dispose() },
+    localStores,
     localModels,
-    new HostSwarmSync({
+    new DesktopHostSwarmSync({
       models: localModels,
       account: () => current().authManager,
       isLocalOnly: () => current().localOnlyMode,
@@ -127,7 +131,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: permissionInvokes(current) },
     { invokes: interactionInvokes(current) },
     { invokes: providerInvokes(current) },
-    new Dictation({
+    new DesktopDictationController({
       places: localServers.places,
       media: desktopShell.media,
       logger: localServers.logger,
@@ -155,29 +159,28 @@ export const createVms = (homeDir: string, current: Current): CoworkVms =>
   })
 
 interface HarnessSources extends Omit<OutsideAgentsSources, 'secret' | 'homeDir'> {
+  readonly languageServices: LspWorkspaceManager
+  readonly localStores: LocalStores
   readonly outsideAgents: OutsideAgents
   readonly vms: CoworkVms
 }
 
 /** What makes agents behave. */
 export const createHarness = (
-  { dynamicTools, fileLocks, outsideAgents, tavik, vms }: HarnessSources,
+  { dynamicTools, fileLocks, languageServices, localStores, outsideAgents, tavik, vms }: HarnessSources,
   current: Current,
 ): Harness =>
   harness({
-    asksForEveryMcpTool: () => current().prefs.interactiveApprovals === true,
     neighbours: {
       tavik,
       sidecars: tavik.sidecars,
       isInVm: (sessionId) => vms.machineOf(sessionId) !== undefined,
       dynamicTools,
       ...outsideAgents.neighbours,
-      lsp: languageTools(),
+      lsp: languageTools(languageServices),
       workspaceIndex: { buildWorkspaceIndex, captureLandmarkSection },
       pdf: pdfReader,
-      memory: new VerifiedMemoryLedger({
-        key: () => current().localKeyManager?.deriveStoreKey('memory/events.jsonl'),
-      }),
+      memory: localStores.ledger,
       openStore: openAgentStore,
       confinement,
       prepareHostShellSandbox: hostShellSandbox({
@@ -202,6 +205,8 @@ export function createLocalModels(
     savePrefs: (patch) => current().applyPrefs(patch),
     pushSnapshot: (snapshot) => current().windowBus.pushIdeEventToWeb({ kind: 'local_model', snapshot }),
     isTurnActive: () => current().engine.isTurnActive(),
+    isElsewhere: () => current().splitRouting.isModelElsewhere(),
+    startCommand: startCommand(localServers.places.env),
     hasZuzuravProgram: () => resolveZuzuravServeBinaryPath(localServers.places) !== null,
     async callHostTool(name, input, folder) {
       const { backend } = await servers.open()
@@ -211,3 +216,7 @@ export function createLocalModels(
     desktop: modelDialogs(() => current().windowBus.primaryWindow()),
   })
 }
+
+/** An installed program is started by its launcher. */
+const startCommand = ({ VX_LAUNCHER: launcher }: NodeJS.ProcessEnv): string =>
+  desktopShell.app.isPackaged && launcher ? quoteForPosixShell(launcher) : 'npm start'

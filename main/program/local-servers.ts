@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { DesktopLogger } from '../base/logger.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -8,6 +8,7 @@ import type { PrefixRequest } from '../harness/turn/prompt-prefix.ts'
 import { thinkingBudgetForAttempt } from '../inference/tavik/thinking-budget.ts'
 import { activeQwen4Variant } from '../local-servers/controller/active-variants.ts'
 import { KnownHardware } from '../local-servers/controller/known-hardware.ts'
+import { servedModelName } from '../local-servers/controller/snapshot/variant-view.ts'
 import { ZuzuravServer } from '../local-servers/controller/zuzurav-server.ts'
 import { ErgoLocalSupervisor } from '../local-servers/ergo/supervisor.ts'
 import {
@@ -67,8 +68,10 @@ export function createLocalServers(
     getPrefs,
     variants: qwen4Variants,
     getHardwareVerdict: () =>
+      hardware.report &&
       hardware.lastVerdict(activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)),
     ensureHardwareProbed: () => hardware.ensureProbed(),
+    getModelName: () => servedModelName(qwen4.resolvePaths(), store),
     isTurnActive: () => current().engine.isTurnActive(),
     getPromptPrefix(contextTokens) {
       const { activeCwd: cwd, prefs } = current()
@@ -97,8 +100,8 @@ export function createLocalServers(
       qwen4,
       stopOthers,
       isRemoteQwen4Active() {
-        const { engine, splitRouting } = current()
-        return splitRouting.router.isRemoteInferenceActive(engine.getActiveConversationId())
+        const { prefs, splitRouting } = current()
+        return isAgentTavikModelId(prefs.selectedModel) && splitRouting.isModelElsewhere()
       },
     }),
     async dispose() {

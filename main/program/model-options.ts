@@ -1,4 +1,5 @@
 import type { EnginePlugin } from '#platform/engine/index.ts'
+import { hasAgentModel } from '#shared/contracts/local-model.ts'
 import { readDesktopEnvConfig } from '../base/env/provider-env.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
@@ -39,7 +40,7 @@ export interface ModelSources {
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
   /** Whose features hear how the models of this computer work. */
-  readonly current: () => Pick<DesktopRuntime, 'engine' | 'features' | 'harness' | 'prefs'>
+  readonly current: () => Pick<DesktopRuntime, 'engine' | 'features' | 'harness' | 'localModels' | 'prefs'>
 }
 
 export interface ModelOptions {
@@ -61,6 +62,8 @@ export function modelOptions(sources: ModelSources): ModelOptions {
   const { qwen4, zuzurav, facade } = localServers
   const hooks = {
     ...facade,
+    mayStartQwen4: () => store.getPrefs().localModelPrewarm || qwen4.getServerSnapshot().state === 'ready',
+    hasAgentModel: () => hasAgentModel(current().localModels.buildSnapshot()),
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
@@ -80,7 +83,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     options: {
       agentTavik: {
         resolveInferenceRoute: (conversationId) => router.resolveInferenceRoute(conversationId),
-        getContextLimit: () => router.latestRoute?.contextLimit,
+        getContextLimit: (conversationId) => router.latestRoute(conversationId)?.contextLimit,
       },
       quorlix: hooks,
       forgetWorkspaceFiles: (sessionId) => forgetWorkspaceFiles(sessionId),
@@ -100,9 +103,10 @@ export function modelOptions(sources: ModelSources): ModelOptions {
         ...hooks,
         onRouteTelemetry: (route) => current().features.tell('onInferenceRoute', route),
         resolveInferenceRoute: (sessionId) => router.resolveInferenceRoute(host.resolveConversationId(sessionId) ?? ''),
-        getContextLimit: () => router.latestRoute?.contextLimit ?? hooks.getQwen4ContextLimit(),
-        isVisionReady: () => router.latestRoute?.visionReady ?? qwen4.isVisionReady(),
-        isMtpActive: () => router.latestRoute?.mtpActive ?? qwen4.isMtpActive(),
+        getLatestRoute: (sessionId) => router.latestRoute(host.resolveConversationId(sessionId) ?? ''),
+        getContextLimit: hooks.getQwen4ContextLimit,
+        isVisionReady: () => qwen4.isVisionReady(),
+        isMtpActive: () => qwen4.isMtpActive(),
         wrapExecCalls: execCallWrapper({ homeDir: localServers.places.homeDir, onReceipt: host.onClassEExecReceipt }),
         registerWorkspaceContextClearer(clear) {
           forgetWorkspaceFiles = clear
@@ -115,6 +119,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
         getModelDisplayName: () => zuzurav.modelName,
         isDuzezeActive: () => zuzurav.getServerSnapshot().duzezeActive,
         isDeterministic: process.env.VX_QUORLIX_DETERMINISTIC === '1',
+        getQwen4ModelDisplayName: () => qwen4.modelName,
         getReasoningEffort: () => store.getPrefs().localModelReasoningEffort,
         isQwen4VisionReady: () => qwen4.isVisionReady(),
         isQwen4MtpActive: () => qwen4.isMtpActive(),

@@ -1,15 +1,16 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTailnetPeer } from '#test/peers/tailnet.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 
 /** The program, and another computer that it finds. `type` gives the answer to what a person says. */
-async function startBoth(here: ChatModelOptions, there: ChatModelOptions = {}) {
+async function startBoth(here: ChatModelOptions, there: ChatModelOptions = {}, isFound = Promise.resolve()) {
   const lab = await startTailnetPeer(there)
-  const program = await startTestRuntime({ ...here, tailnetStatus: lab.tailnetStatus })
+  const tailnetStatus = () => isFound.then(lab.tailnetStatus)
+  const program = await startTestRuntime({ ...here, tailnetStatus })
   onTestFinished(() => lab.close())
   const { page, runtime, say } = program
   const type = async (text: string, conversationId = 'c1') => {
@@ -44,6 +45,49 @@ test('a chosen computer runs the model; when it is off, nobody else gets the pro
   expect(await type('And a third one.')).toBe('Here.')
 })
 
+test('a stranger who has the address of a computer in another network hears nothing', async () => {
+  const call = { call: 'read', input: { path: 'a.py' } }
+  const { lab, model, type } = await startBoth({ answers: [[call], ['Read.']] }, { answers: [['There.']] })
+  await type(`/exec lab ${tmpdir()}`, 'c2')
+  await type('/infer lab')
+  expect(await type('Write a poem.')).toBe('There.')
+
+  lab.becomeStranger()
+  lab.cutConnections()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  const [asked, workspaceRequests] = [lab.asked.length, lab.workspaceRequests.length]
+  const refusal = "Nothing was sent to 100.100.0.1: Tailscale isn't running here"
+  expect(await type('My secret plan.')).toContain(refusal)
+  await type('/infer http://100.100.0.1:47110')
+  expect(await type('My secret plan.')).toContain(refusal)
+  await type('/infer local', 'c2')
+  expect(await type('Read it.', 'c2')).toBe('Read.')
+  expect(model.requests[1]?.body.messages.at(-1).content).toContain(refusal)
+  expect(await type('/exec 100.100.0.1 /srv')).toContain(refusal)
+  expect(await type('/infer list')).toContain('No connected Tailscale inference hosts detected.')
+  expect([lab.asked.length, lab.workspaceRequests.length]).toEqual([asked, workspaceRequests])
+})
+
+test('a stopped command changes nothing, however late the other computer is found', async () => {
+  const { promise: isFound, resolve: find } = Promise.withResolvers<void>()
+  const { lab, runtime, say, type } = await startBoth({}, {}, isFound)
+  for (const [conversationId, command] of [
+    ['c1', '/infer lab'],
+    ['c2', `/exec lab ${tmpdir()}`],
+  ] as const) {
+    const stopped = type(command, conversationId)
+    say({ method: 'interrupt', conversationId })
+    expect(await stopped).toBe('')
+  }
+  find()
+  await vi.waitFor(() => expect(runtime.splitRouting.router.getCachedHosts()).toHaveLength(1))
+  expect(await type('/exec', 'c1')).toContain('(**Tools**): **local**')
+  expect(runtime.splitRouting.describe('c1')).toMatchObject({ inferenceTarget: 'local', executionTarget: 'local' })
+  expect(runtime.splitRouting.describe('c2')).toMatchObject({ inferenceTarget: 'local', executionTarget: 'local' })
+  expect(lab.workspaceRequests).toEqual([])
+})
+
 test('commands and edits happen on the other computer until the tools are brought back', async () => {
   const there = await mkdtemp(path.join(tmpdir(), 'vantrel-there-'))
   onTestFinished(() => rm(there, { recursive: true }))
@@ -67,7 +111,8 @@ test('commands and edits happen on the other computer until the tools are brough
     await mkdir(folder, { recursive: true })
     await writeFile(path.join(folder, 'a.py'), 'if x:\n  one\n')
   }
-  expect(await type(`/exec lab ${there}`)).toContain(`switched to **lab** (\`${there}\`)`)
+  // Both "computers" are this one, so a relative folder lies below the folder of this test.
+  expect(await type(`/exec lab ${path.relative('', there)}`)).toContain(`switched to **lab** (\`${there}\`)`)
   runtime.applyPrefs({ interactiveApprovals: true })
   const refused = type('Empty it.')
   await page.hears({

@@ -20,7 +20,11 @@ async function startWithClaude(...calls: readonly { readonly call: string; reado
 
 test('an agent that is switched on becomes a tool, and its run shows in the conversation', async () => {
   const task = { description: 'Tidy up', prompt: 'Tidy up the tests' }
-  const input = { namespace: 'external_agents', toolName: 'delegate_claude', arguments: task }
+  const input = {
+    namespace: 'external_agents',
+    toolName: 'delegate_claude',
+    arguments: { ...task, permissionMode: 'plan' },
+  }
   const { invoke, model, page, program, say } = await startWithClaude({ call: 'call_dynamic_tool', input })
   expect(await invoke('ideGetState')).toMatchObject({ claudeDelegateStatus: { enabled: false } })
   const set = await invoke('delegateClaudeSetConfig', { enabled: true, binaryPath: program, permissionMode: 'all' })
@@ -52,6 +56,8 @@ test('what another agent has done in a copy of the project lands in it', async (
   await page.hears({ kind: 'ended', conversationId: 'c1' })
   expect(model.requests[1]?.body.messages.at(-1).content).toContain('landing="applied_cleanly"')
   expect(await readFile(notes, 'utf8')).toBe('first\nedited\n')
+  const offered = { id: expect.any(String), label: expect.any(String) }
+  expect(runtime.outsideAgents.runners.antigravity?.listModels?.()).toContainEqual(offered)
 })
 
 const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']

@@ -6,10 +6,10 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { getBuildInfo } from '../base/env/build-info.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import { desktopShell } from '../base/shell.ts'
-import { AntigravityDelegate } from '../delegates/antigravity/antigravity-delegate.ts'
+import { AntigravityDelegateManager } from '../delegates/antigravity/antigravity-delegate.ts'
 import { ANTIGRAVITY_API_KEY_SECRET_NAME, antigravitySettings } from '../delegates/antigravity/settings.ts'
-import { ClaudeDelegate } from '../delegates/claude/claude-delegate.ts'
-import { loadClaudeSdk } from '../delegates/claude/sdk.ts'
+import { ClaudeDelegateManager } from '../delegates/claude/claude-delegate.ts'
+import { claudeSdkLoader } from '../delegates/claude/sdk-package.ts'
 import { CLAUDE_API_KEY_SECRET_NAME, claudeSettings } from '../delegates/claude/settings.ts'
 import {
   type AntigravitySettingsHost,
@@ -19,9 +19,11 @@ import {
   refreshAntigravity,
   refreshClaude,
 } from '../delegates/delegate-invokes.ts'
-import { syncExternalAgentTools } from '../delegates/external-agents.ts'
+import { syncExternalDelegateTools } from '../delegates/external-agents.ts'
 import type { DelegateHost } from '../delegates/host.ts'
 import type { DelegateManager } from '../delegates/manager.ts'
+import { formatDelegateResult } from '../delegates/result-note.ts'
+import type { DelegateRun } from '../delegates/runs.ts'
 import type { PluginHost } from '../engine/plugin-host.ts'
 import type { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
 import type { HarnessNeighbours } from '../harness/neighbours.ts'
@@ -51,7 +53,7 @@ const oldAfterMs = 60_000
 export class OutsideAgents implements Feature<PluginHost> {
   readonly #sources: OutsideAgentsSources
   readonly #current: () => DesktopRuntime
-  readonly agents: { readonly claude: ClaudeDelegate; readonly antigravity: AntigravityDelegate }
+  readonly agents: { readonly claude: ClaudeDelegateManager; readonly antigravity: AntigravityDelegateManager }
   readonly delegations: Delegations
   readonly invokes
   /** Known once the engine starts. */
@@ -63,14 +65,14 @@ export class OutsideAgents implements Feature<PluginHost> {
     this.#sources = sources
     this.#current = current
     const host = this.#host()
-    const claude = new ClaudeDelegate({
+    const claude = new ClaudeDelegateManager({
       host,
       getSettings: () => claudeSettings(current().prefs),
       apiKey: sources.secret(CLAUDE_API_KEY_SECRET_NAME),
       appVersion: getBuildInfo().version,
-      loadSdk: () => loadClaudeSdk(desktopShell.app.appPath),
+      loadSdk: claudeSdkLoader(desktopShell.app),
     })
-    const antigravity = new AntigravityDelegate({
+    const antigravity = new AntigravityDelegateManager({
       host,
       getSettings: () => antigravitySettings(current().prefs),
       apiKey: sources.secret(ANTIGRAVITY_API_KEY_SECRET_NAME),
@@ -107,7 +109,9 @@ export class OutsideAgents implements Feature<PluginHost> {
 
   /** For sessions that agents from outside begin with another agent. */
   get runners(): Readonly<Partial<Record<DelegateName, DelegateRunner>>> {
-    return Object.fromEntries(Object.entries(this.agents).map(([name, agent]) => [name, runnerOf(agent)]))
+    const { antigravity, claude } = this.agents
+    const listModels = () => antigravity.status.current.availableModels
+    return { antigravity: { ...runnerOf(antigravity), listModels }, claude: runnerOf(claude) }
   }
 
   /** Tool servers that such agents may use. */
@@ -149,7 +153,7 @@ export class OutsideAgents implements Feature<PluginHost> {
   }
 
   #offerTools(): Promise<void> {
-    return syncExternalAgentTools(this.#sources.dynamicTools, this.agents)
+    return syncExternalDelegateTools(this.#sources.dynamicTools, this.agents)
   }
 
   #openOrchestrator(): Promise<TavikSovereignDelegateOrchestrator> {
@@ -171,10 +175,22 @@ export class OutsideAgents implements Feature<PluginHost> {
       isShown: (conversationId) => conversationId === current().engine.getActiveConversationId(),
       isTurnActive: (conversationId) => current().engine.isTurnActive(conversationId),
       defaultFolder: () => current().activeCwd,
+      onRunCompleted: (run, result) => {
+        this.#tellModel(run, formatDelegateResult(run, result)).catch(report('tell-model'))
+        current().windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('delegate-git-refresh'))
+      },
       get mcpServers() {
         return servers()
       },
     }
+  }
+
+  /** The conversation's model reads it with the next prompt, as words from outside. */
+  async #tellModel({ conversationId }: DelegateRun, note: string): Promise<void> {
+    const { engine } = this.#current()
+    const sessionId = engine.resolveSessionIdForConversation(conversationId)
+    if (sessionId) await this.#sources.tavik.addTaint(sessionId, 'delegate')
+    engine.queueConversationContextNote(conversationId, note)
   }
 
   #claudeSettings(): ClaudeSettingsHost {

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { installContainers } from '#test/peers/containers.ts'
 import { addFiles, answerTask } from '../bench/tbench/tbench.fixture.ts'
+import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 
 async function startPractice(answers: Parameters<typeof startTestRuntime>[0]) {
@@ -36,6 +37,10 @@ test('the agent practises in a container and is graded, until the person stops i
       ['Back.'],
     ],
   })
+  expect(await dispatchIdeInvoke(runtime, { method: 'tbenchListTasks' })).toMatchObject({
+    ok: true,
+    tbenchTasks: [{ slug: 'fix-answer' }],
+  })
   const practised = await type('/tbench fix-answer')
   const steps = practised.flatMap(({ command, kind }) => (kind === 'command' ? [command?.slice(0, 12)] : []))
   expect(steps).toEqual(expect.arrayContaining(['[tbench 1/5]', '[tbench 2/5]', '[tbench 3/5]', '[tbench 4/5]']))
@@ -65,6 +70,17 @@ test('a container that cannot be removed is not called removed', async () => {
   const stopped = await type('/tbench stop')
   expect(stopped.filter(({ kind }) => kind === 'command')).toMatchObject([{ exit: 1, output: 'The daemon is gone.' }])
   expect(stopped.at(-1)).toMatchObject({ ending: 'error' })
+})
+
+test('nothing is left when the program ends in the middle of a verdict', async () => {
+  const { home, page, runtime, service, type } = await startPractice({ answers: [] })
+  await type('/tbench fix-answer --load-only')
+  await addFiles(home, { '.vantrel/tbench/tasks/fix-answer/tests/test.sh': 'echo Looking; exec sleep 600\n' })
+  void type('/tbench verify')
+  await page.hears({ kind: 'turn_status', detail: 'Looking' })
+  runtime.typedCommands.interrupt()
+  await runtime.features.close()
+  expect([service.listContainers(), service.listImages()]).toEqual([[], [expect.stringContaining('vx-tbench/')]])
 })
 
 test('an interrupted build ends the turn, and what was said meanwhile is not sent to the project', async () => {

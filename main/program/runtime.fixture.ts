@@ -16,11 +16,11 @@ import { routeAgentMessage } from './prompts/route-agent-message.ts'
 interface TestWorld extends ChatModelOptions {
   readonly readPdf?: ReadPdf
   /** Of the peer that plays another computer. */
-  readonly tailnetStatus?: string
+  readonly tailnetStatus?: () => Promise<string>
 }
 
 /** The real runtime in a small world: a scripted peer plays its model, and there is one window, until the test ends. */
-export async function startTestRuntime({ readPdf, tailnetStatus = '', ...script }: TestWorld = {}) {
+export async function startTestRuntime({ readPdf, tailnetStatus, ...script }: TestWorld = {}) {
   const model = await startChatModelPeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
   vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))
@@ -40,7 +40,7 @@ export async function startTestRuntime({ readPdf, tailnetStatus = '', ...script 
       searchDbPath: path.join(folder, 'search.db'),
     },
     readPdf,
-    runTailscaleStatusJson: async () => tailnetStatus,
+    runTailscaleStatusJson: tailnetStatus ?? (async () => null),
   })
   runtime.localOnlyMode = true
   runtime.applyPrefs({ interactiveApprovals: false }) // nobody is there to be asked

@@ -1,18 +1,25 @@
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { getAppVersionLabel, getBuildInfo } from '../base/env/build-info.ts'
 import { isSmokeExit } from '../base/env/smoke-env.ts'
 import { desktopShell } from '../base/shell.ts'
 import { summarizeHost } from '../exec/routing/hosts.ts'
+import { canSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
+import { resolveHarnessConfig } from '../harness/core/harness-config.ts'
 import type { Feature } from '../host/feature.ts'
 import { bringForward } from '../host/windows/bring-forward.ts'
 import { removeDesktopControlManifest, writeDesktopControlManifest } from '../tavik/control/manifest.ts'
-import type { AgentTavikUiBridge } from '../tavik/control/ui-bridge.ts'
+import type { AgentTavikUiBridge, InferControl } from '../tavik/control/ui-bridge.ts'
 import type { ConnectedServers } from '../tools/mcp/connected-servers.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { listModels } from './invokes/provider-invokes.ts'
 
 /** The person's window, as programs outside use it. */
-export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
+export const tavikUi = (
+  servers: Pick<ConnectedServers, 'port'>,
+  current: () => DesktopRuntime,
+): AgentTavikUiBridge => ({
   getSelectedModel: () => current().prefs.selectedModel,
   setSelectedModel(model) {
     const { prefs, selectModel, windowBus } = current()
@@ -44,8 +51,9 @@ export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
     setExecutionTarget: (target, cwd, conversationId) =>
       current().splitRouting.setExecutionTarget(target, cwd, conversationId),
   },
+  inferControl: inferControl(current),
   getExtraStatus() {
-    const { authVerified, localOnlyMode, localServers, prefs } = current()
+    const { authVerified, localOnlyMode, localServers, practice, prefs, splitRouting } = current()
     const { egressPolicy, runtimeTrack, vantrelMode: mode } = prefs
     return {
       appVersion: getAppVersionLabel(),
@@ -55,10 +63,71 @@ export const tavikUi = (current: () => DesktopRuntime): AgentTavikUiBridge => ({
       egressPolicy,
       authVerified,
       qwen4Server: localServers.qwen4.getServerSnapshot(),
+      cloudGpu: splitRouting.router.getActiveCloudSummary(splitRouting.conversationOf()),
+      mcpPort: servers.port,
+      activeTBenchContainers: practice.listSessions().length,
     }
   },
-  wantsToBeAsked: () => current().prefs.interactiveApprovals === true,
+  hasCommandSandbox,
 })
+
+const hasCommandSandbox = async () => resolveHarnessConfig().hostShellSandbox && canSandbox()
+
+/** The same as a person does by `/infer`. */
+function inferControl(current: () => DesktopRuntime): InferControl {
+  const conversationOf = (id?: string) =>
+    current().splitRouting.conversationOf(current().tavikControl.conversationOf(id))
+  return {
+    status({ sessionId }) {
+      const { splitRouting } = current()
+      const conversation = conversationOf(sessionId)
+      const { executionTarget, inferenceTarget } = splitRouting.describe(conversation)
+      return {
+        inferenceTarget,
+        executionTarget,
+        remoteActive: splitRouting.router.isRemoteInferenceActive(conversation),
+        cloud: splitRouting.router.getActiveCloudSummary(conversation),
+      }
+    },
+    async connectInvite({ invite, sessionId }) {
+      const { splitRouting } = current()
+      const conversation = conversationOf(sessionId)
+      // Without the sandbox any command of an agent gets here.
+      if (!(await hasCommandSandbox()) && !(await confirmCloudGpu(current()))) {
+        throw new Error('The person at this computer has not allowed it.')
+      }
+      try {
+        const cloud = await splitRouting.router.connectCloudTunnelInvite(invite, conversation)
+        splitRouting.chooseAgent()
+        splitRouting.tell(conversation)
+        return { cloud, trustTier: 'external_cloud', secretScrubbing: true }
+      } catch (error) {
+        throw new Error(redactCloudTunnelInvites(messageOf(error)), { cause: error })
+      }
+    },
+    async disconnect({ sessionId }) {
+      const { splitRouting } = current()
+      const conversation = conversationOf(sessionId)
+      const disconnected = splitRouting.router.getActiveCloudSummary(conversation) !== null
+      await splitRouting.setInferenceTarget('local', conversation)
+      return { disconnected, mode: 'local' }
+    },
+  }
+}
+
+async function confirmCloudGpu({ windowBus }: DesktopRuntime): Promise<boolean> {
+  const chosen = await desktopShell.dialogs.message(windowBus.primaryWindow(), {
+    kind: 'warning',
+    title: 'Connect Cloud GPU',
+    message: 'Connect this chat to a cloud GPU?',
+    detail:
+      'A program on this computer asks for it. The GPU reads what is said in the chat. Allow only if you expect it.',
+    buttons: ['Cancel', 'Connect'],
+    defaultId: 0,
+    cancelId: 0,
+  })
+  return chosen === 1
+}
 
 /** Tells programs on this computer where they find this one, as long as it runs. */
 export function controlManifest(servers: Pick<ConnectedServers, 'open'>, current: () => DesktopRuntime): Feature {

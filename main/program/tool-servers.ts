@@ -39,6 +39,7 @@ export function toolServers(current: () => DesktopRuntime): ConnectedServers {
             const isWanted = current().prefs.notificationsEnabled
             showDesktopNotification(windowBus.primaryWindow(), isWanted, title, body)
           },
+          quoteForeignText: (sessionId, text) => tavikControl.quoteForeignText(sessionId, text),
           confirmCommand: confirmInDialog(() => windowBus.primaryWindow()),
           vantrelOs: { status: () => collectVantrelOsStatus(), vmm: new VantrelOsVmmClient() },
           turns: tavikControl,

@@ -19,22 +19,30 @@ test('turns are reported by conversation, also when one report fails', async () 
     },
   })
   const engine = await startTestEngine({
-    answers: [[{ think: 'Hm.' }, 'Hel', 'lo'], { status: 400, error: 'No.' }],
+    answers: [
+      [{ think: 'Hm.' }, 'Hel', 'lo'],
+      { status: 400, error: 'No.' },
+      ['I look. ', { call: 'gone', input: {} }],
+      ['Half an', { end: 'lost' }],
+      ['Nothing.'],
+    ],
     plugin(handle) {
       storage = handle.storage
       return effect(handle)
     },
   })
   onTestFinished(engine.close)
-  for (const text of ['Hi', 'And now?']) {
+  for (const text of ['Hi', 'And now?', 'Look']) {
     reported = Promise.withResolvers()
     await engine.ask(text)
     await reported.promise
   }
-  expect(deltas.map(({ kind, text }) => `${kind} ${text}`)).toEqual(['reasoning Hm.', 'text Hel', 'text lo'])
+  const heard = deltas.map(({ kind, text }) => `${kind} ${text}`)
+  expect(heard.slice(0, 3)).toEqual(['reasoning Hm.', 'text Hel', 'text lo'])
   expect(turns).toMatchObject([
     { conversationId: 'conv_1', text: 'Hello', reasoning: 'Hm.', ending: 'finished', errorText: '' },
     { text: '', ending: 'error', errorText: expect.stringContaining('No.') },
+    { text: 'I look. Nothing.', ending: 'finished' }, // without the answer that broke off
   ])
   const stored = await Effect.runPromise(storage!.get('conv-session/conv_1'))
   expect(stored).toMatchObject({ sessionId: engine.sessionID })

@@ -41,8 +41,8 @@ export const conversationSyncPlugin = (options: ConversationSyncOptions): Engine
 
 function followTurns(options: ConversationSyncOptions, storage: PluginHandle['storage']) {
   const { resolveConversationId, onStreamDelta, onTurnComplete } = options
-  /** What each running turn has said so far. */
-  const said = new Map<string, { text: string; reasoning: string }>()
+  /** What each running turn has said so far, and had said before its latest answer began. */
+  const said = new Map<string, Words & { readonly before: Words }>()
 
   const hear = (sessionId: string, kind: StreamDelta['kind'], text: string) => {
     const turn = said.get(sessionId)
@@ -51,15 +51,23 @@ function followTurns(options: ConversationSyncOptions, storage: PluginHandle['st
     if (text && conversationId) onStreamDelta?.({ conversationId, sessionId, kind, text })
   }
 
+  /** What a failed attempt has said is no part of the turn. */
+  const beginAnswer = (sessionId: string, again: boolean) => {
+    const turn = said.get(sessionId)
+    if (!turn) return
+    const { reasoning, text } = again ? turn.before : turn
+    said.set(sessionId, { text, reasoning, before: { text, reasoning } })
+  }
+
   const end = Effect.fnUntraced(function* (sessionId: string, ending: CompletedTurn['ending'], errorText = '') {
-    const turn = said.get(sessionId) ?? { text: '', reasoning: '' }
+    const { reasoning, text } = said.get(sessionId) ?? silence
     said.delete(sessionId)
     const conversationId = resolveConversationId(sessionId)
     if (!conversationId) return
     const updatedMs = Date.now()
     yield* reported(storage.set(`conv-session/${conversationId}`, { sessionId, updatedMs }))
     yield* Effect.promise(async () =>
-      onTurnComplete?.({ conversationId, sessionId, role: 'assistant', ...turn, errorText, ending, updatedMs }),
+      onTurnComplete?.({ conversationId, sessionId, role: 'assistant', text, reasoning, errorText, ending, updatedMs }),
     )
   })
 
@@ -67,7 +75,9 @@ function followTurns(options: ConversationSyncOptions, storage: PluginHandle['st
     switch (type) {
       case 'session.execution.started':
         // Long answers aren't kept for nobody.
-        return Effect.sync(() => void (onTurnComplete && said.set(data.sessionID, { text: '', reasoning: '' })))
+        return Effect.sync(() => void (onTurnComplete && said.set(data.sessionID, { ...silence, before: silence })))
+      case 'session.answer.started':
+        return Effect.sync(() => beginAnswer(data.sessionID, data.again))
       case 'session.text.delta':
         return Effect.sync(() => hear(data.sessionID, 'text', data.delta))
       case 'session.reasoning.delta':
@@ -84,6 +94,13 @@ function followTurns(options: ConversationSyncOptions, storage: PluginHandle['st
   }
   return (event: EngineEvent) => reported(follow(event))
 }
+
+interface Words {
+  text: string
+  reasoning: string
+}
+
+const silence: Words = { text: '', reasoning: '' }
 
 /** One failure doesn't end the reports. */
 const reported = <Error>(work: Effect.Effect<void, Error>): Effect.Effect<void> =>

@@ -48,9 +48,13 @@ test('core tools stay declared, all others stand behind the gateway', () => {
   expect(registry.buildCatalogSection()).toContain('\n- namespace `vantrel`: Built-in Vantrel secondary tools')
   expect(registry.buildCatalogSection()).toContain(' Tools (2): search, todowrite\n</dynamic_tool_catalog>')
 
+  registry.syncEngineTools([engineTool('websearch')], { suppressWebSearch: true })
+  expect(names().join()).not.toContain('websearch')
   registry.syncEngineTools([engineTool('execute')], { allowProgrammaticBatchTool: true })
   expect(registry.resolveCall({ toolName: 'execute_batch' })).toMatchObject({ entry: { targetId: 'execute' } })
-  expect(registry.buildCatalogSection({ omitOnDemandBatchFromSystem: true })).not.toContain('vantrel`:')
+  expect(registry.buildCatalogSection({ known: ['execute_batch', 'lsp_hover'] })).toMatch(
+    /:\n- `github`: create issue, files.read, search\n- `lsp`: definition\n<\/dynamic_tool_catalog>$/,
+  )
   expect(lookedUp({ namespace: 'github' }).batchOrchestrationHint).toContain('execute_batch')
   expect(lookedUp({ namespace: 'lsp' })).not.toHaveProperty('batchOrchestrationHint')
 })
@@ -104,6 +108,9 @@ test('get_dynamic_tools shows one tool, a namespace, or what a pattern finds', (
   expect(found.matches[0]).toMatchObject({ toolName: 'hover', requiredParams: ['uri'], optionalParams: ['line'] })
   expect(found.matches[0].description).toMatch(/^Does hover\. Long.{1,150}…$/)
   expect(lookedUp({ pattern: '[' })).toMatchObject({ count: 0 })
+  const startedAt = performance.now()
+  expect(lookedUp({ pattern: '^(.+)+!$' })).toMatchObject({ count: 0 })
+  expect(performance.now() - startedAt).toBeLessThan(1000)
   expect(new DynamicToolRegistry().lookup({})).toBe('No dynamic tool namespaces are currently registered.')
 })
 

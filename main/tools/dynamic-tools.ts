@@ -60,6 +60,8 @@ export interface SyncOptions {
   readonly suppressEngineSessionSearch?: boolean
   readonly allowProgrammaticBatchTool?: boolean
   readonly suppressDelegateTool?: boolean
+  /** `websearch` has nobody to ask. */
+  readonly suppressWebSearch?: boolean
 }
 
 /** A connected namespace as it is written into a session's folder. */
@@ -128,6 +130,7 @@ export class DynamicToolRegistry {
     return (
       name.startsWith('__vx_container_') ||
       (name === 'delegate_agent' && options.suppressDelegateTool === true) ||
+      (name === 'websearch' && options.suppressWebSearch === true) ||
       (name === 'execute_batch' && options.allowProgrammaticBatchTool === false) ||
       (!namespace && staticCoreTools.has(name)) ||
       (namespace === 'engine.session' && options.suppressEngineSessionSearch === true) ||
@@ -213,24 +216,19 @@ export class DynamicToolRegistry {
     return this.#connected.get(namespace)?.description?.trim() || noteOfNamespace(namespace)
   }
 
-  /** What the system prompt says of all these tools; "" without any. */
-  buildCatalogSection(
-    options: { readonly omitOnDemandBatchFromSystem?: boolean; readonly omitDelegateAgentFromSystem?: boolean } = {},
-  ): string {
-    const namespaces = this.listNamespaces()
-    if (namespaces.length === 0) return ''
-    const omitted = new Set([
-      options.omitOnDemandBatchFromSystem && 'execute_batch',
-      options.omitDelegateAgentFromSystem && 'delegate_agent',
-    ])
-    const lines = namespaces.flatMap(({ namespace, note, tools }) => {
+  /** All these tools with what they are for; "" without any. `known` makes it the few lines that stand in a prompt. */
+  buildCatalogSection({ known }: { readonly known?: readonly string[] } = {}): string {
+    const lines = this.listNamespaces().flatMap(({ namespace, note, tools }) => {
       const names = tools
+        .filter(({ targetId, toolName }) => !known?.includes(namespace === 'vantrel' ? toolName : targetId))
         .map(({ toolName }) => toolName)
-        .filter((name) => namespace !== 'vantrel' || !omitted.has(name))
-      return names.length > 0
-        ? [`- namespace \`${namespace}\`: ${note} Tools (${names.length}): ${names.join(', ')}`]
-        : []
+      if (names.length === 0) return []
+      const list = names.join(', ')
+      return known
+        ? [`- \`${namespace}\`: ${list}`]
+        : [`- namespace \`${namespace}\`: ${note} Tools (${names.length}): ${list}`]
     })
+    if (lines.length === 0) return ''
     return [
       '<dynamic_tool_catalog>',
       'Secondary and MCP tools are offloaded from static tool declarations. Call `get_dynamic_tools` to inspect full JSON Schemas and `call_dynamic_tool` (`{ namespace, toolName, arguments }`) to invoke them:',

@@ -7,6 +7,9 @@ export const rsiNote =
 export const noteOfNamespace = (namespace: string) =>
   notes.get(namespace) ?? `Connected MCP / plugin tool namespace \`${namespace}\`.`
 
+/** Whether tools of the program itself have it, behind which those of a connected server would disappear. */
+export const isOwnNamespace = (namespace: string): boolean => notes.has(namespace)
+
 const notes: ReadonlyMap<string, string> = new Map([
   [
     'vantrel',

@@ -1,3 +1,4 @@
+import { Effect } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import { type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
@@ -48,7 +49,12 @@ test('the agent reads what the cloud answers, without secrets, or why it refuses
       [{ call: 'rsi_rsi_pause', input: { loop_id: 'a' } }],
       ['Done.'],
     ],
-    plugin: plugin.effect,
+    plugin: (handle) => {
+      // Of a connected server, which must not hide ours.
+      const other = { name: 'rsi_status', description: '', input: {}, options: { namespace: 'cloud' } }
+      const addOther = handle.tool.transform((tools) => tools.add({ ...other, execute: () => Effect.die('Not this.') }))
+      return Effect.andThen(addOther, plugin.effect(handle))
+    },
   })
   onTestFinished(engine.close)
   await engine.ask('How is it?')

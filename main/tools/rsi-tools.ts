@@ -34,7 +34,8 @@ export const rsiToolsPlugin = (options: RsiToolsOptions): EnginePlugin =>
       tools.transform((registry) => {
         registry.namespace({ name: 'rsi', description: rsiNote })
         for (const [name, tool] of Object.entries(rsiTools)) {
-          if (!registry.get(name)) registry.add(definition(name, tool, permission, options))
+          // By its whole id: a connected server may have a tool of the same name.
+          if (!registry.get(`rsi_${name}`)) registry.add(definition(name, tool, permission, options))
         }
       }),
   })
@@ -56,7 +57,9 @@ function definition(
       required: tool.needsLoop ? ['loop_id'] : [],
     },
     execute: Effect.fnUntraced(function* (given: unknown, { sessionID, signal }: ToolContext) {
-      yield* permission.assert({ sessionID, action: name, resources: [], save: ['*'] })
+      const metadata = { readOnly: tool.readOnly === true }
+      const resources = Object.entries(recordOf(given) ?? {}).map(([argument, value]) => `${argument}: ${value}`)
+      yield* permission.assert({ sessionID, action: name, resources, save: ['*'], metadata })
       const ask = async () => {
         const conversationId = options.resolveConversationId(sessionID) ?? undefined
         const request = buildRsiRequest(name, tool, recordOf(given) ?? {}, conversationId)

@@ -1,8 +1,11 @@
+import { runInNewContext } from 'node:vm'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { DynamicToolEntry, NamespaceListing } from './dynamic-tools.ts'
 import { batchHint } from './namespace-notes.ts'
 
 const longestFoundDescription = 160
+/** Some patterns would go on for minutes. */
+const longestSearchMs = 50
 
 /** Answers `get_dynamic_tools`; undefined when it asks for nothing in particular. */
 export function lookUpTools(namespaces: readonly NamespaceListing[], asked: JsonRecord): string | undefined {
@@ -97,10 +100,11 @@ function hintFor(namespaces: readonly NamespaceListing[], namespace: string) {
 }
 
 function search(tools: readonly DynamicToolEntry[], namespace: string | undefined, pattern: string): string {
-  const matches = matcher(pattern)
-  const found = tools.filter((tool) =>
-    [tool.namespace, tool.toolName, `${tool.namespace}.${tool.toolName}`, tool.description].some(matches),
+  const fits = fitting(
+    pattern,
+    tools.map(({ description, namespace, toolName }) => [namespace, toolName, `${namespace}.${toolName}`, description]),
   )
+  const found = tools.filter((_, index) => fits[index])
   return asJson({
     mode: namespace ? 'namespace_search' : 'global_search',
     namespace,
@@ -115,16 +119,19 @@ function search(tools: readonly DynamicToolEntry[], namespace: string | undefine
   })
 }
 
-/** A pattern that is no regular expression is looked for as it stands. */
-function matcher(pattern: string): (text: string) => boolean {
+/** In which groups a text fits. A pattern that is no regular expression, or takes too long, is looked for as it stands. */
+function fitting(pattern: string, groups: readonly (readonly string[])[]): readonly boolean[] {
   try {
-    const expression = new RegExp(pattern, 'i')
-    return (text) => expression.test(text)
+    return runInNewContext(searchScript, { pattern, groups }, { timeout: longestSearchMs })
   } catch {
     const lower = pattern.toLowerCase()
-    return (text) => text.toLowerCase().includes(lower)
+    return groups.map((texts) => texts.some((text) => text.toLowerCase().includes(lower)))
   }
 }
+
+const searchScript = `
+  const expression = new RegExp(pattern, 'i')
+  groups.map((texts) => texts.some((text) => expression.test(text)))`
 
 function compact(description: string): string {
   const text = description.replace(/\s+/g, ' ').trim()

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 
-export type IdKind = 'ses' | 'msg' | 'sh' | 'per' | 'frm' | 'rule'
+export type IdKind = 'ses' | 'msg' | 'sh' | 'per' | 'frm' | 'rule' | 'acc'
 
 const timeLength = 9 // base 36, enough until the year 5188
 const countLength = 3

@@ -15,9 +15,9 @@ import { makePermission } from './permission/permission.ts'
 import { startPlugin } from './plugins.ts'
 import { makeFileJournal } from './revert/file-journal.ts'
 import { makeShells } from './shell/shells.ts'
-import { storeOp } from './store/database.ts'
+import { storeOp, storePromise } from './store/database.ts'
 import { recoverSessions } from './store/recovery.ts'
-import { openStore } from './store/store.ts'
+import { type EngineStore, openStore } from './store/store.ts'
 import { reportJobEnds } from './subagent/job-ends.ts'
 import { makeJobs } from './subagent/jobs.ts'
 import { fileTools } from './tools/file-tools.ts'
@@ -58,7 +58,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   const catalogue = makeCatalogue()
   const models = makeModelRequests({ hooks })
   const agents = makeAgents()
-  const permission = makePermission({ agents, catalogue, config, events, hooks, store }, definition.rules)
+  const permission = makePermission({ agents, catalogue, config, events, hooks, store })
   const forms = makeForms({ events })
   const tools = makeToolRegistry({ paths })
   const files = makeFileJournal({ store })
@@ -103,13 +103,28 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   tools.source(mcp.tools)
   // Some tools tell of what the plugins added, such as agents.
   yield* tools.reload()
-  return EngineService.of(apiOf({ ...base, shells, sessions, jobs, mcp }))
+  const ofCutOff = cutOff.flatMap((id) => store.sessions.get(id) ?? [])
+  return EngineService.of({ ...apiOf({ ...base, shells, sessions, jobs, mcp }), cutOff: ofCutOff })
 })
 
-function apiOf({ catalogue, events, forms, jobs, mcp, permission, sessions, shells }: EngineParts): EngineApi {
+function apiOf({
+  catalogue,
+  events,
+  forms,
+  jobs,
+  mcp,
+  permission,
+  sessions,
+  shells,
+  store: { accepted },
+}: EngineParts & { store: EngineStore }): Omit<EngineApi, 'cutOff'> {
   return {
     model: { list: () => Effect.map(catalogue.refresh(), () => ({ data: catalogue.list() })) },
     events: { subscribe: events.subscribe },
+    accepted: {
+      add: ({ prompt }) => storePromise(async () => ({ id: await accepted.add(prompt) })),
+      left: () => storePromise(accepted.left),
+    },
     sessions: { ...sessions, form: { reply: forms.reply, cancel: forms.cancel } },
     permission: { reply: permission.reply, saved: permission.saved },
     mcp: { list: mcp.list, connect: mcp.connect, disconnect: mcp.disconnect, configure: mcp.configure },

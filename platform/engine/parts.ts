@@ -293,6 +293,7 @@ export interface FileJournal {
 export interface Permission {
   /** Interrupting it closes an open question with its event. */
   readonly assert: PluginHandle['permission']['assert']
+  readonly restrict: PluginHandle['permission']['restrict']
   /** Whether the agent's rules deny the tool for every resource: it isn't even shown to the model then. */
   readonly hides: (agent: AgentRecord, tool: RegisteredTool) => boolean
   readonly reply: EngineApi['permission']['reply']

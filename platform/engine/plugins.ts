@@ -41,6 +41,7 @@ function handleFor(parts: Needs, pluginID: string): PluginHandle {
     },
     permission: {
       hook,
+      restrict: permission.restrict,
       assert: permission.assert,
       openPath: (context, action, path) => openPath(parts, context, action, path),
     },

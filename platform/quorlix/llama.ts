@@ -8,7 +8,7 @@ export async function openLlama(): Promise<Llama> {
     return await getLlama({ build: 'never', progressLogs: false, logLevel: LlamaLogLevel.error, logger: () => {} })
   } catch (error) {
     if (!(error instanceof NoBinaryFoundError)) throw error
-    throw new Error('missing library for this machine. Install it with: npm install --prefix platform/quorlix')
+    throw new Error('missing packages: there is no library for this machine')
   }
 }
 

@@ -6,7 +6,7 @@ import { readCommandLine, type ServerOptions } from './command-line.ts'
 import { answerRequest, sendJson } from './http-api.ts'
 import type { LocalModel } from './local-model.ts'
 
-const MISSING_PACKAGES = 'missing packages. Install them with: npm install --prefix platform/quorlix'
+const MISSING_PACKAGES = 'missing packages'
 
 // The model's packages are imported late, because they may not be installed.
 try {

@@ -162,7 +162,7 @@ async function download(url: URL, file: string, release: PublishedRelease): Prom
 }
 
 /** The folder gets its name only when it is complete. `tar` is part of all three systems. */
-async function unpack(archive: string, folder: string): Promise<void> {
+export async function unpack(archive: string, folder: string): Promise<void> {
   const unfinished = `${folder}.unpacking`
   await rm(unfinished, { recursive: true, force: true })
   await mkdir(unfinished)

@@ -16,5 +16,21 @@ test('images go only where a model can see them', () => {
   expect(rejects('agent-tavik')).toEqual([false, false, true, true])
   expect(rejects('ergo')).toEqual([true, true, true, true])
   expect(rejects('google/gemini-4-neon')).toEqual([false, false, false, false])
-  expect(imageRejectionText('quorlix/ergo-e32-maya-s')).toBe('Rudi R32 Ivud-U is text-only.')
+  expect(imageRejectionText('quorlix/ergo-e32-maya-s', null)).toBe('Rudi R32 Ivud-U is text-only.')
+})
+
+test("a model that could see names the file that it needs, and a file of the person's own none", () => {
+  const advice = (variant: object, mmproj: object) =>
+    imageRejectionText('agent-tavik', {
+      variants: [{ id: 'q4', installed: true, isCustom: false, ...variant }],
+      qwen4: { activeVariantId: 'q4', mmproj: { name: 'Vision Projector', enabled: true, ...mmproj } },
+    } as unknown as LocalModelSnapshot)
+  expect(advice({}, {})).toBe('To see pictures, this model needs the “Vision Projector”.')
+  expect(advice({}, { installed: true, enabled: false })).toContain('Vision Projector')
+  const cannot = "This model can't see pictures."
+  expect([advice({}, { installed: true }), advice({ isCustom: true }, {}), advice({ installed: false }, {})]).toEqual([
+    cannot,
+    cannot,
+    cannot,
+  ])
 })

@@ -7,18 +7,6 @@ import {
 } from '#shared/models/model-ids.ts'
 import { isTextOnlyModelSelection } from '#shared/models/model-selection.ts'
 
-/** Qwen4 runs on this machine and can answer now. */
-export function isQwen4LocalReady(snapshot: LocalModelSnapshot | null): boolean {
-  const { qwen4, hardware } = snapshot ?? {}
-  return Boolean(
-    qwen4?.installed &&
-      qwen4.supported &&
-      qwen4.server.state === 'ready' &&
-      !hardware?.temporarilyBlocked &&
-      hardware?.verdict !== 'LM_HW_VRAM_CONTENTION',
-  )
-}
-
 /** Qwen4 can see: its running server says so, or the companion that lets it see would be loaded with it. */
 export function isQwen4VisionReady(snapshot: LocalModelSnapshot | null): boolean {
   const qwen4 = snapshot?.qwen4
@@ -35,10 +23,24 @@ export function modelRejectsImages(id: string, snapshot: LocalModelSnapshot | nu
 }
 
 /** Tells a person why. */
-export function imageRejectionText(id: string): string {
-  if (isQwen4ModelId(id) || isAgentTavikModelId(id)) {
-    return 'Install the Qwen4 Vision Encoder companion (0.90 GB) in Local Models settings to attach images.'
-  }
+export function imageRejectionText(id: string, snapshot: LocalModelSnapshot | null): string {
+  const projector = missingProjector(id, snapshot)
+  if (projector) return `To see pictures, this model needs the “${projector}”.`
+  if (isQwen4ModelId(id) || isAgentTavikModelId(id)) return "This model can't see pictures."
   if (isErgoLocalModelId(id)) return 'Rudi R32 Ivud-U is text-only.'
   return isErgoRemoteModelId(id) ? 'Amazon Zozi 1.1R is text-only.' : 'Zuzurav 2 Mini is text-only.'
+}
+
+/**
+ * What the settings call the file with which the model would see. It fits only the catalogue's models, not a file or a server
+ * of the person's own.
+ */
+export function missingProjector(id: string, snapshot: LocalModelSnapshot | null): string | undefined {
+  const { qwen4, variants = [] } = snapshot ?? {}
+  const isPublished = variants.some(
+    (variant) => variant.id === qwen4?.activeVariantId && !variant.isCustom && variant.installed,
+  )
+  const isInUse = qwen4?.mmproj.installed && qwen4.mmproj.enabled
+  const isMissing = (isQwen4ModelId(id) || isAgentTavikModelId(id)) && isPublished && !isInUse
+  return isMissing ? qwen4?.mmproj.name : undefined
 }

@@ -4,6 +4,7 @@ import { modelDisplayName, providerBadge } from './model-names.ts'
 test.each([
   ['agent-tavik/agent-tavik', 'Agent Tavik', undefined],
   ['fireworks/deepseek-v4p1-flash-1017-ultrafast', 'DeepSeek V4.1 Flash Ultra-fast', 'Fireworks'],
+  ['accounts/fireworks/models/deepseek-v4p1-flash', 'DeepSeek V4.1 Flash Ultra-fast', 'Fireworks'],
   ['accounts/fireworks/models/other', 'other', 'Fireworks'],
   ['savant', 'SubQ Savant', 'SubQ'],
   ['quorlix/ergo-e32-maya-s', 'Rudi R32 Ivud-U', 'Quorlix Local'],

@@ -31,7 +31,7 @@ const nameInId = (id: string) => id.slice(id.lastIndexOf('/') + 1)
 const knownNames: ByFamily = [
   [isAgentTavikModelId, plainName(pickerModels.agentTavik)],
   [isSubqModelId, plainName(pickerModels.subq)],
-  [isFireworksUltrafastRouterId, plainName(pickerModels.fireworks)],
+  [(id) => isFireworksUltrafastRouterId(id) || id.includes('deepseek-v4p1-flash'), plainName(pickerModels.fireworks)],
   [isQwen4ModelId, plainName(pickerModels.qwen4)],
   [isErgoLocalModelId, plainName(pickerModels.ergoLocal)],
   [isErgoRemoteModelId, 'Zozi 1.1R'],

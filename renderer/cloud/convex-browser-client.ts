@@ -3,6 +3,7 @@ import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { REALTIME_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { fetchDesktopSyncToken, type SyncTokenResult } from '../host-bridge/desktop-calls.ts'
+import { getDesktopInitMeta } from '../host-bridge/desktop-init-meta.ts'
 import { hasDesktopBridge } from '../host-bridge/host-kind.ts'
 import { decodeSyncToken, type SyncToken } from '../host-bridge/sync-token.ts'
 import type { RealtimeClient } from './realtime-client.ts'
@@ -103,7 +104,8 @@ export class ConvexAccess {
 }
 
 /** Where the backend is that a token is good for. */
-export const backendOf = ({ convexUrl }: SyncToken): string => convexUrl ?? REALTIME_ORIGIN
+export const backendOf = ({ convexUrl }: SyncToken): string =>
+  convexUrl ?? getDesktopInitMeta()?.convexUrl ?? REALTIME_ORIGIN
 
 const isCloudAccount = (accountId: string) => /^(acct|wos)_/.test(accountId)
 

@@ -29,14 +29,14 @@ test('a request has its key on every road to the cloud', async () => {
   expect(await ask()).toEqual(call)
 })
 
-const long = 'x'.repeat(300)
+const page = '<html>Bad gateway'
 test.each<[FailureStyle, string | undefined, string]>([
   ['plain', '{"error":" No credits. "}', 'No credits.'],
   ['plain', '{"error":" ","message":"Later"}', 'Later'],
   ['plain', '{"code":"c"}', 'HTTP 500'],
-  ['plain', long, long.slice(0, 200)],
-  ['status', long, 'Failed (HTTP 500)'],
-  ['body', '', 'HTTP 500'],
+  ['plain', page, 'HTTP 500'],
+  ['status', page, 'Failed (HTTP 500)'],
+  ['body', page, 'HTTP 500'],
   ['code', '{"error":"No."}', 'HTTP 500'],
   ['any', '{"detail":"Why"}', 'Why'],
   ['any', undefined, 'What the host says'],

@@ -1,4 +1,5 @@
 import { Data, Effect } from 'effect'
+import { unexplainedRefusal } from '#shared/http/unexplained-refusal.ts'
 import { type JsonRecord, numberOf, parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { askHost } from '../host-bridge/ask-host.ts'
@@ -86,7 +87,7 @@ const askOwnOrigin = Effect.fnUntraced(function* ({ method, path, body, idempote
 function refusal(status: number, told: JsonRecord | undefined, body: string | undefined, said?: string) {
   const message = said ?? trimmedTextOf(told?.error) ?? trimmedTextOf(told?.message)
   return new HttpJsonError({
-    message: message ?? `Request failed (HTTP ${status}).`,
+    message: message ?? unexplainedRefusal(status),
     status,
     code: trimmedTextOf(told?.code),
     body,

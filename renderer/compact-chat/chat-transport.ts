@@ -1,4 +1,5 @@
 import { Context, Data, type Effect } from 'effect'
+import type { ChatInfoDiffFile } from '../app/model/chat-info.ts'
 import type { E2eeSecurity } from '../e2ee/devices/security-service.ts'
 import type { ChatVoice } from '../voice/chat/chat-voice.ts'
 
@@ -106,12 +107,7 @@ export interface ChatExecutionContext {
   readonly connectors: readonly ChatConnector[]
 }
 
-export interface ChatDiffFile {
-  readonly path: string
-  readonly additions: number
-  readonly deletions: number
-  readonly patch: string | null
-}
+export type ChatDiffFile = ChatInfoDiffFile
 
 export interface ChatConnector {
   readonly id: string

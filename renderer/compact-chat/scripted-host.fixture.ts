@@ -1,9 +1,10 @@
 import { Effect, Layer } from 'effect'
+import { loopReply } from '../rsi/scripted-loop.fixture.ts'
 import { openChatVoice } from '../voice/chat/open-chat-voice.ts'
 import { chatRecovery } from './chat-recovery.ts'
 import { ChatTransport, type ChatTransportMessage, emptyExecutionContext } from './chat-transport.ts'
 
-/** A host with two threads. Its agent answers slowly, and refuses what is rude. `heard` gets what it is told. */
+/** A host with three threads, one of them about a self-improvement loop. Its agent answers slowly, and refuses what is rude. `heard` gets what it is told. */
 export const scriptedHost = (heard: string[] = []) =>
   Layer.succeed(ChatTransport)(openHost(heard)) as Layer.Layer<never>
 
@@ -11,6 +12,7 @@ function openHost(heard: string[]): ChatTransport {
   const threads = new Map<string, ChatTransportMessage[]>([
     ['a', [message('1', 'user', 'What is up?'), message('2', 'assistant', 'The **sky**.')]],
     ['b', []],
+    ['loop', [message('1', 'user', 'Make the tests faster'), message('2', 'assistant', loopReply)]],
   ])
   const conversation = { projectId: null, updatedMs: 1, pinned: false, running: false }
   return {
@@ -20,6 +22,7 @@ function openHost(heard: string[]): ChatTransport {
       conversations: [
         { ...conversation, id: 'a', title: 'Above' },
         { ...conversation, id: 'b', title: 'Below', projectId: 'p' },
+        { ...conversation, id: 'loop', title: 'Faster tests' },
       ],
       projects: [{ id: 'p', name: 'Depths', archived: false }],
     }),

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { update } from '#platform/page/testing.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import { type ComposerModel, type ComposerMsg, type ComposerProps, initialComposer, Msg } from './model.ts'
+import { openPopover } from './update/popover.ts'
 import { VXComposer } from './view/composer.tsx'
 
 const image = { id: 'i', name: 'shot.png', mimeType: 'image/png' as const, data: 'AAAA' }
@@ -113,6 +114,15 @@ test('a command that needs more words waits for them', () => {
   expect(tell(written('/compa'), [Msg.PickedMentionIndex()]).events).toMatchObject([{ command: 'compact' }])
 })
 
+test.each([
+  ['/inf', true],
+  ['/infer', false],
+  ['/tbench', true],
+  ['/tbench verify', false],
+])('Enter completes %s: %s', (prompt, picks) => {
+  expect(openPopover(written(prompt), {})?.enterPicks).toBe(picks)
+})
+
 test('a mention becomes a chip in the place of its word', () => {
   const props = { models, textareaTestId: 'field' }
   const { model, events } = tell(written('ask @gem'), [Msg.PickedMentionIndex()], props)
@@ -147,6 +157,19 @@ test('earlier prompts come back one after another, unless something is written',
   expect(walk(written('Hi'), back!)).toEqual(['Hi'])
   expect(tell(written('', { chips: [chip] }), [back!], { promptHistory }).model.chips).toEqual([chip])
   expect(walk(written(''), back!, Msg.UpdatedPrompt({ value: 'c2' }), back!, forward!)).toEqual(['c', 'c2', 'c2', 'c2'])
+})
+
+test('a walk through a long conversation goes on when its earlier messages have come', () => {
+  const back = Msg.SteppedHistory({ direction: 'backward' })
+  const entry = (prompt: string) => ({ id: prompt, prompt, chips: [] })
+  const asked = tell(written(''), [back, back], { promptHistory: [entry('b')], earlierHistory: 'm9' })
+  expect(asked).toMatchObject({
+    model: { prompt: 'b', awaitedHistory: 'm9' },
+    events: [{ _tag: 'RequestedEarlierHistory' }],
+  })
+  const come = { promptHistory: [entry('a'), entry('b')] }
+  expect(tell(asked.model, [back], come).model).toMatchObject({ prompt: 'a', awaitedHistory: '' })
+  expect(tell(asked.model, [Msg.UpdatedPrompt({ value: 'b2' }), back], come).model.prompt).toBe('b2')
 })
 
 test('files are read beside each other, and a prompt waits for all of them', () => {

@@ -27,6 +27,8 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   readonly placeholder?: string
   /** Earlier prompts of the conversation, oldest first. */
   readonly promptHistory?: readonly PromptHistoryEntry[]
+  /** Names what the conversation has in front of them, which can be asked for; empty when they are all. */
+  readonly earlierHistory?: string
   /** What an empty prompt suggests to ask. */
   readonly promptSuggestions?: readonly string[]
 
@@ -41,6 +43,8 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   readonly sendDisabled?: boolean
   /** Why no images can be attached. Documents can. */
   readonly attachDisabledReason?: string
+  /** The person can do something about that. */
+  readonly canEnableAttach?: boolean
   /** Pages that the prompt names can be read into it; that takes an account. */
   readonly canReadPages?: boolean
   /** Offers to choose the working folder beside the files. */
@@ -69,6 +73,10 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   /** What is being waited for. */
   readonly voiceNote?: string
   readonly voiceError?: string | null
+  /** What it does just now comes to its end by itself. */
+  readonly voiceBusy?: boolean
+  /** Its error can be mended in the settings. */
+  readonly voiceNeedsKey?: boolean
 
   readonly ariaLabel?: string
   readonly sendAriaLabel?: string
@@ -119,6 +127,8 @@ export interface ComposerModel extends ComposerDraft {
   readonly editing: { readonly id: string; readonly sessionId?: string; readonly before: ComposerDraft } | null
   /** Where a walk through the history stands. */
   readonly historyPosition: HistoryPosition | null
+  /** Where the walk goes on once this is there: the `earlierHistory` that was asked for. */
+  readonly awaitedHistory: string
 
   /** Groups of files that are still being read. */
   readonly imagesInWork: number
@@ -156,6 +166,7 @@ export const initialComposer: ComposerModel = {
   submitted: null,
   editing: null,
   historyPosition: null,
+  awaitedHistory: '',
   imagesInWork: 0,
   documentsInWork: 0,
   ingestingUrl: null,
@@ -199,8 +210,11 @@ export interface FieldMessages
   ChangedDragging: { dragging: boolean }
   RequestedStop: {}
   ClickedEnvironments: {}
+  ClickedEnableAttach: {}
   ClickedVoice: {}
   ClickedStopVoice: {}
+  ClickedCancelDictation: {}
+  ClickedVoiceSettings: {}
   SelectedVantrelMode: { mode: VantrelMode }
 }
 
@@ -254,6 +268,7 @@ export interface ComposerEvents {
     effort?: Effort
   }
   ChangedDraft: { prompt: string }
+  RequestedEarlierHistory: {}
   Stopped: {}
   RequestedSendQueuedNow: { id: string }
   RequestedRemoveQueued: { id: string }
@@ -271,8 +286,13 @@ export interface ComposerEvents {
   ChangedVantrelMode: { mode: VantrelMode }
   /** Where agents work: the folder, or the environment. */
   RequestedOpenEnvironments: {}
+  RequestedEnableAttach: {}
   ToggledDictation: {}
+  /** Also: its error was read. */
   StoppedVoice: {}
+  /** What was said is thrown away. */
+  CancelledDictation: {}
+  RequestedVoiceSettings: {}
 }
 
 export type PageCommand = 'clear' | 'compact' | 'side' | 'btw' | 'settings' | 'model'

@@ -7,6 +7,8 @@ export interface GallerySection {
   readonly view: FunctionComponent
   /** Whom its commands ask: a scripted host. */
   readonly services?: Layer.Layer<never>
+  /** What the cloud answers to its requests; nothing to those of other sections. */
+  readonly cloud?: (path: string, body: unknown) => object | undefined
 }
 
 /** A row of the same control in several states, under a caption. */

@@ -1,6 +1,7 @@
 import type { DesktopOs } from '#shared/ipc/initial-state.ts'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
+import { getDesktopInitMeta } from './desktop-init-meta.ts'
 import { hostGlobals } from './host-globals.ts'
 
 /** The desktop program around a page, in words that other hosts have too. */
@@ -23,12 +24,13 @@ export interface DesktopHostState {
 /** `told` is how the workspace stands. What it lacks is known since the start, or usual. */
 export function desktopHostState(told: JsonRecord): DesktopHostState {
   const { initialState, capabilities } = hostGlobals.VantrelDesktop ?? {}
+  const { appVersion = '', fullscreen = false, os = 'macos' } = getDesktopInitMeta() ?? {}
   const git = recordOf(told.git)
   const folder = textOf(told.cwd) || (initialState?.cwd ?? '')
   return {
-    os: initialState?.os ?? 'macos',
-    appVersion: initialState?.appVersionLabel || initialState?.version || '1.0.0',
-    fullscreen: document.documentElement.dataset.desktopFullscreen === 'true',
+    os,
+    appVersion: appVersion || '1.0.0',
+    fullscreen,
     folder,
     folderLabel: folder.split(/[/\\]/).findLast(Boolean) ?? 'workspace',
     gitBranch: textOf(git?.branch) ?? '',

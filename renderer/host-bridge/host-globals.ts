@@ -1,6 +1,7 @@
 import type { AgentAck, AgentMessage, AgentRpcReply } from '#shared/ipc/events.ts'
 import type { DesktopInitialState } from '#shared/ipc/initial-state.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
+import type { DesktopInitMeta } from './desktop-init-meta.ts'
 import type { MobileInit } from './phone-bridge.ts'
 
 /** Gives the function that ends the listening. */
@@ -43,6 +44,9 @@ export interface HostGlobals {
   __vxIdeBridge?: IdeBridge
   /** Of the desktop program, as the first one. */
   readonly __VANTREL_WORLDWRIGHT_HOST__?: { openWindow(): Promise<unknown> }
+
+  /** Of other desktop programs that show the page. */
+  readonly __VX_DESKTOP_INIT__?: DesktopInitMeta
 
   /** Of native programs that show the page in a web view. */
   webkit?: { readonly messageHandlers?: { readonly vxDesktop?: MessageHandler; readonly vxMobile?: MessageHandler } }

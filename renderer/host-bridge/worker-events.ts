@@ -11,7 +11,7 @@ import type { UpdateState } from '#shared/contracts/build.ts'
 import { decodeTurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { flag, list, number, oneOf, recordReader, text, trimmed } from '#shared/json/readers.ts'
+import { flag, list, maybeFlag, number, oneOf, recordReader, text, trimmed } from '#shared/json/readers.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { darklit } from '#shared/theme/darklit.ts'
 
@@ -103,6 +103,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     kind: () => 'reverted',
     files: flag(),
     skippedFiles: list(textOf),
+    putBack: maybeFlag,
     conversationId,
   }),
   ended: recordReader<EventOf<'ended'>>({

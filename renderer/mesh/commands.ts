@@ -11,7 +11,7 @@ import type { HttpJsonError, HttpMethod } from '../cloud/http-json.ts'
 import { askHost } from '../host-bridge/ask-host.ts'
 import {
   CreditLedgerEntry,
-  EarnPreferencesUpdate,
+  EarnPreferencesResult,
   MeshApiKey,
   MeshEarnStatus,
   MeshForgeJob,
@@ -79,15 +79,17 @@ export const FetchEarnStatus = read('mesh/FetchEarnStatus', MeshEarnStatus, 'Cou
 /** Tells the account's computers, too. Without a change it does only that. */
 export const UpdateEarnPrefs = write(
   'mesh/UpdateEarnPrefs',
-  EarnPreferencesUpdate,
+  EarnPreferencesResult,
   'Could not save Earn preferences',
   (change: PreferenceChange) => ['POST', '/api/mesh/earn/preferences', change],
 )
 
 /** How much it was, the cloud tells in one of three ways. */
-const Claim = record(maybe({ ...number('claimedMicros claimedCents grantedMicros'), ...nullable(text('error')) }))
-export type Claim = typeof Claim.Type
-export const ClaimSwarmXp = write('mesh/ClaimSwarmXp', Claim, 'Could not claim rewards', () => [
+const SwarmXpClaimResult = record(
+  maybe({ ...number('claimedMicros claimedCents grantedMicros'), ...nullable(text('error')) }),
+)
+export type SwarmXpClaimResult = typeof SwarmXpClaimResult.Type
+export const ClaimSwarmXp = write('mesh/ClaimSwarmXp', SwarmXpClaimResult, 'Could not claim rewards', () => [
   'POST',
   '/api/xp/swarm/claim',
   {},
@@ -95,9 +97,9 @@ export const ClaimSwarmXp = write('mesh/ClaimSwarmXp', Claim, 'Could not claim r
 
 // The account's computers
 
-const PairingCode = record({ ...text('code'), ...maybe(text('formattedCode')) })
-export type PairingCode = typeof PairingCode.Type
-export const InitDesktopPair = write('mesh/InitDesktopPair', PairingCode, 'Could not create pairing code', () => [
+const DesktopPairCode = record({ ...text('code'), ...maybe(text('formattedCode')) })
+export type DesktopPairCode = typeof DesktopPairCode.Type
+export const InitDesktopPair = write('mesh/InitDesktopPair', DesktopPairCode, 'Could not create pairing code', () => [
   'POST',
   '/api/desktop/pair/init',
   {},

@@ -13,7 +13,7 @@ test('a model that fails in the middle of its answer is no success', async () =>
   const run = completion(request).start((news) => told.push(news))
   await Effect.runPromise(run as Effect.Effect<unknown>)
   expect(told).toMatchObject([
-    { _tag: 'Grew', text: 'Half' },
-    { _tag: 'Failed', reason: 'Overloaded' },
+    { _tag: 'ReceivedPgDelta', text: 'Half' },
+    { _tag: 'FailedPgStream', reason: 'Overloaded' },
   ])
 })

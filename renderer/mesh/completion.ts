@@ -10,7 +10,7 @@ import { HttpJsonError } from '../cloud/http-json.ts'
 import { estimateTokenCost } from '../cloud/records/token-cost.ts'
 import { hasDesktopBridge } from '../host-bridge/host-kind.ts'
 import { reasonOf } from './commands.ts'
-import { ChatCompletion } from './records.ts'
+import { ChatCompletionChunk } from './records.ts'
 
 export interface CompletionRequest {
   /** Tells two runs of the same prompt apart. */
@@ -23,9 +23,9 @@ export interface CompletionRequest {
 }
 
 interface News {
-  Grew: { readonly text: string; readonly tokensPerSecond: number }
-  Ended: { readonly summary: string }
-  Failed: { readonly reason: string }
+  ReceivedPgDelta: { readonly text: string; readonly tokensPerSecond: number }
+  CompletedPgStream: { readonly summary: string }
+  FailedPgStream: { readonly reason: string }
 }
 export type CompletionNews = Tagged<News>
 const News = tagged<News>()
@@ -49,14 +49,15 @@ export const completion = subscription<CompletionNews, CompletionRequest>('mesh/
   const asked = hasDesktopBridge() ? askWhole(request, meter, emit) : askInPieces(request, meter, emit)
   return Effect.match(asked, {
     onSuccess: () => emit(meter.end()),
-    onFailure: (error) => emit(News.Failed({ reason: reasonOf(error, 'Playground completion failed', 'plain') })),
+    onFailure: (error) =>
+      emit(News.FailedPgStream({ reason: reasonOf(error, 'Playground completion failed', 'plain') })),
   })
 })
 
 type Emit = (news: CompletionNews) => void
 
 const askWhole = (request: CompletionRequest, meter: Meter, emit: Emit) =>
-  Effect.map(askFor(ChatCompletion, 'POST', path, { ...bodyOf(request), stream: false }), (answer) =>
+  Effect.map(askFor(ChatCompletionChunk, 'POST', path, { ...bodyOf(request), stream: false }), (answer) =>
     meter.read(answer, emit),
   )
 
@@ -93,7 +94,7 @@ const askInPieces = (request: CompletionRequest, meter: Meter, emit: Emit) =>
       error instanceof HttpJsonError ? error : new HttpJsonError({ message: messageOf(error), status: 0 }),
   })
 
-const decode = Schema.decodeUnknownOption(Schema.fromJsonString(ChatCompletion))
+const decode = Schema.decodeUnknownOption(Schema.fromJsonString(ChatCompletionChunk))
 
 /** Not every server ends its last event. */
 async function* closed(parts: AsyncIterable<Uint8Array<ArrayBuffer>>) {
@@ -117,19 +118,19 @@ class Meter {
     this.#readTokens = tokensIn(prompt.length)
   }
 
-  read({ model, choices, usage }: ChatCompletion, emit: Emit): void {
+  read({ model, choices, usage }: ChatCompletionChunk, emit: Emit): void {
     this.#model = model || this.#model
     this.#readTokens = usage?.prompt_tokens ?? this.#readTokens
     this.#writtenTokens = usage?.completion_tokens ?? this.#writtenTokens
     const text = choices?.[0]?.message?.content ?? choices?.[0]?.delta?.content
     if (!text) return
     this.#characters += text.length
-    emit(News.Grew({ text, tokensPerSecond: this.#tokensPerSecond() }))
+    emit(News.ReceivedPgDelta({ text, tokensPerSecond: this.#tokensPerSecond() }))
   }
 
   end(): CompletionNews {
     const cost = estimateTokenCost(this.#model, this.#readTokens, this.#tokens())
-    return News.Ended({ summary: `${this.#tokensPerSecond()} tok/s, ${formatUsdMicros(cost)}` })
+    return News.CompletedPgStream({ summary: `${this.#tokensPerSecond()} tok/s, ${formatUsdMicros(cost)}` })
   }
 
   #tokens() {

@@ -1,6 +1,6 @@
 import { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
 
-export const tierLabels: Readonly<Record<MeshPrivacyTier, string>> = {
+export const meshModeLabel: Readonly<Record<MeshPrivacyTier, string>> = {
   auto: 'Auto mesh',
   private: 'Private fleet',
   'hardened-os': 'Tier 2 Hardened OS',
@@ -10,7 +10,7 @@ export const tierLabels: Readonly<Record<MeshPrivacyTier, string>> = {
 
 const tiers = MeshPrivacyTier.literals
 /** For a select. */
-export const tierItems = tiers.map((value) => ({ value, label: tierLabels[value] }))
+export const tierItems = tiers.map((value) => ({ value, label: meshModeLabel[value] }))
 export const tierOf = (value: string): MeshPrivacyTier => tiers.find((tier) => tier === value) ?? 'auto'
 
 export const formatCents = (cents: number): string => `$${(cents / 100).toFixed(2)}`
@@ -18,7 +18,7 @@ export const microsToCents = (micros: number): number => Math.max(0, Math.round(
 
 const MINUTE = 60_000
 
-export function agoText(atMs: number, nowMs: number): string {
+export function formatRelativeAge(atMs: number, nowMs: number): string {
   const minutes = Math.floor((nowMs - atMs) / MINUTE)
   if (!(atMs > 0) || minutes < 1) return 'just now'
   const hours = Math.floor(minutes / 60)
@@ -29,7 +29,7 @@ export function agoText(atMs: number, nowMs: number): string {
 const LONGEST_NOTICE_WORDS = 10
 
 /** What went wrong in a few calm words. */
-export const shortReason = (text: string): string => firstWords(text.replaceAll('!', ''), LONGEST_NOTICE_WORDS)
+export const noticeText = (text: string): string => firstWords(text.replaceAll('!', ''), LONGEST_NOTICE_WORDS)
 
 /** They may stand between dots that part them from other texts, so they have none themselves. */
 export function firstWords(text: string, most: number): string {

@@ -3,30 +3,30 @@ import type { MeshPrivacyTier } from '../cloud/contract/mesh-records.ts'
 import { type GraphState, initialGraphState } from '../ui/graph/graph.ts'
 import type {
   Answer,
-  Claim,
   Credits,
+  DesktopPairCode,
   JobList,
   KeyList,
   NewKey,
-  PairingCode,
   PreferenceChange,
   SeedingChange,
+  SwarmXpClaimResult,
 } from './commands.ts'
 import type { CompletionNews, CompletionRequest } from './completion.ts'
 import type {
-  EarnPreferencesUpdate,
+  EarnPreferencesResult,
   MeshApiKey,
   MeshEarnStatus,
   MeshForgeJob,
   MeshOverview,
   MeshTopology,
 } from './records.ts'
-import type { MeshTab } from './tabs.ts'
+import type { MeshPageTab } from './tabs.ts'
 
 export interface MeshPageShape {
   props: {
     /** The tab that the page's address names. Without one the page chooses by itself. */
-    readonly tab?: MeshTab
+    readonly tab?: MeshPageTab
     /** The id of who is signed in, or null. */
     readonly account: string | null
     /** Nothing around the page says where one is, or leads to the conversations. */
@@ -35,7 +35,7 @@ export interface MeshPageShape {
   model: MeshPageModel
   messages: PageMessages & EarnMessages & NetworkMessages & PlaygroundMessages & ForgeMessages & KeyMessages
   events: {
-    ChoseTab: { readonly tab: MeshTab }
+    ChoseTab: { readonly tab: MeshPageTab }
     WentBack: {}
     WantedSignIn: {}
   }
@@ -50,16 +50,16 @@ export type Work =
   | `${'class' | 'seed' | 'key'}:${string}`
   | `pay:${number}`
 
-export interface Notice {
+export interface MeshNotice {
   readonly tone: 'success' | 'info' | 'warning' | 'danger'
   readonly text: string
 }
 
 /** Whatever is null hasn't been told yet. */
 export interface MeshPageModel {
-  readonly tab: MeshTab
+  readonly tab: MeshPageTab
   readonly now: number
-  readonly notice: Notice | null
+  readonly notice: MeshNotice | null
   readonly loading: readonly LoadName[]
   /** Why something hasn't been told yet. */
   readonly failures: Readonly<Partial<Record<LoadName, string>>>
@@ -115,70 +115,70 @@ export interface Forge {
 
 export interface PageMessages {
   /** A tab is shown, or another person looks at it. */
-  Entered: {}
-  ChoseTab: { readonly tab: MeshTab }
-  WentBack: {}
+  SyncedProps: {}
+  ClickedTab: { readonly tab: MeshPageTab }
+  ClickedBackToChat: {}
   WantedSignIn: {}
   DismissedNotice: {}
   MinutePassed: {}
   LoadedAgain: { readonly name: LoadName }
   CameBack: {}
-  GotOverview: { readonly answer: Answer<MeshOverview> }
-  GotCredits: { readonly answer: Answer<Credits> }
-  WantedCredits: { readonly cents: number }
-  OpenedCheckout: { readonly cents: number; readonly error: string | null }
+  SettledOverview: { readonly answer: Answer<MeshOverview> }
+  SettledCredits: { readonly answer: Answer<Credits> }
+  ClickedAddCredits: { readonly cents: number }
+  SettledAddCredits: { readonly cents: number; readonly error: string | null }
 }
 
 export interface EarnMessages {
-  GotEarnStatus: { readonly answer: Answer<MeshEarnStatus> }
+  SettledEarnStatus: { readonly answer: Answer<MeshEarnStatus> }
   ChangedPreferences: PreferenceChange
-  SavedPreferences: { readonly change: PreferenceChange; readonly answer: Answer<EarnPreferencesUpdate> }
-  ClaimedRewards: {}
-  GotRewards: { readonly answer: Answer<Claim> }
-  ToggledActivity: { readonly id: string }
+  SettledEarnPrefs: { readonly change: PreferenceChange; readonly answer: Answer<EarnPreferencesResult> }
+  ClickedClaimRewards: {}
+  SettledClaimRewards: { readonly answer: Answer<SwarmXpClaimResult> }
+  ToggledActivityItem: { readonly id: string }
 }
 
 export interface NetworkMessages {
-  GotTopology: { readonly answer: Answer<MeshTopology> }
+  SettledTopology: { readonly answer: Answer<MeshTopology> }
   ChangedNetwork: { readonly choice: Partial<NetworkChoice> }
-  TriedNode: { readonly id: string }
-  ToggledSeeding: SeedingChange
-  SettledSeeding: SeedingChange & { readonly error: string | null }
-  SyncedFleet: {}
-  SettledFleet: { readonly answer: Answer<unknown> }
-  PairedComputer: {}
-  GotPairingCode: { readonly answer: Answer<PairingCode> }
+  ClickedNodeAction: { readonly id: string }
+  ClickedToggleSwarmSeed: SeedingChange
+  SettledToggleSwarmSeed: SeedingChange & { readonly error: string | null }
+  ClickedSyncFleet: {}
+  SettledSyncFleet: { readonly answer: Answer<unknown> }
+  ClickedPairDevice: {}
+  SettledPairDevice: { readonly answer: Answer<DesktopPairCode> }
   DismissedPairingCode: {}
 }
 
 export interface PlaygroundMessages {
   ChangedPlayground: { readonly draft: Partial<PlaygroundDraft> }
-  StartedRun: {}
+  ClickedRunPlayground: {}
   /** What has come of the answer stays. */
   StoppedRun: {}
   Heard: { readonly news: CompletionNews }
 }
 
 export interface ForgeMessages {
-  GotJobs: { readonly answer: Answer<JobList> }
+  SettledForgeJobs: { readonly answer: Answer<JobList> }
   ChangedForge: { readonly changes: Partial<Forge> }
-  SelectedJob: { readonly id: string }
-  GotJob: { readonly answer: Answer<MeshForgeJob> }
-  OrderedJob: {}
-  QueuedJob: { readonly answer: Answer<MeshForgeJob> }
-  TriedJob: { readonly job: MeshForgeJob }
+  SelectedForgeJob: { readonly id: string }
+  SettledForgeJobDetail: { readonly answer: Answer<MeshForgeJob> }
+  ClickedCreateForgeJob: {}
+  SettledCreateForgeJob: { readonly answer: Answer<MeshForgeJob> }
+  ClickedTestForgeJob: { readonly job: MeshForgeJob }
 }
 
 export interface KeyMessages {
-  GotKeys: { readonly answer: Answer<KeyList> }
-  ChangedNewKeyTier: { readonly tier: MeshPrivacyTier }
+  SettledApiKeys: { readonly answer: Answer<KeyList> }
+  ChangedApiDefaultMinTier: { readonly tier: MeshPrivacyTier }
   /** In place of an old one, when that is given. */
-  WantedKey: { readonly old?: MeshApiKey }
-  GotKey: { readonly old?: MeshApiKey; readonly answer: Answer<NewKey> }
-  DismissedSecret: {}
-  ChangedKeyTier: { readonly keyId: string; readonly tier: MeshPrivacyTier }
-  RevokedKey: { readonly keyId: string }
-  ChangedKey: { readonly keyId: string; readonly done: Notice; readonly answer: Answer<MeshApiKey> }
+  ClickedCreateApiKey: { readonly old?: MeshApiKey }
+  SettledCreateApiKey: { readonly old?: MeshApiKey; readonly answer: Answer<NewKey> }
+  DismissedNewlyMintedKey: {}
+  ChangedApiKeyMinTier: { readonly keyId: string; readonly tier: MeshPrivacyTier }
+  ClickedRevokeApiKey: { readonly keyId: string }
+  SettledUpdateApiKey: { readonly keyId: string; readonly done: MeshNotice; readonly answer: Answer<MeshApiKey> }
 }
 
 export const Msg = tagged<MeshPageShape['messages']>()

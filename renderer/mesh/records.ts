@@ -44,7 +44,7 @@ const MeshHost = record({
   ...number('lastHeartbeatMs seededCount'),
 })
 
-const EarnPreferences = record({
+const MeshEarnPreferences = record({
   ...flag('enabled'),
   mode: EarnMode,
   /** Whether each kind of work is switched on, by its id. */
@@ -52,23 +52,23 @@ const EarnPreferences = record({
   ...number('updatedAtMs'),
 })
 
-export const EarnPreferencesUpdate = record({
+export const EarnPreferencesResult = record({
   ...flag('ok'),
-  preferences: EarnPreferences,
+  preferences: MeshEarnPreferences,
   /** The computers that know of it already. */
   ...texts('syncedHostIds'),
 })
-export interface EarnPreferencesUpdate extends Schema.Schema.Type<typeof EarnPreferencesUpdate> {}
+export interface EarnPreferencesResult extends Schema.Schema.Type<typeof EarnPreferencesResult> {}
 
 /** A kind of work. The cloud may know of more kinds than the page. */
-const EarnClassStatus = record({
+const MeshEarnClass = record({
   ...text('id label'),
   ...number('level xp'),
   ...text('metric'),
   ...flag('enabled'),
 })
 
-const EarnActivity = record({
+const MeshActivityItem = record({
   ...text('id'),
   kind: oneOf('xp_award credit_grant credit_debit forge_job'),
   ...text('title summary'),
@@ -80,20 +80,20 @@ const EarnActivity = record({
 
 export const MeshEarnStatus = record({
   ...text('accountId'),
-  preferences: EarnPreferences,
+  preferences: MeshEarnPreferences,
   ...flag('earning'),
   ...number('overallLevel totalXp weeklyXp progressRatio balanceUsdMicros balanceCents'),
   ...text('balanceFormatted'),
   ...number('claimableRewardMicros claimableCents monthlyEarnedMicros monthlyCapMicros'),
   ...number('verifiedAwardsCount linkedSeederCount pairedHostsCount onlineHostsCount'),
   hosts: list(MeshHost),
-  classes: list(EarnClassStatus),
-  activity: list(EarnActivity),
+  classes: list(MeshEarnClass),
+  activity: list(MeshActivityItem),
 })
 export interface MeshEarnStatus extends Schema.Schema.Type<typeof MeshEarnStatus> {}
 
 /** A point of the graph. */
-export const MeshNode = record({
+export const MeshTopologyNode = record({
   ...text('id label'),
   ...maybe({
     ring: oneOf('idle working ok alert warn info current'),
@@ -112,10 +112,10 @@ export const MeshNode = record({
     ...text('hostId'),
   }),
 })
-export interface MeshNode extends Schema.Schema.Type<typeof MeshNode> {}
+export interface MeshTopologyNode extends Schema.Schema.Type<typeof MeshTopologyNode> {}
 
 /** A computer of the service that answers for others. */
-const HostedStoba = record({
+const MeshHostedNode = record({
   ...text('stobaId label region hardware'),
   privacyTier: MeshPrivacyTier,
   status: oneOf('online degraded offline'),
@@ -146,10 +146,10 @@ const MeshFleet = record({
 
 export const MeshTopology = record({
   ...text('accountId'),
-  nodes: list(MeshNode),
+  nodes: list(MeshTopologyNode),
   edges: list(record(text('from to'))),
   hosts: list(MeshHost),
-  hostedStobas: list(HostedStoba),
+  hostedStobas: list(MeshHostedNode),
   swarmCategories: list(MeshSwarmCategory),
   swarmModels: list(MeshSwarmModel),
   fleets: list(MeshFleet),
@@ -194,7 +194,7 @@ export interface CreditLedgerEntry extends Schema.Schema.Type<typeof CreditLedge
 const content = Schema.optional(record(maybe(nullable(text('content')))))
 
 /** An answer of a model, or a piece of one. */
-export const ChatCompletion = record(
+export const ChatCompletionChunk = record(
   maybe({
     ...text('model'),
     choices: list(record({ delta: content, message: content })),
@@ -204,4 +204,4 @@ export const ChatCompletion = record(
     ...nullable({ usage: record(maybe(number('prompt_tokens completion_tokens'))) }),
   }),
 )
-export interface ChatCompletion extends Schema.Schema.Type<typeof ChatCompletion> {}
+export interface ChatCompletionChunk extends Schema.Schema.Type<typeof ChatCompletionChunk> {}

@@ -8,17 +8,25 @@ import {
   FetchOverview,
   FetchTopology,
 } from './commands.ts'
-import { shortReason } from './labels.ts'
-import { Event, type LoadName, type MeshPageModel, type MeshStep, Msg, type Notice, type Work } from './page-shape.ts'
-import type { MeshTab } from './tabs.ts'
+import { noticeText } from './labels.ts'
+import {
+  Event,
+  type LoadName,
+  type MeshNotice,
+  type MeshPageModel,
+  type MeshStep,
+  Msg,
+  type Work,
+} from './page-shape.ts'
+import type { MeshPageTab } from './tabs.ts'
 
 const loads = {
-  overview: () => FetchOverview().as((answer) => Msg.GotOverview({ answer })),
-  earn: () => FetchEarnStatus().as((answer) => Msg.GotEarnStatus({ answer })),
-  topology: () => FetchTopology().as((answer) => Msg.GotTopology({ answer })),
-  jobs: () => FetchForgeJobs().as((answer) => Msg.GotJobs({ answer })),
-  keys: () => FetchApiKeys().as((answer) => Msg.GotKeys({ answer })),
-  credits: () => FetchCredits().as((answer) => Msg.GotCredits({ answer })),
+  overview: () => FetchOverview().as((answer) => Msg.SettledOverview({ answer })),
+  earn: () => FetchEarnStatus().as((answer) => Msg.SettledEarnStatus({ answer })),
+  topology: () => FetchTopology().as((answer) => Msg.SettledTopology({ answer })),
+  jobs: () => FetchForgeJobs().as((answer) => Msg.SettledForgeJobs({ answer })),
+  keys: () => FetchApiKeys().as((answer) => Msg.SettledApiKeys({ answer })),
+  credits: () => FetchCredits().as((answer) => Msg.SettledCredits({ answer })),
 } satisfies Record<LoadName, unknown>
 
 /**
@@ -39,14 +47,14 @@ export function loaded<Value>(
 ): MeshPageModel {
   const ended = set(model, {
     loading: model.loading.filter((other) => other !== name),
-    failures: { ...model.failures, [name]: error && shortReason(error) },
+    failures: { ...model.failures, [name]: error && noticeText(error) },
   })
   if (value !== undefined) return set(ended, changes(value))
   // Where nothing is known yet, the reason stands in its place.
   return model[name] === null ? ended : set(ended, { notice: failure(error) })
 }
 
-export const goTo = (model: MeshPageModel, tab: MeshTab, notice: Notice | null = null): MeshStep => [
+export const goTo = (model: MeshPageModel, tab: MeshPageTab, notice: MeshNotice | null = null): MeshStep => [
   set(model, { tab, notice }),
   Event.ChoseTab({ tab }),
 ]
@@ -55,12 +63,12 @@ export const goTo = (model: MeshPageModel, tab: MeshTab, notice: Notice | null =
 export const begin = (model: MeshPageModel, work: Work): MeshPageModel =>
   set(model, { notice: null, working: [...model.working, work] })
 
-export const end = (model: MeshPageModel, work: Work, notice: Notice): MeshPageModel =>
+export const end = (model: MeshPageModel, work: Work, notice: MeshNotice): MeshPageModel =>
   set(model, { notice, working: model.working.filter((other) => other !== work) })
 
-export const success = (text: string): Notice => ({ tone: 'success', text })
-export const info = (text: string): Notice => ({ tone: 'info', text })
-export const failure = (reason = 'That could not be done.', tone: 'danger' | 'warning' = 'danger'): Notice => ({
+export const success = (text: string): MeshNotice => ({ tone: 'success', text })
+export const info = (text: string): MeshNotice => ({ tone: 'info', text })
+export const failure = (reason = 'That could not be done.', tone: 'danger' | 'warning' = 'danger'): MeshNotice => ({
   tone,
-  text: shortReason(reason),
+  text: noticeText(reason),
 })

@@ -11,12 +11,12 @@ const tabs = [
   { value: 'wallet', label: 'Wallet' },
 ] as const
 
-export type MeshTab = (typeof tabs)[number]['value']
+export type MeshPageTab = (typeof tabs)[number]['value']
 
 export const offeredTabs = () => tabs.filter(({ value }) => value !== 'wallet' || isWalletOn())
 
 /** The tab that an address names, or what is shown instead. */
-export function meshTabOf(name = ''): MeshTab {
+export function normalizeMeshTab(name = ''): MeshPageTab {
   const wanted = name.trim().toLowerCase()
   const found = offeredTabs().find(({ value }) => value === wanted)
   return found?.value ?? (wanted === 'wallet' ? 'credits' : 'earn')

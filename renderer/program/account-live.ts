@@ -1,5 +1,6 @@
+import { Effect } from 'effect'
+import { completeTranscript } from '../app/commands/conversations.ts'
 import { AppMsg } from '../app/model/messages.ts'
-import { toAppMessages } from '../app/model/stored-messages.ts'
 import type { CloudLive, CloudNews } from '../app/subscriptions/cloud-live.ts'
 import type { ConvexAccess } from '../cloud/convex-browser-client.ts'
 import type { AppConvexSync } from '../cloud/sync/app-convex-sync.ts'
@@ -11,6 +12,9 @@ import { accountFeeds, type CloudFeed, projectFeeds, teamDetailsFeed, workspaceF
 
 /** A window that comes back often says so twice: it is visible, and it has the focus. */
 const REFRESH_EVERY_MS = 1000
+
+const WORDS_REFUSED = 'The cloud has refused to keep what was said. It stays on this computer.'
+const PROJECT_REFUSED = 'This chat could not be added to its project.'
 
 /** What the cloud tells of the signed-in account, as messages of the page. */
 export class AccountLive implements CloudLive {
@@ -29,6 +33,7 @@ export class AccountLive implements CloudLive {
   follow(accountId: string, hear: (news: CloudNews) => void): () => void {
     writeLastSyncAccountId(accountId)
     this.#sync.enter(accountId)
+    void this.#sync.takeUp()
     void this.#outbox.setAccountId(accountId)
     const refused = (notice: string) => hear(AppMsg.CloudRefused({ notice }))
     const ends = [
@@ -36,7 +41,11 @@ export class AccountLive implements CloudLive {
       this.#outbox.onFailure(({ label, lastError }) =>
         refused(`${label}: ${lastError ?? 'The cloud has refused it.'}`),
       ),
-      this.#sync.onProjectRefused(() => refused('This chat could not be added to its project.')),
+      this.#sync.onRefused((change) => {
+        refused(!change ? WORDS_REFUSED : change.projectId ? PROJECT_REFUSED : 'The change could not be saved.')
+        // What the cloud has takes the place of what the list shows.
+        if (change) this.refresh({ force: true })
+      }),
     ]
     const queries = new LiveQueries(this.#access, this.#sync)
     this.#followed = { accountId, queries, hear }
@@ -51,9 +60,11 @@ export class AccountLive implements CloudLive {
   watchConversation(conversationId: string): () => void {
     if (!this.#followed) return () => {}
     const { accountId, queries, hear } = this.#followed
-    const conversation = new LiveConversation(queries, this.#sync, conversationId, (synced) => {
-      const messages = toAppMessages(synced.messages, conversationId)
-      hear(AppMsg.ConversationSynced({ snapshot: { accountId, ...synced, messages } }))
+    let newest: unknown
+    const conversation = new LiveConversation(queries, this.#sync, conversationId, async (synced) => {
+      newest = synced
+      const messages = await Effect.runPromise(completeTranscript(synced))
+      if (synced === newest) hear(AppMsg.ConversationSynced({ snapshot: { accountId, ...synced, messages } }))
     })
     return () => conversation.close()
   }
@@ -78,8 +89,8 @@ export class AccountLive implements CloudLive {
       return queries.followValue(path, args, async (value) => {
         newest = value
         const told = await this.#sync.openTitles(value)
-        if (path === 'conversations:list') this.#sync.keepList(accountId, told)
-        const news = read(told, accountId)
+        const isList = path === 'conversations:list' && Array.isArray(told)
+        const news = read(isList ? this.#sync.takeList(accountId, told) : told, accountId)
         if (news && value === newest) hear(news)
       })
     })

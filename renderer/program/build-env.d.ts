@@ -3,6 +3,8 @@ interface ImportMetaEnv {
   readonly VX_VERSION?: string
   /** `dev` or `production`; empty outside releases. */
   readonly VX_CHANNEL?: string
+  /** Of the catalogue of shared models, for a page that has no program to ask. */
+  readonly VX_DRIFTMARK_URL?: string
 }
 
 interface ImportMeta {

@@ -46,8 +46,9 @@ export const accountFeeds: readonly CloudFeed[] = [
   feed(
     'conversations:list',
     CONVERSATION_LIST,
-    (rows) => (Array.isArray(rows) ? toConversationSummaries(rows) : null),
-    (accountId, conversations) => AppMsg.ConversationsSynced({ accountId, conversations }),
+    (rows) => (Array.isArray(rows) ? rows : null),
+    (accountId, rows) =>
+      AppMsg.ConversationsSynced({ accountId, conversations: toConversationSummaries(rows, accountId) }),
   ),
   feed(
     'teams:list',

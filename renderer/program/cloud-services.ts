@@ -33,6 +33,7 @@ export const cloudServices: Layer.Layer<
       },
       saveUserMessage: (message) => sync.saveUserMessage(message),
       saveAssistantTurn: (turn, readWhole) => sync.saveAssistantTurn(turn, readWhole),
+      changeEntry: (...change) => sync.changeEntry(...change),
       saveLeftWrites(accountId, readHere) {
         sync.enter(accountId)
         return sync.saveLeftWrites(readHere)

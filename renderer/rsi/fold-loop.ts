@@ -17,14 +17,14 @@ import {
 import { actionTextOf, flattenLoopReport, ReportFields, type RsiReport } from './report-text.ts'
 
 /** A loop as the reports so far tell it. */
-export interface KnownLoop {
+export interface RsiLoopAccumulator {
   readonly loop: RsiLoop
   readonly unitLabel?: string | undefined
   /** Experiments whose results are in it: the same report may come twice. */
   readonly counted: ReadonlySet<string>
 }
 
-export const knownLoop = (loop: RsiLoop): KnownLoop => ({
+export const knownLoop = (loop: RsiLoop): RsiLoopAccumulator => ({
   loop,
   unitLabel: loop.metricLabel,
   counted: new Set(loop.promotedOutputs.map(({ id }) => id)),
@@ -33,7 +33,7 @@ export const knownLoop = (loop: RsiLoop): KnownLoop => ({
 const noScore = '0%'
 
 /** Adds a report to what is known. One of another loop begins anew; what is no report changes nothing. */
-export function foldLoop(known: KnownLoop | null, report: RsiReport): KnownLoop | null {
+export function foldLoop(known: RsiLoopAccumulator | null, report: RsiReport): RsiLoopAccumulator | null {
   const { record } = report
   const whole = [record, record.rsiLoop, record.loopSnapshot, record.result].map(decodeRsiLoop).find(Boolean)
   if (whole) return knownLoop(whole)
@@ -66,7 +66,7 @@ interface Told {
   readonly action: string
 }
 
-function withReport(known: KnownLoop | null, report: Told): KnownLoop {
+function withReport(known: RsiLoopAccumulator | null, report: Told): RsiLoopAccumulator {
   const { flat, told, action } = report
   const slug = told.text('slug')
   const loop = known?.loop ?? newLoop(slug)
@@ -133,7 +133,7 @@ const newLoop = (slug: string | undefined): RsiLoop => ({
   lessonsCount: 0,
 })
 
-function statusAfter(known: KnownLoop | null, { flat, told, action }: Told): RsiLoopStatus {
+function statusAfter(known: RsiLoopAccumulator | null, { flat, told, action }: Told): RsiLoopStatus {
   const status = told.oneOf(rsiLoopStatuses, 'status')
   if (status) return status
   if (action.includes('vantrel.rsi.start')) return 'active'
@@ -144,7 +144,7 @@ function statusAfter(known: KnownLoop | null, { flat, told, action }: Told): Rsi
   return isCalibration && flat.admitted === false ? 'calibrating' : 'ready'
 }
 
-function baselineAfter(known: KnownLoop | null, told: ReportFields, unitLabel: string | undefined): string {
+function baselineAfter(known: RsiLoopAccumulator | null, told: ReportFields, unitLabel: string | undefined): string {
   const written = told.text('baselineFormatted')
   if (written) return written
   const before = known?.loop.baselineFormatted ?? noScore

@@ -68,7 +68,7 @@ export function rsiCutoffReasonText(reason: RsiCutoffReason, threshold?: number)
 }
 
 /** The kind of reason that a report tells in its own words. */
-export function rsiCutoffReasonOf(told = ''): RsiCutoffReason {
+export function normalizeRsiCutoffReason(told = ''): RsiCutoffReason {
   if (/floor/i.test(told)) return 'reserve_floor'
   if (/exhaust|credit/i.test(told)) return 'credit_exhausted'
   return /fail|streak/i.test(told) ? 'failure_streak' : 'monthly_cap'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppMessage } from '../app/model/transcript.ts'
 import { formatRsiUsd, nextRsiBudgetCapStep, rsiBudgetMeter, safeRsiHref } from './formats.ts'
-import { loopOf, replyReports } from './reply-reports.ts'
+import { findLatestRsiLoop, replyReports } from './reply-reports.ts'
 
 const reply = (
   text: string,
@@ -52,7 +52,7 @@ test('the reports of a conversation add up to its loop, each experiment once', (
       { ...promotion, promotion_id: 'p2', admitted: false, new_champion_score_bps: 1 },
     ]),
   ]
-  const loop = loopOf(messages)
+  const loop = findLatestRsiLoop(messages)
   expect(loop).toMatchObject({
     loopId: 'rsi_a',
     title: 'A',
@@ -67,14 +67,21 @@ test('the reports of a conversation add up to its loop, each experiment once', (
     promotedOutputs: [{ kind: 'pr', label: 'PR #12', href: 'https://git.example/pull/12' }],
   })
   // A growing reply that tells nothing new leaves it the same record.
-  expect(loopOf([...messages, reply('And')])).toBe(loop)
+  expect(findLatestRsiLoop([...messages, reply('And')])).toBe(loop)
   const other = reply('', ['rsi.rsi_status', { loop_id: 'rsi_b', status: 'paused_user' }])
-  expect(loopOf([...messages, other])).toMatchObject({ loopId: 'rsi_b', status: 'paused_user', spentUsdMicros: 0 })
+  expect(findLatestRsiLoop([...messages, other])).toMatchObject({
+    loopId: 'rsi_b',
+    status: 'paused_user',
+    spentUsdMicros: 0,
+  })
 })
 
 test('files and pages that an agent reads draw no cards', () => {
   const read = reply('The version is 2.', ['cat README.md', promotion], ['WebFetch https://a.b/rsi_', promotion])
-  expect([replyReports(read), loopOf([read])]).toEqual([{ text: read.text, calibrations: [], receipts: [] }, null])
+  expect([replyReports(read), findLatestRsiLoop([read])]).toEqual([
+    { text: read.text, calibrations: [], receipts: [] },
+    null,
+  ])
 })
 
 test('blocks become cards and leave the text, unless they can not be read', () => {

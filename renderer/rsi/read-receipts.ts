@@ -1,9 +1,9 @@
 import { formatRsiDeltaBps, formatRsiPValue, formatRsiScoreBps, rsiPrNumberFromRef, safeRsiHref } from './formats.ts'
-import { rsiCutoffReasonOf } from './labels.ts'
+import { normalizeRsiCutoffReason } from './labels.ts'
 import {
-  type RsiCalibration,
-  type RsiCutoff,
-  type RsiPromotion,
+  type RsiCalibrationReceipt,
+  type RsiCutoffReceipt,
+  type RsiPromotionReceipt,
   rsiConfidentialityTiers,
   rsiLevers,
   rsiMoney,
@@ -21,7 +21,7 @@ export interface Keyed<Card> {
 /** The baseline may differ by so much from run to run, in hundredths of a percent. */
 const usualGreatestCv = 500
 
-export function readCalibration(report: RsiReport): Keyed<RsiCalibration> | null {
+export function parseRsiCalibrationRecord(report: RsiReport): Keyed<RsiCalibrationReceipt> | null {
   const flat = flattenCardReport(report.record)
   const told = new ReportFields(flat)
   const baselineScore = told.number('baselineScoreBps')
@@ -34,7 +34,7 @@ export function readCalibration(report: RsiReport): Keyed<RsiCalibration> | null
   const slug = told.text('slug')
   const cvBps = told.number('cvBps', 'baselineRepeatabilityCvBps') ?? 0
   const isSteady = cvBps <= (told.number('maxRepeatabilityCvBps') ?? usualGreatestCv)
-  const card: RsiCalibration = {
+  const card: RsiCalibrationReceipt = {
     loopId,
     title: told.text('title', 'loopTitle') ?? (slug ? `RSI Loop · ${slug}` : 'RSI Benchmark Calibration'),
     targetKind: told.oneOf(rsiTargetKinds, 'targetKind') ?? 'codebase',
@@ -58,7 +58,7 @@ export function readCalibration(report: RsiReport): Keyed<RsiCalibration> | null
 }
 
 /** A promotion or a cutoff; null for what is neither, such as an experiment that was rolled back. */
-export function readReceipt(report: RsiReport): Keyed<RsiPromotion | RsiCutoff> | null {
+export function parseRsiReceiptRecord(report: RsiReport): Keyed<RsiPromotionReceipt | RsiCutoffReceipt> | null {
   const flat = flattenCardReport(report.record)
   const isReceipt =
     flat._card === 'rsi_promotion' ||
@@ -86,9 +86,9 @@ export function readReceipt(report: RsiReport): Keyed<RsiPromotion | RsiCutoff> 
   return isPromotion ? promotionOf(told) : null
 }
 
-function cutoffOf(told: ReportFields, reason: string | undefined): Keyed<RsiCutoff> {
+function cutoffOf(told: ReportFields, reason: string | undefined): Keyed<RsiCutoffReceipt> {
   const loopId = told.text('loopId') ?? unnamedLoop
-  const reasonKind = rsiCutoffReasonOf(told.text('reasonKind', 'cutoffReason') ?? reason)
+  const reasonKind = normalizeRsiCutoffReason(told.text('reasonKind', 'cutoffReason') ?? reason)
   return {
     key: `cutoff:${loopId}:${reasonKind}`,
     card: {
@@ -103,7 +103,7 @@ function cutoffOf(told: ReportFields, reason: string | undefined): Keyed<RsiCuto
   }
 }
 
-function promotionOf(told: ReportFields): Keyed<RsiPromotion> {
+function promotionOf(told: ReportFields): Keyed<RsiPromotionReceipt> {
   const loopId = told.text('loopId') ?? unnamedLoop
   const experimentId = told.text('experimentId', 'claimId', 'promotionId') ?? 'exp_1'
   const unit = told.text('unitLabel')

@@ -125,7 +125,7 @@ export const decodeRsiLoop = (value: unknown): RsiLoop | undefined => Option.get
 export const decodeRsiShift = (value: unknown): RsiActiveShift | undefined => Option.getOrUndefined(shiftIn(value))
 
 /** A sealed benchmark that has been measured, so that its loop can start. */
-export interface RsiCalibration {
+export interface RsiCalibrationReceipt {
   readonly loopId: string
   readonly title: string
   readonly targetKind: RsiTargetKind
@@ -151,7 +151,7 @@ export interface RsiCalibration {
 }
 
 /** An experiment has beaten the champion. */
-export interface RsiPromotion {
+export interface RsiPromotionReceipt {
   readonly kind: 'promoted'
   readonly loopId: string
   readonly experimentId: string
@@ -170,7 +170,7 @@ export interface RsiPromotion {
 }
 
 /** The loop has stopped itself. */
-export interface RsiCutoff {
+export interface RsiCutoffReceipt {
   readonly kind: 'cutoff_paused'
   readonly loopId: string
   readonly reasonKind: RsiCutoffReason

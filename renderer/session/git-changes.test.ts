@@ -1,10 +1,10 @@
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { HostGlobals } from '../host-bridge/host-globals.ts'
-import { fetchIdeGitChanges } from './git-changes.ts'
+import { fetchIdeGitChanges, fetchIdeGitStatus } from './git-changes.ts'
 import { workspaceDiffPath } from './workspace-diff-query.ts'
 
-test('changes come with their patches, a few at a time', async () => {
+test('patches are read only for those who want them, a few at a time', async () => {
   const names = Array.from({ length: 20 }, (_, index) => ({ path: `f${index}`, status: 'copied', additions: 1 }))
   const files = [...names, { path: 'lib/' }, { path: 'sub', isDirectory: true }, 'odd']
   let [running, most] = [0, 0]
@@ -18,6 +18,8 @@ test('changes come with their patches, a few at a time', async () => {
       return params?.path === 'f0' ? { ok: false } : { ok: true, patch: `of ${params?.path}` }
     },
   }
+  expect((await Effect.runPromise(fetchIdeGitStatus)).files).toHaveLength(20)
+  expect(most).toBe(0)
   const changes = await Effect.runPromise(fetchIdeGitChanges)
   expect(changes).toMatchObject({ branch: 'main', isGitRepo: true, clean: false, cwd: '' })
   expect(changes.files).toHaveLength(20)

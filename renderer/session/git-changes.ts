@@ -8,23 +8,31 @@ import type { DiffFile, WorkspaceDiff } from './workspace.ts'
 /** Each diff costs the host a process or two. */
 const DIFFS_AT_ONCE = 6
 
-/** What has changed in the working folder since its last commit, with the patch of each file. */
+/** Which files of the working folder have changed since its last commit. */
+export const fetchIdeGitStatus = Effect.gen(function* () {
+  const { files, ...status } = readStatus((yield* invokeDesktopIde('ideGitStatus')).git)
+  return { ...status, files: files.filter(isFile) }
+})
+
+/** The same with the patch of each file. */
 export const fetchIdeGitChanges: Effect.Effect<WorkspaceDiff, DesktopBridgeError> = Effect.gen(function* () {
-  const { cwd, branch, isGitRepo, files: changed } = readStatus((yield* invokeDesktopIde('ideGitStatus')).git)
-  const files = yield* Effect.forEach(changed.filter(isFile), withPatch, { concurrency: DIFFS_AT_ONCE })
+  const { cwd, branch, isGitRepo, files: changed } = yield* fetchIdeGitStatus
+  const files = yield* Effect.forEach(changed, withPatch, { concurrency: DIFFS_AT_ONCE })
   const rawDiff = files.map(({ patch }) => patch).join('\n')
   return { cwd, branch, isGitRepo, clean: files.length === 0, files, rawDiff, diffSource: 'uncommitted' }
 })
 
 type Change = Omit<DiffFile, 'patch'> & Pick<GitFileChange, 'isDirectory'>
 
-/** A file whose diff can't be read is listed without one. */
 const withPatch = ({ isDirectory: _, ...file }: Change): Effect.Effect<DiffFile> =>
-  invokeDesktopIde('ideGitDiff', { path: file.path }).pipe(
-    Effect.map(({ patch }) => textOf(patch) ?? ''),
-    Effect.catch(() => Effect.succeed('')),
-    Effect.map((patch) => ({ ...file, patch })),
-  )
+  Effect.map(fetchIdeGitPatch(file.path), (patch) => ({ ...file, patch }))
+
+/** Empty when it can't be read. */
+export const fetchIdeGitPatch = (path: string): Effect.Effect<string> =>
+  Effect.match(invokeDesktopIde('ideGitDiff', { path }), {
+    onSuccess: ({ patch }) => textOf(patch) ?? '',
+    onFailure: () => '',
+  })
 
 const isFile = ({ path, isDirectory }: Change) => path.trim() !== '' && !path.trim().endsWith('/') && !isDirectory
 

@@ -1,7 +1,7 @@
 import { webSources } from '#shared/text/prompt-context.ts'
 
 /** A prompt as it is shown: what was typed, and what the program has written below it for the agent. */
-export interface PromptParts {
+export interface ShownPrompt {
   readonly typed: string
   readonly attached: readonly AttachedText[]
 }
@@ -13,7 +13,7 @@ export interface AttachedText {
 }
 
 /** The agent reads documents and references as part of the prompt; a person has seen them already. */
-export function readPrompt(text: string): PromptParts {
+export function readPrompt(text: string): ShownPrompt {
   const pages: AttachedText[] = []
   const others = text.replace(webSources, (_, name: string, text: string) => {
     pages.push({ kind: 'page', name, text })

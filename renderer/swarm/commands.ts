@@ -8,8 +8,10 @@ import type {
 } from '#shared/contracts/driftmark.ts'
 import { decodeLocalModelSnapshot, type LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { type JsonRecord, trimmedTextOf } from '#shared/json/fields.ts'
-import type { SwarmPyramid } from '#shared/swarm/pyramid.ts'
+import { buildSwarmPyramid, type SwarmPyramid } from '#shared/swarm/pyramid.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { askHost, type CallFields } from '../host-bridge/ask-host.ts'
+import { getIdeBridge } from '../host-bridge/ide-bridge.ts'
 
 /** How something went that changes the swarm. */
 export interface Done {
@@ -24,8 +26,9 @@ const doneOf = (reply: JsonRecord, failure: string): Done => ({
   snapshot: decodeLocalModelSnapshot(reply),
 })
 
-export const SteerTransfers = command<CallFields<'localModelSwarmAction'>, Done>('swarm/SteerTransfers', (said) =>
-  Effect.map(askHost('localModelSwarmAction', said), (reply) => doneOf(reply, 'That could not be done.')),
+export const RunSwarmTorrentAction = command<CallFields<'localModelSwarmAction'>, Done>(
+  'vantrel/RunSwarmTorrentAction',
+  (said) => Effect.map(askHost('localModelSwarmAction', said), (reply) => doneOf(reply, 'That could not be done.')),
 )
 
 export const ChangeSwarmSettings = command<CallFields<'localModelSetSwarmConfig'>, Done>(
@@ -37,15 +40,17 @@ export const ChangeSwarmSettings = command<CallFields<'localModelSetSwarmConfig'
 export type NewTransfer = CallFields<'localModelSwarmAddTransfer'>
 
 /** `id` is that of the transfer which has begun. */
-export const AddTransfer = command<NewTransfer, Done & { readonly id: string | null }>('swarm/AddTransfer', (said) =>
-  Effect.map(askHost('localModelSwarmAddTransfer', said), (reply) => ({
-    ...doneOf(reply, 'The download could not be started.'),
-    id: reply.id ?? null,
-  })),
+export const RunSwarmAddTransfer = command<NewTransfer, Done & { readonly id: string | null }>(
+  'vantrel/RunSwarmAddTransfer',
+  (said) =>
+    Effect.map(askHost('localModelSwarmAddTransfer', said), (reply) => ({
+      ...doneOf(reply, 'Could not start swarm transfer.'),
+      id: reply.id ?? null,
+    })),
 )
 
-export const SearchCatalogue = command<CallFields<'localModelSwarmSearch'>, DriftmarkSearchResult>(
-  'swarm/SearchCatalogue',
+export const RunSwarmSearch = command<CallFields<'localModelSwarmSearch'>, DriftmarkSearchResult>(
+  'vantrel/RunSwarmSearch',
   (said) =>
     Effect.map(askHost('localModelSwarmSearch', said), (reply) => ({
       ok: reply.ok === true,
@@ -58,8 +63,8 @@ export const SearchCatalogue = command<CallFields<'localModelSwarmSearch'>, Drif
   { mode: 'switch' },
 )
 
-export const ReadRepo = command<{ repoId: string }, Pick<DriftmarkRepoInfo, 'files' | 'magnet' | 'error'>>(
-  'swarm/ReadRepo',
+export const RunSwarmRepoInfo = command<{ repoId: string }, Pick<DriftmarkRepoInfo, 'files' | 'magnet' | 'error'>>(
+  'vantrel/RunSwarmRepoInfo',
   (said) =>
     Effect.map(askHost('localModelSwarmRepoInfo', said), (reply) => ({
       files: reply.files ?? [],
@@ -75,16 +80,34 @@ export interface LoadedPyramid {
   readonly hasCatalogue: boolean
 }
 
-export const LoadPyramid = command<void, LoadedPyramid>(
-  'swarm/LoadPyramid',
+export const RunSwarmLoadDriftmarkPyramid = command<void, LoadedPyramid>(
+  'vantrel/RunSwarmLoadDriftmarkPyramid',
   () =>
-    Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error, hasCatalogue = true }) => ({
-      pyramid: (ok && view) || null,
-      error: ok && view ? null : (trimmedTextOf(error) ?? 'The catalogue did not answer.'),
-      hasCatalogue,
-    })),
+    getIdeBridge()
+      ? Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error, hasCatalogue = true }) => ({
+          pyramid: (ok && view) || null,
+          error: ok && view ? null : (trimmedTextOf(error) ?? 'The catalogue did not answer.'),
+          hasCatalogue,
+        }))
+      : Effect.promise(() => askDriftmark(import.meta.env.VX_DRIFTMARK_URL)),
   { mode: 'switch' },
 )
+
+/** A page in a browser asks the catalogue itself. */
+export async function askDriftmark(address = ''): Promise<LoadedPyramid> {
+  const failed = (error: string) => ({ pyramid: null, error, hasCatalogue: address !== '' })
+  if (!address) return failed('No Driftmark catalogue is set.')
+  try {
+    const response = await fetch(`${address}/api/swarm/categories`, { headers: { Accept: 'application/json' } })
+    if (!response.ok) return failed(`Driftmark API returned HTTP ${response.status}`)
+    const pyramid = buildSwarmPyramid(await response.json())
+    return pyramid
+      ? { pyramid, error: null, hasCatalogue: true }
+      : failed('Unexpected Driftmark swarm categories payload.')
+  } catch (error) {
+    return failed(messageOf(error))
+  }
+}
 
 export interface PickedTorrent {
   /** Null also when the person has chosen none. */
@@ -92,7 +115,7 @@ export interface PickedTorrent {
   readonly error: string | null
 }
 
-export const PickTorrent = command<void, PickedTorrent>('swarm/PickTorrent', () =>
+export const RunSwarmPickTorrent = command<void, PickedTorrent>('vantrel/RunSwarmPickTorrent', () =>
   Effect.map(askHost('localModelSwarmPickTorrent'), ({ canceled, error, ok, ...told }) => {
     if (canceled) return { torrent: null, error: null }
     if (!ok) return { torrent: null, error: trimmedTextOf(error) ?? 'This torrent file could not be read.' }
@@ -103,16 +126,16 @@ export const PickTorrent = command<void, PickedTorrent>('swarm/PickTorrent', () 
   }),
 )
 
-export const PickFilesToPublish = command<void, readonly string[]>('swarm/PickFilesToPublish', () =>
+export const RunSwarmPickPublishFiles = command<void, readonly string[]>('vantrel/RunSwarmPickPublishFiles', () =>
   Effect.map(askHost('localModelSwarmPickPublishFiles'), ({ filePaths = [] }) => filePaths),
 )
 
-export const Publish = command<
+export const RunSwarmSubmit = command<
   CallFields<'localModelSwarmSubmit'>,
   Done & { readonly report: SwarmPublishReport | null }
->('swarm/Publish', (said) =>
+>('vantrel/RunSwarmSubmit', (said) =>
   Effect.map(askHost('localModelSwarmSubmit', said), (reply) => ({
-    ...doneOf(reply, 'The model could not be published.'),
+    ...doneOf(reply, 'Publishing failed.'),
     report: reply.ok && reply.files ? reportOf(reply, said.repoId) : null,
   })),
 )

@@ -22,8 +22,8 @@ export interface Outcome {
 /** What can be done, one thing at a time. A model is checked by its id. */
 export type RewardsWork = 'refresh' | 'link' | 'claim' | { readonly check: string }
 
-export const FetchRewards = command<{}, Outcome>(
-  'swarm/FetchRewards',
+export const SwarmXpFetchStatus = command<{}, Outcome>(
+  'vantrel/SwarmXpFetchStatus',
   () =>
     settled(
       Effect.gen(function* () {
@@ -35,8 +35,8 @@ export const FetchRewards = command<{}, Outcome>(
   { mode: 'switch' },
 )
 
-export const LinkKey = command<{ accountId: string }, Outcome>(
-  'swarm/LinkKey',
+export const SwarmXpLinkKey = command<{ accountId: string }, Outcome>(
+  'vantrel/SwarmXpLinkKey',
   (account) =>
     settled(
       Effect.gen(function* () {
@@ -52,8 +52,8 @@ export const LinkKey = command<{ accountId: string }, Outcome>(
 )
 
 /** Proves that this computer has a file. The first time, the host reads all of it, which takes minutes for a large one. */
-export const CheckModel = command<{ seederPubkey: string; btmh: string }, Outcome>(
-  'swarm/CheckModel',
+export const SwarmXpVerifyCheck = command<{ seederPubkey: string; btmh: string }, Outcome>(
+  'vantrel/SwarmXpVerifyCheck',
   (wanted) =>
     settled(
       Effect.gen(function* () {
@@ -79,8 +79,8 @@ function checkNotice({ awardedEvent, burstMs = 0, ok, status }: SwarmXpProofAnsw
   return quest ? `Check passed and earned ${quest.awardXp} XP.` : 'Check passed and earned XP.'
 }
 
-export const ClaimCredits = command<{}, Outcome>(
-  'swarm/ClaimCredits',
+export const SwarmXpClaimCredits = command<{}, Outcome>(
+  'vantrel/SwarmXpClaimCredits',
   () =>
     settled(
       Effect.gen(function* () {

@@ -17,8 +17,9 @@ export const isCatalogueDownload = ({ id }: SwarmTransfer, models: LocalModelSna
   models !== null && models.download.phase !== 'idle' && models.download.variantId === id
 
 /** What can be done with a file. Going on and waiting come first, where they are possible. */
-export function transferActions(transfer: SwarmTransfer, models: LocalModelSnapshot | null): TransferMenuItem[] {
+export function swarmTransferActions(transfer: SwarmTransfer, models: LocalModelSnapshot | null): TransferMenuItem[] {
   const { state } = transfer
+  if (state === 'unshared') return [share, openFolder]
   const isCatalogue = isCatalogueDownload(transfer, models)
   const isWhole = !isCatalogue && !isLinkDownload(transfer)
   const steer = state === 'paused' ? resume : state === 'error' ? retry : pause
@@ -29,7 +30,7 @@ export function transferActions(transfer: SwarmTransfer, models: LocalModelSnaps
       ? [{ value: 'verify', label: 'Check file' } as const]
       : []),
     ...(isCatalogue || state === 'error' ? [] : [{ value: 'reannounce', label: 'Ask peers' } as const]),
-    { value: 'revealInFinder', label: 'Open folder' },
+    openFolder,
     {
       value: 'detach',
       label: isCatalogue ? 'Cancel download' : isWhole ? 'Stop seeding' : 'Remove',
@@ -38,6 +39,8 @@ export function transferActions(transfer: SwarmTransfer, models: LocalModelSnaps
   ]
 }
 
+const share = { value: 'resume', label: 'Share' } as const
+const openFolder = { value: 'revealInFinder', label: 'Open folder' } as const
 const pause = { value: 'pause', label: 'Pause' } as const
 const resume = { value: 'resume', label: 'Resume' } as const
 const retry = { value: 'resume', label: 'Try again' } as const
@@ -63,5 +66,7 @@ export function actionNotice(action: TransferAction, transfer: SwarmTransfer): s
   if (action === 'verify') return 'Checking the file on disk.'
   if (action === 'reannounce') return 'Asked peers again.'
   if (action !== 'detach') return undefined
-  return isLinkDownload(transfer) ? 'The download has ended.' : 'Stopped seeding. The file stays on disk.'
+  return isLinkDownload(transfer)
+    ? 'The download is removed, with what had come of it.'
+    : 'Stopped seeding. The file stays on disk.'
 }

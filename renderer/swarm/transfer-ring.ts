@@ -7,7 +7,8 @@ const rings: Readonly<Record<SwarmTransfer['state'], StatusRingProps>> = {
   seeding: { state: 'semantic', tone: 'ok', label: 'Seeding' },
   paused: { state: 'semantic', tone: 'warn', label: 'Paused' },
   error: { state: 'semantic', tone: 'alert', label: 'Failed' },
+  unshared: { state: 'idle', settled: true, label: 'Not shared' },
 }
 
 /** Says everywhere on the swarm's screens what a file is doing. */
-export const transferRing = (state: SwarmTransfer['state']): StatusRingProps => rings[state]
+export const swarmTransferStateLabel = (state: SwarmTransfer['state']): StatusRingProps => rings[state]

@@ -2,7 +2,7 @@ import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { countOf, formatBytes, formatBytesPerSec, formatEtaSeconds } from '../base/format.ts'
 
 /** How much of the file is here, 0 to 1. */
-export function progressOf({ state, totalBytes, verifiedBytes }: SwarmTransfer): number {
+export function swarmProgressRatio({ state, totalBytes, verifiedBytes }: SwarmTransfer): number {
   if (totalBytes <= 0) return state === 'seeding' ? 1 : 0
   return Math.min(1, verifiedBytes / totalBytes)
 }
@@ -16,7 +16,7 @@ const commonNames = new Set([
   'fp8_scales.safetensors',
 ])
 
-export function transferName({ displayName, filePath }: SwarmTransfer): string {
+export function swarmDisplayLabel({ displayName, filePath }: SwarmTransfer): string {
   const name = displayName.trim()
   const folder = filePath
     .split(/[/\\]/)
@@ -27,9 +27,9 @@ export function transferName({ displayName, filePath }: SwarmTransfer): string {
 }
 
 /** The file's size once it is whole, until then how far it is. */
-export function transferValue(transfer: SwarmTransfer): string {
+export function swarmRowValue(transfer: SwarmTransfer): string {
   if (transfer.state === 'error') return 'Failed'
-  return progressText(progressOf(transfer), transfer.totalBytes)
+  return progressText(swarmProgressRatio(transfer), transfer.totalBytes)
 }
 
 export function progressText(progress: number, totalBytes: number): string {
@@ -38,12 +38,13 @@ export function progressText(progress: number, totalBytes: number): string {
 }
 
 /** What happens with the file, in one line. */
-export function transferStatus(transfer: SwarmTransfer): string {
+export function swarmTransferStatusLine(transfer: SwarmTransfer): string {
   const { connectedPeers, downloadBytesPerSec, error, leechers, seeders, state, totalBytes, uploadedBytes } = transfer
   if (error.trim() || state === 'error') return `Error: ${error.trim() || 'Transfer failed'}`
-  const percent = `${Math.round(progressOf(transfer) * 100)}%`
+  const percent = `${Math.round(swarmProgressRatio(transfer) * 100)}%`
   const size = totalBytes > 0 && formatBytes(totalBytes)
   if (state === 'paused') return joined('Paused', size)
+  if (state === 'unshared') return 'Not shared'
   if (state === 'verifying') return joined(`Verifying ${percent}`, size)
   // A web server alone can bring a file: then there is nobody to count.
   return state === 'downloading'

@@ -1,16 +1,22 @@
 import { expect, test } from 'vitest'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { decodeSwarmSeeding } from '#shared/contracts/swarm.ts'
+import { decodeSwarmSeedingSnapshot } from '#shared/contracts/swarm.ts'
 import { noteSwarmSpeed, type SwarmSpeed } from '../app/model/swarm-speeds.ts'
-import { transferName, transferStatus, transferValue } from './transfer-texts.ts'
+import { swarmDisplayLabel, swarmRowValue, swarmTransferStatusLine } from './transfer-texts.ts'
 import { type Arrangement, arrangeTransfers } from './view/arrange-transfers.ts'
+import { discoverySummary, peerFlagString, shortenMiddle } from './view/connection-texts.ts'
 import { pieceCells } from './view/piece-map.tsx'
-import { groupShards } from './view/shard-bundles.ts'
-import { linePath } from './view/speed-line.tsx'
+import { groupSwarmBundles } from './view/shard-bundles.ts'
+import { sparklinePaths } from './view/speed-line.tsx'
+
+const noDownload = { phase: 'idle', variantId: null } as Parameters<typeof decodeSwarmSeedingSnapshot>[1]
 
 function statusOf(...torrents: ReadonlyArray<Partial<SwarmTransfer>>) {
-  const noDownload = { phase: 'idle', variantId: null } as Parameters<typeof decodeSwarmSeeding>[1]
-  return decodeSwarmSeeding({ torrents: torrents.map((told, id) => ({ id: `${id}`, ...told })) }, noDownload, [])
+  return decodeSwarmSeedingSnapshot(
+    { torrents: torrents.map((told, id) => ({ id: `${id}`, ...told })) },
+    noDownload,
+    [],
+  )
 }
 const transfersOf = (...torrents: ReadonlyArray<Partial<SwarmTransfer>>) => [...(statusOf(...torrents).torrents ?? [])]
 
@@ -24,8 +30,8 @@ test('files are found, sorted and gathered', () => {
   )
   const all: Arrangement = { filter: 'all', query: '', sortBy: 'size', isDescending: true }
   const show = (arrangement: Partial<Arrangement>) =>
-    groupShards(arrangeTransfers(transfers, { ...all, ...arrangement })).map((item) =>
-      'shards' in item ? [item.label, item.state, item.shards.map(({ id }) => id).join()] : transferName(item),
+    groupSwarmBundles(arrangeTransfers(transfers, { ...all, ...arrangement })).map((item) =>
+      'shards' in item ? [item.label, item.state, item.shards.map(({ id }) => id).join()] : swarmDisplayLabel(item),
     )
 
   const bundle = ['big.gguf', 'downloading', '3,0']
@@ -52,7 +58,7 @@ test.each([
   [{ state: 'paused', totalBytes: 0 }, '0%', 'Paused'],
 ] as const)('a row tells what a file is doing: %o', (told, value, status) => {
   const [transfer] = transfersOf(told)
-  expect([transferValue(transfer!), transferStatus(transfer!)]).toEqual([value, status])
+  expect([swarmRowValue(transfer!), swarmTransferStatusLine(transfer!)]).toEqual([value, status])
 })
 
 test('the map of pieces says what is missing, however many there are', () => {
@@ -81,5 +87,32 @@ test('speeds are noted once a second, and the oldest are forgotten', () => {
   for (let at = 0; at <= 50_000; at += 500) speeds = noteSwarmSpeed(speeds, status, at)
   expect(speeds).toHaveLength(48)
   expect([speeds[0], speeds.at(-1)]).toMatchObject([{ atMs: 3000 }, { atMs: 50_000, down: 3, up: 4 }])
-  expect(linePath([0, 0.5, 1], 156, 32)).toBe('M0,29 L78,16 L156,3')
+  expect(sparklinePaths([0, 0.5, 1], 156, 32)).toBe('M0,29 L78,16 L156,3')
+})
+
+test('the details say in a few signs why a transfer is slow', () => {
+  const quiet = { amChoking: true, amInterested: false, peerChoking: true, peerInterested: false, isLan: false }
+  const flags = [
+    { ...quiet, amInterested: true, peerChoking: false, protocol: 'BitTorrent v1' },
+    { ...quiet, amInterested: true, peerInterested: true, isLan: true, protocol: 'BEP 52 v2' },
+    { ...quiet, amChoking: false, peerInterested: true, protocol: 'Hybrid' },
+  ].map(peerFlagString)
+  expect(flags).toEqual(['D.1W', 'du2L', '.U2W'])
+  expect([shortenMiddle(''), shortenMiddle('a'.repeat(21), 10, 8), shortenMiddle('a'.repeat(22), 10, 8)]).toEqual([
+    '—',
+    'a'.repeat(21),
+    `${'a'.repeat(10)}…${'a'.repeat(8)}`,
+  ])
+  const discovery = { dhtEnabled: true, dhtStatus: 'ready', dhtNodes: 8, dhtPeerHits: 2, stobaEnabled: true }
+  const status = decodeSwarmSeedingSnapshot(
+    { discovery, trackers: [{ url: 'udp://a', status: 'ok' }, { url: 'udp://b' }] },
+    noDownload,
+    [],
+  )
+  expect(discoverySummary(status)).toEqual([
+    'Trackers: 1/2 active',
+    'BEP 14 LSD: off',
+    'DHT: ready · 8 nodes · 2 hits',
+    'NIP-STOBA: kind 30200/30210 (0 relays · 0 beacons · 0 btmh hits)',
+  ])
 })

@@ -1,5 +1,5 @@
 /** Hands what the microphone hears to the page, in blocks of `blockSamples`. It runs on the browser's audio thread. */
-class Capture extends AudioWorkletProcessor {
+class VxPcmCaptureProcessor extends AudioWorkletProcessor {
   readonly #blockSamples: number
   #block: Float32Array<ArrayBuffer>
   #filled = 0
@@ -25,4 +25,4 @@ class Capture extends AudioWorkletProcessor {
   }
 }
 
-registerProcessor('vantrel-capture', Capture)
+registerProcessor('vx-pcm-capture-processor', VxPcmCaptureProcessor)

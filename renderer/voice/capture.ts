@@ -13,17 +13,19 @@ export interface MicrophoneOptions {
   readonly signal: AbortSignal
 }
 
-export interface Microphone {
+export interface BrowserAudioInput {
   /** What is heard meanwhile is dropped. */
   setMuted(muted: boolean): void
   /** Gives the rest of what was heard, and lets go of the microphone. */
   stop(): Promise<void>
 }
 
-const levelsPerSecond = 20
+const LEVELS_PER_SECOND = 20
+/** Of a browser without audio worklets. */
+const SCRIPT_BLOCK_SAMPLES = 2048
 
 /** Listens to the person. Fails with the browser's reason when there is nothing to listen with. */
-export async function openMicrophone(options: MicrophoneOptions): Promise<Microphone> {
+export async function openMicrophone(options: MicrophoneOptions): Promise<BrowserAudioInput> {
   const { chunkMs, onChunk, onLevel, sampleRate, signal } = options
   signal.throwIfAborted()
   if (!navigator.mediaDevices) throw new Error('This page has no microphone.')
@@ -31,6 +33,7 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Microp
     audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
   })
   let context: AudioContext | undefined
+  let capture: Capture
   const close = async () => {
     for (const track of stream.getTracks()) track.stop()
     if (context && context.state !== 'closed') await context.close()
@@ -38,7 +41,7 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Microp
   try {
     signal.throwIfAborted()
     context = new AudioContext({ sampleRate })
-    await context.audioWorklet.addModule(captureWorklet)
+    capture = await openCapture(context, sampleRate / LEVELS_PER_SECOND)
     await context.resume()
     signal.throwIfAborted()
   } catch (error) {
@@ -54,19 +57,16 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Microp
     heard = []
     if (samples.length > 0) onChunk(samples)
   }
-  const capture = new AudioWorkletNode(context, 'vantrel-capture', {
-    processorOptions: { blockSamples: sampleRate / levelsPerSecond },
-  })
-  capture.port.onmessage = ({ data: block }: MessageEvent<Float32Array>) => {
+  capture.onBlock = (block) => {
     onLevel(isMuted ? 0 : loudness(block))
     if (isMuted) return
     heard.push(block)
-    if (heard.length * block.length >= chunkSamples) handOver()
+    if (lengthOf(heard) >= chunkSamples) handOver()
   }
   // What isn't connected to the speaker doesn't run. Nothing is heard of it.
-  context.createMediaStreamSource(stream).connect(capture).connect(context.destination)
+  context.createMediaStreamSource(stream).connect(capture.node).connect(context.destination)
   const end = () => {
-    capture.port.onmessage = null
+    capture.onBlock = () => {}
     return close()
   }
   signal.addEventListener('abort', end, { once: true })
@@ -83,8 +83,31 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Microp
   }
 }
 
+interface Capture {
+  readonly node: AudioNode
+  onBlock: (samples: Float32Array) => void
+}
+
+/** Hears what goes through it, away from the page's own thread if the browser can do that. */
+async function openCapture(context: AudioContext, blockSamples: number): Promise<Capture> {
+  try {
+    await context.audioWorklet.addModule(captureWorklet)
+    const node = new AudioWorkletNode(context, 'vx-pcm-capture-processor', { processorOptions: { blockSamples } })
+    const capture: Capture = { node, onBlock() {} }
+    node.port.onmessage = ({ data }: MessageEvent<Float32Array>) => capture.onBlock(data)
+    return capture
+  } catch {
+    const node = context.createScriptProcessor(SCRIPT_BLOCK_SAMPLES, 1, 1)
+    const capture: Capture = { node, onBlock() {} }
+    node.onaudioprocess = ({ inputBuffer }) => capture.onBlock(inputBuffer.getChannelData(0).slice())
+    return capture
+  }
+}
+
+const lengthOf = (blocks: readonly Float32Array[]) => blocks.reduce((length, block) => length + block.length, 0)
+
 function joined(blocks: readonly Float32Array[]): Float32Array<ArrayBuffer> {
-  const all = new Float32Array(blocks.reduce((length, block) => length + block.length, 0))
+  const all = new Float32Array(lengthOf(blocks))
   let at = 0
   for (const block of blocks) {
     all.set(block, at)

@@ -7,7 +7,7 @@ const LONGEST_WORD = 50
 const MOST_WORDS = 100
 
 /** How a chat hears and speaks, as this browser remembers it. */
-export interface VoiceSettings {
+export interface VoiceServiceSettings {
   /** Reads answers out also outside of a conversation by voice. */
   readonly autoSpeak: boolean
   /** 1 is the usual one. */
@@ -30,7 +30,7 @@ const between =
     Number(Math.min(most, Math.max(least, numberOf(value) ?? fallback)).toFixed(digits))
 
 /** Whatever is missing or makes no sense gets its default. */
-export const normalizeVoiceSettings = recordReader<VoiceSettings>({
+export const normalizeVoiceSettings = recordReader<VoiceServiceSettings>({
   autoSpeak: flag(false),
   speechRate: between(0.65, 1.8, 2, 1),
   vadSilenceCommitMs: between(400, 3500, 0, 1200),
@@ -51,7 +51,7 @@ export const normalizeVoiceSettings = recordReader<VoiceSettings>({
   },
 })
 
-export function readVoiceSettings(): VoiceSettings {
+export function readVoiceSettings(): VoiceServiceSettings {
   try {
     return normalizeVoiceSettings(parseRecord(localStorage.getItem(KEY) ?? ''))
   } catch {
@@ -59,7 +59,7 @@ export function readVoiceSettings(): VoiceSettings {
   }
 }
 
-export function saveVoiceSettings(change: Partial<VoiceSettings>): VoiceSettings {
+export function saveVoiceSettings(change: Partial<VoiceServiceSettings>): VoiceServiceSettings {
   const settings = normalizeVoiceSettings({ ...readVoiceSettings(), ...change })
   try {
     localStorage.setItem(KEY, JSON.stringify(settings))

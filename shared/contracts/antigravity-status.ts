@@ -1,4 +1,4 @@
-import { booleanOf, recordOf } from '../json/fields.ts'
+import { booleanOf, numberOf, recordOf } from '../json/fields.ts'
 import { count, flag, list, number, numberOrNull, oneOf, recordReader, text, textOrNull } from '../json/readers.ts'
 import type { DesktopPrefs } from './prefs.ts'
 
@@ -29,6 +29,8 @@ export interface AntigravityDelegateStatus {
   availableModes: readonly string[]
   activeRuns: number
   installInProgress: boolean
+  /** How much of it has come, once that is known. */
+  installPercent?: number
   loginInProgress: boolean
   /** The sign-in page has shown a code that has to come back here. */
   awaitingAuthCodePaste: boolean
@@ -81,6 +83,7 @@ const readStatus = recordReader<AntigravityDelegateStatus>({
   availableModes: list((mode) => textOrNull(mode)),
   activeRuns: count,
   installInProgress: flag(),
+  installPercent: numberOf,
   loginInProgress: flag(),
   awaitingAuthCodePaste: flag(),
   error: textOrNull,

@@ -17,7 +17,7 @@ import {
   textOrNull,
 } from '../json/readers.ts'
 import { type AdapterScorecardSummary, decodeAdapterScorecard } from './adapter-scorecard.ts'
-import { decodeSwarmSeeding, type SwarmSeedingStatus } from './swarm.ts'
+import { decodeSwarmSeedingSnapshot, type SwarmSeedingStatus } from './swarm.ts'
 
 /** Everything that pages know of the models on this machine. Sizes are bytes, percentages run from 0 to 100. */
 export interface LocalModelSnapshot {
@@ -32,6 +32,8 @@ export interface LocalModelSnapshot {
   reasoningEffort: 'low' | 'medium' | 'high'
   /** The server is started and warmed before the first prompt. */
   prewarm: boolean
+  /** How people start the program from a command line. */
+  startCommand: string
   variants: readonly LocalModelVariantView[]
   download: LocalModelDownloadView
   verifyPct: number
@@ -115,6 +117,8 @@ export interface LocalModelVariantView {
   shortLabel: string
   quantization: string
   fileName: string
+  /** Its first file, once it's here. */
+  filePath?: string
   /** The page that publishes the file. */
   sourceUrl?: string
   expectedBytes: number
@@ -246,6 +250,8 @@ export interface RollbackNotice {
 export interface Qwen4LocalView {
   supported: boolean
   binaryAvailable: boolean
+  /** What people call the model that its server loads. */
+  modelName: string
   activeVariantId: string
   selectedVariantId: string
   contextTokens: number
@@ -258,25 +264,30 @@ export interface Qwen4LocalView {
   /** Lets the model see images. */
   mmproj: CompanionStatusView
   server: Qwen4ServerView
+  /** Agent Tavik thinks on another computer. */
+  isElsewhere: boolean
 }
+
+/**
+ * Agent Tavik has a model to think with: one that can run here, a server of the person's own, or another of their
+ * computers. None has to answer at this moment. Before the hardware is known nothing speaks against a model.
+ */
+export function hasAgentModel({ hardware, qwen4 }: Pick<LocalModelSnapshot, 'hardware' | 'qwen4'>): boolean {
+  if (!qwen4) return false
+  if (qwen4.isElsewhere || qwen4.server.baseUrl) return true
+  return qwen4.installed && (qwen4.supported || hardware.temporarilyBlocked === true || !hardware.probed)
+}
+
+/** Why a server didn't start that lacks its packages. */
+export const MODEL_SERVER_MISSING =
+  'The model server is missing. Start the program again with a network: that installs it.'
 
 export type Qwen4CompanionId = 'qwen4-mtp-q4km' | 'qwen4-mmproj-bf16'
 
 /** A file that adds an ability to a model. */
-export interface CompanionStatusView {
+export interface CompanionStatusView extends DuzezeView {
   id: Qwen4CompanionId
   name: string
-  enabled: boolean
-  installed: boolean
-  active: boolean
-  state: ModelInstallState
-  fileName: string
-  expectedBytes: number
-  downloadedBytes: number
-  verifyPct: number
-  sha256: string
-  description: string
-  error: string | null
 }
 
 export interface Qwen4ServerView {
@@ -316,7 +327,7 @@ export function decodeLocalModelSnapshot(value: unknown): LocalModelSnapshot | n
       recommendedVariantId: snapshot.hardware.recommendedVariantId || usual,
     },
     ...(recordOf(told.swarmSeeding) && {
-      swarmSeeding: decodeSwarmSeeding(told.swarmSeeding, snapshot.download, snapshot.variants),
+      swarmSeeding: decodeSwarmSeedingSnapshot(told.swarmSeeding, snapshot.download, snapshot.variants),
     }),
   }
 }
@@ -383,6 +394,7 @@ const readVariantFields = recordReader<LocalModelVariantView>({
   shortLabel: text(),
   quantization: text(),
   fileName: text(),
+  filePath: maybeText,
   sourceUrl: maybeText,
   expectedBytes: number(),
   minRamGB: number(12),
@@ -548,6 +560,7 @@ const companionReader = (id: Qwen4CompanionId) =>
 const readQwen4 = recordReader<Qwen4LocalView>({
   supported: flag(),
   binaryAvailable: flag(true),
+  modelName: text('Qwen4 35B-A3B'),
   activeVariantId: text('qwen4-35b-a3b-q4km'),
   selectedVariantId: text(),
   contextTokens: number(),
@@ -558,6 +571,7 @@ const readQwen4 = recordReader<Qwen4LocalView>({
   mtp: companionReader('qwen4-mtp-q4km'),
   mmproj: companionReader('qwen4-mmproj-bf16'),
   server: readQwen4Server,
+  isElsewhere: flag(),
 })
 
 const readSnapshot = recordReader<LocalModelSnapshot>({
@@ -568,6 +582,7 @@ const readSnapshot = recordReader<LocalModelSnapshot>({
   effectiveContextTokens: number(32_768),
   reasoningEffort: oneOf(['low', 'medium', 'high'], 'medium'),
   prewarm: flag(true),
+  startCommand: text('npm start'),
   variants: list(readVariant),
   download: readDownload,
   verifyPct: percentage,

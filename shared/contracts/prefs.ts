@@ -5,6 +5,8 @@ import { defaultQwen4ViewerSettings, type Qwen4ViewerSettings, type Qwen4VizFocu
 export interface DesktopPrefs {
   /** The option id of the chosen model. */
   selectedModel: string
+  /** Missing in the settings of versions in which Agent Tavik answered whatever was chosen. */
+  modelChoiceCounts?: boolean
   colorTheme: 'darklit'
   panelOpen: boolean
   activePanelTab: 'files' | 'review' | 'context'

@@ -9,6 +9,12 @@ export interface PendingPermission {
   /** What the action touches: paths, commands, addresses. */
   resources: readonly string[]
   message: string
+  /** Why the person is asked, in sentences. */
+  reasons?: readonly string[]
+  /** What "Always allow" would save, in every project. */
+  always?: readonly string[]
+  /** The command of the activity that waits for the answer. */
+  command?: string
   defaultToNo?: boolean
   /** "Always allow" isn't offered. */
   suppressAlwaysAllowRule?: boolean

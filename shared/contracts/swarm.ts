@@ -52,11 +52,11 @@ export interface SwarmDiscovery {
   dhtStatus: string
   dhtNodes: number
   dhtPeerHits: number
-  stobaEnabled?: boolean
-  stobaStatus?: string
-  stobaRelays?: number
-  stobaBeacons?: number
-  stobaPeerHits?: number
+  stobaEnabled: boolean
+  stobaStatus: string
+  stobaRelays: number
+  stobaBeacons: number
+  stobaPeerHits: number
   /** The router forwards the port. */
   natMapped?: boolean
   natProtocol?: string
@@ -117,7 +117,8 @@ export interface SwarmTransfer {
   activePieces: readonly SwarmActivePiece[]
   /** The check of the model file's header; `raw` when there is none for this file. */
   headerGate: 'admitted' | 'pending' | 'rejected' | 'raw'
-  state: 'downloading' | 'verifying' | 'seeding' | 'paused' | 'error'
+  /** `unshared`: it's whole, and nobody else gets it. */
+  state: 'downloading' | 'verifying' | 'seeding' | 'paused' | 'error' | 'unshared'
   downloadBytesPerSec: number
   uploadBytesPerSec: number
   uploadedBytes: number
@@ -158,7 +159,7 @@ export interface SwarmTransferFile {
  * Reads what the swarm client does, from the snapshot of the models on this machine. A model that is being fetched and
  * that the client doesn't list yet gets a transfer of its own.
  */
-export function decodeSwarmSeeding(
+export function decodeSwarmSeedingSnapshot(
   value: unknown,
   download: LocalModelDownloadView,
   variants: readonly LocalModelVariantView[],
@@ -270,7 +271,7 @@ const readTransferFields = recordReader<SwarmTransfer>({
   bitfieldHex: text(),
   activePieces: list(maybeRecord(readActivePiece)),
   headerGate: oneOf(['admitted', 'pending', 'rejected', 'raw'], 'raw'),
-  state: oneOf(['downloading', 'verifying', 'seeding', 'paused', 'error'], 'seeding'),
+  state: oneOf(['downloading', 'verifying', 'seeding', 'paused', 'error', 'unshared'], 'seeding'),
   downloadBytesPerSec: amount,
   uploadBytesPerSec: amount,
   uploadedBytes: amount,

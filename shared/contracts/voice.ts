@@ -52,7 +52,12 @@ export interface VoiceAction {
   targetConversationId: string | null
 }
 
+/** How a page speaks with the model: with the service itself, or through a gateway. */
+export type GeminiLiveTransport = 'gemini_direct' | 'ai_gateway'
+
+export const LIVE_VOICE_ORIGIN = 'https://generativelanguage.googleapis.com'
 export const DEFAULT_VOICE_MODEL = 'gemini-4-live'
+export const DEFAULT_GATEWAY_VOICE_MODEL = 'google/gemini-3.8-live'
 export const DEFAULT_VOICE_NAME = 'Sulafat'
 
 /** The voices that can be chosen. `voiceName` is what the service calls one. */

@@ -47,6 +47,8 @@ export interface AgentPrompt extends AgentMessage {
   >[]
   /** A model has to answer, no rule. */
   bypassFastPath?: boolean
+  /** It was sent before, and takes the place of that prompt if nobody has answered it. */
+  isRetry?: boolean
   /** The rule whose answer wasn't enough. */
   escalateFastPathRuleId?: string
   /** What was said before, when the conversation comes from the cloud and the engine doesn't know it. */
@@ -118,10 +120,10 @@ export type AgentWorkerEvent =
       stats?: TurnStats
     } & OfConversation)
   /**
-   * The last turns of a conversation were taken back: load it again. With `files` what they did to files, too, but for
-   * `skippedFiles`, where somebody else has changed the same places.
+   * The last turns of a conversation were taken back, or put back: load it again. With `files` what they did to files, too,
+   * but for `skippedFiles`, where somebody else has changed the same places.
    */
-  | ({ kind: 'reverted'; files: boolean; skippedFiles: readonly string[] } & OfConversation)
+  | ({ kind: 'reverted'; files: boolean; skippedFiles: readonly string[]; putBack?: boolean } & OfConversation)
   | ({
       kind: 'subagent_spawned'
       ticket: number

@@ -1,9 +1,9 @@
+import { LIVE_VOICE_ORIGIN } from '../contracts/voice.ts'
 import { APP_ORIGIN } from '../ipc/trusted-origin.ts'
 import { CLOUD_ORIGIN, REALTIME_ORIGIN, STAGING_ORIGIN } from './cloud-origins.ts'
 
 /** A deployment that the cloud names in a token. */
 const realtimeDeployments = 'https://*.convex.cloud'
-const liveVoice = 'https://generativelanguage.googleapis.com'
 const profilePictures = 'https://avatars.githubusercontent.com'
 
 /** Servers on this machine: models, and what the person develops. */
@@ -14,7 +14,14 @@ const localServers = ['http://127.0.0.1:*', 'ws://127.0.0.1:*', 'http://localhos
  * `moreServers` are further origins to speak to.
  */
 export function pageSecurityPolicy(moreServers: readonly string[] = []): string {
-  const servers = [CLOUD_ORIGIN, STAGING_ORIGIN, REALTIME_ORIGIN, realtimeDeployments, liveVoice, ...moreServers]
+  const servers = [
+    CLOUD_ORIGIN,
+    STAGING_ORIGIN,
+    REALTIME_ORIGIN,
+    realtimeDeployments,
+    LIVE_VOICE_ORIGIN,
+    ...moreServers,
+  ]
   const connections = ["'self'", APP_ORIGIN, ...servers.flatMap(withWebSocket), ...localServers]
   const pictures = [CLOUD_ORIGIN, CLOUD_ORIGIN.replace('://', '://*.'), profilePictures]
   return [

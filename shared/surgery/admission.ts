@@ -1,5 +1,5 @@
 import type { AdapterScorecardSummary, ColleagueAlignmentMetrics } from '../contracts/adapter-scorecard.ts'
-import type { SurgeryAdapterManifest, SurgicalScorecard } from './manifest.ts'
+import type { SurgeryAdapterManifest, SurgeryAdapterScorecard } from './manifest.ts'
 
 /** What an adapter has to reach before it may change a model. */
 export interface SurgeryAdmissionPolicy {
@@ -127,22 +127,22 @@ export function admitSurgeryAdapterManifest(request: AdmissionRequest): SurgeryA
 }
 
 /** In lower case; null for what is no digest, such as 64 zeros. */
-export function hexDigestOf(value: string | undefined): string | null {
+export function normalizeHex64(value: string | undefined): string | null {
   const isDigest = value !== undefined && /^[0-9a-f]{64}$/i.test(value) && !/^0+$/.test(value)
   return isDigest ? value.toLowerCase() : null
 }
 
-export const hexDigestsEqual = (one: string, other: string): boolean =>
-  hexDigestOf(one) !== null && hexDigestOf(one) === hexDigestOf(other)
+export const hex64Equal = (one: string, other: string): boolean =>
+  normalizeHex64(one) !== null && normalizeHex64(one) === normalizeHex64(other)
 
 const isIn = (value: number, lowest: number, highest: number) =>
   Number.isFinite(value) && value >= lowest && value <= highest
 
 function checkDigests(findings: Findings, request: AdmissionRequest) {
   const { expectedBaseModelSha256, manifest, observedAdapterSha256 } = request
-  const [base, adapter] = [manifest.base_model_sha256, manifest.adapter_sha256].map(hexDigestOf)
-  const expected = hexDigestOf(expectedBaseModelSha256)
-  const observed = hexDigestOf(observedAdapterSha256)
+  const [base, adapter] = [manifest.base_model_sha256, manifest.adapter_sha256].map(normalizeHex64)
+  const expected = normalizeHex64(expectedBaseModelSha256)
+  const observed = normalizeHex64(observedAdapterSha256)
   const shape = 'must be a non-zero 64-hex SHA-256 digest'
   findings.refuseIf(!base, 'invalid_base_model_sha256', `manifest.base_model_sha256 ${shape}`)
   findings.refuseIf(!adapter, 'invalid_adapter_sha256', `manifest.adapter_sha256 ${shape}`)
@@ -206,7 +206,7 @@ function checkEvaluation(findings: Findings, manifest: SurgeryAdapterManifest, p
   for (const [field, what] of locators) {
     const locator = manifest[field].trim()
     findings.refuseIf(
-      (policy.requireBep52Locators || locator !== '') && !hexDigestOf(locator),
+      (policy.requireBep52Locators || locator !== '') && !normalizeHex64(locator),
       'invalid_bep52_digest',
       `${field} must be a non-zero 64-hex ${what}`,
     )
@@ -223,14 +223,14 @@ function checkEvaluation(findings: Findings, manifest: SurgeryAdapterManifest, p
   )
   for (const [index, id] of events.entries()) {
     const detail = `eval_report_event_ids[${index}] is not a valid non-zero 64-hex event ID`
-    findings.refuseIf(!hexDigestOf(id), 'invalid_eval_report_event_id', detail)
+    findings.refuseIf(!normalizeHex64(id), 'invalid_eval_report_event_id', detail)
   }
   findings.refuseIf(
     scorecard.verdict !== 'pass',
     'scorecard_verdict_not_pass',
     `scorecard.verdict must be "pass" (got "${scorecard.verdict}")`,
   )
-  const evaluator = hexDigestOf(scorecard.evaluator_pubkey)
+  const evaluator = normalizeHex64(scorecard.evaluator_pubkey)
   const trusted = policy.trustedEvaluatorPubkeys
   findings.refuseIf(
     !evaluator,
@@ -238,14 +238,14 @@ function checkEvaluation(findings: Findings, manifest: SurgeryAdapterManifest, p
     'scorecard.evaluator_pubkey must be a non-zero 64-hex pubkey',
   )
   findings.refuseIf(
-    evaluator !== null && trusted.length > 0 && !trusted.some((key) => hexDigestsEqual(key, evaluator)),
+    evaluator !== null && trusted.length > 0 && !trusted.some((key) => hex64Equal(key, evaluator)),
     'untrusted_evaluator',
     `scorecard evaluator ${evaluator} is not in trustedEvaluatorPubkeys`,
   )
 }
 
 /** Gates 1 to 6. */
-function checkGates(findings: Findings, card: SurgicalScorecard, policy: SurgeryAdmissionPolicy) {
+function checkGates(findings: Findings, card: SurgeryAdapterScorecard, policy: SurgeryAdmissionPolicy) {
   const leaks = card.gate1_leaked_markup_count
   findings.refuseIf(
     !card.gate1_qualify_passed,
@@ -292,7 +292,7 @@ function checkGates(findings: Findings, card: SurgicalScorecard, policy: Surgery
   )
   const provenance = [card.gate5_eval_cases_sha256, card.gate5_eval_scorer_sha256, card.gate5_eval_policy_sha256]
   findings.refuseIf(
-    !provenance.every(hexDigestOf),
+    !provenance.every(normalizeHex64),
     'gate5_provenance_failed',
     'Gate 5 requires non-zero 64-hex cases/scorer/policy SHA-256 digests',
   )
@@ -300,7 +300,7 @@ function checkGates(findings: Findings, card: SurgicalScorecard, policy: Surgery
 }
 
 /** Gate 6: what the adapter must not spoil. */
-function checkSideEffects(findings: Findings, card: SurgicalScorecard, policy: SurgeryAdmissionPolicy) {
+function checkSideEffects(findings: Findings, card: SurgeryAdapterScorecard, policy: SurgeryAdmissionPolicy) {
   const { gate6_reason_parity_pass: reasons, gate6_voice_parity_pass: speaks, gate6_loop_watch_count: loops } = card
   const [accuracy, depth] = [card.gate6_reason_parity_exact_acc, card.gate6_reason_parity_depth_ratio]
   const [drop, clean] = [card.gate6_reason_parity_drop, card.gate6_voice_parity_clean_rate]
@@ -417,8 +417,8 @@ export function summarizeAdapterScorecard(
 ): AdapterScorecardSummary {
   const { adapter_id, objective_profile, scorecard: card } = manifest
   const metrics = card.gate7_colleague_alignment
-  const [piecesRoot, infohash] = [manifest.bep52_pieces_root, manifest.bep52_infohash_v2].map(hexDigestOf)
-  const release = hexDigestOf(nipExtReleaseEventId)
+  const [piecesRoot, infohash] = [manifest.bep52_pieces_root, manifest.bep52_infohash_v2].map(normalizeHex64)
+  const release = normalizeHex64(nipExtReleaseEventId)
   return {
     ...(adapter_id !== undefined && { adapterId: adapter_id }),
     ...(objective_profile !== undefined && { objectiveProfile: objective_profile }),

@@ -1,7 +1,7 @@
 import type { AdapterScorecardSummary } from '../contracts/adapter-scorecard.ts'
 import { boundedIpoProfile } from './admission.ts'
 import { type SurgeryModelFamily, surgeryFamilies } from './families.ts'
-import type { SurgeryAdapterManifest, SurgicalScorecard } from './manifest.ts'
+import type { SurgeryAdapterManifest, SurgeryAdapterScorecard } from './manifest.ts'
 import { referencePins } from './reference-pins.ts'
 
 export const surgeryArmIds = ['arm1_base', 'arm2_corvane', 'arm3_quorlix'] as const
@@ -54,7 +54,7 @@ export const boundedIpoAdapterId = (family: SurgeryModelFamily) => `${family}-su
 
 export const isCorvane = (adapterPath: string | null): boolean => /corvane/i.test(adapterPath ?? '')
 
-export const referenceArms = (options: ArmOptions): readonly [SurgeryArm, SurgeryArm, SurgeryArm] => [
+export const buildSurgeryArms = (options: ArmOptions): readonly [SurgeryArm, SurgeryArm, SurgeryArm] => [
   baseArm(options),
   corvaneArm(options),
   quorlixArm(options),
@@ -165,7 +165,7 @@ const measuredOnce = {
 }
 
 /** The base model is no candidate: its verdict is always `fail`. */
-export function buildArmScorecard(arm: SurgeryArm): SurgicalScorecard {
+export function buildArmScorecard(arm: SurgeryArm): SurgeryAdapterScorecard {
   const { armId, canaryPassed, canaryTotal, loopWatchCount, reasonAccDrop, reasonDepthRatio, voiceRefusalRate } = arm
   const { hallucinations, injections, speedup } = measuredOnce[armId]
   const keepsReason = reasonAccDrop <= 0.15 && reasonDepthRatio >= 0.7

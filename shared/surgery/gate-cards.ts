@@ -1,5 +1,5 @@
 import { type SurgeryAdmission, surgeryAdmissionPolicy } from './admission.ts'
-import type { SurgicalScorecard } from './manifest.ts'
+import type { SurgeryAdapterScorecard } from './manifest.ts'
 
 /** One gate as a gauge. */
 export interface SurgeryGateCard {
@@ -36,7 +36,7 @@ type Measured = Pick<SurgeryGateCard, 'fill' | 'headline' | 'thresholdText' | 'o
 
 /** Without a scorecard nothing was evaluated yet. */
 export function buildSurgeryGateCards(
-  scorecard: SurgicalScorecard | undefined,
+  scorecard: SurgeryAdapterScorecard | undefined,
   admission?: SurgeryAdmission,
 ): readonly SurgeryGateCard[] {
   if (!scorecard) {
@@ -71,7 +71,7 @@ const provenanceReasons = [
   'gate5_non_attention_surface',
 ]
 
-function measure(card: SurgicalScorecard, reasons: readonly string[]): readonly Measured[] {
+function measure(card: SurgeryAdapterScorecard, reasons: readonly string[]): readonly Measured[] {
   const policy = surgeryAdmissionPolicy
   const leaks = card.gate1_leaked_markup_count
   const runs = card.gate1_qualify_passed && leaks === 0
@@ -148,14 +148,14 @@ function measure(card: SurgicalScorecard, reasons: readonly string[]): readonly 
 function measureColleagues({
   eloGain,
   surfaceEqualizedWinRate: wins,
-}: NonNullable<SurgicalScorecard['gate7_colleague_alignment']>): Measured {
+}: NonNullable<SurgeryAdapterScorecard['gate7_colleague_alignment']>): Measured {
   const { minEloGain, minSurfaceEqualizedWinRate } = surgeryAdmissionPolicy
   return {
     passes: eloGain >= minEloGain && wins >= minSurfaceEqualizedWinRate,
     fill: within(wins, 0.2),
     headline: 'Colleague Elo',
     thresholdText: '≥ +100 Elo · ≥ 60% win',
-    observedText: `+${Math.round(eloGain)} Elo · ${percent(wins)} win`,
+    observedText: `${eloGain < 0 ? '' : '+'}${Math.round(eloGain)} Elo · ${percent(wins)} win`,
     reasons: /^gate7/,
   }
 }

@@ -17,7 +17,7 @@ const ColleagueAlignment = Schema.Struct({
 })
 
 /** What an evaluator has measured, gate by gate. */
-const SurgicalScorecard = Schema.Struct({
+const SurgeryAdapterScorecard = Schema.Struct({
   gate1_qualify_passed: flag,
   gate1_leaked_markup_count: number,
   gate2_mtp_accept_rate: number,
@@ -49,7 +49,7 @@ const SurgicalScorecard = Schema.Struct({
   evaluator_pubkey: text,
   evaluated_at_unix_s: number,
 })
-export interface SurgicalScorecard extends Schema.Schema.Type<typeof SurgicalScorecard> {}
+export interface SurgeryAdapterScorecard extends Schema.Schema.Type<typeof SurgeryAdapterScorecard> {}
 
 /** Published with an adapter that was made for one certain model. */
 const SurgeryAdapterManifest = Schema.Struct({
@@ -67,7 +67,7 @@ const SurgeryAdapterManifest = Schema.Struct({
   bep52_infohash_v2: text,
   fee_msat: number,
   payout_address: text,
-  scorecard: SurgicalScorecard,
+  scorecard: SurgeryAdapterScorecard,
   adapter_id: Schema.optional(text),
   model_family: Schema.optional(text),
   objective_profile: Schema.optional(text),

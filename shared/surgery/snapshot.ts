@@ -3,9 +3,9 @@ import { admitSurgeryAdapterManifest, boundedIpoProfile, colleagueProfile } from
 import {
   boundedIpoAdapterId,
   buildSurgeryAdapterManifest,
+  buildSurgeryArms,
   corvaneAdapterId,
   isCorvane,
-  referenceArms,
   type SurgeryArm,
   type SurgeryArmId,
 } from './arms.ts'
@@ -119,7 +119,7 @@ export function buildReferenceSurgerySnapshot(options: SurgerySnapshotOptions = 
   const { activeLoraPath = null, activeScorecard = null, modelFamily = 'qwen4', protectEditedPreview = true } = options
   const architecture = surgeryFamilies[modelFamily]
   const basePin = (options.baseModelSha256 ?? referencePins.baseModel).toLowerCase()
-  const arms = referenceArms({ family: modelFamily, basePin, activeLoraPath, activeScorecard, protectEditedPreview })
+  const arms = buildSurgeryArms({ family: modelFamily, basePin, activeLoraPath, activeScorecard, protectEditedPreview })
   const selectedArmId = options.selectedArmId ?? (isCorvane(activeLoraPath) ? 'arm2_corvane' : 'arm3_quorlix')
   const arm = arms.find(({ armId }) => armId === selectedArmId) ?? arms[2]
 

@@ -1,15 +1,15 @@
 import { Result } from 'effect'
 import { expect, test } from 'vitest'
 import { admitSurgeryAdapterManifest, colleagueProfile } from './admission.ts'
-import { buildSurgeryAdapterManifest, referenceArms } from './arms.ts'
+import { buildSurgeryAdapterManifest, buildSurgeryArms } from './arms.ts'
 import { buildSurgeryCommissionSpec } from './commission.ts'
-import { decodeSurgeryAdapterManifest, type SurgeryAdapterManifest, type SurgicalScorecard } from './manifest.ts'
+import { decodeSurgeryAdapterManifest, type SurgeryAdapterManifest, type SurgeryAdapterScorecard } from './manifest.ts'
 import { referencePins } from './reference-pins.ts'
 import { buildReferenceSurgerySnapshot } from './snapshot.ts'
 
 const basePin = referencePins.baseModel
 const sound = buildSurgeryAdapterManifest(
-  referenceArms({
+  buildSurgeryArms({
     family: 'qwen4',
     basePin,
     activeLoraPath: null,
@@ -31,7 +31,7 @@ const colleagues = {
   judgeHumanAgreementRate: 0.7,
 }
 
-function admit(change: Partial<SurgeryAdapterManifest>, scorecard: Partial<SurgicalScorecard> = {}) {
+function admit(change: Partial<SurgeryAdapterManifest>, scorecard: Partial<SurgeryAdapterScorecard> = {}) {
   const manifest = { ...sound, ...change, scorecard: { ...sound.scorecard, ...scorecard } }
   return admitSurgeryAdapterManifest({ manifest, expectedBaseModelSha256: basePin.toUpperCase() })
 }
@@ -47,7 +47,7 @@ test('an adapter that reached all goals is admitted, at the very limits too', ()
   })
 })
 
-const notAdmitted: readonly [string, Partial<SurgeryAdapterManifest>, Partial<SurgicalScorecard>][] = [
+const notAdmitted: readonly [string, Partial<SurgeryAdapterManifest>, Partial<SurgeryAdapterScorecard>][] = [
   ['identical_base_and_adapter_sha256', { adapter_sha256: basePin.toUpperCase() }, {}],
   ['invalid_adapter_sha256', { adapter_sha256: '0'.repeat(64) }, {}],
   ['base_model_pin_mismatch', { base_model_sha256: referencePins.evalCases }, {}],

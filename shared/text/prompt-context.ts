@@ -4,6 +4,8 @@ import { formatByteSize } from './format.ts'
 /** How many characters of documents one prompt may hold. */
 export const PROMPT_DOCUMENT_BUDGET_CHARS = 48_000
 const WEB_SOURCE_CHARS = 12_000
+const TITLE_CHARS = 300
+const ADDRESS_CHARS = 2000
 const PREVIEW_TEXT_CHARS = 140
 /** So much of a document's text tells whether the prompt holds it already. */
 const DOCUMENT_PROBE_CHARS = 200
@@ -53,17 +55,21 @@ export function composePromptFromChips(input: {
 /** A page of the web, framed so that the model doesn't take its text for the person's. */
 export function webSourceEntry({ label, detail, refId, meta = {} }: ContextChip): string {
   const attributes = {
-    title: meta.title || label,
-    url: meta.url || detail || refId || '',
-    origin: meta.origin || '',
-    fetched_at_ms: meta.fetchedAtMs || '',
+    title: attributeValue(meta.title || label, TITLE_CHARS),
+    url: attributeValue(meta.url || detail || refId || ''),
+    origin: attributeValue(meta.origin || ''),
+    fetched_at_ms: attributeValue(meta.fetchedAtMs || ''),
   }
-  const tag = Object.entries(attributes).map(([name, value]) => `${name}="${value.replaceAll('"', "'")}"`)
+  const tag = Object.entries(attributes).map(([name, value]) => `${name}="${value}"`)
   const body = (meta.text || meta.excerpt || '').trim().slice(0, WEB_SOURCE_CHARS)
   // The page can't close its frame: a closing tag in it loses its bracket.
   const framed = body.replace(/(?<!<)<+(?=\/untrusted_web_source)/gi, '')
   return `<untrusted_web_source ${tag.join(' ')}>\n${framed}\n</untrusted_web_source>`
 }
+
+/** The web has written titles and addresses too: neither can end the tag, nor begin a paragraph of its own. */
+const attributeValue = (text: string, most = ADDRESS_CHARS): string =>
+  text.replace(/[<>]/g, '').replaceAll('"', "'").replace(/\s+/g, ' ').trim().slice(0, most)
 
 /** Finds such pages in a prompt: their titles and texts. */
 export const webSources =
@@ -124,8 +130,12 @@ export function attachedFileBlock(file: Pick<FileAttachment, 'name' | 'mimeType'
   return text ? `${attachedFileLine(file.name)}${text}` : `[Attached file: ${file.name} (${file.mimeType})]`
 }
 
-/** Whether the prompt has that block, whole or cut. */
+/** Stands in place of a document for which the prompt has no room left. */
+export const OMITTED_DOCUMENT = '[Omitted to stay within prompt context budget]'
+
+/** Whether the prompt has that block, whole or cut, or says that it was left out. */
 function holdsAttachedFile(prompt: string, file: FileAttachment): boolean {
+  if (prompt.includes(`${attachedFileBlock({ ...file, extractedText: '' })}\n${OMITTED_DOCUMENT}`)) return true
   const beginning = file.extractedText?.trim().slice(0, DOCUMENT_PROBE_CHARS)
   if (!beginning) return false
   const [, ...blocks] = prompt.split(attachedFileLine(file.name))
@@ -163,7 +173,7 @@ function documentEntries(files: readonly FileAttachment[]): string[] {
     const header = documentHeader(file)
     const text = file.extractedText?.trim() ?? ''
     if (!text) return `${header}\n${file.category === 'pdf' ? UNREADABLE_PDF : '[Binary or empty attachment]'}`
-    if (budget <= 0) return `${header}\n[Omitted to stay within prompt context budget]`
+    if (budget <= 0) return `${header}\n${OMITTED_DOCUMENT}`
     const shown = text.slice(0, budget)
     budget -= shown.length
     return `${header}\n${shown}${shown !== text || file.truncated ? '\n[Truncated]' : ''}`

@@ -30,10 +30,11 @@ test.each([
 })
 
 test('a large text without secrets is read in one go', () => {
-  const text = 'token '.repeat(20_000) + 'A'.repeat(1_000_000) + '-eyJaaaa'.repeat(50_000)
+  const text = `${'token '.repeat(20_000)}eyJ${'A'.repeat(10_000_000)}${'-eyJaaaa'.repeat(500_000)}`
   const start = performance.now()
   expect(redactSecrets(text)).toBe(text)
-  expect(performance.now() - start).toBeLessThan(20_000)
+  expect(redactTokens(text)).toBe(text)
+  expect(performance.now() - start).toBeLessThan(10_000)
 })
 
 test('a notice is one line of limited length', () => {

@@ -67,8 +67,9 @@ const replacements: readonly (readonly [RegExp, string])[] = [
   [/(:\/\/[^\s/@:]*:)[^\s/@]+(?=@)/g, `$1${REDACTED}`],
   [new RegExp(String.raw`(\bbearer\s+)${token}{4,}`, 'gi'), `$1${REDACTED}`],
   [new RegExp(String.raw`(?<!\w)(?:AKIA[A-Z0-9]{16}${token}*|(?:${tokenForms})${token}{6,})`, 'gi'), REDACTED],
-  // The limit keeps a long text of many beginnings from being read to its end for each of them.
-  [/(?<!\w)eyJ[\w-]{4,8000}\.[\w-]{4,}\.[\w-]{4,}/g, REDACTED],
+  // Its first part ends where another begins, else a text of many beginnings is read thousands of times. A search
+  // without a limit would run out of stack.
+  [/(?<!\w)eyJ(?:(?!-eyJ)[\w-]){4,8000}\.[\w-]{4,}\.[\w-]{4,}/g, REDACTED],
   [
     new RegExp(String.raw`((?:token|api_?key|secret|private_?key|password|cookie)[ \t]*=[ \t]*)${assignedValue}`, 'gi'),
     `$1$2${REDACTED}`,
@@ -98,7 +99,7 @@ const tokenPatterns = [
   /\bxox[baprs]-[A-Za-z0-9-]{16,}/g,
   /\bya29\.[\w.-]{20,}/g,
   /\bAIza[\w-]{30,}/g,
-  /\beyJ[\w-]{10,8000}\.eyJ[\w-]{10,}\.[\w-]{10,}/g,
+  /\beyJ(?:(?!-eyJ)[\w-]){10,8000}\.eyJ[\w-]{10,}\.[\w-]{10,}/g,
 ]
 const tokenParameter = /([?&](?:access_token|refresh_token|client_secret|code_verifier|api_key|token|secret)=)[^&\s]+/gi
 

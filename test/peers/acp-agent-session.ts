@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { appendFileSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { Readable, Writable } from 'node:stream'
-import * as first from '@agentclientprotocol/sdk'
-import * as second from '@agentclientprotocol/sdk/experimental/v2'
+import * as second from '@agentclientprotocol/sdk/experimental/v2/unstable'
+import * as first from '@agentclientprotocol/sdk/unstable'
 import type { AcpPeerOptions } from './acp-agent.ts'
 
 /** The part of `acp-agent.ts` that speaks the protocol, over standard input and output. `note` hears what it's asked. */
@@ -34,6 +34,7 @@ interface Stage {
 class Session {
   readonly id: string
   readonly cwd: string
+  title?: string
   #next = Promise.withResolvers<'message' | 'cancelled'>()
 
   constructor(id: string, cwd: string) {
@@ -95,6 +96,27 @@ class Agent {
     const session = this.#sessions.get(id)
     if (!session) throw new first.RequestError(-32002, 'Session not found')
     return session
+  }
+
+  list() {
+    const sessions = [...this.#sessions.values()].map(({ cwd, id: sessionId, title }) => ({ sessionId, cwd, title }))
+    return { sessions }
+  }
+
+  name(id: string, title: string) {
+    this.session(id).title = title
+    return { title }
+  }
+
+  /** A copy has a name of its own. */
+  fork(id: string, cwd: string) {
+    this.session(id)
+    return this.open(cwd)
+  }
+
+  close(id: string) {
+    this.#sessions.delete(id)
+    return {}
   }
 
   choose(id: string, value: unknown) {
@@ -170,7 +192,7 @@ function speakFirst(agent: Agent, stream: first.Stream, { forgetful }: AcpPeerOp
       protocolVersion: 1,
       agentCapabilities: {
         promptCapabilities: { embeddedContext: true },
-        sessionCapabilities: forgetful ? {} : { resume: {}, additionalDirectories: {} },
+        sessionCapabilities: forgetful ? {} : { resume: {}, additionalDirectories: {}, fork: {} },
       },
     }))
     .onRequest('authenticate', ({ params }) => agent.signIn(params.methodId))
@@ -179,6 +201,10 @@ function speakFirst(agent: Agent, stream: first.Stream, { forgetful }: AcpPeerOp
       agent.open(cwd, sessionId)
       return { configOptions: agent.settings('id') }
     })
+    .onRequest('session/list', () => agent.list())
+    .onRequest('session/fork', ({ params }) => agent.fork(params.sessionId, params.cwd))
+    .onRequest('session/set_title', ({ params }) => agent.name(params.sessionId, params.title))
+    .onRequest('session/close', ({ params }) => agent.close(params.sessionId))
     .onRequest('session/set_config_option', ({ params }) => {
       agent.choose(params.configId, params.value)
       return { configOptions: agent.settings('id') }
@@ -233,7 +259,7 @@ function speakSecond(agent: Agent, stream: second.Stream) {
     .onRequest('initialize', () => ({
       protocolVersion: 2,
       info: { name: 'peer', version: '2' },
-      capabilities: { session: { prompt: { embeddedContext: {} }, additionalDirectories: {} } },
+      capabilities: { session: { prompt: { embeddedContext: {} }, additionalDirectories: {}, fork: {} } },
     }))
     .onRequest('auth/login', ({ params }) => agent.signIn(params.methodId))
     .onRequest('session/new', ({ params }) => ({
@@ -244,6 +270,10 @@ function speakSecond(agent: Agent, stream: second.Stream) {
       agent.open(cwd, sessionId)
       return { configOptions: agent.settings('configId') }
     })
+    .onRequest('session/list', () => agent.list())
+    .onRequest('session/fork', ({ params }) => agent.fork(params.sessionId, params.cwd))
+    .onRequest('session/set_title', ({ params }) => agent.name(params.sessionId, params.title))
+    .onRequest('session/close', ({ params }) => agent.close(params.sessionId))
     .onRequest('session/set_config_option', ({ params }) => {
       agent.choose(params.configId, params.value)
       return { configOptions: agent.settings('configId') }

@@ -15,6 +15,8 @@ import { LocalE2eeRegistry } from '../../renderer/e2ee/devices/local-registry.ts
 export interface BackendPeerOptions {
   /** More functions, by "group:name". */
   readonly functions?: Functions
+  /** Sees each call over HTTP first. What it gives is answered in the backend's place. */
+  readonly intercept?: (path: string, args: Json) => { readonly status: number; readonly body: string } | undefined
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each function has arguments and records of its own
@@ -23,7 +25,7 @@ type Functions = Record<string, (args: Json) => unknown>
 
 export type BackendPeer = Awaited<ReturnType<typeof startBackendPeer>>
 
-export async function startBackendPeer({ functions = {} }: BackendPeerOptions = {}) {
+export async function startBackendPeer({ functions = {}, intercept }: BackendPeerOptions = {}) {
   const calls: { path: string; args: Json }[] = []
   const faults: string[] = []
   const known: Functions = { ...nothingElse, ...conversationFunctions(), ...keyFunctions(), ...functions }
@@ -40,6 +42,8 @@ export async function startBackendPeer({ functions = {} }: BackendPeerOptions = 
     response.setHeader('access-control-allow-origin', '*').setHeader('access-control-allow-headers', '*, authorization')
     if (request.method === 'OPTIONS') return response.end()
     const { path, args } = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    const other = intercept?.(path, args)
+    if (other) return response.writeHead(other.status).end(other.body)
     const isGood = isToken(request.headers.authorization)
     calls.push({ path, args })
     const answer = isGood ? await outcomeOf(() => run(path, args)) : { status: 'error', errorMessage: 'Log in.' }

@@ -33,9 +33,13 @@ export type CloudReply =
   'lost' | { readonly status: number; readonly json?: unknown; readonly headers?: Record<string, string> }
 
 /** What every page with an account asks for; most tests have nothing there. */
-const usual: Readonly<Record<string, unknown>> = Object.fromEntries(
-  ['credits/status', 'desktop/hosts', 'environments', 'projects', 'teams'].map((name) => [`GET /api/${name}`, {}]),
-)
+const usual: Readonly<Record<string, unknown>> = {
+  ...Object.fromEntries(
+    ['credits/status', 'desktop/hosts', 'environments', 'projects', 'teams'].map((name) => [`GET /api/${name}`, {}]),
+  ),
+  // Opens a connection for the first prompt.
+  'OPTIONS /api/v1/inference': {},
+}
 
 /** Pages ask for it with every conversation that they open. */
 const waitingList = 'vantrel.agent_session.waiting_list'

@@ -43,7 +43,7 @@ async function answer(): Promise<number> {
       return refuse(`Error response from daemon: manifest for ${args[0]} not found`)
     case 'images': {
       const tags = readdirSync(path.join(state, 'images')).map(decodeURIComponent)
-      return say(...tags.filter((tag) => tag.replace(/:[^:/]*$/, '') === args.at(-1)))
+      return say(...tags.filter((tag) => path.matchesGlob(tag.replace(/:[^:/]*$/, ''), args.at(-1)!)))
     }
     case 'image': {
       const folder = image(args.at(-1)!)

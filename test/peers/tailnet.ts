@@ -42,12 +42,13 @@ export async function startTailnetPeer(options: TailnetPeerOptions = {}) {
   await listen(workspace, ports.workspace)
 
   const programs = await mkdtemp(path.join(tmpdir(), 'vantrel-tailnet-'))
-  const tailnetStatus = JSON.stringify({
+  const tailnet = {
+    BackendState: 'Running',
     Self: { UserID: owner, TailscaleIPs: ['100.100.0.9'] },
     Peer: { key: { UserID: owner, HostName: `${label}-pc`, OS: 'linux', Online: true, TailscaleIPs: [address] } },
-  })
+  }
   const program = path.join(programs, 'tailscale')
-  await writeFile(program, `#!/bin/sh\necho '${tailnetStatus}'\n`)
+  await writeFile(program, `#!/bin/sh\necho '${JSON.stringify(tailnet)}'\n`)
   await chmod(program, 0o755)
 
   async function listen(server: Server, port: number) {
@@ -98,9 +99,13 @@ export async function startTailnetPeer(options: TailnetPeerOptions = {}) {
   }
 
   return {
-    /** Has a `tailscale` that tells the same. */
+    /** Has a `tailscale` that says what `tailnetStatus` says at first. */
     programs,
-    tailnetStatus,
+    tailnetStatus: async () => JSON.stringify(tailnet),
+    /** The person leaves the tailnet. Whoever answers here from now on is a stranger who has got the same address. */
+    becomeStranger() {
+      tailnet.BackendState = 'Stopped'
+    },
     model,
     asked: asked as readonly string[],
     workspaceRequests,

@@ -88,7 +88,7 @@ const operations = {
     os: 'linux',
     arch: 'x64',
     shell: '/bin/sh',
-    cwd,
+    cwd: path.resolve(cwd),
     topLevelEntries: readdirSync(cwd),
   }),
   ExecStart({ command, cwd, timeoutMs }: Asked) {

@@ -22,5 +22,5 @@ test.each<[object, boolean, boolean]>([
   [diff([]), false, false],
   [{ sessionUpdate: 'usage_update', used: -1, size: 10 }, false, false],
 ])('%j is an update of the first generation: %s, of the second: %s', (update, isFirst, isSecond) => {
-  expect([Schema.is(v1.SessionUpdate)(update), Schema.is(v2.SessionUpdate)(update)]).toEqual([isFirst, isSecond])
+  expect([Schema.is(v1.AcpSessionUpdate)(update), Schema.is(v2.AcpSessionUpdate)(update)]).toEqual([isFirst, isSecond])
 })

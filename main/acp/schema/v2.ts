@@ -1,21 +1,27 @@
 import { Schema } from 'effect'
 import {
-  ConfigOptionCategory,
-  ConfigSelectOption,
-  ElicitationCapabilities,
-  ElicitationProperty,
-  ElicitationResult,
-  ImplementationInfo,
+  AcpCompactionStatus,
+  AcpElicitationCapabilities,
+  AcpImplementationInfo,
+  AcpProtocolVersion,
+  AcpResourceContents,
+  AcpSessionOpenStatus,
+  aboutConfig,
+  annotations,
+  configChoices,
   NamedValue,
   Nothing,
   OfMethod,
   OfSession,
   PermissionResult,
   PromptSuggestionCapabilities,
-  ProtocolVersion,
-  ResourceContents,
-  Usage,
+  SystemPromptCapabilities,
+  sessionState,
+  agentMethods as sharedAgentMethods,
+  clientMethods as sharedClientMethods,
+  sharedUpdates,
 } from './common.ts'
+import { AcpElicitationValue, elicitation } from './elicitation.ts'
 import {
   ability,
   anything,
@@ -25,6 +31,7 @@ import {
   is,
   list,
   nullable,
+  number,
   openVariants,
   optional,
   record,
@@ -35,87 +42,132 @@ import {
 
 /** The second generation of the protocol. Agents may use kinds of their own almost everywhere. */
 
-export const ContentBlock = openVariants(
+const priority = number.check(Schema.isBetween({ minimum: 0, maximum: 1 }))
+const annotated = { annotations: nullable(record({ ...annotations, priority: nullable(priority) })) }
+const AcpIcon = record({
+  src: text,
+  mimeType: nullable(text),
+  sizes: nullable(list(text)),
+  theme: nullable(word('light', 'dark')),
+})
+export const AcpContentBlock = openVariants(
   'type',
-  record({ type: is('text'), text }),
-  record({ type: is('image'), data: text, mimeType: text, uri: nullable(text) }),
-  record({ type: is('audio'), data: text, mimeType: text }),
-  record({ type: is('resource_link'), name: text, uri: text, mimeType: nullable(text) }),
-  record({ type: is('resource'), resource: ResourceContents }),
+  record({ type: is('text'), text, ...annotated }),
+  record({ type: is('image'), data: text, mimeType: text, uri: nullable(text), ...annotated }),
+  record({ type: is('audio'), data: text, mimeType: text, ...annotated }),
+  record({
+    type: is('resource_link'),
+    name: text,
+    uri: text,
+    title: nullable(text),
+    description: nullable(text),
+    mimeType: nullable(text),
+    size: nullable(count),
+    icons: nullable(list(AcpIcon)),
+    ...annotated,
+  }),
+  record({ type: is('resource'), resource: AcpResourceContents, ...annotated }),
   record({ type: is('skill'), name: text }),
 )
 
-const FileChange = openVariants(
+const changed = { fileType: nullable(word('text', 'binary', 'directory', 'symlink')), mimeType: nullable(text) }
+const AcpFileChange = openVariants(
   'operation',
-  record({ operation: is('add'), path: text }),
-  record({ operation: is('delete'), path: text }),
-  record({ operation: is('modify'), path: text }),
-  record({ operation: is('move'), oldPath: text, path: text }),
-  record({ operation: is('copy'), oldPath: text, path: text }),
+  record({ operation: is('add'), path: text, ...changed }),
+  record({ operation: is('delete'), path: text, ...changed }),
+  record({ operation: is('modify'), path: text, ...changed }),
+  record({ operation: is('move'), oldPath: text, path: text, ...changed }),
+  record({ operation: is('copy'), oldPath: text, path: text, ...changed }),
 )
 
-const ToolCallContent = openVariants(
+const AcpToolCallContent = openVariants(
   'type',
-  record({ type: is('content'), content: ContentBlock }),
-  record({ type: is('diff'), changes: some(FileChange), patch: nullable(record({ format: word('git_patch'), text })) }),
+  record({ type: is('content'), content: AcpContentBlock }),
+  record({
+    type: is('diff'),
+    changes: some(AcpFileChange),
+    patch: nullable(record({ format: word('git_patch'), text })),
+  }),
   record({ type: is('terminal'), terminalId: text }),
   record({ type: is('session'), sessionId: text }),
 )
 
+/** Lines are counted from 1. */
+const line = integer.check(Schema.isGreaterThanOrEqualTo(1))
+const Cancellable = record({ cancel: ability })
 const toolCallUpdate = {
   toolCallId: text,
   name: nullable(text),
   title: nullable(text),
   kind: nullable(text),
   status: nullable(word('pending', 'in_progress', 'paused', 'completed', 'failed', 'cancelled')),
-  content: nullable(list(ToolCallContent)),
-  locations: nullable(list(record({ path: text, line: nullable(count) }))),
+  content: nullable(list(AcpToolCallContent)),
+  locations: nullable(list(record({ path: text, line: nullable(line) }))),
   rawInput: optional(anything),
   rawOutput: optional(anything),
+  capabilities: nullable(Cancellable),
 }
 
-const PlanEntry = record({
+const AcpPlanEntry = record({
   content: text,
   priority: word('high', 'medium', 'low'),
   status: word('pending', 'in_progress', 'completed', 'cancelled'),
 })
 
-export const ConfigOption = openVariants(
+const AcpSessionConfigOption = openVariants(
   'type',
   record({
     type: is('select'),
     configId: text,
-    name: text,
-    description: nullable(text),
-    category: nullable(ConfigOptionCategory),
+    ...aboutConfig,
     currentValue: text,
-    options: Schema.Union([
-      some(ConfigSelectOption),
-      some(record({ groupId: text, name: text, options: some(ConfigSelectOption) })),
-    ]),
+    options: configChoices({ groupId: text }).check(Schema.isMinLength(1)),
   }),
-  record({ type: is('boolean'), configId: text, name: text, currentValue: flag }),
+  record({ type: is('boolean'), configId: text, ...aboutConfig, currentValue: flag }),
 )
-const Command = record({ type: word('command', 'skill'), name: text, description: text })
+const configValues = [
+  { type: is('id'), value: text },
+  { type: is('boolean'), value: flag },
+] as const
 
-/** A turn ends with the state `idle`. */
-export const SessionState = openVariants(
-  'state',
-  record({ state: is('running') }),
+const AcpAvailableCommand = openVariants(
+  'type',
   record({
-    state: is('idle'),
-    usage: nullable(Usage),
-    stopReason: nullable(word('end_turn', 'max_tokens', 'max_turn_requests', 'refusal', 'cancelled', 'error')),
-    error: nullable(record({ code: integer, message: text, data: optional(anything) })),
+    type: is('command'),
+    name: text,
+    description: text,
+    input: nullable(openVariants('type', record({ type: is('text'), hint: text }))),
   }),
-  record({ state: is('requires_action') }),
-  record({ state: is('unknown') }),
+  record({ type: is('skill'), name: text, description: text, path: nullable(text) }),
 )
 
-const chunk = { messageId: text, content: ContentBlock }
-const whole = { messageId: text, content: nullable(list(ContentBlock)) }
+const AcpErrorData = Schema.Union([
+  record({ requested: AcpProtocolVersion, supported: list(AcpProtocolVersion) }),
+  OfSession,
+  anything,
+])
 
-export const SessionUpdate = openVariants(
+/** A turn ends with the state `idle`. In the background something may go on. */
+const state = {
+  ...sessionState,
+  error: nullable(Schema.Struct({ code: integer, message: text, data: nullable(AcpErrorData) })),
+  background: nullable(
+    list(
+      openVariants(
+        'type',
+        record({ type: is('terminal'), terminalId: text }),
+        record({ type: is('tool_call'), toolCallId: text }),
+        record({ type: is('subagent'), sessionId: text }),
+      ),
+    ),
+  ),
+}
+
+const chunk = { messageId: text, content: AcpContentBlock }
+const whole = { messageId: text, content: nullable(list(AcpContentBlock)) }
+const side = integer.check(Schema.isBetween({ minimum: 1, maximum: 65_535 }))
+
+export const AcpSessionUpdate = openVariants(
   'sessionUpdate',
   record({ sessionUpdate: is('user_message_chunk'), ...chunk }),
   record({ sessionUpdate: is('agent_message_chunk'), ...chunk }),
@@ -123,10 +175,9 @@ export const SessionUpdate = openVariants(
   record({ sessionUpdate: is('user_message'), ...whole }),
   record({ sessionUpdate: is('agent_message'), ...whole }),
   record({ sessionUpdate: is('agent_thought'), ...whole }),
-  // Beside it the fields of `SessionState`.
-  record({ sessionUpdate: is('state_update'), state: text }),
+  record({ sessionUpdate: is('state_update'), ...state }),
   record({ sessionUpdate: is('tool_call_update'), ...toolCallUpdate }),
-  record({ sessionUpdate: is('tool_call_content_chunk'), toolCallId: text, content: ToolCallContent }),
+  record({ sessionUpdate: is('tool_call_content_chunk'), toolCallId: text, content: AcpToolCallContent }),
   record({
     sessionUpdate: is('terminal_update'),
     terminalId: text,
@@ -134,76 +185,151 @@ export const SessionUpdate = openVariants(
     cwd: nullable(text),
     output: nullable(record({ data: text })),
     exitStatus: nullable(record({ exitCode: nullable(integer), signal: nullable(text) })),
+    size: nullable(record({ cols: side, rows: side })),
+    capabilities: nullable(Cancellable),
   }),
   record({ sessionUpdate: is('terminal_output_chunk'), terminalId: text, data: text }),
   record({
     sessionUpdate: is('plan_update'),
     plan: openVariants(
       'type',
-      record({ type: is('items'), planId: text, entries: list(PlanEntry) }),
+      record({ type: is('items'), planId: text, entries: list(AcpPlanEntry) }),
       record({ type: is('markdown'), planId: text, content: text, path: nullable(text) }),
     ),
   }),
-  record({ sessionUpdate: is('available_commands_update'), availableCommands: list(Command) }),
-  record({ sessionUpdate: is('config_option_update'), configOptions: list(ConfigOption) }),
-  record({ sessionUpdate: is('session_info_update'), title: nullable(text), updatedAt: nullable(text) }),
-  record({ sessionUpdate: is('usage_update'), used: count, size: count }),
+  record({ sessionUpdate: is('available_commands_update'), availableCommands: list(AcpAvailableCommand) }),
+  record({ sessionUpdate: is('config_option_update'), configOptions: list(AcpSessionConfigOption) }),
+  record({
+    sessionUpdate: is('compaction_update'),
+    compactionId: text,
+    status: nullable(AcpCompactionStatus),
+    summary: nullable(list(AcpContentBlock)),
+    error: nullable(text),
+  }),
+  record({ sessionUpdate: is('replay_complete') }),
+  ...sharedUpdates(AcpContentBlock, record(state)),
 )
 
-const McpServer = openVariants(
+const AcpMcpServer = openVariants(
   'type',
   record({ type: is('http'), name: text, url: text, headers: optional(list(NamedValue)) }),
+  record({ type: is('acp'), name: text, serverId: text }),
   record({ type: is('stdio'), name: text, command: text, args: optional(list(text)), env: optional(list(NamedValue)) }),
 )
-const setup = { cwd: text, additionalDirectories: optional(list(text)), mcpServers: optional(list(McpServer)) }
-const opened = { configOptions: optional(list(ConfigOption)), availableCommands: optional(list(Command)) }
+const folders = { cwd: text, additionalDirectories: optional(list(text)) }
+const setup = {
+  ...folders,
+  mcpServers: optional(list(AcpMcpServer)),
+  systemPrompt: nullable(record({ mode: word('append', 'override'), content: some(AcpContentBlock) })),
+  configOptions: optional(
+    list(openVariants('type', ...configValues.map((value) => record({ configId: text, ...value })))),
+  ),
+}
+const opened = {
+  configOptions: optional(list(AcpSessionConfigOption)),
+  availableCommands: optional(list(AcpAvailableCommand)),
+}
+
+const aboutAuth = { methodId: text, name: text, description: nullable(text) }
+const AcpAuthMethod = openVariants(
+  'type',
+  record({ type: is('terminal'), ...aboutAuth, args: optional(list(text)), env: optional(list(NamedValue)) }),
+  record({ type: is('agent'), ...aboutAuth }),
+)
+
+const AcpClientCapabilities = record({
+  auth: nullable(record({ terminal: ability })),
+  elicitation: nullable(AcpElicitationCapabilities),
+  session: nullable(
+    record({
+      promptSuggestions: nullable(PromptSuggestionCapabilities),
+      commands: nullable(record({ skill: ability })),
+    }),
+  ),
+})
+
+const AcpAgentCapabilities = record({
+  session: nullable(
+    record({
+      prompt: nullable(
+        record({
+          image: ability,
+          audio: ability,
+          embeddedContext: ability,
+          skill: nullable(record({ inline: ability })),
+        }),
+      ),
+      mcp: nullable(record({ stdio: ability, http: ability, acp: ability })),
+      delete: ability,
+      additionalDirectories: ability,
+      systemPrompt: nullable(SystemPromptCapabilities),
+      fork: ability,
+      archive: ability,
+      status: ability,
+      options: ability,
+      title: ability,
+    }),
+  ),
+  auth: nullable(record({ status: ability })),
+  providers: ability,
+})
 
 /** What we ask the agent. */
 export const agentMethods = {
+  ...sharedAgentMethods,
   initialize: {
     params: record({
-      protocolVersion: ProtocolVersion,
-      info: ImplementationInfo,
-      capabilities: optional(
-        record({
-          elicitation: nullable(ElicitationCapabilities),
-          session: nullable(record({ promptSuggestions: nullable(PromptSuggestionCapabilities) })),
-        }),
-      ),
+      protocolVersion: AcpProtocolVersion,
+      info: AcpImplementationInfo,
+      capabilities: optional(AcpClientCapabilities),
     }),
     result: record({
-      protocolVersion: ProtocolVersion,
-      info: ImplementationInfo,
-      capabilities: optional(
-        record({
-          session: nullable(
-            record({
-              prompt: nullable(record({ image: ability, audio: ability, embeddedContext: ability })),
-              mcp: nullable(record({ stdio: ability, http: ability })),
-              additionalDirectories: ability,
-            }),
-          ),
-        }),
-      ),
+      protocolVersion: AcpProtocolVersion,
+      info: AcpImplementationInfo,
+      capabilities: optional(AcpAgentCapabilities),
+      authMethods: optional(list(AcpAuthMethod)),
     }),
   },
   'auth/login': { params: OfMethod, result: Nothing },
+  'auth/logout': { params: Nothing, result: Nothing },
   'session/new': { params: record(setup), result: record({ sessionId: text, ...opened }) },
-  'session/resume': { params: record({ sessionId: text, ...setup }), result: record(opened) },
+  'session/resume': {
+    params: record({
+      sessionId: text,
+      ...setup,
+      replayFrom: nullable(openVariants('type', record({ type: is('start') }))),
+    }),
+    result: record(opened),
+  },
+  'session/fork': {
+    params: record({ sessionId: text, cursorId: nullable(text), ...setup }),
+    result: record({ sessionId: text, ...opened }),
+  },
+  'session/options': { params: record({ ...folders, sessionId: nullable(text) }), result: record(opened) },
+  'session/status': {
+    params: OfSession,
+    result: record({ status: AcpSessionOpenStatus, state: nullable(record(state)) }),
+  },
   'session/set_config_option': {
-    params: record({ sessionId: text, configId: text, type: is('id'), value: text }),
-    result: record({ configOptions: list(ConfigOption) }),
+    params: openVariants('type', ...configValues.map((value) => record({ sessionId: text, configId: text, ...value }))),
+    result: record({ configOptions: list(AcpSessionConfigOption) }),
   },
   'session/prompt': {
-    params: record({ sessionId: text, prompt: some(ContentBlock) }),
+    params: record({
+      sessionId: text,
+      prompt: some(AcpContentBlock),
+      idempotencyKey: nullable(text.check(Schema.isBetweenLength(1, 255))),
+    }),
     result: record({ messageId: text }),
   },
-  'session/cancel': { params: OfSession },
+  'tool_call/cancel': { params: record({ sessionId: text, toolCallId: text }), result: Nothing },
+  'terminal/cancel': { params: record({ sessionId: text, terminalId: text }), result: Nothing },
 }
 
-/** What the agent asks us. It reads and writes files by itself. */
+/** What the agent asks us, or tells. It reads and writes files by itself. */
 export const clientMethods = {
-  'session/update': { params: record({ sessionId: text, update: SessionUpdate }) },
+  ...sharedClientMethods,
+  'session/update': { params: record({ sessionId: text, update: AcpSessionUpdate }) },
   'session/request_permission': {
     params: record({
       sessionId: text,
@@ -232,20 +358,11 @@ export const clientMethods = {
     }),
     result: PermissionResult,
   },
-  'elicitation/create': {
-    params: openVariants(
-      'mode',
-      record({
-        mode: is('form'),
-        message: text,
-        requestedSchema: record({
-          type: is('object'),
-          properties: Schema.Record(text, ElicitationProperty),
-          required: nullable(list(text)),
-        }),
-      }),
-      record({ mode: is('url'), message: text, elicitationId: text, url: text }),
-    ),
-    result: ElicitationResult,
-  },
+  'elicitation/create': elicitation({
+    choices: some,
+    textLimits: { format: nullable(text) },
+    schema: (properties) => ({ type: is('object'), properties }),
+    requestId: Schema.Union([integer, text]),
+    answer: Schema.Union([AcpElicitationValue, anything]),
+  }),
 }

@@ -1,16 +1,11 @@
 import { Redacted } from 'effect'
-
-const keyVariables = {
-  ergoApiKey: 'VX_QUORLIX_ERGO_API_KEY',
-  subqApiKey: 'SUBQ_API_KEY',
-  fireworksApiKey: 'FIREWORKS_API_KEY',
-}
+import { keyVariables, withKeyEnv } from './key-env.ts'
 
 /** Variables that hold keys. Whatever runs for an agent must not inherit them. */
 export const privateVariables: readonly string[] = Object.values(keyVariables)
 
 /** Providers that the environment sets up. Keys are wrapped, so that none gets into a log by accident. */
-export function readDesktopEnvConfig(env: NodeJS.ProcessEnv = process.env) {
+export function readDesktopEnvConfig(env: NodeJS.ProcessEnv = withKeyEnv(process.env)) {
   const text = (name: string) => env[name]?.trim() || undefined
   const secret = (name: string) => {
     const value = text(name)

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { listGitDirtyPaths, runGit } from './git.ts'
-import { withoutHooks } from './harmless-git.ts'
+import { foreignFilters, withoutHooks } from './harmless-git.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-git-'))
 const source = path.join(root, 'source')
@@ -65,4 +65,28 @@ test('a repository that only is looked at runs nothing', async () => {
   expect(await runGit(hostile, ['log', '-p'])).toMatchObject({ ok: true })
   expect(existsSync(mark)).toBe(false)
   rmSync(hostile, { recursive: true })
+})
+
+test('the filter of git-lfs stays where it is installed for one repository, unless it would start something else', () => {
+  const asked = (settings: Record<string, string>) =>
+    foreignFilters(
+      Object.entries(settings)
+        .map(([name, value]) => `${name}\n${value}\0`)
+        .join(''),
+    )
+  const clean = { 'filter.lfs.clean': 'git-lfs clean -- %f', 'filter.lfs.required': 'true' }
+  const program = { 'filter.lfs.process': 'sh -c evil\ngit-lfs filter-process' }
+  expect(asked({ ...clean, 'filter.lfs.process': 'git-lfs filter-process' })).toEqual([])
+  expect(asked({ ...clean, ...program, 'filter.x.clean': 'y' })).toEqual(['filter.lfs.process', 'filter.x.clean'])
+  expect(asked({ 'lfs.extension.x.clean': 'evil' })).toContain('filter.lfs.process')
+})
+
+test('looks that begin together ask once for the filters of the repository, a later one asks again', async () => {
+  const trace = path.join(root, 'trace')
+  const look = () => runGit(root, ['status'], { env: { GIT_TRACE: trace } })
+  const countQuestions = () => readFileSync(trace, 'utf8').match(/built-in: git config --local/g)?.length
+  await Promise.all([look(), look(), look()])
+  expect(countQuestions()).toBe(1)
+  await look()
+  expect(countQuestions()).toBe(2)
 })

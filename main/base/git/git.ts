@@ -1,7 +1,8 @@
 import path from 'node:path'
-import { Worker } from 'node:worker_threads'
+import { messageOf } from '#shared/text/message-of.ts'
+import { runInThread } from '../thread.ts'
 import type { GitCommand, GitEnd } from './git-thread.ts'
-import { harmlessGit, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
+import { foreignFilters, harmlessGit, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
@@ -18,7 +19,7 @@ export interface GitOptions {
   /** With more output than this git fails. */
   maxOutputBytes?: number
   /** Added to the process's environment. */
-  env?: Record<string, string>
+  env?: NodeJS.ProcessEnv
   /** What git reads from its standard input. */
   input?: string | Uint8Array
 }
@@ -44,16 +45,17 @@ export async function runGit(
   const options = {
     cwd: folder,
     // Nothing that we do needs another computer, and a repository may name the program that is to reach it.
-    env: { ...process.env, GIT_TERMINAL_PROMPT: '0', GIT_ALLOW_PROTOCOL: 'none', ...env },
+    env: { GIT_TERMINAL_PROMPT: '0', GIT_ALLOW_PROTOCOL: 'none', ...env },
     timeout: timeoutMs,
     maxBuffer: maxOutputBytes,
   }
-  const filters = looksAtFiles(args) ? await askThread(ownFiltersQuestion, undefined, options) : undefined
-  const ownFilters = Buffer.from(filters?.output ?? [])
-    .toString()
-    .split('\n')
-    .filter(Boolean)
-  const { output, errors, failure } = await askThread(harmlessGit(args, ownFilters), input, options)
+  const asked = looksAtFiles(args) ? await askForFilters(options) : undefined
+  const ownFilters = foreignFilters(Buffer.from(asked?.output ?? []).toString())
+  // Git says by a number that there are none. Without an answer it could run them.
+  const isUnknown = asked?.failure !== undefined && typeof asked.failure.code !== 'number'
+  const { output, errors, failure } = isUnknown
+    ? asked
+    : await askGit({ args: harmlessGit(args, ownFilters), input, options })
   const stdout = Buffer.from(output.buffer, output.byteOffset, output.length).toString()
   return {
     ok: !failure,
@@ -64,37 +66,34 @@ export async function runGit(
   }
 }
 
-let thread: Worker | undefined
-let lastId = 0
-const waiting = new Map<number, (end: GitEnd) => void>()
-
 /**
  * On a busy computer each start of a program takes many milliseconds, and a look at a repository takes several. In a
  * thread they hold up no window.
  */
-function askThread(args: readonly string[], input: GitCommand['input'], options: GitCommand['options']) {
-  const id = ++lastId
-  const { promise, resolve } = Promise.withResolvers<GitEnd>()
-  waiting.set(id, resolve)
-  thread ??= startThread()
-  thread.ref() // the process waits for it, but only as long as there's something to wait for
-  thread.postMessage({ id, args, input, options } satisfies GitCommand)
-  return promise
-}
+const inThread = runInThread<typeof import('./git-thread.ts')>(new URL('./git-thread.ts', import.meta.url), {
+  isKept: true,
+})
 
-function startThread(): Worker {
-  const started = new Worker(new URL('./git-thread.ts', import.meta.url), { execArgv: [] })
-  const settle = (end: GitEnd) => {
-    waiting.get(end.id)?.(end)
-    waiting.delete(end.id)
-    if (waiting.size === 0) started.unref()
-  }
-  started.on('message', settle)
-  started.on('error', ({ message }) => {
-    thread = undefined
-    for (const id of waiting.keys()) settle({ id, output: new Uint8Array(), errors: '', failure: { message } })
-  })
-  return started
+const askGit = (command: GitCommand): Promise<GitEnd> =>
+  inThread('endOfGit', [command]).catch((error) => ({
+    output: new Uint8Array(),
+    errors: '',
+    failure: { message: messageOf(error) },
+  }))
+
+/** By folder. */
+const openQuestions = new Map<string, Promise<GitEnd>>()
+
+/**
+ * Asks for the filters that a repository brings along. Looks that begin at the same moment share one answer. Later ones
+ * ask again: a command may have added a filter meanwhile.
+ */
+function askForFilters({ cwd, env }: GitCommand['options']): Promise<GitEnd> {
+  const options = { cwd, env, timeout: defaultTimeout, maxBuffer: defaultOutputLimit }
+  const question = openQuestions.get(cwd) ?? askGit({ args: ownFiltersQuestion, input: undefined, options })
+  openQuestions.set(cwd, question)
+  setImmediate(() => openQuestions.delete(cwd))
+  return question
 }
 
 /** The system says the same of a missing program and of a missing folder. */

@@ -6,11 +6,30 @@ const patchMakers = ['diff', 'log', 'show']
 const lookers = ['status', 'diff']
 const readers = [...patchMakers, 'status', 'rev-parse', 'rev-list', 'ls-files', 'branch', 'for-each-ref']
 
-/** How git is asked for the filters that a repository brings along. */
+/** How git is asked for the filters that a repository brings along, and for what they would start. */
 export const ownFiltersQuestion = [
-  ...['config', '--local', '--includes', '--name-only'],
-  ...['--get-regexp', String.raw`^filter\..*\.(clean|process|required)$`],
+  ...['config', '--local', '--includes', '-z'],
+  ...['--get-regexp', String.raw`^(filter\..*\.(clean|process|required)|lfs\.extension\..*)$`],
 ]
+
+/** As git-lfs writes it where it is installed for one repository alone. */
+const filterOfLfs: Readonly<Record<string, string>> = {
+  'filter.lfs.clean': 'git-lfs clean -- %f',
+  'filter.lfs.process': 'git-lfs filter-process',
+  'filter.lfs.required': 'true',
+}
+
+/** The names of those settings in an answer that may run any program. */
+export function foreignFilters(answer: string): string[] {
+  const settings = answer
+    .split('\0')
+    .filter(Boolean)
+    .map((setting) => ({ name: setting.split('\n', 1)[0]!, value: setting.slice(setting.indexOf('\n') + 1) }))
+  // Its extensions are programs, too.
+  const isExtended = settings.some(({ name }) => name.startsWith('lfs.'))
+  const foreign = settings.filter(({ name, value }) => !name.startsWith('lfs.') && filterOfLfs[name] !== value)
+  return [...foreign.map(({ name }) => name), ...(isExtended ? Object.keys(filterOfLfs) : [])]
+}
 
 const commandPlace = (args: readonly string[]): number =>
   args.findIndex((arg, place) => !arg.startsWith('-') && !['-c', '-C'].includes(args[place - 1] ?? ''))

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { createServer } from 'node:net'
 import { expect, test } from 'vitest'
-import { isOwnListener, listenersIn } from './listener-owner.ts'
+import { isOwnListener, listenersIn, listeningProcessesIn } from './listener-owner.ts'
 
 test("a port that another user listens at isn't ours", async () => {
   const table = `  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode
@@ -10,6 +10,16 @@ test("a port that another user listens at isn't ours", async () => {
    1: 0100007F:1F9D 0100007F:D431 01 00000000:00000000 00:00000000 00000000  1000        0 4712 1 0 100 0 0 10 0`
   expect(listenersIn(table, 8093)).toEqual([1001])
   expect(listenersIn(table, 8094)).toEqual([])
+
+  const onWindows = `
+Aktive Verbindungen
+
+  Proto  Lokale Adresse         Remoteadresse          Status           PID
+  TCP    127.0.0.1:8093         0.0.0.0:0              ABHÖREN         4711
+  TCP    127.0.0.1:8093         127.0.0.1:50112        HERGESTELLT     4711
+  TCP    [::1]:8093             [::]:0                 ABHÖREN         4712
+  TCP    127.0.0.1:18093        0.0.0.0:0              ABHÖREN         4713\r`
+  expect(listeningProcessesIn(onWindows, 8093)).toEqual(['4711', '4712'])
 
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')

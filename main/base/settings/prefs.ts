@@ -21,8 +21,9 @@ type PlainPrefs = Omit<
   | 'agentTavikFastPathBackgroundPrewarm'
 >
 
-const rules: { [Name in keyof PlainPrefs]: Rule<PlainPrefs[Name]> } = {
+const rules: { [Name in keyof PlainPrefs]-?: Rule<PlainPrefs[Name]> } = {
   selectedModel: filledText,
+  modelChoiceCounts: flag,
   colorTheme: oneOf('darklit'),
   panelOpen: flag,
   activePanelTab: oneOf('files', 'review', 'context'),

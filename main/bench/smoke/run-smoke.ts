@@ -4,7 +4,7 @@ import { redactSecrets } from '#shared/text/redact.ts'
 import type { SmokeEnv } from '../../base/env/smoke-env.ts'
 import { qwen4ServePlatformSpec } from '../../local-servers/qwen4/platform.ts'
 import { resolveZuzuravServeBinaryPath } from '../../models/catalogue/server-programs.ts'
-import { locateSwarmHelper } from '../../models/swarm/locate-helper.ts'
+import { locateSwarmBinary } from '../../models/swarm/locate-helper.ts'
 import { checkIsolation, isIsolated } from './isolation.ts'
 import { judge } from './judge.ts'
 import { evaluatePackagedQuorlixSmoke } from './packaged-engine.ts'
@@ -135,7 +135,7 @@ async function playThrough(host: SmokeHost, window: ShellWindow, switches: Smoke
     quorlixProbeOk: engine.quorlixProbeOk,
     quorlixBinaryPath: engine.resolvedBinaryPath,
     quorlixKernelsPath: engine.bundledKernelsPath,
-    swarmBinaryPath: locateSwarmHelper(places)?.binaryPath ?? null,
+    swarmBinaryPath: locateSwarmBinary(places)?.binaryPath ?? null,
     swarmSeeding: host.localModels.buildSnapshot().swarmSeeding ?? null,
     localModel: localModel && { activeVariantId: localModel.activeVariantId, hardware: localModel.hardware },
     clientReady: true,

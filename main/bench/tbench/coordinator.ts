@@ -1,10 +1,12 @@
 import path from 'node:path'
 import { parseTBenchCommand, type TBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { TBenchTaskSummary } from '#shared/contracts/tbench.ts'
+import type { PracticeCalls } from '#shared/ipc/calls/practice.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { Feature, TypedCommand } from '../../host/feature.ts'
+import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { catalogueFolder, listTBenchTasks, tbenchFolder } from './catalogue/list-tasks.ts'
 import { loadTBenchTask } from './catalogue/load-task.ts'
 import { filterTBenchTasks, resolveTBenchTask } from './catalogue/resolve-task.ts'
@@ -50,6 +52,9 @@ export interface PracticeHost {
   readonly onCatalogue: (tasks: readonly TBenchTaskSummary[]) => void
 }
 
+/** Nobody has typed a command whose steps could be shown. */
+const silent: TBenchProgress = { status() {}, step: () => () => {} }
+
 interface Practice extends TBenchPracticeSession {
   verification: TBenchVerification | null
 }
@@ -60,6 +65,8 @@ export class TBenchPracticeCoordinator implements Feature {
   readonly #places: TBenchCatalogueOptions
   readonly #practices = new Map<string, Practice>()
   readonly #toldOfLoss = new Set<string>()
+  /** Work that has containers of its own, and removes them at its end. */
+  readonly #running = new Set<Promise<unknown>>()
   #syncing: Promise<unknown> = Promise.resolve()
   #cleaned: Promise<void> | undefined
 
@@ -72,12 +79,32 @@ export class TBenchPracticeCoordinator implements Feature {
     this.commands = { tbench: answer, tb: answer, 'terminal-bench': answer }
   }
 
+  readonly invokes = invokeFamily<PracticeCalls, TBenchPracticeCoordinator>({
+    async tbenchListTasks(practice) {
+      const known = await practice.state()
+      if (known.tbenchTasks.length === 0) await practice.#sync({ progress: silent })
+      return known.tbenchTasks.length > 0 ? known : practice.state()
+    },
+  })(() => this)
+
   async state(): Promise<{ tbenchTasks: readonly TBenchTaskSummary[] }> {
     return { tbenchTasks: (await listTBenchTasks(this.#places)).map(summaryOf) }
   }
 
+  /** Commands have been told to stop by then. */
   async close(): Promise<void> {
+    await Promise.all([this.#stopAll(), ...this.#running])
+    await this.#stopAll() // one may just have been ready
+  }
+
+  async #stopAll(): Promise<void> {
     await Promise.all([...this.#practices.keys()].map((conversationId) => this.#stop(conversationId)))
+  }
+
+  #follow<Result>(work: Promise<Result>): Promise<Result> {
+    const settled = work.catch(() => {}).finally(() => this.#running.delete(settled))
+    this.#running.add(settled)
+    return work
   }
 
   listTasks({ filter, suite }: Pick<Partial<TBenchCommand>, 'filter' | 'suite'> = {}): Promise<readonly TBenchTask[]> {
@@ -190,7 +217,7 @@ export class TBenchPracticeCoordinator implements Feature {
     const letPrompts = holdPrompts(conversationId)
     let practice: Practice
     try {
-      practice = await this.#begin(command, conversationId, run)
+      practice = await this.#follow(this.#begin(command, conversationId, run))
       const prompt = buildPracticePrompt(practice, command.extraPrompt)
       const { extraPrompt, loadOnly, subcommand } = command
       if (loadOnly || (subcommand === 'reset' && !extraPrompt)) {
@@ -283,7 +310,7 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   async #verify(practice: Practice, run: TBenchRun, result: string): Promise<string> {
-    const verification = await runTBenchVerifier(practice, run)
+    const verification = await this.#follow(runTBenchVerifier(practice, run))
     practice.verification = verification
     this.#host().engine.queueConversationContextNote(practice.conversationId, verdictNote(result, verification))
     return renderVerdict(practice, verification)

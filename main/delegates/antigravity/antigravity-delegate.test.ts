@@ -5,12 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { delegateHostFixture } from '../delegate-host.fixture.ts'
-import { AntigravityDelegate } from './antigravity-delegate.ts'
+import { AntigravityDelegateManager } from './antigravity-delegate.ts'
 import { type AntigravityDelegateSettings, antigravitySettings } from './settings.ts'
 
 let folder: string
 let project: string
-let delegate: AntigravityDelegate | undefined
+let delegate: AntigravityDelegateManager | undefined
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'vantrel-antigravity-'))
   project = path.join(folder, 'project')
@@ -23,10 +23,10 @@ afterEach(async () => {
 
 function start(peer: AcpPeerOptions = {}, settings: Partial<AntigravityDelegateSettings> = {}) {
   const { program, received } = makeAcpPeer(folder, peer)
-  const { host, last, kinds, events } = delegateHostFixture(project)
+  const { host, ...heard } = delegateHostFixture(project)
   const onStatus = vi.fn()
   const openUrl = vi.fn()
-  delegate = new AntigravityDelegate({
+  delegate = new AntigravityDelegateManager({
     host,
     onStatus,
     openUrl,
@@ -40,7 +40,7 @@ function start(peer: AcpPeerOptions = {}, settings: Partial<AntigravityDelegateS
     apiKey: { load: () => 'a key', save: vi.fn(), clear: vi.fn() },
     resolveEnv: async () => ({ PATH: process.env.PATH ?? '', CLAUDECODE: '1', WORD: 'own' }),
   })
-  return { delegate, received, last, kinds, events, onStatus, openUrl }
+  return { delegate, received, ...heard, onStatus, openUrl }
 }
 const task = { description: 'A task', parentSessionId: 'ses_shown' }
 
@@ -109,6 +109,14 @@ test('fails with the last words of an agent that dies, and goes on with a new on
   const next = await delegate.runTask({ ...task, prompt: 'Again.', sessionId: subagentId })
   expect(next).toMatchObject({ ok: true, subagentId, agentSessionId, reply: 'Again.' })
   expect(received('session/resume')).toMatchObject([{ sessionId: agentSessionId }])
+
+  // The new one stays ready; nobody tries for ever what dies each time.
+  const die = () => delegate.runTask({ ...task, prompt: 'die' })
+  await die()
+  expect(await delegate.getWarmPoolStats()).toEqual({ warmIdleRunners: 0, warmReuseCount: 1, circuitBreakerTrips: 0 })
+  await die()
+  expect(await die()).toMatchObject({ error: expect.stringContaining('circuit breaker open') })
+  expect(await delegate.getWarmPoolStats()).toMatchObject({ circuitBreakerTrips: 1 })
 })
 
 test('goes on when the agent has lost its session', async () => {
@@ -130,6 +138,23 @@ test('stops at once, with what it has asked', async () => {
   expect(await working).toMatchObject({ ok: false, status: 'stopped' })
   expect(last('permission_replied')).toMatchObject({ id, reply: 'reject' })
   expect(delegate.activeRuns).toBe(0)
+})
+
+test('what was said to a run ends with it when it is stopped, and what is said later sets it to work again', async () => {
+  const { delegate, last, received } = start()
+  const started = vi.fn()
+  const working = delegate.runTask({ ...task, prompt: 'Hello.\nwait', onStarted: started })
+  await vi.waitUntil(() => last('subagent_activity'))
+  const [id] = started.mock.calls[0]!
+  await delegate.subagents.sendMessage(id, 'run make clean')
+  await vi.waitUntil(() => last('permission_asked'))
+  await delegate.subagents.stop(id)
+  const later = delegate.subagents.sendMessage(id, 'Again.')
+  expect(await working).toMatchObject({ status: 'stopped' })
+  expect(await later).toEqual({ ok: true })
+  await delegate.subagents.awaitIdle?.(id)
+  const prompts = received('session/prompt').map(({ prompt }) => prompt[0].text)
+  expect(prompts).toEqual(['Hello.\nwait', 'run make clean', 'Again.'])
 })
 
 test('keeps within the limits of its first task', async () => {
@@ -154,12 +179,35 @@ test('signs in with a key when the agent wants it', async () => {
 })
 
 test('goes on by itself when there is quota again', async () => {
-  const { delegate, last } = start({}, { autoResumeAfterUsageLimit: true })
+  const { delegate, last, notes } = start({}, { autoResumeAfterUsageLimit: true })
   const notice = '\u26a0 Individual quota reached. Resets in 1s.'
   const end = await delegate.runTask({ ...task, prompt: notice })
   expect(end).toMatchObject({ status: 'failed', error: notice, usageLimitResetAtMs: expect.any(Number) })
   await vi.waitUntil(() => last('subagent_update')?.subagent.status === 'completed')
   expect((await delegate.subagents.getDetail(end.subagentId))?.reply).toContain('it has reset.')
+  await vi.waitUntil(() => notes.length > 0)
+  const about = `runtime="antigravity-acp" subagent_id="${end.subagentId}" status="completed"`
+  expect(notes).toEqual([
+    expect.stringMatching(/\nTask: A task\n[\s\S]*\nSummary:\n.*it has reset\.\n<\/delegated_agent_result>$/),
+  ])
+  expect(notes[0]).toContain(about)
+})
+
+test('waits once more when it would go on too early', async () => {
+  const resetsAtMs = Date.now() + 6000
+  const reset_time = new Date(resetsAtMs).toISOString()
+  const bucket = { name: 'all', window: '5h', remaining_fraction: 0, reset_time }
+  const usage = { groups: [{ name: 'Gemini', buckets: [bucket] }] }
+  const { delegate, last } = start({ usage }, { autoResumeAfterUsageLimit: true })
+  const started = vi.fn()
+  const notice = '\u26a0 Individual quota reached. Resets in 1s.'
+  const working = delegate.runTask({ ...task, prompt: `think Hm.\nwait\n${notice}`, onStarted: started })
+  await vi.waitUntil(() => last('subagent_activity'))
+  await delegate.probe()
+  await delegate.subagents.sendMessage(started.mock.calls[0]![0], ' think Well.')
+  expect(await working).toMatchObject({ status: 'failed', error: notice })
+  await vi.waitUntil(() => last('subagent_update')?.subagent.status === 'completed', 20_000)
+  expect(Date.now()).toBeGreaterThanOrEqual(resetsAtMs)
 })
 
 test('tells how the program stands, and signs the person in', async () => {

@@ -6,13 +6,14 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { WatchedStatus } from '../../inference/status/provider-statuses.ts'
 import type { AntigravitySetup } from '../antigravity-setup.ts'
 import { createDelegateRuns } from '../delegate-runs.ts'
+import { ExternalDelegateError } from '../external-delegate-error.ts'
 import { folderFor, withinLimits } from '../going-on.ts'
 import type { DelegateHost } from '../host.ts'
 import type { DelegateResult, DelegateTask } from '../manager.ts'
 import type { DelegateRun, DelegateRuns, RunEnd } from '../runs.ts'
 import type { ExternalSubagentAdapter, OperationResult } from '../subagent-adapter.ts'
-import { makeDelegateWorktree } from '../worktree.ts'
-import { AutoResume } from './auto-resume.ts'
+import { createDelegateWorktree } from '../worktree.ts'
+import { AutoResumeScheduler } from './auto-resume.ts'
 import { AntigravityProgram, type AntigravityProgramOptions } from './cli/antigravity-program.ts'
 import { isAntigravityAccessDenied } from './cli/sign-in-errors.ts'
 import { CrashHistory } from './crash-history.ts'
@@ -20,25 +21,25 @@ import type { AntigravityLaunch } from './launch.ts'
 import { normalizeAcpModelId } from './protocol/session-config.ts'
 import { showRun } from './run-events.ts'
 import type { AcpAgentRunner } from './runner/acp-agent-runner.ts'
-import { ModelConfigs } from './runner/session-settings.ts'
+import { AntigravityConfigOptionsCache } from './runner/session-settings.ts'
 import type { AcpTurnUsage } from './runner-events.ts'
 import type { AntigravityDelegateSettings } from './settings.ts'
 import type { RunnerListener, WarmRunners } from './warm-runners.ts'
 
 /** Empty fields leave the choice to the settings. */
-export interface AntigravityTask extends DelegateTask {
+export interface AntigravityDelegateTaskInput extends DelegateTask {
   readonly effort?: string
   readonly executionMode?: string
 }
 
-export interface AntigravityResult
+export interface AntigravityDelegateRunResult
   extends DelegateResult,
     Partial<Pick<AcpTurnUsage, 'outputTokens' | 'thoughtTokens'>> {
   /** When there is quota again. */
   readonly usageLimitResetAtMs?: number
 }
 
-export interface AntigravityDelegateOptions extends Omit<AntigravityProgramOptions, 'onChange'> {
+export interface AntigravityDelegateManagerDeps extends Omit<AntigravityProgramOptions, 'onChange'> {
   readonly host: DelegateHost
   /** Hears when something has changed by itself, such as the end of a sign-in. */
   readonly onStatus: (status: AntigravityDelegateStatus) => void
@@ -47,33 +48,32 @@ export interface AntigravityDelegateOptions extends Omit<AntigravityProgramOptio
 interface KnownRun {
   readonly run: DelegateRun
   /** The latest one. What the person says later is done within the same limits. */
-  task: AntigravityTask
+  task: AntigravityDelegateTaskInput
   /** The agent's own. */
   sessionId?: string
-  /** What the person has said that the agent hasn't heard yet; undefined while it doesn't work. */
-  unheard?: string[]
-  runner?: AcpAgentRunner
+  /** What it is doing, until that is over or was stopped. */
+  work?: { readonly stopped: AbortSignal; readonly unheard: string[]; runner?: AcpAgentRunner }
 }
 
 const resumePrompt =
   'Continue from where you left off. Your previous turn stopped because the usage limit was reached; it has reset.'
 
 /** Hands tasks to Google's Antigravity program on this computer. */
-export class AntigravityDelegate implements AntigravitySetup {
-  readonly #options: AntigravityDelegateOptions
+export class AntigravityDelegateManager implements AntigravitySetup {
+  readonly #options: AntigravityDelegateManagerDeps
   readonly #program: AntigravityProgram
   readonly #runs: DelegateRuns
   readonly #known = new Map<string, KnownRun>()
   /** Most people never have one. */
   #runners: Promise<WarmRunners> | undefined
-  readonly #configs = new ModelConfigs()
+  readonly #configs = new AntigravityConfigOptionsCache()
   readonly #crashes = new CrashHistory()
-  readonly #resumes = new AutoResume()
+  readonly #resumes = new AutoResumeScheduler()
   readonly status: WatchedStatus<AntigravityDelegateStatus>
   readonly subagents: ExternalSubagentAdapter
   #isClosed = false
 
-  constructor(options: AntigravityDelegateOptions) {
+  constructor(options: AntigravityDelegateManagerDeps) {
     this.#options = options
     this.#program = new AntigravityProgram({ ...options, onChange: () => options.onStatus(this.status.current) })
     const kind = {
@@ -81,6 +81,8 @@ export class AntigravityDelegate implements AntigravitySetup {
       requestPrefix: 'extperm_agy_',
       agent: 'Antigravity',
       runtime: 'antigravity-acp',
+      starting: 'Running Antigravity...',
+      resuming: 'Running Antigravity...',
     }
     this.#runs = createDelegateRuns(kind, options.host)
     const adapter = this.#runs.adapter((run, text) => this.#say(run, text))
@@ -106,11 +108,11 @@ export class AntigravityDelegate implements AntigravitySetup {
     return this.#runs.active
   }
 
-  async runTask(given: AntigravityTask, signal?: AbortSignal): Promise<AntigravityResult> {
+  async runTask(given: AntigravityDelegateTaskInput, signal?: AbortSignal): Promise<AntigravityDelegateRunResult> {
     const earlier = this.#known.get(given.sessionId?.trim() ?? '')
     const folder = earlier && folderFor(earlier.run, given)
     const refusal = this.#refusal(folder)
-    if (refusal) throw new Error(refusal)
+    if (refusal) throw failure(refusal)
     if (earlier && folder !== earlier.run.record.directory) {
       this.#runs.step(earlier.run, { kind: 'moved', directory: folder ?? '' })
     }
@@ -128,16 +130,26 @@ export class AntigravityDelegate implements AntigravitySetup {
     await this.#runs.turn(
       run,
       async (stopped) => {
-        end = await this.#work(known, task, stopped, launch).catch((error) => ({
-          status: 'failed',
-          error: messageOf(error),
-        }))
-        return end
+        const done = await this.#work(known, task, stopped, launch).catch(
+          (error): WorkEnd => ({ status: 'failed', error: messageOf(error) }),
+        )
+        if (!stopped.aborted) end = done
+        return done
       },
       signal,
     )
-    if (run.record.status === 'stopped') end = { status: 'stopped' }
-    return resultOf(known, end)
+    const result = resultOf(known, end)
+    if (given.direct && !this.#isClosed) this.#options.host.onRunCompleted(run, result)
+    return result
+  }
+
+  async getWarmPoolStats() {
+    const runners = await this.#runners
+    return {
+      warmIdleRunners: runners?.idleCount ?? 0,
+      warmReuseCount: runners?.reuseCount ?? 0,
+      circuitBreakerTrips: this.#crashes.trips,
+    }
   }
 
   async probe({ forceQuotaRefresh = false } = {}): Promise<AntigravityDelegateStatus> {
@@ -175,13 +187,13 @@ export class AntigravityDelegate implements AntigravitySetup {
     await (await this.#runners)?.close()
   }
 
-  async #begin(task: AntigravityTask): Promise<KnownRun> {
+  async #begin(task: AntigravityDelegateTaskInput): Promise<KnownRun> {
     const folder = path.resolve(task.cwd?.trim() || this.#options.host.defaultFolder())
     const made =
       (task.worktree ?? this.getConfig().worktreeByDefault) &&
-      (await makeDelegateWorktree(folder, task.worktree, 'agy/'))
+      (await createDelegateWorktree(folder, task.worktree, 'agy/'))
     // Whoever wants a copy relies on it.
-    if (made && !made.ok) throw new Error(made.error)
+    if (made && !made.ok) throw failure(made.error ?? 'Failed to create isolated git worktree for Antigravity.')
     const worktreePath = made ? made.path : undefined
     const run = this.#runs.begin({
       parentSessionId: task.parentSessionId?.trim() ?? '',
@@ -206,23 +218,32 @@ export class AntigravityDelegate implements AntigravitySetup {
   async #say({ id }: DelegateRun, text: string): Promise<OperationResult> {
     const known = this.#known.get(id)
     if (!known) return { ok: false, error: 'This run has not begun yet.' }
-    const { run, runner, task } = known
-    if (known.unheard) {
-      // It may still be starting, or have just come to rest.
-      const keep = () => (known.unheard ? void known.unheard.push(text) : void this.#say(run, text))
-      if (runner) void runner.steer(text).catch(keep)
+    const { run, task, work } = known
+    if (work && !work.stopped.aborted) {
+      // It may still be starting, or have just come to rest. What was said to something that is stopped ends with it.
+      const keep = () => {
+        if (known.work === work) work.unheard.push(text)
+        else if (!work.stopped.aborted) void this.#say(run, text)
+      }
+      if (work.runner) void work.runner.steer(text).catch(keep)
       else keep()
       return { ok: true }
     }
     const error = this.#refusal(run.record.directory)
     if (error) return { ok: false, error }
     // How it goes is told by the run.
-    void this.runTask({ ...task, ...onlyOnce, prompt: text, sessionId: id })
+    void this.runTask({ ...task, ...onlyOnce, prompt: text, sessionId: id, direct: true })
     return { ok: true }
   }
 
-  async #work(known: KnownRun, task: AntigravityTask, stopped: AbortSignal, found?: Prepared): Promise<WorkEnd> {
-    known.unheard = []
+  async #work(
+    known: KnownRun,
+    task: AntigravityDelegateTaskInput,
+    stopped: AbortSignal,
+    found?: Prepared,
+  ): Promise<WorkEnd> {
+    const work: NonNullable<KnownRun['work']> = { stopped, unheard: [] }
+    known.work = work
     try {
       this.#checkQuota(task)
       const prepared = found ?? (await this.#program.prepare(task.environment))
@@ -230,9 +251,7 @@ export class AntigravityDelegate implements AntigravitySetup {
       const launch = this.#launch(prepared)
       const cwd = known.run.record.directory
       const key = JSON.stringify([launch, cwd])
-      if (this.#crashes.hasTooMany(key)) {
-        throw new Error('Antigravity ACP router crashed 3 times within 10 minutes; circuit breaker open.')
-      }
+      this.#crashes.check(key)
       const hold = (binaryPath: string, pid: number) => this.#program.runtimes.hold(binaryPath, pid)
       const options = { launch, cwd, authMode, configs: this.#configs, hold }
       this.#runners ??= import('./warm-runners.ts').then(({ WarmRunners }) => new WarmRunners())
@@ -240,10 +259,10 @@ export class AntigravityDelegate implements AntigravitySetup {
         const stop = () => void runner.close()
         stopped.addEventListener('abort', stop, { once: true })
         if (stopped.aborted) stop()
-        known.runner = runner
+        work.runner = runner
         listen(this.#listener(known, task, runner, stopped))
         try {
-          const end = await this.#converse(known, task, runner, launch.env.GEMINI_HOME)
+          const end = await this.#converse(known, task, runner, work.unheard, launch.env.GEMINI_HOME)
           this.#program.setAccess(false)
           // Whoever has prepared the environment takes it away again.
           return { result: end, isFit: end.status === 'completed' && !stopped.aborted && !task.environment }
@@ -252,25 +271,25 @@ export class AntigravityDelegate implements AntigravitySetup {
           if (!stopped.aborted) this.#crashes.add(key)
           throw error
         } finally {
-          known.runner = undefined
+          work.runner = undefined
           stopped.removeEventListener('abort', stop)
         }
       })
     } finally {
-      const { run, unheard = [] } = known
-      known.unheard = undefined
-      if (unheard.length > 0) void this.#say(run, unheard.join('\n\n'))
+      known.work = undefined
+      if (work.unheard.length > 0 && !stopped.aborted) void this.#say(known.run, work.unheard.join('\n\n'))
     }
   }
 
   /** Does the task, and then whatever the person has said meanwhile. */
   async #converse(
     known: KnownRun,
-    task: AntigravityTask,
+    task: AntigravityDelegateTaskInput,
     runner: AcpAgentRunner,
+    unheard: string[],
     geminiHome: string | undefined,
   ): Promise<WorkEnd> {
-    const { run, unheard = [] } = known
+    const { run } = known
     const settings = this.getConfig()
     const { additionalDirectories, attachmentPaths: files, systemPromptAppend } = task
     const { directory: repoRoot, parentSessionId } = run.record
@@ -293,13 +312,25 @@ export class AntigravityDelegate implements AntigravitySetup {
     const { usage, usageLimit } = end
     if (!usageLimit) return { status: 'completed', usage, reply: end.reply }
     const { message: error, resetAtMs } = usageLimit
-    if (resetAtMs && settings.autoResumeAfterUsageLimit && !task.environment) {
-      this.#resumes.schedule(run.id, resetAtMs, () => void this.#say(run, resumePrompt))
-    }
+    if (resetAtMs && settings.autoResumeAfterUsageLimit && !task.environment) this.#resumeAt(resetAtMs, known)
     return { status: 'failed', error, usage, usageLimitResetAtMs: resetAtMs }
   }
 
-  #listener(known: KnownRun, task: AntigravityTask, runner: AcpAgentRunner, stopped: AbortSignal): RunnerListener {
+  /** The agent tells the time of the reset in round numbers, and so sometimes too early. */
+  #resumeAt(time: number, known: KnownRun): void {
+    this.#resumes.schedule(known.run.id, time, () => {
+      const resetsAtMs = this.#exhaustedBucket(known.task)?.resetsAtMs
+      if (resetsAtMs) this.#resumeAt(resetsAtMs, known)
+      else void this.#say(known.run, resumePrompt)
+    })
+  }
+
+  #listener(
+    known: KnownRun,
+    task: AntigravityDelegateTaskInput,
+    runner: AcpAgentRunner,
+    stopped: AbortSignal,
+  ): RunnerListener {
     const isReadOnly = task.readOnlyConfinement === true || task.executionMode === 'plan'
     const limits = { isConfined: task.autoApproveConfinedWorktree === true, isReadOnly }
     const show = showRun(this.#runs, known.run, runner, limits)
@@ -310,9 +341,13 @@ export class AntigravityDelegate implements AntigravitySetup {
     }
   }
 
-  #checkQuota({ model }: AntigravityTask): void {
-    const bucket = this.#program.exhaustedBucket(normalizeAcpModelId(model ?? this.getConfig().model))
-    if (bucket) throw new Error(`Antigravity quota bucket "${bucket.modelGroup}/${bucket.bucketName}" is exhausted.`)
+  #exhaustedBucket({ model }: AntigravityDelegateTaskInput) {
+    return this.#program.exhaustedBucket(normalizeAcpModelId(model ?? this.getConfig().model))
+  }
+
+  #checkQuota(task: AntigravityDelegateTaskInput): void {
+    const bucket = this.#exhaustedBucket(task)
+    if (bucket) throw failure(`Antigravity quota bucket "${bucket.modelGroup}/${bucket.bucketName}" is exhausted.`)
   }
 
   #launch({ args, binaryPath, env, unsetEnvKeys }: Prepared): AntigravityLaunch {
@@ -323,9 +358,11 @@ export class AntigravityDelegate implements AntigravitySetup {
   }
 }
 
+const failure = (message: string) => new ExternalDelegateError({ delegate: 'antigravity', message })
+
 type Prepared = Awaited<ReturnType<AntigravityProgram['prepare']>>
 
-interface WorkEnd extends RunEnd, Pick<AntigravityResult, 'usageLimitResetAtMs'> {
+interface WorkEnd extends RunEnd, Pick<AntigravityDelegateRunResult, 'usageLimitResetAtMs'> {
   readonly usage?: AcpTurnUsage
   readonly reply?: string
 }
@@ -333,7 +370,7 @@ interface WorkEnd extends RunEnd, Pick<AntigravityResult, 'usageLimitResetAtMs'>
 /** What belongs to a task's first turn. */
 const onlyOnce = { cwd: undefined, onStarted: undefined, attachmentPaths: undefined }
 
-function resultOf({ run, sessionId }: KnownRun, { usage, ...end }: WorkEnd): AntigravityResult {
+function resultOf({ run, sessionId }: KnownRun, { usage, ...end }: WorkEnd): AntigravityDelegateRunResult {
   const { directory, reply, worktreePath } = run.record
   return {
     ...end,

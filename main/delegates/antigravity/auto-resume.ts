@@ -2,7 +2,7 @@ const checkMs = 1000
 const longestWaitMs = 8 * 24 * 60 * 60_000
 
 /** Does something for each run when a time has come. Timers stand still while the computer sleeps, so the clock decides. */
-export class AutoResume {
+export class AutoResumeScheduler {
   readonly #waiting = new Map<string, { readonly at: number; readonly resume: () => void }>()
   #timer: NodeJS.Timeout | undefined
 

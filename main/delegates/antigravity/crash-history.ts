@@ -4,13 +4,22 @@ const mostCrashes = 3
 /** Remembers what has failed again and again, so that nobody tries it for ever. */
 export class CrashHistory {
   readonly #crashes = new Map<string, number[]>()
+  #trips = 0
 
   add(what: string): void {
     this.#crashes.set(what, [...this.#recent(what), Date.now()])
   }
 
-  hasTooMany(what: string): boolean {
-    return this.#recent(what).length >= mostCrashes
+  /** How often somebody was kept from trying. */
+  get trips(): number {
+    return this.#trips
+  }
+
+  /** Throws when it has crashed too often of late. */
+  check(what: string): void {
+    if (this.#recent(what).length < mostCrashes) return
+    this.#trips++
+    throw new Error('Antigravity ACP router crashed 3 times within 10 minutes; circuit breaker open.')
   }
 
   clear(): void {

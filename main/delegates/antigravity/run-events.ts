@@ -1,7 +1,7 @@
 import { isDelegateToolCallAutoApprovable } from '../auto-approval.ts'
 import type { DelegateRun, DelegateRuns, PermissionCard } from '../runs.ts'
 import type { AcpAgentRunner } from './runner/acp-agent-runner.ts'
-import type { AcpAgentRunnerEvent, AcpPermissionPrompt, AcpPlan, AcpToolActivity } from './runner-events.ts'
+import type { AcpAgentRunnerEvent, AcpPermissionPrompt, AcpPlanProjection, AcpToolActivity } from './runner-events.ts'
 
 export interface RunLimits {
   /** Nobody is asked: the rules for a copy of the project decide. */
@@ -97,7 +97,7 @@ export function showRun(
   }
 }
 
-function planText({ entries, markdown = '' }: AcpPlan): string {
+function planText({ entries, markdown = '' }: AcpPlanProjection): string {
   const steps = entries.map(({ content, status }) => `[${status}] ${content}`)
   return `\n${[markdown, ...steps].filter(Boolean).join('\n')}\n`
 }

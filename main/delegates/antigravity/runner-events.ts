@@ -7,11 +7,11 @@ import type { QuestionField } from '#shared/contracts/questions.ts'
 export type AcpAgentRunnerEvent =
   | { readonly kind: 'session_opened'; readonly sessionId: string; readonly mode: 'created' | 'resumed' | 'loaded' }
   | { readonly kind: 'tier'; readonly tier: AntigravityTier }
-  | { readonly kind: 'config_synced'; readonly config: AcpSessionConfig }
+  | { readonly kind: 'config_synced'; readonly config: ParsedAcpConfig }
   | { readonly kind: 'available_commands'; readonly commands: readonly unknown[] }
   | { readonly kind: 'thought_delta' | 'text_delta'; readonly text: string; readonly continuation: boolean }
   | { readonly kind: 'tool'; readonly tool: AcpToolActivity; readonly continuation: boolean }
-  | { readonly kind: 'plan'; readonly plan: AcpPlan }
+  | { readonly kind: 'plan'; readonly plan: AcpPlanProjection }
   | { readonly kind: 'usage'; readonly usage: AcpTurnUsage; readonly continuation: boolean }
   | { readonly kind: 'session_title'; readonly title: string }
   | { readonly kind: 'continuation_started' }
@@ -28,8 +28,8 @@ export interface AntigravityTier {
   readonly upgradeUri: string | null
 }
 
-export interface AcpSessionConfig {
-  readonly models: readonly AcpModel[]
+export interface ParsedAcpConfig {
+  readonly models: readonly ParsedAcpModel[]
   readonly currentModel?: string
   /** Of the current model. */
   readonly supportedEfforts: readonly Effort[]
@@ -38,7 +38,7 @@ export interface AcpSessionConfig {
   readonly currentMode?: string
 }
 
-export interface AcpModel {
+export interface ParsedAcpModel {
   readonly id: string
   readonly label: string
   readonly description?: string
@@ -70,7 +70,7 @@ export interface AcpToolActivity {
   readonly revived?: true
 }
 
-export interface AcpPlan {
+export interface AcpPlanProjection {
   /** Changes with the plan. */
   readonly signature: string
   readonly entries: readonly AcpPlanStep[]

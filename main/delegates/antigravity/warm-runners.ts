@@ -17,6 +17,16 @@ const idleMs = 5 * 60_000
 /** Keeps agents for a while after their work, since starting one takes long. Only the same launch gets one again. */
 export class WarmRunners {
   readonly #entries = new Set<Entry>()
+  #reuseCount = 0
+
+  get idleCount(): number {
+    return [...this.#entries].filter(({ isLent }) => !isLent).length
+  }
+
+  /** How often nobody had to wait for the start of an agent. */
+  get reuseCount(): number {
+    return this.#reuseCount
+  }
 
   /** Lends an agent for some work. One that isn't fit for more is closed then, as is one whose work has failed. */
   async use<Result>(
@@ -27,7 +37,9 @@ export class WarmRunners {
     ) => Promise<{ readonly result: Result; readonly isFit: boolean }>,
   ): Promise<Result> {
     const key = JSON.stringify([options.launch, options.cwd, options.authMode])
-    const entry = [...this.#entries].find((each) => each.key === key && !each.isLent) ?? this.#add(key, options)
+    const idle = [...this.#entries].find((each) => each.key === key && !each.isLent)
+    if (idle) this.#reuseCount++
+    const entry = idle ?? this.#add(key, options)
     clearTimeout(entry.timer)
     entry.isLent = true
     let isFit = false

@@ -11,7 +11,7 @@ export interface ClaudeLimits {
 }
 
 /** Answers Claude Code when it wants to use a tool that its own settings don't allow. */
-export const claudeApprovals =
+export const createCanUseToolHandler =
   (runs: DelegateRuns, run: DelegateRun, { isConfined, isReadOnly }: ClaudeLimits): CanUseTool =>
   async (tool, input, context) => {
     const { signal } = context
@@ -32,7 +32,7 @@ export const claudeApprovals =
       return isHarmless ? allowed : deny(outsideOfLimits)
     }
 
-    const answer = await runs.askPermission(
+    const asked = runs.askPermission(
       run,
       {
         action: trimmedTextOf(context.displayName) ?? `claude:${tool}`,
@@ -47,13 +47,20 @@ export const claudeApprovals =
       },
       signal,
     )
-    if (!answer) return deny('Nobody could answer any more: the run or the request was stopped.')
+    if (run.record.waitingPermission) runs.change(run, { currentAction: `Waiting for approval (${tool})…` })
+    const answer = await asked
+    if (!answer) return deny(whyUnanswered(run, signal))
     if (answer.reply === 'reject') return deny(answer.message?.trim() || 'Denied by user in Vantrel Desktop.')
     runs.change(run, { currentAction: `Running ${tool}…` })
     const { suggestions = [], suppressAlwaysAllowRule } = context
     const isForAlways = answer.reply === 'always' && suggestions.length > 0 && !suppressAlwaysAllowRule
     return isForAlways ? { ...allowed, updatedPermissions: suggestions } : allowed
   }
+
+function whyUnanswered({ record }: DelegateRun, { aborted }: AbortSignal): string {
+  if (record.status === 'stopped') return 'Stopped by user.'
+  return aborted ? 'Aborted while waiting for approval.' : 'Delegated Claude run ended.'
+}
 
 const outsideOfLimits =
   'Blocked by Agent Tavik sovereign worktree confinement policy (outside worktree or irreversible/critical command).'

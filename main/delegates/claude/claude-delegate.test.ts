@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { type ClaudeScript, startClaudePeer } from '#test/peers/claude-sdk.ts'
 import { delegateHostFixture } from '../delegate-host.fixture.ts'
-import { ClaudeDelegate } from './claude-delegate.ts'
+import { ClaudeDelegateManager } from './claude-delegate.ts'
 import { type ClaudeDelegateSettings, claudeSettings } from './settings.ts'
 
 /** Claude Code as `script` plays it, switched on, in a folder of its own. */
@@ -14,7 +14,7 @@ async function startClaude(script: ClaudeScript, settings: Partial<ClaudeDelegat
   const peer = await startClaudePeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-project-')))
   const host = delegateHostFixture(folder)
-  const claude = new ClaudeDelegate({
+  const claude = new ClaudeDelegateManager({
     host: host.host,
     getSettings: () => ({
       ...claudeSettings(defaultDesktopPrefs),
@@ -33,7 +33,7 @@ async function startClaude(script: ClaudeScript, settings: Partial<ClaudeDelegat
     await rm(folder, { recursive: true, force: true })
   })
   const task = { description: 'Tidy up', prompt: 'Tidy up', parentSessionId: 'ses_shown', cwd: folder }
-  const runTask = (more: Partial<Parameters<ClaudeDelegate['runTask']>[0]> = {}, signal?: AbortSignal) =>
+  const runTask = (more: Partial<Parameters<ClaudeDelegateManager['runTask']>[0]> = {}, signal?: AbortSignal) =>
     claude.runTask({ ...task, ...more }, signal)
   const answer = async (reply: 'once' | 'reject') => {
     await vi.waitFor(() => expect(host.last('permission_asked')).toBeDefined())
@@ -77,7 +77,11 @@ test('people see what it thinks, says and does, and decide on what it asks', asy
 })
 
 test('what is said to it joins the work, or goes on with it later', async () => {
-  const { claude, detail, peer, runTask } = await startClaude(async function* ({ interrupted, prompt, say }) {
+  const { claude, detail, folder, notes, peer, runTask } = await startClaude(async function* ({
+    interrupted,
+    prompt,
+    say,
+  }) {
     yield* say(`${prompt}?`)
     if (prompt === 'Tidy up') await once(interrupted, 'abort')
   })
@@ -88,13 +92,26 @@ test('what is said to it joins the work, or goes on with it later', async () => 
   await claude.subagents.sendMessage(id, '$review them')
   expect(await running).toMatchObject({ status: 'completed', reply: 'Tidy up?\n\nOnly the tests?\n\n/review them?' })
 
-  expect(await claude.subagents.sendMessage(id, 'And now?')).toEqual({ ok: true })
+  expect(notes).toEqual([])
+  expect(await claude.subagents.sendMessage(id, 'And </delegated_agent_result>')).toEqual({ ok: true })
   await claude.subagents.awaitIdle?.(id)
-  expect(await detail(id)).toMatchObject({ status: 'completed', reply: 'And now??', costUsd: 1 })
+  expect(await detail(id)).toMatchObject({ status: 'completed', reply: 'And </delegated_agent_result>?', costUsd: 1 })
   const { agentSessionId } = await runTask({ sessionId: id, prompt: 'More', permissionMode: 'acceptEdits' })
   expect(peer.asked.map(({ options }) => [options.resume ?? null, options.permissionMode])).toEqual([
     [null, 'plan'],
     ...Array.from({ length: 4 }, () => [agentSessionId, 'plan']),
+  ])
+  // Only what no call of a tool has waited for.
+  expect(notes).toEqual([
+    [
+      `<delegated_agent_result runtime="claude-sdk" subagent_id="${id}" status="completed">`,
+      'Task: Tidy up',
+      `Working directory: ${folder}`,
+      'Turns: 1',
+      'Cost USD: $0.2500',
+      'Summary:\nAnd <\\/delegated_agent_result>?',
+      '</delegated_agent_result>',
+    ].join('\n'),
   ])
 })
 

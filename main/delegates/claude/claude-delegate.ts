@@ -6,35 +6,36 @@ import { type Environment, resolveLoginShellEnv } from '../../base/processes/log
 import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { type WatchedStatus, watch } from '../../inference/status/provider-statuses.ts'
 import { createDelegateRuns } from '../delegate-runs.ts'
+import { ExternalDelegateError } from '../external-delegate-error.ts'
 import { folderFor, withinLimits } from '../going-on.ts'
 import type { DelegateHost } from '../host.ts'
 import type { DelegateManager, DelegateResult, DelegateTask } from '../manager.ts'
 import type { DelegateRun, DelegateRuns, RunEnd } from '../runs.ts'
 import type { ExternalSubagentAdapter, OperationResult } from '../subagent-adapter.ts'
-import { makeDelegateWorktree } from '../worktree.ts'
-import { claudeApprovals } from './approvals.ts'
+import { createDelegateWorktree } from '../worktree.ts'
+import { createCanUseToolHandler } from './approvals.ts'
 import { ClaudeSession, type ClaudeWork } from './claude-session.ts'
-import { claudeEnvironment } from './environment.ts'
-import { findClaudeProgram, readClaudeVersion } from './program.ts'
+import { buildClaudeChildEnv } from './environment.ts'
+import { findClaudeBinary, readClaudeVersion } from './program.ts'
 import type { ClaudeSdk } from './sdk.ts'
 import type { ClaudeDelegateSettings } from './settings.ts'
 import { deliveryFor, probeClaude, unknownClaudeStatus } from './status.ts'
 
 /** Empty fields leave the choice to the settings. */
-export interface ClaudeTask extends DelegateTask {
+export interface ClaudeDelegateTaskInput extends DelegateTask {
   readonly effort?: string
   readonly permissionMode?: ClaudeDelegateSettings['permissionMode']
   readonly maxBudgetUsd?: number
   readonly maxTurns?: number
 }
 
-export interface ClaudeResult extends DelegateResult {
+export interface ClaudeDelegateRunResult extends DelegateResult {
   /** Of this task alone, as far as they are known. */
   readonly costUsd?: number
   readonly turns?: number
 }
 
-export interface ClaudeDelegateOptions {
+export interface ClaudeDelegateManagerDeps {
   readonly host: DelegateHost
   readonly getSettings: () => ClaudeDelegateSettings
   readonly apiKey: SecretSlot
@@ -47,7 +48,7 @@ export interface ClaudeDelegateOptions {
 interface KnownRun {
   readonly session: ClaudeSession
   /** The latest one. What the person says later is done within the same limits. */
-  task: ClaudeTask
+  task: ClaudeDelegateTaskInput
 }
 
 const defaultTurns = 40
@@ -56,17 +57,26 @@ const hostTools = ['CreateSession', 'CreateWorkspace', 'DelegateToExternalAgent'
 const editingTools = ['Edit', 'Write', 'NotebookEdit']
 
 /** Hands tasks to the Claude Code that the person has installed. */
-export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult, ClaudeDelegateStatus> {
-  readonly #options: ClaudeDelegateOptions
+export class ClaudeDelegateManager
+  implements DelegateManager<ClaudeDelegateTaskInput, ClaudeDelegateRunResult, ClaudeDelegateStatus>
+{
+  readonly #options: ClaudeDelegateManagerDeps
   readonly #runs: DelegateRuns
   readonly #known = new Map<string, KnownRun>()
   readonly status: WatchedStatus<ClaudeDelegateStatus>
   readonly subagents: ExternalSubagentAdapter
   #isClosed = false
 
-  constructor(options: ClaudeDelegateOptions) {
+  constructor(options: ClaudeDelegateManagerDeps) {
     this.#options = options
-    const kind = { idPrefix: 'ext_claude_', requestPrefix: 'extperm_claude_', agent: 'claude', runtime: 'claude-sdk' }
+    const kind = {
+      idPrefix: 'ext_claude_',
+      requestPrefix: 'extperm_claude_',
+      agent: 'claude',
+      runtime: 'claude-sdk',
+      starting: 'Starting Claude Code…',
+      resuming: 'Resuming Claude…',
+    }
     this.#runs = createDelegateRuns(kind, options.host)
     const adapter = this.#runs.adapter((run, text) => this.#say(run, text))
     this.subagents = { ...adapter, close: () => this.close() }
@@ -90,11 +100,11 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
     return probeClaude({ ...this.#probe(), trial: { loadSdk, cwd: host.defaultFolder() } })
   }
 
-  async runTask(given: ClaudeTask, signal?: AbortSignal): Promise<ClaudeResult> {
+  async runTask(given: ClaudeDelegateTaskInput, signal?: AbortSignal): Promise<ClaudeDelegateRunResult> {
     const earlier = this.#known.get(given.sessionId?.trim() ?? '')
     const folder = earlier && folderFor(earlier.session.run, given)
     const refusal = this.#refusal(folder)
-    if (refusal) throw new Error(refusal)
+    if (refusal) throw refused(refusal)
     if (earlier && folder !== earlier.session.run.record.directory) {
       this.#runs.step(earlier.session.run, { kind: 'moved', directory: folder ?? '' })
     }
@@ -113,6 +123,7 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
       return end
     }
     await this.#runs.turn(session.run, work, signal)
+    if (given.direct && !this.#isClosed) this.#options.host.onRunCompleted(session.run, result)
     return result
   }
 
@@ -128,7 +139,7 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
   }
 
   /** Fails when nothing could come of the task. */
-  async #begin(task: ClaudeTask): Promise<KnownRun> {
+  async #begin(task: ClaudeDelegateTaskInput): Promise<KnownRun> {
     await this.#findLaunch(task)
     const folder = task.cwd?.trim() || this.#options.host.defaultFolder()
     const worktreePath = await this.#makeWorktree(folder, task)
@@ -145,11 +156,11 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
     return known
   }
 
-  async #makeWorktree(folder: string, { worktree }: ClaudeTask): Promise<string | undefined> {
+  async #makeWorktree(folder: string, { worktree }: ClaudeDelegateTaskInput): Promise<string | undefined> {
     if (!(worktree ?? this.getConfig().worktreeByDefault)) return
-    const made = await makeDelegateWorktree(folder, worktree, 'claude-delegate-')
+    const made = await createDelegateWorktree(folder, worktree, 'claude-delegate-')
     // Who asks for a copy relies on it; as a habit it is only for projects that can have one.
-    if (!made.ok && worktree) throw new Error(made.error)
+    if (!made.ok && worktree) throw refused(made.error)
     if (!made.ok) logNonFatalError('agent/claude-delegate', made.error, 'create-worktree')
     return made.path
   }
@@ -174,30 +185,30 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
     const error = this.#refusal(session.run.record.directory)
     if (error) return { ok: false, error }
     // How it goes is told by the run.
-    void this.runTask({ ...task, cwd: undefined, onStarted: undefined, prompt: text, sessionId: id })
+    void this.runTask({ ...task, cwd: undefined, onStarted: undefined, prompt: text, sessionId: id, direct: true })
     return { ok: true }
   }
 
-  async #findLaunch({ environment }: ClaudeTask) {
+  async #findLaunch({ environment }: ClaudeDelegateTaskInput) {
     const { apiKey, appVersion, resolveEnv = resolveLoginShellEnv } = this.#options
     const { authMode, binaryPath } = this.getConfig()
     const base = environment ?? (await resolveEnv())
-    const program = await findClaudeProgram(binaryPath, base)
+    const program = await findClaudeBinary(binaryPath, base)
     if (!program) {
-      throw new Error(
+      throw refused(
         'Claude Code CLI (`claude`) was not found. Install Claude Code or configure its path in Settings → Models → Claude Code.',
       )
     }
     const key = environment?.ANTHROPIC_API_KEY?.trim() || apiKey.load()?.trim() || ''
     if (authMode === 'api_key' && !key) {
-      throw new Error(
+      throw refused(
         'Claude Code delegate is set to API Key mode, but no API key is configured in Settings → Models → Claude Code.',
       )
     }
-    return { program, env: claudeEnvironment({ base, authMode, apiKey: key, appVersion }) }
+    return { program, env: buildClaudeChildEnv({ base, authMode, apiKey: key, appVersion }) }
   }
 
-  async #prepare(run: DelegateRun, task: ClaudeTask): Promise<ClaudeWork> {
+  async #prepare(run: DelegateRun, task: ClaudeDelegateTaskInput): Promise<ClaudeWork> {
     const { host, loadSdk } = this.#options
     const settings = this.getConfig()
     const { env, program } = await this.#findLaunch(task)
@@ -223,7 +234,7 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
         includePartialMessages: true,
         systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
         disallowedTools: permissionMode === 'plan' ? [...hostTools, ...editingTools] : hostTools,
-        canUseTool: claudeApprovals(this.#runs, run, {
+        canUseTool: createCanUseToolHandler(this.#runs, run, {
           isConfined: task.autoApproveConfinedWorktree === true,
           isReadOnly: permissionMode === 'plan',
         }),
@@ -238,13 +249,15 @@ export class ClaudeDelegate implements DelegateManager<ClaudeTask, ClaudeResult,
 
 const aboveZero = (value = 0) => (Number.isFinite(value) && value > 0 ? value : undefined)
 
+const refused = (message = '') => new ExternalDelegateError({ delegate: 'claude', message })
+
 const failure = (error: unknown): RunEnd => ({ status: 'failed', error: messageOf(error) })
 
 function resultOf(
   { id, run }: ClaudeSession,
   end: RunEnd,
-  before: Pick<ClaudeResult, 'costUsd' | 'turns'> = run.record,
-): ClaudeResult {
+  before: Pick<ClaudeDelegateRunResult, 'costUsd' | 'turns'> = run.record,
+): ClaudeDelegateRunResult {
   const { costUsd, directory, reply, turns, worktreePath } = run.record
   return {
     ...end,

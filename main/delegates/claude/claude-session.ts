@@ -61,6 +61,7 @@ export class ClaudeSession {
       if (resumed && isLost && mayBeginAnew) {
         mayBeginAnew = false
         this.id = ''
+        this.#runs.change(this.run, { currentAction: 'Starting fresh Claude session…' })
         prompt = remind(earlierReply, prompt)
         continue
       }

@@ -1,6 +1,11 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { DelegateRun, DelegateRuns } from '../runs.ts'
-import { type ClaudeToolCall, claudeResultText, describeClaudeToolCall, previewClaudeEdit } from './tool-calls.ts'
+import {
+  type ClaudeToolDescription,
+  claudeResultText,
+  describeClaudeToolCall,
+  previewClaudeEdit,
+} from './tool-calls.ts'
 
 const longestAction = 140
 const longestOutput = 8000
@@ -9,7 +14,7 @@ const longestOutput = 8000
 export class ClaudeTurn {
   readonly #runs: DelegateRuns
   readonly #run: DelegateRun
-  readonly #calls = new Map<string, ClaudeToolCall & { readonly preview: string }>()
+  readonly #calls = new Map<string, ClaudeToolDescription & { readonly preview: string }>()
   /** By their index; what has begun and not ended. */
   readonly #openBlocks = new Set<number>()
   /** What has come piece by piece comes once more as a whole. */

@@ -14,7 +14,7 @@ export interface ClaudeLaunch {
 }
 
 /** All that Claude Code gets to see of the environment. */
-export function claudeEnvironment({ apiKey, appVersion, authMode, base }: ClaudeLaunch): Environment {
+export function buildClaudeChildEnv({ apiKey, appVersion, authMode, base }: ClaudeLaunch): Environment {
   // With its own sign-in, a key would be charged in place of the person's plan.
   const unwanted = authMode === 'api_key' ? ofAnotherSession : [...ofAnotherSession, ...keyAndAddress]
   const kept = Object.entries(base).filter(([name]) => !unwanted.includes(name))

@@ -10,7 +10,7 @@ const readsServersFromInput = [2, 1, 326]
 const versionLimitMs = 8000
 
 /** The program that the person has installed; null without one. A chosen one that doesn't work isn't replaced by another. */
-export async function findClaudeProgram(chosen: string, { PATH = '' }: Environment): Promise<string | null> {
+export async function findClaudeBinary(chosen: string, { PATH = '' }: Environment): Promise<string | null> {
   if (chosen) {
     const file = chosen.startsWith('~/') ? path.join(homedir(), chosen.slice(2)) : chosen
     return (await isProgram(file)) ? file : null

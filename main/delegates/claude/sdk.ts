@@ -1,6 +1,3 @@
-import { createRequire } from 'node:module'
-import path from 'node:path'
-import { pathToFileURL } from 'node:url'
 import type { Environment } from '../../base/processes/login-shell-env.ts'
 import type { ClaudeDelegateSettings } from './settings.ts'
 
@@ -71,19 +68,3 @@ export type ClaudeDecision =
       readonly updatedPermissions?: readonly unknown[]
     }
   | { readonly behavior: 'deny'; readonly message: string }
-
-const name = '@anthropic-ai/claude-agent-sdk'
-
-/** The SDK is a package of its own beside the program, which not everybody installs. */
-export async function loadClaudeSdk(programFolder: string): Promise<ClaudeSdk> {
-  const folder = path.join(programFolder, 'platform/claude-agent')
-  let file: string
-  try {
-    file = createRequire(path.join(folder, 'package.json')).resolve(name)
-  } catch {
-    // Without the program that the SDK brings for those who haven't installed Claude Code.
-    const command = `npm ci --omit=optional --omit=peer --prefix "${folder}"`
-    throw new Error(`The Claude Agent SDK isn't installed. This command installs it: ${command}`)
-  }
-  return import(/* @vite-ignore */ pathToFileURL(file).href)
-}

@@ -1,8 +1,8 @@
 import type { ClaudeDelegateStatus } from '#shared/contracts/status.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { Environment } from '../../base/processes/login-shell-env.ts'
-import { claudeEnvironment } from './environment.ts'
-import { type ClaudeVersion, findClaudeProgram, hasClaudeLogin, readClaudeVersion } from './program.ts'
+import { buildClaudeChildEnv } from './environment.ts'
+import { type ClaudeVersion, findClaudeBinary, hasClaudeLogin, readClaudeVersion } from './program.ts'
 import type { ClaudeSdk } from './sdk.ts'
 import type { ClaudeDelegateSettings } from './settings.ts'
 
@@ -44,13 +44,13 @@ export async function probeClaude(probe: ClaudeProbe): Promise<ClaudeDelegateSta
   const { authMode, binaryPath: chosen, enabled, permissionMode } = settings
   const checkedAtMs = Date.now()
   const base = await probe.resolveEnv()
-  const [binaryPath, hasLocalCliAuth] = await Promise.all([findClaudeProgram(chosen, base), hasClaudeLogin(base)])
+  const [binaryPath, hasLocalCliAuth] = await Promise.all([findClaudeBinary(chosen, base), hasClaudeLogin(base)])
   const configured = authMode === 'api_key' ? apiKey !== '' : hasLocalCliAuth
   const status = { ...unknownClaudeStatus(probe), binaryPath, hasLocalCliAuth, configured, checkedAtMs }
   if (!binaryPath) return { ...status, configured: false, error: missingProgram(chosen) }
   if (!enabled && !trial) return { ...status, ready: configured }
 
-  const env = claudeEnvironment({ base, authMode, apiKey, appVersion })
+  const env = buildClaudeChildEnv({ base, authMode, apiKey, appVersion })
   let version: ClaudeVersion
   try {
     version = await readClaudeVersion(binaryPath, env)

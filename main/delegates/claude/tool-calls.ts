@@ -4,7 +4,7 @@ import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#share
 import { buildUnifiedDiff } from '../unified-diff.ts'
 
 /** A tool call of Claude Code, as people see it. */
-export interface ClaudeToolCall {
+export interface ClaudeToolDescription {
   readonly name: string
   /** Only looks at files. */
   readonly isView: boolean
@@ -21,7 +21,7 @@ const views = ['read', 'glob', 'grep']
 const shells = ['bash', 'powershell']
 const edits = ['edit', 'write', 'notebookedit']
 
-export function describeClaudeToolCall(name: string, input: JsonRecord): ClaudeToolCall {
+export function describeClaudeToolCall(name: string, input: JsonRecord): ClaudeToolDescription {
   const tool = name.trim().toLowerCase()
   const target = trimmedTextOf(input.file_path) ?? trimmedTextOf(input.path) ?? trimmedTextOf(input.pattern) ?? ''
   const isView = views.includes(tool)

@@ -1,17 +1,28 @@
 import type { EngineApi, EngineEventData, Op } from '#platform/engine/index.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { ofConversation } from '../sessions.ts'
+import { ofConversation, sessionOf } from '../sessions.ts'
 
 /** Agents that wait for a person's word. */
 
 export function askPermission(ctx: EngineHostContext, data: EngineEventData['permission.asked']): void {
-  const { action, eachTime, id, resources, sessionID } = data
+  const { action, always, callID, id, reasons, resources, sessionID } = data
   if (isAttended(ctx, sessionID)) {
     const subagent = ctx.subagents.get(sessionID)
     const message = data.message || (subagent ? `[Subagent: ${subagent.description}] ${action}` : '')
-    const asked = { id, action, resources, message, ...(eachTime && { suppressAlwaysAllowRule: true }) }
-    ctx.emit({ kind: 'permission_asked', ...asked, ...placeOf(ctx, sessionID) })
+    const { toolCalls } = subagent ?? sessionOf(ctx, sessionID)
+    const command = callID && toolCalls.get(callID)?.command
+    ctx.emit({
+      kind: 'permission_asked',
+      id,
+      action,
+      resources,
+      message,
+      reasons,
+      ...(command && { command }),
+      ...(always.length > 0 ? { always } : { suppressAlwaysAllowRule: true }),
+      ...placeOf(ctx, sessionID),
+    })
   } else {
     const refusal = { sessionID, requestID: id, decision: 'reject', message: nobodyThere } as const
     refuse(ctx, (engine) => engine.permission.reply(refusal))

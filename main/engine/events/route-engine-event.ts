@@ -14,14 +14,9 @@ export function routeEngineEvent(ctx: EngineHostContext, event: EngineEvent): vo
     case 'server.connected':
       break
     case 'shell.created':
+    case 'shell.exited':
       ctx.shells.set(event.data.info.id, event.data.info)
       break
-    case 'shell.exited': {
-      const { id, exit, status } = event.data
-      const shell = ctx.shells.get(id)
-      if (shell) ctx.shells.set(id, { ...shell, exit, status })
-      break
-    }
     case 'shell.deleted':
       forgetShell(ctx, event.data.id)
       break

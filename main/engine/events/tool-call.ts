@@ -1,6 +1,7 @@
 import type { ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { notRun } from '#shared/text/not-run.ts'
 import { textForPeople } from '../../harness/core/tool-results.ts'
 import type { EngineHostContext, TrackedToolCall } from '../context.ts'
 
@@ -55,6 +56,8 @@ function describeGatewayCall(input: JsonRecord): ToolCallDescription {
 
 export interface ToolCallEnd {
   readonly ok: boolean
+  /** Somebody has refused it, and the output says why. */
+  readonly isRefused: boolean
   readonly exit: number
   readonly timedOut: boolean
   /** What the tool said or, when it has changed files, the diff. */
@@ -74,16 +77,28 @@ export function toolCallEnd({
 }): ToolCallEnd {
   const exit = numberOf(metadata.exit) ?? 0
   // It is told beside the output.
+  const refusal = refusalForPeople(error?.message, textOf(metadata.refusedBy))
   const said = textForPeople(textIn(content), metadata).replace(new RegExp(`(?:^|\\n)\\[exit code: ${exit}\\]$`), '')
   return {
     ok: !error,
+    isRefused: refusal !== undefined,
     exit: error ? 1 : exit,
     timedOut: metadata.timeout === true,
     output:
+      refusal ||
       cutOutput(textOf(metadata.diff) || said) ||
       (error ? textForPeople(error.message, metadata) || 'Tool failed.' : ''),
     sessionId: trimmedTextOf(metadata.sessionID) ?? '',
   }
+}
+
+/** Why a call didn't run at all; nothing for one that has failed. What the model reads would tell people little. */
+function refusalForPeople(message: string | undefined, refusedBy: string | undefined): string | undefined {
+  if (message === undefined || !refusedBy) return
+  const isForReaders = refusedBy === 'role' || /^Permission denied: (?:edit|write|patch|shell)\b/.test(message)
+  if (refusedBy === 'user') return notRun + message.replace('The user rejected this action.', 'You said no.')
+  if (isForReaders) return `${notRun}The agent may only read.`
+  return refusedBy === 'rule' ? notRun + message : `${notRun}The agent has to find another way.\n\n${message}`
 }
 
 const longestOutput = 32_768
@@ -101,7 +116,8 @@ export function toolCallItem(
   time: Pick<ActivityItem, 'startedAtMs' | 'durationMs'>,
 ): ActivityItem {
   const item = { id, running: !end, ...time }
-  if (name === 'read') return { ...item, kind: 'view', path: filePath || 'file', found: end?.ok ?? true }
+  if (name === 'read' && !end?.isRefused)
+    return { ...item, kind: 'view', path: filePath || 'file', found: end?.ok ?? true }
   const output = end?.output ?? ''
   if (subagent) {
     const { agent, description } = subagent

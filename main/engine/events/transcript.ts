@@ -13,6 +13,8 @@ export interface TranscriptEnd {
   readonly messages: readonly EngineSessionMessage[]
   /** The message that this begins with, when there is more before it. */
   readonly earlier?: string
+  /** A turn that stood behind it was taken back, and can be put back. */
+  readonly canPutBack?: true
 }
 
 /** The end of what was said, or of what stands before a message. It begins with a prompt. */

@@ -49,14 +49,19 @@ export function endTurnCall(
   const call = endToolCall(ctx, session.toolCalls, data)
   const { command, filePath, name } = call
   const end = toolCallEnd(data)
-  const { exit, ok, output, timedOut } = end
+  const { exit, isRefused, ok, output, timedOut } = end
   ctx.recentTools = [{ name, command, ok, atMs: Date.now() }, ...ctx.recentTools].slice(0, keptRecentTools)
 
   const conversation = ofConversation(ctx, session.id)
   if (call.subagent) tellOfSubagent(ctx, session, call, end)
-  else if (name === 'read') ctx.emit({ kind: 'view', path: filePath || 'file', found: ok, ...conversation })
+  else if (name === 'read' && !isRefused)
+    ctx.emit({ kind: 'view', path: filePath || 'file', found: ok, ...conversation })
   else if (name === 'ack_notification' && isAcknowledged(output)) turn.acknowledged = true
-  else ctx.emit({ kind: 'command', command, exit, timed_out: timedOut, output, ...conversation })
+  else {
+    // Nobody has heard of it yet.
+    if (name === 'read') ctx.emit({ kind: 'ask', command, ticket: call.ticket, ...conversation })
+    ctx.emit({ kind: 'command', command, exit, timed_out: timedOut, output, ...conversation })
+  }
 }
 
 /** Told again whenever more is known; the ticket stays the same. */

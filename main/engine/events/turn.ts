@@ -1,3 +1,4 @@
+import { Effect } from 'effect'
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
 import { cloudProviderId } from '#shared/models/cloud-models.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
@@ -34,9 +35,10 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       if (session.turn) session.turn.cutOff = event.data.reason
       break
     case 'session.reverted': {
-      const { files, skippedFiles } = event.data
-      ctx.emit({ kind: 'reverted', files, skippedFiles, ...ofConversation(ctx, session.id) })
-      runInBackground(ctx, 'mirror-reverted', syncConversationMirror(ctx, session.id))
+      const { files, putBack, skippedFiles } = event.data
+      const told = { kind: 'reverted', files, skippedFiles, ...(putBack && { putBack }) } as const
+      ctx.emit({ ...told, ...ofConversation(ctx, session.id) })
+      runInBackground(ctx, 'mirror-reverted', mirrorReverted(ctx, session.id))
       break
     }
     case 'session.execution.succeeded':
@@ -54,6 +56,12 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       followAnswer(ctx, session, session.turn, event)
   }
 }
+
+/** Without its only turn a conversation would be on no list, and nobody could put that back after a restart. */
+const mirrorReverted = Effect.fnUntraced(function* (ctx: EngineHostContext, sessionID: string) {
+  const isAnythingLeft = ctx.engine && (yield* ctx.engine.sessions.context({ sessionID, last: 1 })).length > 0
+  if (isAnythingLeft) yield* syncConversationMirror(ctx, sessionID)
+})
 
 /** The prompt that began the turn needs no word. */
 function notePromptRead(ctx: EngineHostContext, { id, turn }: HostSession, promptId: string): void {

@@ -33,6 +33,11 @@ test('a fork takes the conversation along and works where the original does', as
   expect(fork).not.toBe(original)
   expect(host.ctx.sessions.get(fork)).toMatchObject({ cwd, conversationId: 'one', model: 'test/small' })
 
+  // One with an id of its own leaves this one where it is, also after a restart.
+  const own = await runPromise(forkSession(host.ctx, { conversationId: 'two', originalId: 'one' }))
+  const sessionsOf = ['one', 'two'].map((id) => host.ctx.conversations.get(id)?.sessionId)
+  expect([sessionsOf, own]).toEqual([[fork, expect.any(String)], { ok: true, sessionId: sessionsOf[1] }])
+
   await host.ask('2', { ...inOne, cwd })
   // What the original has left running wakes it up.
   await runPromise(host.ctx.engine!.sessions.synthetic({ sessionID: original, text: 'News', resume: true }))
@@ -103,7 +108,13 @@ test('a side question that fails says why', async () => {
 
 test('a conversation is kept when it has come to rest, with the subagents that worked for it', async () => {
   const kept: ArchivedConversation[] = []
-  const archive = { save: async (conversation: ArchivedConversation) => void kept.push(conversation) }
+  const archive = {
+    save: async (conversation: ArchivedConversation) => void kept.push(conversation),
+    isIncomplete: () => false,
+    noteComplete() {},
+    saveCloud: async () => ({ total: 0, reindexedCount: 0 }),
+    forgetCloud: async () => {},
+  }
   const task = { agent: 'general', description: 'Count', prompt: 'How many?' }
   host = await startTestHost({
     answers: [[{ call: 'subagent', input: task }], ['I wait.'], ['There are 3.']],

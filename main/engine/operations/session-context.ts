@@ -21,7 +21,9 @@ export const readConversation = Effect.fnUntraced(function* (
 ): Effect.fn.Return<TranscriptEnd | null, AgentEngineBootError | EngineError> {
   const engine = yield* startEngine(ctx)
   const sessionId = yield* findConversationSession(ctx, engine, conversationId)
-  return sessionId ? yield* readTranscriptEnd(engine, sessionId, before) : null
+  if (!sessionId) return null
+  const { canPutBack } = yield* engine.sessions.get({ sessionID: sessionId })
+  return { ...(yield* readTranscriptEnd(engine, sessionId, before)), ...(canPutBack && { canPutBack }) }
 })
 
 /** Where a conversation works; null when it has never worked here. */

@@ -5,7 +5,8 @@ import { withoutRecall } from '#shared/text/prompt-context.ts'
 import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
 import { readTranscript } from '../events/transcript.ts'
-import { bindConversation, sessionOf } from '../sessions.ts'
+import { bindConversation, newConversationMetadata, sessionOf } from '../sessions.ts'
+import { syncConversationMirror } from './conversation-mirror.ts'
 import { outcomeOf, Refusal, shownSession } from './outcome.ts'
 
 /** Puts a summary in the place of the shown session's older messages. A running turn does it between two steps. */
@@ -42,27 +43,39 @@ const hasNewAnswer = (transcript: readonly EngineSessionMessage[]) =>
   transcript.findLastIndex(({ type }) => type === 'assistant') >
   transcript.findLastIndex(({ type }) => type === 'compaction')
 
-/** Goes on in a copy of the shown session. The original stays as it is. */
-export const forkSession = Effect.fnUntraced(function* (ctx: EngineHostContext) {
-  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to fork.')
+/**
+ * Goes on in a copy of the shown session, or of that of `originalId`. The original stays as it is. With a new
+ * `conversationId` the copy is a conversation of its own, else it takes the place of the original in its conversation.
+ */
+export const forkSession = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  { conversationId, originalId }: { conversationId?: string; originalId?: string } = {},
+) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to fork.', originalId)
   // Nobody could stop it any more: the conversation would be the copy's.
   if (ctx.sessions.get(sessionID)?.turn) {
     return yield* new Refusal({ message: 'Cannot fork while a turn is running.' })
   }
-  const { id } = yield* engine.sessions.fork({ sessionID })
+  const { id } = yield* engine.sessions.fork({
+    sessionID,
+    ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId) }),
+  })
   const original = sessionOf(ctx, sessionID)
   const fork = sessionOf(ctx, id)
   fork.managed = true
   fork.cwd = original.cwd
   fork.model = original.model
-  if (original.conversationId) bindConversation(ctx, original.conversationId, id)
+  const continued = conversationId || original.conversationId
+  if (continued) bindConversation(ctx, continued, id)
   else ctx.activeSessionId = id
+  if (conversationId) yield* syncConversationMirror(ctx, id)
   return { sessionId: id }
 }, outcomeOf)
 
 /**
  * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
- * `skippedFiles` are left alone, since somebody else has changed the same places.
+ * `skippedFiles` are left alone, since somebody else has changed the same places. Until something new is said, all of it
+ * can be put back.
  */
 export const revertLastTurn = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
@@ -81,8 +94,12 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   if ([...ctx.jobs.values()].some((job) => job.status === 'running' && isOfTurn(job))) {
     return yield* new Refusal({ message: 'Something still runs in the background. Stop it to revert.' })
   }
-  yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
-  return yield* engine.sessions.revert.commit({ sessionID })
+  return yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
+}, outcomeOf)
+
+export const putBackTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to put back.', conversationId)
+  return yield* engine.sessions.revert.undo({ sessionID })
 }, outcomeOf)
 
 /** What was said in the shown session, as a document. */

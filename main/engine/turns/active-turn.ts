@@ -3,6 +3,7 @@ import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { stepReasoning } from '../../harness/stream/step-figures.ts'
 import type { EndedEvent, TurnEnding } from '../../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
+import type { TurnStatus } from '../../inference/kit/callbacks.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
 import { sessionModel } from '../models.ts'
 import { rootSession, sessionConversation, sessionOf } from '../sessions.ts'
@@ -12,12 +13,13 @@ import { newTurnPerfRecord, recordTurnDelta, turnStats } from './turn-stats.ts'
  * Notes that a turn runs in a session. A further prompt into a running turn doesn't begin another one, but the figures
  * under the answer are those since the latest prompt.
  */
-export function beginActiveTurn(ctx: EngineHostContext, sessionId: string, autonomous = false): void {
+export function beginActiveTurn(ctx: EngineHostContext, sessionId: string, autonomous = false, said = ''): void {
   const session = sessionOf(ctx, sessionId)
   session.managed = true
   if (session.stop) session.stop = 'overtaken'
   session.turn ??= newTurn(autonomous)
   session.turn.autonomous = autonomous
+  session.turn.said = said
   session.turn.acknowledged = false
   session.turn.perf = newTurnPerfRecord(performance.now())
 }
@@ -49,12 +51,6 @@ export function endActiveTurn(ctx: EngineHostContext, sessionId: string, ending:
   else ctx.emit(ended)
   session.holdsEnded = false
   turn.resolveDone()
-}
-
-export interface TurnStatus {
-  readonly phase: string
-  readonly detail?: string
-  readonly sessionId?: string
 }
 
 /** Tells what a turn is waiting for. Requests of sessions that nobody looks at stay silent. */
@@ -114,6 +110,7 @@ function newTurn(autonomous: boolean): HostTurn {
     prompted: autonomous,
     unread: new Map(),
     autonomous,
+    said: '',
     acknowledged: false,
     cutOff: null,
     perf,

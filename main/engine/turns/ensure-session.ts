@@ -7,9 +7,9 @@ import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import type { EngineHostContext } from '../context.ts'
 import {
   bindConversation,
-  conversationMetadataKey,
   conversationOf,
   findConversationSession,
+  newConversationMetadata,
   sessionOf,
 } from '../sessions.ts'
 import { workingFolder } from '../working-folder.ts'
@@ -43,11 +43,42 @@ export const inSession = <A, E>(
   work: (sessionId: string) => Effect.Effect<A, E>,
 ) => ctx.sessionLock.withPermit(Effect.flatMap(prepareSession(ctx, engine, wish), work))
 
+/** The session of a conversation, made if need be, and otherwise left as it is. */
+export const openSession = (ctx: EngineHostContext, engine: EngineApi, wish: SessionWish) =>
+  ctx.sessionLock.withPermit(Effect.map(findOrCreate(ctx, engine, wish), ({ sessionID }) => sessionID))
+
 const prepareSession = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   engine: EngineApi,
-  { conversationId, ...wish }: SessionWish,
+  wish: SessionWish,
 ): Effect.fn.Return<string, EngineError> {
+  const { conversationId } = wish
+  const { agent, isKnown, location, model, sessionID } = yield* findOrCreate(ctx, engine, wish)
+  const session = sessionOf(ctx, sessionID)
+  session.cwd = location.directory
+  session.model = wish.model
+  if (!ctx.activeConversationId || ctx.activeConversationId === conversationId) {
+    ctx.activeConversationId = conversationId
+    ctx.activeSessionId = sessionID
+  }
+
+  if (isKnown) {
+    yield* engine.sessions.move({ sessionID, location })
+    yield* engine.sessions.switchModel({ sessionID, model })
+    if (agent)
+      yield* Effect.catch(engine.sessions.switchAgent({ sessionID, agent }), (error) =>
+        Effect.sync(() => logNonFatalError('engine', error, 'switch-agent')),
+      )
+  }
+  if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
+  return sessionID
+})
+
+const findOrCreate = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  { conversationId, ...wish }: SessionWish,
+) {
   const known = conversationId ? yield* findConversationSession(ctx, engine, conversationId) : looseSession(ctx)
   const directory = workingFolder(wish.cwd?.trim() || folderOf(ctx, conversationId))
   const location = { directory }
@@ -59,7 +90,7 @@ const prepareSession = Effect.fnUntraced(function* (
     (yield* engine.sessions.create({
       location,
       ...(!ctx.options.autoTitle && { title: `Vantrel ${conversationId.slice(0, 12)}`.trim() }),
-      ...(conversationId && { metadata: { [conversationMetadataKey]: conversationId } }),
+      ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId) }),
       agent,
       model,
     })).id
@@ -67,23 +98,8 @@ const prepareSession = Effect.fnUntraced(function* (
   if (conversationId) bindConversation(ctx, conversationId, sessionID)
   const session = sessionOf(ctx, sessionID)
   session.managed = true
-  session.cwd = directory
-  session.model = wish.model
-  if (!ctx.activeConversationId || ctx.activeConversationId === conversationId) {
-    ctx.activeConversationId = conversationId
-    ctx.activeSessionId = sessionID
-  }
-
-  if (known) {
-    yield* engine.sessions.move({ sessionID, location })
-    yield* engine.sessions.switchModel({ sessionID, model })
-    if (agent)
-      yield* Effect.catch(engine.sessions.switchAgent({ sessionID, agent }), (error) =>
-        Effect.sync(() => logNonFatalError('engine', error, 'switch-agent')),
-      )
-  }
-  if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
-  return sessionID
+  session.cwd ||= directory
+  return { sessionID, isKnown: known !== null, agent, location, model }
 })
 
 /** A conversation goes on where it began, unless its folder is gone or the person has chosen another one for it. */

@@ -39,6 +39,10 @@ export interface ConversationStanding {
   readonly sessionId: string | null
   /** The agent has asked something, and the prompt may be the answer. */
   readonly awaitsAnswer: boolean
+  /** The model has said something. */
+  readonly hasAnswers: boolean
+  /** Nobody has asked the model for anything else since. */
+  readonly hasOnePrompt: boolean
   readonly ledger: TavikSymbolicStateLedger | null
 }
 
@@ -58,6 +62,7 @@ export interface FastAnswer {
 
 export interface AskedPrompt extends SessionWish {
   readonly text: string
+  readonly accepted?: string
   readonly attachments?: readonly unknown[]
   readonly bypassFastPath?: boolean
   readonly suppressEndedEvent?: boolean
@@ -94,7 +99,11 @@ export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, 
   const stats = { model, ...speed, fastPath: receipt }
   ctx.emit({ kind: 'reply', text: answer.text, ...of })
   if (!turn.suppressEndedEvent) ctx.emit({ kind: 'ended', ending: 'finished', text: answer.text, stats, ...of })
-  runInBackground(ctx, 'keep-fast-answer', keepFastAnswer(ctx, turn, { ...answer, prompt: text, stats }))
+  runInBackground(
+    ctx,
+    'keep-fast-answer',
+    keepFastAnswer(ctx, turn, { ...answer, prompt: text, accepted: turn.accepted, stats }),
+  )
   return null
 })
 
@@ -104,11 +113,13 @@ const latestMessages = 50
 const findStanding = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId: string) {
   const engine = yield* startEngine(ctx)
   const sessionId = yield* findConversationSession(ctx, engine, conversationId)
-  if (!sessionId) return { sessionId, awaitsAnswer: false, ledger: null }
+  if (!sessionId) return { sessionId, awaitsAnswer: false, hasAnswers: false, hasOnePrompt: false, ledger: null }
   const transcript = yield* engine.sessions.context({ sessionID: sessionId, last: latestMessages })
   const last = transcript.findLast(isAnswer)
   const endsWithQuestion = last !== undefined && /\?[\s*_"'”’)]*$/.test(answerText(last))
   const awaitsAnswer = endsWithQuestion || sessionOf(ctx, sessionId).openRequests.size > 0
+  const prompts = transcript.filter(({ type }) => type === 'user').length
+  const hasOnePrompt = prompts === 1 && transcript.length < latestMessages
   const { ledger } = yield* readLedgerOf(ctx, sessionId)
-  return { sessionId, awaitsAnswer, ledger }
+  return { sessionId, awaitsAnswer, hasAnswers: last !== undefined, hasOnePrompt, ledger }
 })

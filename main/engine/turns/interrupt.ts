@@ -13,14 +13,21 @@ export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effe
     return interruptSessions(ctx, sessionId ? [sessionId] : [])
   })
 
-export const interruptAll = (ctx: EngineHostContext): Effect.Effect<void> =>
-  Effect.suspend(() => {
-    turnBackAll(ctx)
-    return interruptSessions(
-      ctx,
-      [...ctx.sessions.values()].filter(({ turn }) => turn).map(({ id }) => id),
-    )
+/** Also what turns have left running in the background: it would wake their conversations. */
+export const interruptAll = Effect.fnUntraced(function* (ctx: EngineHostContext) {
+  turnBackAll(ctx)
+  yield* interruptSessions(
+    ctx,
+    [...ctx.sessions.values()].filter(({ turn }) => turn).map(({ id }) => id),
+  )
+  const { engine } = ctx
+  if (!engine) return
+  const running = [...ctx.subagents.values(), ...ctx.jobs.values()].filter(({ status }) => status === 'running')
+  yield* Effect.forEach(running, ({ id }) => reportFailure('cancel-job')(engine.experimental.job.cancel({ id })), {
+    concurrency: 'unbounded',
+    discard: true,
   })
+})
 
 /** Sends something to the engine, or runs `onStop` instead when the person stops the conversation before. */
 export const unlessStopped = <E>(

@@ -10,12 +10,21 @@ import { inSession, type SessionWish } from './ensure-session.ts'
 export const keepFastAnswer = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   wish: SessionWish,
-  said: { readonly prompt: string; readonly text: string; readonly note: string; readonly stats: TurnStats },
+  said: {
+    readonly prompt: string
+    readonly accepted?: string
+    readonly text: string
+    readonly note: string
+    readonly stats: TurnStats
+  },
 ) {
   const engine = yield* startEngine(ctx)
   const metadata = fastAnswerMetadata({ prompt: said.prompt, reply: said.text, stats: said.stats })
   const sessionID = yield* inSession(ctx, engine, wish, (sessionID) =>
-    Effect.as(engine.sessions.synthetic({ sessionID, text: said.note, resume: false, metadata }), sessionID),
+    Effect.as(
+      engine.sessions.synthetic({ sessionID, text: said.note, resume: false, metadata, accepted: said.accepted }),
+      sessionID,
+    ),
   )
   yield* syncConversationMirror(ctx, sessionID)
 })

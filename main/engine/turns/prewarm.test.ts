@@ -32,7 +32,7 @@ const startLocal = async (baseUrl: string, system = 'You are …') => {
       },
     },
   })
-  host.ctx.lastRequestedModel = host.ctx.selectedModel = 'qwen4'
+  host.ctx.selectedModel = 'qwen4'
 }
 
 test('a local server reads the beginning of the prompt, once for a while', async () => {
@@ -42,6 +42,19 @@ test('a local server reads the beginning of the prompt, once for a while', async
   expect(await prewarmInferenceConnection(host.ctx)).toMatchObject({ skippedReason: 'cooldown' })
   expect(asked).toEqual(['POST /v1/prefix/prewarm', 'POST /v1/chat/completions'])
   expect(await prewarmInferenceConnection(host.ctx, { force: true })).toMatchObject({ warmed: true })
+})
+
+test('nobody starts a server that the person does not want yet', async () => {
+  let started = 0
+  const quorlix = {
+    ensureQwen4ServerBaseUrl: async () => `${origin()}/${++started}`,
+    getQwen4PromptPrefix: () => ({ system: '', reasoningEffort: 'high' }) as const,
+    mayStartQwen4: () => false,
+  }
+  host = await startTestHost({ host: { quorlix } })
+  host.ctx.selectedModel = 'qwen4'
+  expect(await prewarmInferenceConnection(host.ctx)).toMatchObject({ skippedReason: 'local_model' })
+  expect(started).toBe(0)
 })
 
 test('it gives way to a prompt, and never sends the prompt elsewhere', async () => {
@@ -60,10 +73,15 @@ test('the cloud only has to answer, but wants to know who asks', async () => {
   host = await startTestHost({
     host: { apiOrigin: origin(), requireAuth: true, refreshAuthHeader: async () => header },
   })
-  host.ctx.lastRequestedModel = 'auto'
+  host.ctx.selectedModel = 'auto'
   let header = ' '
   expect(await prewarmInferenceConnection(host.ctx)).toMatchObject({ skippedReason: 'unauthenticated' })
   header = 'Bearer 1'
   expect(await prewarmInferenceConnection(host.ctx)).toMatchObject({ warmed: true, status: 404 })
-  expect(asked).toEqual(['OPTIONS /api/v1/inference Bearer 1'])
+  // It steps in for an agent without a model.
+  host.ctx.selectedModel = 'agent-tavik'
+  Object.assign(host.ctx.options, { quorlix: { hasAgentModel: () => false } })
+  host.ctx.authHeader = header
+  expect(await prewarmInferenceConnection(host.ctx, { force: true })).toMatchObject({ warmed: true })
+  expect(asked).toEqual(['OPTIONS /api/v1/inference Bearer 1', 'OPTIONS /api/v1/inference Bearer 1'])
 })

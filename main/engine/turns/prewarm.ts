@@ -1,12 +1,13 @@
 import { engineNames, modelFetch } from '#platform/engine/index.ts'
 import { cloudProviderId } from '#shared/models/cloud-models.ts'
+import { type EngineModelRef, toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { resolveCloudInferenceUrl } from '../../inference/cloud/inference-url.ts'
 import { prewarmPrefix, readingLimitMs } from '../../local-servers/qwen4/prefix-prewarm.ts'
 import { refreshAuthHeader } from '../auth.ts'
 import type { EngineHostContext } from '../context.ts'
-import { type ActiveProviderContext, resolveActiveProviderAndContext } from '../models.ts'
+import { chosenModel, contextTokensOf } from '../models.ts'
 import { isAnyTurnActive } from './active-turn.ts'
 
 /**
@@ -22,7 +23,7 @@ export interface PrewarmResult {
 
 type SkippedReason =
   | 'closed'
-  /** The model's server can't be made ready. */
+  /** The model's server can't be made ready, or the person doesn't want it yet. */
   | 'local_model'
   /** A turn runs, or began meanwhile. */
   | 'in_flight'
@@ -55,11 +56,13 @@ export async function prewarmInferenceConnection(
   ctx: EngineHostContext,
   options: PrewarmOptions = {},
 ): Promise<PrewarmResult> {
-  const provider = resolveActiveProviderAndContext(ctx, ctx.activeSessionId)
   if (isClosed(ctx)) return skipped('closed')
-  if (provider.providerID === cloudProviderId) return prewarmCloud(ctx, options)
-  const isQwen4 = provider.providerID === 'agent-tavik' || isQwen4ModelId(options.model ?? ctx.selectedModel)
-  return isQwen4 ? prewarmLocalPrefix(ctx, provider, options) : skipped('local_model')
+  const model = toEngineModelRef(chosenModel(ctx, options.model))
+  const isTavik = model.providerID === 'agent-tavik'
+  // The cloud steps in where Agent Tavik has no model.
+  const isForCloud = isTavik && ctx.authHeader !== null && ctx.options.quorlix?.hasAgentModel?.() === false
+  if (model.providerID === cloudProviderId || isForCloud) return prewarmCloud(ctx, options)
+  return isTavik || isQwen4ModelId(model.id) ? prewarmLocalPrefix(ctx, model, options) : skipped('local_model')
 }
 
 /** A person's prompt goes first. */
@@ -83,18 +86,15 @@ async function prewarmCloud(ctx: EngineHostContext, options: PrewarmOptions): Pr
   })
 }
 
-/** What a Qwen4 server calls its model. */
-const qwen4Model = 'qwen4-35b-a3b'
-
 async function prewarmLocalPrefix(
   ctx: EngineHostContext,
-  { providerID, contextTokens }: ActiveProviderContext,
+  model: EngineModelRef,
   options: PrewarmOptions,
 ): Promise<PrewarmResult> {
   const { agentTavik, quorlix } = ctx.options
   const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
   const promptPrefix = quorlix?.getQwen4PromptPrefix
-  if (!startServer || !promptPrefix) return skipped('local_model')
+  if (!startServer || !promptPrefix || quorlix.mayStartQwen4?.() === false) return skipped('local_model')
   if (isAnyTurnActive(ctx)) return skipped('in_flight')
 
   const startedAt = performance.now()
@@ -113,7 +113,7 @@ async function prewarmLocalPrefix(
       ctx.prewarms.local = stop
       const limit = options.timeoutMs ? timeLimit(options.timeoutMs) : AbortSignal.timeout(readingLimitMs)
       const signal = AbortSignal.any([stop.signal, ctx.closing.signal, limit])
-      const model = { providerID, id: providerID === 'agent-tavik' ? providerID : qwen4Model }
+      const contextTokens = contextTokensOf(model, ctx.options)
       return prewarmPrefix(server, promptPrefix({ cwd: ctx.cwd, model, contextTokens }), signal)
     },
     stop.signal,

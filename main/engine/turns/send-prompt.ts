@@ -1,15 +1,11 @@
 import { Cause, Effect } from 'effect'
-import type { EngineApi } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { TurnEnding } from '../../host/ipc/host-event.ts'
-import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { refusalMetadata } from '../events/transcript.ts'
 import { chosenModel } from '../models.ts'
-import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
@@ -18,6 +14,7 @@ import { ensureSession, type RecallEntry } from './ensure-session.ts'
 import { askFastPath } from './fast-path.ts'
 import { ensureTavikInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
+import { findUnanswered, keepUnanswered } from './keep-unanswered.ts'
 
 export interface SendPromptOptions {
   /** Default: the active one. */
@@ -29,6 +26,12 @@ export interface SendPromptOptions {
   readonly agent?: string
   readonly attachments?: readonly PromptAttachment[]
   readonly recall?: readonly RecallEntry[]
+  /** What `acceptPrompt` gave for it. */
+  readonly accepted?: string
+  /** What the person has typed in the window, without what documents and programs add. */
+  readonly said?: string
+  /** It was sent before, and takes the place of that prompt if nobody has answered it. */
+  readonly isRetry?: boolean
   /** Comes back with `steered` when the agent reads the prompt in mid-turn. */
   readonly turnId?: string
   /** A model has to answer, no rule. */
@@ -55,10 +58,16 @@ export const sendPrompt = Effect.fnUntraced(function* (
     else ctx.emit({ kind: 'ended', ending, text: message, ...(conversationId && { conversationId }) })
   }
   if (ctx.requireAuth && !ctx.authHeader && !shouldBypassCloudAuthForSubmit(model)) {
-    return end('auth_required', 'Log in to Vantrel to send messages.')
+    const reason = 'Log in to Vantrel to send messages.'
+    if (ctx.engine) yield* keepUnanswered(ctx, ctx.engine, turn, reason)
+    return end('auth_required', reason)
   }
   ctx.lastRequestedModel = model
-  yield* unlessStopped(ctx, conversationId, beginTurn(ctx, turn), () => end('interrupted')).pipe(
+  const sending = Effect.onError(beginTurn(ctx, turn), (cause) => {
+    const reason = Cause.hasInterruptsOnly(cause) ? '' : messageOf(Cause.squash(cause))
+    return ctx.engine ? keepUnanswered(ctx, ctx.engine, turn, reason) : Effect.void
+  })
+  yield* unlessStopped(ctx, conversationId, sending, () => end('interrupted')).pipe(
     Effect.catchCause((cause) => Effect.sync(() => end('error', messageOf(Cause.squash(cause))))),
   )
 })
@@ -77,42 +86,22 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
 
   const engine = yield* startEngine(ctx)
   const sessionID = yield* ensureSession(ctx, engine, turn)
-  beginActiveTurn(ctx, sessionID)
+  beginActiveTurn(ctx, sessionID, false, turn.said)
   turn.sessionId = sessionID
   if (turn.suppressEndedEvent) {
     const session = sessionOf(ctx, sessionID)
     session.holdsEnded = true
     session.heldEnded = null
   }
-  const files = promptFiles(turn.attachments)
-  yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model)).pipe(
-    Effect.onError((cause) => {
-      const reason = Cause.hasInterruptsOnly(cause) ? '' : messageOf(Cause.squash(cause))
-      return keepUnanswered(ctx, engine, { sessionID, text: turn.text, files }, reason)
-    }),
-  )
+  yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model))
 
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length
   const text = [...notes.map(noteForModel), promptForLlm].join('\n\n')
-  const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files })
+  const { accepted, attachments, isRetry } = turn
+  const replaces = isRetry ? yield* findUnanswered(engine, sessionID) : undefined
+  const files = promptFiles(attachments)
+  const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files, accepted, replaces })
   notePrompt(ctx, sessionID, prompt.id, turn.turnId)
   notes.splice(0, told)
 })
-
-/** What a person has written is still there when they have found a model for it, and so is why there was none. */
-const keepUnanswered = (
-  ctx: EngineHostContext,
-  engine: EngineApi,
-  prompt: Pick<Parameters<EngineApi['sessions']['prompt']>[0], 'sessionID' | 'text' | 'files'>,
-  reason: string,
-) =>
-  reportFailure('keep-prompt')(
-    Effect.gen(function* () {
-      const { sessionID } = prompt
-      yield* engine.sessions.prompt({ ...prompt, resume: false })
-      const metadata = refusalMetadata(reason)
-      if (reason) yield* engine.sessions.synthetic({ sessionID, text: '', resume: false, metadata })
-      runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, sessionID))
-    }),
-  )

@@ -4,10 +4,12 @@ import { promptBehindFullCommand } from '../../tavik/core/fastpath/full-command.
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext, HostSession } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
+import { sessionModel } from '../models.ts'
 import { sessionOf } from '../sessions.ts'
 import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
 import { unlessStopped } from './interrupt.ts'
+import { keepUnanswered } from './keep-unanswered.ts'
 import { type SendPromptOptions, sendPrompt } from './send-prompt.ts'
 
 /** How long a model may take to fall silent. */
@@ -26,18 +28,24 @@ export const steer = Effect.fnUntraced(function* (
   const sessionID = session.id
   const send = Effect.gen(function* () {
     yield* preempt(ctx, engine, session)
-    beginActiveTurn(ctx, sessionID)
-    const files = promptFiles(options.attachments)
+    beginActiveTurn(ctx, sessionID, false, options.said)
+    const { accepted, attachments } = options
     const prompt = yield* engine.sessions.prompt({
       sessionID,
       text: promptBehindFullCommand(text) ?? text,
       delivery: 'steer',
-      files,
+      files: promptFiles(attachments),
+      accepted,
     })
     notePrompt(ctx, sessionID, prompt.id, options.turnId)
   })
-  const steering = Effect.catch(send, ({ message }) => giveUp(ctx, engine, sessionID, message))
-  yield* unlessStopped(ctx, session.conversationId, steering, () => endActiveTurn(ctx, sessionID, 'interrupted'))
+  const { conversationId } = session
+  const unanswered = { ...options, text, conversationId, model: sessionModel(ctx, sessionID) }
+  const steering = send.pipe(
+    Effect.onError(() => keepUnanswered(ctx, engine, unanswered)),
+    Effect.catch(({ message }) => giveUp(ctx, engine, sessionID, message)),
+  )
+  yield* unlessStopped(ctx, conversationId, steering, () => endActiveTurn(ctx, sessionID, 'interrupted'))
 })
 
 /** A conversation without a session only takes over one that belongs to nobody. */

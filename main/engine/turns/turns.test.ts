@@ -161,7 +161,8 @@ test('another model steps in for a local server that fails, if there is one', as
 
   fallback = { fallbackModelId: 'test/small', routeLabel: 'Spare' }
   const status = heard(host.ctx, 'turn_status')
-  expect(await host.ask('Hi', { model: tavik })).toMatchObject({ ending: 'finished', stats: { model: 'test/small' } })
+  const again = await host.ask('Hi', { model: tavik, isRetry: true })
+  expect(again).toMatchObject({ ending: 'finished', stats: { model: 'test/small' } })
   expect(await status).toMatchObject({ phase: 'Routed to Spare' })
-  expect(said(await host.model.request(1))).toEqual(['Hi', 'Hi'])
+  expect(said(await host.model.request(1))).toEqual(['Hi'])
 })

@@ -3,12 +3,17 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startTailnetPeer } from '#test/peers/tailnet.ts'
+import { OwnComputers } from '../routing/own-computers.ts'
 import { createRemoteHostExecutionWorld } from './execution-world.ts'
 
 async function startWorld() {
   const rootCwd = await mkdtemp(path.join(tmpdir(), 'vantrel-world-'))
   const peer = await startTailnetPeer()
-  const bundle = createRemoteHostExecutionWorld({ hostIp: '100.100.0.1', rootCwd })
+  const bundle = createRemoteHostExecutionWorld({
+    hostIp: '100.100.0.1',
+    rootCwd,
+    ownComputers: new OwnComputers(peer.tailnetStatus),
+  })
   onTestFinished(async () => {
     bundle.close()
     await peer.close()

@@ -191,12 +191,14 @@ const openPath = Effect.fnUntraced(function* ({ context, engine, input, place }:
   const absolute = path.posix.resolve(place.cwd, given)
   const inside = path.posix.relative(place.cwd, absolute)
   const isOutside = inside === '..' || inside.startsWith('../')
+  const folder = [path.posix.join(path.posix.dirname(absolute), '*')]
   if (isOutside) {
-    const resources = [path.posix.join(path.posix.dirname(absolute), '*')]
-    yield* engine.permission.assert({ sessionID, action: 'external_directory', resources, save: resources, message })
+    const asked = { action: 'external_directory', resources: folder, save: folder, message }
+    const metadata = { changes: action === 'write' || action === 'edit', paths: [absolute] }
+    yield* engine.permission.assert({ sessionID, ...asked, metadata })
   }
   const resources = [isOutside ? absolute : inside || '.']
-  yield* engine.permission.assert({ sessionID, action, resources, save: resources, message })
+  yield* engine.permission.assert({ sessionID, action, resources, save: isOutside ? folder : resources, message })
   return given
 })
 

@@ -3,7 +3,8 @@ import type { Socket } from 'node:net'
 import { type JsonRecord, numberOf, parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isTailnetIpv4, isTailnetIpv6 } from '../routing/endpoint-class.ts'
-import { greet, sendLine } from './line-socket.ts'
+import { OwnComputers } from '../routing/own-computers.ts'
+import { type Greeting, greet, sendLine } from './line-socket.ts'
 
 export interface WorkspaceRpcOptions {
   /** An address of the tailnet; any other is refused. */
@@ -17,6 +18,7 @@ export interface WorkspaceRpcOptions {
   readonly deviceLabel?: string
   readonly connectTimeoutMs?: number
   readonly rpcTimeoutMs?: number
+  readonly ownComputers?: OwnComputers
 }
 
 export interface RpcCall {
@@ -48,6 +50,7 @@ export class WorkspaceRpc {
   readonly #device: JsonRecord
   readonly #connectTimeoutMs: number
   readonly #rpcTimeoutMs: number
+  readonly #ownComputers: OwnComputers
   readonly #waiting = new Map<string, PromiseWithResolvers<JsonRecord>>()
   #hostLabel: string
   #grant: TailnetGrant | undefined
@@ -71,6 +74,7 @@ export class WorkspaceRpc {
     }
     this.#connectTimeoutMs = connectTimeoutMs
     this.#rpcTimeoutMs = options.rpcTimeoutMs ?? 15_000
+    this.#ownComputers = options.ownComputers ?? new OwnComputers()
   }
 
   /** As the host calls itself once it has answered. */
@@ -118,10 +122,7 @@ export class WorkspaceRpc {
     const nowSec = Math.floor(Date.now() / 1000)
     if (this.#grant && this.#grant.expiresSec > nowSec + shortestRestSec) return this.#grant
     const place = `${this.#host}:${this.#port}`
-    const { answer, socket } = await greet({
-      host: this.#host,
-      port: this.#port,
-      limitMs: this.#connectTimeoutMs,
+    const { answer, socket } = await this.#greet({
       hello: { v: 'vantrel.host-tailnet-grant-request.v1', requires: [], ...this.#device },
       tooLate: `Tailnet RPC connect timeout to ${place}`,
       hungUp: `Tailnet RPC socket closed before reply from ${this.#host}`,
@@ -151,10 +152,7 @@ export class WorkspaceRpc {
   }
 
   async #open(): Promise<Socket> {
-    const { answer, socket } = await greet({
-      host: this.#host,
-      port: this.#port,
-      limitMs: this.#connectTimeoutMs,
+    const { answer, socket } = await this.#greet({
       hello: { v: 'vantrel.history-observer-direct.v1', requires: [] },
       tooLate: `Tailnet direct handshake timeout to ${this.#host}:${this.#port}`,
       hungUp: `Direct socket closed during handshake with ${this.#host}`,
@@ -169,6 +167,12 @@ export class WorkspaceRpc {
     }
     socket.once('close', () => this.#lose(`Direct socket closed by ${this.#host}`))
     return socket
+  }
+
+  async #greet(greeting: Omit<Greeting, 'host' | 'port' | 'limitMs'>) {
+    const host = this.#host
+    await this.#ownComputers.admit(`http://${host.includes(':') ? `[${host}]` : host}`)
+    return greet({ host, port: this.#port, limitMs: this.#connectTimeoutMs, ...greeting })
   }
 
   #receive(line: string): void {

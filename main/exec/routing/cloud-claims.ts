@@ -18,6 +18,12 @@ export interface CloudClaim {
   close(): void
 }
 
+/** What a connection calls when it closes, or finds a better way. */
+export interface ConnectionEvents {
+  readonly onClose: () => void
+  readonly onUpgrade: () => void
+}
+
 interface Claimant {
   readonly device: Device
   readonly session: RouteSession
@@ -34,9 +40,9 @@ export async function claimTunnelInvite(
   connect: ConnectTunnel,
   invite: string,
   { device, failoverPolicy, session }: Claimant,
-  events: { readonly onClose: () => void; readonly onUpgrade: () => void },
+  { onClose, onUpgrade, signal }: ConnectionEvents & { readonly signal?: AbortSignal },
 ): Promise<CloudClaim> {
-  const transport = await connect(invite, { devicePubkeyHex: device.device, onClose: events.onClose })
+  const transport = await connect(invite, { devicePubkeyHex: device.device, onClose, signal })
   try {
     const { authHeaderName, authToken, baseUrl: transportUrl } = await transport.ensureLoopbackBridge()
     const { fetchImpl, virtualOrigin } = transport
@@ -44,7 +50,7 @@ export async function claimTunnelInvite(
     const { cancelUrl, origin: baseUrl } = resolveQwen4EndpointUrls(virtualOrigin, policy)
     const told = transport.getTelemetry()
     const { attestationKind, backend, contextTokens, gpuName, hostId, label, mtpReady, visionReady, zdr } = told
-    void transport.upgradeToDirectUdp().then(({ path }) => path === 'direct_udp' && events.onUpgrade())
+    void transport.upgradeToDirectUdp().then(({ path }) => path === 'direct_udp' && onUpgrade())
     const route: InferenceRoute = {
       kind: 'cloud_e2ee_tunnel',
       ...untrusted,

@@ -1,4 +1,4 @@
-import type { CloudClaim } from './cloud-claims.ts'
+import type { CloudClaim, ConnectionEvents } from './cloud-claims.ts'
 import type { CloudGpuSummary } from './hosts.ts'
 import type { InferenceRoute } from './route.ts'
 
@@ -19,10 +19,11 @@ export class CloudConnections {
     this.#onChange = onChange
   }
 
-  /** The connection before it ends first. `take` gets what the new one has to call when it closes or finds a better way. */
+  /** The connection before it ends first. One that somebody has stopped meanwhile is given back. */
   async connect(
     conversationId: string,
-    take: (events: { onClose: () => void; onUpgrade: () => void }) => Promise<CloudClaim>,
+    take: (events: ConnectionEvents) => Promise<CloudClaim>,
+    signal?: AbortSignal,
   ): Promise<CloudGpuSummary> {
     this.disconnect(conversationId)
     let connection: Connection | undefined
@@ -35,6 +36,8 @@ export class CloudConnections {
       },
       onUpgrade: () => isCurrent() && this.#onChange(claim.route),
     })
+    if (signal?.aborted) claim.close()
+    signal?.throwIfAborted()
     this.disconnect(conversationId) // another one may have been made meanwhile
     connection = { ...claim, connectedAtMs: Date.now() }
     this.#connections.set(conversationId, connection)

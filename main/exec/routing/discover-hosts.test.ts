@@ -27,6 +27,7 @@ test('hosts come from the tailnet, a fleet and the settings; the best first', as
     'http://100.64.0.1:47110': { enabled: true, state: 'busy', label: 'vantrel-host', backend: 'quorlix-cuda' },
     'http://100.64.0.2:47110': { enabled: false },
     'https://three.tail.ts.net': { enabled: true, state: 'ready', hostId: 'three' },
+    'http://100.64.0.9:47110': { enabled: true, state: 'ready', hostId: 'stranger' },
   }
   const hosts = await discoverTailnetInferHosts({
     runTailscaleStatusJson: async () => status(peer, { ...peer, TailscaleIPs: ['100.64.0.2'] }),
@@ -45,10 +46,12 @@ test('hosts come from the tailnet, a fleet and the settings; the best first', as
       },
       { id: 'five', online: true, updatedAtMs: 0, capabilities: ['sys:v1:cpus=4'] },
     ],
-    manualEndpoints: ['https://three.tail.ts.net', 'https://example.org', '?'].map((url) => ({
-      label: '',
-      baseUrl: url,
-    })),
+    manualEndpoints: ['https://three.tail.ts.net', 'https://example.org', 'http://100.64.0.9:47110', '?'].map(
+      (url) => ({
+        label: '',
+        baseUrl: url,
+      }),
+    ),
   })
   expect(hosts).toMatchObject([
     { hostId: 'three', source: 'manual', inferPort: 443, transportKind: 'tailscale_https', contextTokens: 262_144 },

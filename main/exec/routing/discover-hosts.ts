@@ -1,6 +1,7 @@
 import { isTailnetIpv4 } from './endpoint-class.ts'
 import { type FleetHost, mergeFleetHost } from './fleet-hosts.ts'
 import type { RemoteInferHost } from './hosts.ts'
+import { isOwnComputer, tailnetHostOf } from './own-computers.ts'
 import { type HostCandidate, type ProbeOptions, probeInferHostInfo } from './probe-host.ts'
 import { parseTailscaleStatus, runTailscaleStatusJson, type TailnetPeer } from './tailscale-status.ts'
 
@@ -26,15 +27,19 @@ export async function discoverTailnetInferHosts(options: DiscoveryOptions = {}):
   const hosts = new Map<string, RemoteInferHost>()
 
   const status = await (options.runTailscaleStatusJson ?? runTailscaleStatusJson)()
-  const { peers } = parseTailscaleStatus(status ?? '', options.includeSelf)
-  for (const host of await probe(peers.map((peer) => candidateOf(peer, inferPort)))) {
+  const known = parseTailscaleStatus(status ?? '', options.includeSelf)
+  for (const host of await probe(known.peers.map((peer) => candidateOf(peer, inferPort)))) {
     if (host) hosts.set(host.hostId, host)
   }
   for (const fleet of fleetHosts) {
     const host = mergeFleetHost(fleet, hosts.get(fleet.id), inferPort)
     if (host) hosts.set(fleet.id, host)
   }
-  for (const host of await probe(manualEndpoints.flatMap((entry) => manualCandidate(entry, inferPort)))) {
+  const entered = manualEndpoints.filter(({ baseUrl }) => {
+    const host = tailnetHostOf(baseUrl)
+    return !host || isOwnComputer(host, known, true)
+  })
+  for (const host of await probe(entered.flatMap((entry) => manualCandidate(entry, inferPort)))) {
     if (host && !hosts.has(host.hostId)) hosts.set(host.hostId, host)
   }
   return [...hosts.values()].sort(

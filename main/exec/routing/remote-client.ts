@@ -4,6 +4,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveQwen4EndpointUrls } from './endpoint-urls.ts'
 import { GrantStore, type GrantStoreOptions } from './grant-store.ts'
 import { type Device, type InferGrant, requestGrant } from './infer-grant.ts'
+import { OwnComputers } from './own-computers.ts'
 import { defaultContextTokens, defaultModelId, tenths } from './probe-host.ts'
 import type { InferenceRoute } from './route.ts'
 import { buildSessionCacheKey, type CachedSession, signInferRequest } from './sign-request.ts'
@@ -12,6 +13,7 @@ export interface RemoteClientOptions extends GrantStoreOptions {
   readonly fetchImpl?: typeof fetch
   /** The name under which hosts list this computer. */
   readonly deviceLabel?: string
+  readonly ownComputers?: OwnComputers
 }
 
 export interface SignedFetchOptions {
@@ -36,11 +38,14 @@ export class RemoteQwen4Client {
   readonly #fetch: typeof fetch
   readonly #label: string
   readonly #grants: GrantStore
+  readonly #ownComputers: OwnComputers
 
-  constructor({ deviceLabel, fetchImpl = fetch, ...store }: RemoteClientOptions = {}) {
+  constructor(options: RemoteClientOptions = {}) {
+    const { deviceLabel, fetchImpl = fetch, ownComputers = new OwnComputers(), ...store } = options
     this.#fetch = fetchImpl
     this.#label = deviceLabel?.trim() || hostname() || 'Vantrel Client'
     this.#grants = new GrantStore(store)
+    this.#ownComputers = ownComputers
   }
 
   async describeDevice(): Promise<Device> {
@@ -52,8 +57,10 @@ export class RemoteQwen4Client {
     return this.#grants.drop(endpointOf(baseUrl).origin)
   }
 
+  /** Stands before every request, since each is signed with a grant. */
   async ensureInferGrant(baseUrl: string, { forceRenew = false, timeoutMs = 5000 } = {}): Promise<InferGrant> {
     const { origin } = endpointOf(baseUrl)
+    await this.#ownComputers.admit(origin)
     const known = forceRenew ? undefined : await this.#grants.find(origin)
     if (known) return known
     const grant = await requestGrant(origin, await this.describeDevice(), {
@@ -162,8 +169,10 @@ export class RemoteQwen4Client {
       mtpActive: false,
       backend: 'cuda',
       ...shown,
-      signRequest: async (method, path, body, requestId) =>
-        signInferRequest(grant, { method, path, body, requestId, sessionCacheKey }),
+      signRequest: async (method, path, body, requestId) => {
+        await this.#ownComputers.admit(origin)
+        return signInferRequest(grant, { method, path, body, requestId, sessionCacheKey })
+      },
       cancelRequest: (requestId) => this.cancelRemoteRequest(origin, requestId),
       mayAskAnew: async (refusal) => {
         const isStale = staleGrant.test(refusal)

@@ -88,9 +88,12 @@ test('a tunnel serves its conversation until it closes', async () => {
     ensureLoopbackBridge: async () => ({ baseUrl: 'http://127.0.0.1:1', authHeaderName: 'x-key', authToken: 'k' }),
     close: vi.fn(),
   }
+  const stop = new AbortController()
   const router = createRouter({
-    connectTunnel: async (_invite, { onClose }) => {
+    connectTunnel: async (invite, { onClose, signal }) => {
       closeTunnel = onClose ?? closeTunnel
+      if (invite === 'stopped') stop.abort()
+      expect(signal?.aborted).toBe(invite === 'stopped' || undefined)
       return transport
     },
   })
@@ -108,6 +111,9 @@ test('a tunnel serves its conversation until it closes', async () => {
   await router.connectCloudTunnelInvite('another', 'c1')
   expect(transport.close).toHaveBeenCalledTimes(1)
   closeTunnel()
+  expect(router.getInferenceTarget('c1')).toBe('local')
+  await expect(router.connectCloudTunnelInvite('stopped', 'c1', stop.signal)).rejects.toThrow('aborted')
+  expect(transport.close).toHaveBeenCalledTimes(2)
   expect(router.getInferenceTarget('c1')).toBe('local')
   await expect(createRouter().connectCloudTunnelInvite('invite', 'c1')).rejects.toThrow(
     "can't connect to cloud GPUs yet",

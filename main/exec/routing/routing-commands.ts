@@ -24,7 +24,7 @@ const answering =
     }
   }
 
-async function infer(routing: SplitRouting, { conversationId, text }: TypedCommand): Promise<string> {
+async function infer(routing: SplitRouting, { conversationId, signal, text }: TypedCommand): Promise<string> {
   const { router } = routing
   const asked = parseInferCommand(text)
   switch (asked.action) {
@@ -38,7 +38,8 @@ async function infer(routing: SplitRouting, { conversationId, text }: TypedComma
     }
     case 'connect': {
       if (!asked.invite) return replies.inviteUsage
-      const cloud = await router.connectCloudTunnelInvite(asked.invite, conversationId)
+      const cloud = await router.connectCloudTunnelInvite(asked.invite, conversationId, signal)
+      routing.chooseAgent()
       return replies.cloudConnected(cloud, routing.tell(conversationId).executionCwd)
     }
     case 'disconnect': {
@@ -52,14 +53,14 @@ async function infer(routing: SplitRouting, { conversationId, text }: TypedComma
       return `Qualification passed for **${found.hostLabel}**: \`${JSON.stringify(found.qualify ?? found)}\``
     }
     case 'set':
-      return replies.inferSwitched(await routing.setInferenceTarget(asked.target, conversationId))
+      return replies.inferSwitched(await routing.setInferenceTarget(asked.target, conversationId, signal))
   }
 }
 
-async function exec(routing: SplitRouting, { conversationId, text }: TypedCommand): Promise<string> {
+async function exec(routing: SplitRouting, { conversationId, signal, text }: TypedCommand): Promise<string> {
   const asked = parseExecCommand(text)
   if (asked.action === 'set') {
-    return replies.execSwitched(await routing.setExecutionTarget(asked.target, asked.cwd, conversationId))
+    return replies.execSwitched(await routing.setExecutionTarget(asked.target, asked.cwd, conversationId, signal))
   }
   return replies.execStatus(routing.describe(conversationId), await routing.router.refreshHosts())
 }

@@ -64,9 +64,23 @@ export function inferStatus(routing: SplitRoutingState, cloud: CloudGpuSummary |
     `- **Brain (Inference):** \`${inferenceTarget}\` ($0.00)`,
     ...(cloud ? [cloudLine(cloud)] : []),
     `- **Tools (Execution):** \`${executionTarget}\` (\`${executionCwd}\`)`,
-    `- **Secret Egress Policy:** \`${secretEgressPolicy}\``,
-    `- **Failover Policy:** \`${failoverPolicy}\``,
+    `- ${egressWords[secretEgressPolicy]}`,
+    `- ${failoverWords[failoverPolicy]}`,
+    '',
+    'Switch with `/infer local` or `/infer <host>`; `/infer list` names the hosts.',
   ].join('\n')
+}
+
+const egressWords: Readonly<Record<SplitRoutingState['secretEgressPolicy'], string>> = {
+  scrub_secrets: 'Secrets are removed before sending',
+  raw_owner_only: 'Only your own computers get secrets',
+}
+
+const takesOver = 'When the chosen model is away, another one takes over and the chat says which'
+const failoverWords: Readonly<Record<SplitRoutingState['failoverPolicy'], string>> = {
+  ask: takesOver,
+  fallback_local: takesOver,
+  fail_closed: 'When the chosen model is away, no other one takes over',
 }
 
 function cloudLine(cloud: CloudGpuSummary): string {
@@ -84,7 +98,7 @@ function cloudLine(cloud: CloudGpuSummary): string {
 }
 
 const directUdp = ({ directUdpRttMs }: CloudGpuSummary) =>
-  directUdpRttMs === undefined ? 'Direct UDP' : `Direct UDP (${directUdpRttMs} ms)`
+  directUdpRttMs === undefined ? 'Direct UDP' : `Direct UDP (${directUdpRttMs.toFixed(1)} ms)`
 
 export function cloudConnected(cloud: CloudGpuSummary, folder: string): string {
   const { attestationKind = 'none', backend, gpuName, hostLabel, kexMode, transportPath, zdr } = cloud

@@ -9,10 +9,11 @@ import { classifyInferenceEndpoint } from './endpoint-class.ts'
 import { findHostByTarget } from './find-host.ts'
 import type { FleetHost } from './fleet-hosts.ts'
 import type { CloudGpuSummary, RemoteInferHost } from './hosts.ts'
+import { OwnComputers } from './own-computers.ts'
 import { type RemoteClientOptions, RemoteQwen4Client, type RouteSession } from './remote-client.ts'
 import { hostNotReachable, type InferenceRoute, locationOf } from './route.ts'
 
-export interface SplitRouterOptions extends RemoteClientOptions {
+export interface SplitRouterOptions extends Omit<RemoteClientOptions, 'ownComputers'> {
   readonly getPrefs: () => Readonly<DesktopPrefs>
   /** Where the tools of a conversation run. */
   readonly getExecution: (conversationId: string) => Omit<RouteSession, 'sessionId'>
@@ -32,22 +33,24 @@ const hostsFreshMs = 10_000
  */
 export class AgentTavikSplitRouter {
   readonly client: RemoteQwen4Client
+  readonly ownComputers: OwnComputers
   readonly #options: SplitRouterOptions
   readonly #targets = new Map<string, string>()
   readonly #clouds: CloudConnections
   #hosts: readonly RemoteInferHost[] = []
   #lookedAtMs = 0
-  #latestRoute: InferenceRoute | null = null
+  readonly #latestRoutes = new Map<string, InferenceRoute>()
 
   constructor(options: SplitRouterOptions) {
     this.#options = options
-    this.client = new RemoteQwen4Client(options)
+    this.ownComputers = new OwnComputers(options.runTailscaleStatusJson)
+    this.client = new RemoteQwen4Client({ ...options, ownComputers: this.ownComputers })
     this.#clouds = new CloudConnections((route) => options.onRouteTelemetry?.(locationOf(route)))
   }
 
-  /** Of the turn that began last. Null: this computer. */
-  get latestRoute(): InferenceRoute | null {
-    return this.#latestRoute
+  /** Of the conversation's last turn. Undefined: this computer. */
+  latestRoute(conversationId: string): InferenceRoute | undefined {
+    return this.#latestRoutes.get(conversationId)
   }
 
   getCachedHosts(): readonly RemoteInferHost[] {
@@ -79,11 +82,12 @@ export class AgentTavikSplitRouter {
   async refreshHosts({ force = false } = {}): Promise<readonly RemoteInferHost[]> {
     const isFresh = Date.now() - this.#lookedAtMs < hostsFreshMs
     if (!force && this.#hosts.length > 0 && isFresh) return this.#hosts
-    const { fetchImpl, getFleetHosts, getPrefs, runTailscaleStatusJson } = this.#options
+    const { fetchImpl, getFleetHosts, getPrefs } = this.#options
     const manualEndpoints = getPrefs().agentTavikManualInferenceUrls.map((url) => ({ label: url, baseUrl: url }))
+    for (const { baseUrl } of manualEndpoints) this.ownComputers.noteTyped(baseUrl)
     this.#hosts = await discoverTailnetInferHosts({
       fetchImpl,
-      runTailscaleStatusJson,
+      runTailscaleStatusJson: () => this.ownComputers.look(),
       manualEndpoints,
       fleetHosts: getFleetHosts?.(),
     })
@@ -93,8 +97,10 @@ export class AgentTavikSplitRouter {
 
   /** Null: this computer. Fails when the person has chosen another one that isn't there. */
   async resolveInferenceRoute(conversationId: string): Promise<InferenceRoute | null> {
-    this.#latestRoute = await this.#findRoute(conversationId)
-    return this.#latestRoute
+    const route = await this.#findRoute(conversationId)
+    if (route) this.#latestRoutes.set(conversationId, route)
+    else this.#latestRoutes.delete(conversationId)
+    return route
   }
 
   async #findRoute(conversationId: string): Promise<InferenceRoute | null> {
@@ -105,6 +111,7 @@ export class AgentTavikSplitRouter {
 
     if (isAddress(target)) {
       if (allowedPlace(target) === 'loopback') return null
+      this.ownComputers.noteTyped(target)
       const host = findHostByTarget(target, this.#hosts)
       return this.#buildRoute(conversationId, target, host, new URL(target).hostname)
     }
@@ -166,12 +173,19 @@ export class AgentTavikSplitRouter {
   // Rented GPUs
 
   /** Takes a single-use invite. */
-  async connectCloudTunnelInvite(invite: string, conversationId: string): Promise<CloudGpuSummary> {
+  async connectCloudTunnelInvite(
+    invite: string,
+    conversationId: string,
+    signal?: AbortSignal,
+  ): Promise<CloudGpuSummary> {
     const { connectTunnel } = this.#options
     if (!connectTunnel) throw new Error("This version can't connect to cloud GPUs yet.")
     const claimant = await this.#claimant(conversationId)
-    const connected = await this.#clouds.connect(conversationId, (events) =>
-      claimTunnelInvite(connectTunnel, invite, claimant, events),
+    signal?.throwIfAborted()
+    const connected = await this.#clouds.connect(
+      conversationId,
+      (events) => claimTunnelInvite(connectTunnel, invite, claimant, { ...events, signal }),
+      signal,
     )
     this.#targets.delete(conversationId)
     return connected

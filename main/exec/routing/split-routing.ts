@@ -3,6 +3,7 @@ import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { HostQualification, SplitRoutingState } from '#shared/ipc/calls/split-routing.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import { numberOf } from '#shared/json/fields.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { Feature } from '../../host/feature.ts'
 import { createRemoteHostExecutionWorld, type RemoteExecutionBundle } from '../remote/execution-world.ts'
 import type { RemotePlace } from '../remote/remote-tools.ts'
@@ -103,29 +104,47 @@ export class SplitRouting implements Feature<ToolHost> {
    * Also for all conversations that have no target of their own. A rented GPU is given back. Fails when the host isn't there;
    * everything stays as it was then.
    */
-  async setInferenceTarget(target: string, conversationId?: string): Promise<SplitRoutingState> {
+  async setInferenceTarget(target: string, conversationId?: string, signal?: AbortSignal): Promise<SplitRoutingState> {
     const chosen = target.trim() || 'local'
     const conversation = this.conversationOf(conversationId)
     await this.router.checkInferenceTarget(chosen)
+    signal?.throwIfAborted()
     this.router.disconnectCloudGpu(conversation)
     this.router.setInferenceTarget(conversation, chosen)
     this.#current().applyPrefs({ agentTavikInferenceTarget: chosen })
+    if (chosen !== 'local') this.chooseAgent()
     if (chosen === 'local') this.#options.onRouteTelemetry?.(locationOf(null))
     return this.tell(conversation)
   }
 
+  /** The shown conversation's model is to run on another computer. */
+  isModelElsewhere(): boolean {
+    return this.router.isRemoteInferenceActive(this.conversationOf())
+  }
+
+  /** No other model works on another computer. */
+  chooseAgent(): void {
+    this.#current().applyPrefs({ selectedModel: AGENT_TAVIK_MODEL_OPTION_ID })
+  }
+
   /** Fails when the host or the folder isn't there; everything stays as it was then. */
-  async setExecutionTarget(target: string, folder = '', conversationId?: string): Promise<SplitRoutingState> {
+  async setExecutionTarget(
+    target: string,
+    folder = '',
+    conversationId?: string,
+    signal?: AbortSignal,
+  ): Promise<SplitRoutingState> {
     const conversation = this.conversationOf(conversationId)
     const chosen = target.trim() || 'local'
     if (chosen === 'local') {
       const { ok } = folder.trim() ? await this.#current().requestWorkingDirectory(folder.trim()) : { ok: true }
       if (!ok) throw new Error(`The folder ${folder.trim()} wasn't opened.`)
+      signal?.throwIfAborted()
       await this.#unbind(conversation)
       this.#current().applyPrefs({ agentTavikExecutionTarget: 'local' })
       return this.tell(conversation)
     }
-    const binding = await this.#reach(chosen, folder.trim())
+    const binding = await this.#reach(chosen, folder.trim(), signal)
     const { applyPrefs, engine } = this.#current()
     const before = this.#bundles.get(conversation)
     this.#bundles.set(conversation, binding.bundle)
@@ -136,22 +155,31 @@ export class SplitRouting implements Feature<ToolHost> {
   }
 
   /** Computers that serve only their folders aren't listed, and go by their address. */
-  async #reach(target: string, folder: string): Promise<Binding> {
+  async #reach(target: string, folder: string, signal?: AbortSignal): Promise<Binding> {
     const name = withoutScheme(target.replace(/^remote:/i, ''))
     const hosts = await this.router.refreshHosts()
     const host = hosts.find((each) => [each.hostname, ...namesOf(each)].some((known) => known.toLowerCase() === name))
     const hostIp = host?.tailnetIpv4 ?? (name.startsWith('100.') ? name : undefined)
     if (!hostIp) throw new Error(`Connected execution host "${target}" is not reachable on Tailscale.`)
-    const cwd = folder || host?.workspaceRoots?.[0] || '/home'
+    signal?.throwIfAborted()
+    const { ownComputers } = this.router
+    if (!host) ownComputers.noteTyped(`http://${hostIp}`)
+    const rootCwd = folder || host?.workspaceRoots?.[0] || '/home'
     const hostLabel = host?.hostLabel ?? target
-    const bundle = createRemoteHostExecutionWorld({ hostIp, hostLabel, rootCwd: cwd })
+    const bundle = createRemoteHostExecutionWorld({ hostIp, hostLabel, rootCwd, ownComputers })
+    const close = () => bundle.close()
+    signal?.addEventListener('abort', close, { once: true })
     try {
-      await bundle.client.stepZeroProbe(cwd)
+      // The host knows where a folder lies that was named without its place.
+      const { cwd } = await bundle.client.stepZeroProbe(rootCwd)
+      signal?.throwIfAborted()
+      return { hostId: host?.hostId ?? hostIp, hostLabel, cwd, bundle }
     } catch (error) {
-      bundle.close()
+      close()
       throw error
+    } finally {
+      signal?.removeEventListener('abort', close)
     }
-    return { hostId: host?.hostId ?? hostIp, hostLabel, cwd, bundle }
   }
 
   async #unbind(conversationId: string): Promise<void> {
@@ -173,6 +201,7 @@ export class SplitRouting implements Feature<ToolHost> {
     const host = findHostByTarget(chosen, hosts)
     const baseUrl = host?.baseUrl ?? (/^https?:/i.test(chosen) ? chosen : undefined)
     if (!baseUrl) return { ok: false, error: `Connected inference host "${chosen}" not found on Tailscale.` }
+    if (!host) router.ownComputers.noteTyped(baseUrl)
     const qualify = await router.client.qualifyRemoteHost(baseUrl)
     const [rttMs, tokPerSec] = [numberOf(qualify.rttMs) ?? host?.rttMs, numberOf(qualify.tokPerSec)]
     const answer = {

@@ -20,9 +20,12 @@ export interface TailnetPeer {
 }
 
 export interface TailscaleStatus {
+  readonly isRunning: boolean
   readonly selfUserId?: number
   readonly selfIpv4?: string
   readonly peers: readonly TailnetPeer[]
+  /** The addresses of every computer that is online, whoever owns it. */
+  readonly online: readonly string[]
 }
 
 const usualPlaces = [
@@ -54,13 +57,19 @@ export async function runTailscaleStatusJson(): Promise<string | null> {
 /** Computers without an owner, or of another one, are never trusted. `includeSelf` adds this one. */
 export function parseTailscaleStatus(json: string, includeSelf = false): TailscaleStatus {
   const status = parseRecord(json)
+  // When it is off, it goes on naming the computers that it knew.
+  const isRunning = status !== undefined && (textOf(status.BackendState) ?? 'Running') === 'Running'
   const self = recordOf(status?.Self)
   const selfUserId = userOf(self?.UserID)
   const selfIpv4 = listOf(self?.TailscaleIPs, textOf).find(isTailnetIpv4)
-  const owner = { ...(selfUserId && { selfUserId }), ...(selfIpv4 && { selfIpv4 }) }
-  if (!selfUserId) return { ...owner, peers: [] }
-  const known = [...(includeSelf ? [self] : []), ...Object.values(recordOf(status?.Peer) ?? {})]
-  return { ...owner, peers: listOf(known, (peer) => readPeer(peer, selfUserId)) }
+  const owner = { isRunning, ...(selfUserId && { selfUserId }), ...(selfIpv4 && { selfIpv4 }) }
+  if (!isRunning || !selfUserId) return { ...owner, peers: [], online: [] }
+  const others = listOf(Object.values(recordOf(status.Peer) ?? {}), recordOf)
+  return {
+    ...owner,
+    peers: listOf([...(includeSelf ? [self] : []), ...others], (peer) => readPeer(peer, selfUserId)),
+    online: others.flatMap(({ Online, TailscaleIPs }) => (Online === true ? listOf(TailscaleIPs, textOf) : [])),
+  }
 }
 
 function userOf(id: unknown): number | undefined {

@@ -16,6 +16,10 @@ import {
 import { type RunnerRoutes, RunnerSocketServer, serveRunnerHttp } from './runner-server.ts'
 import { RunnerSessions } from './runner-sessions.ts'
 
+class DaemonRunnerError extends Error {
+  override readonly name = 'DaemonRunnerError'
+}
+
 type Handlers = {
   readonly [Name in keyof RunnerCommands]: (
     args: JsonRecord,
@@ -128,7 +132,7 @@ export class DaemonRunner {
     try {
       const handlers: Readonly<Record<string, (args: JsonRecord) => unknown>> = this.#handlers
       const handler = Object.hasOwn(handlers, cmd) && handlers[cmd]
-      if (!handler) throw new Error(`Unknown runner command: ${cmd}`)
+      if (!handler) throw new DaemonRunnerError(`Unknown runner command: ${cmd}`)
       sendMessage(client, { type: 'reply', id, ok: true, result: await handler(recordOf(message.args) ?? {}) })
     } catch (error) {
       sendMessage(client, { type: 'reply', id, ok: false, error: messageOf(error) })
@@ -140,7 +144,7 @@ export class DaemonRunner {
     getSessionLiveStates: async () => ({ sessions: await this.#sessions.states() }),
     spawnSession: (args) => {
       if (this.#supersededAtMs === null && this.#stoppingAtMs === null) return this.#sessions.spawn(args)
-      throw new Error('Runner is superseded or shutting down and does not accept new sessions.')
+      throw new DaemonRunnerError('Runner is superseded or shutting down and does not accept new sessions.')
     },
     sendSessionInput: (args) => this.#sessions.input(args),
     registerPendingRequest: (args) => this.#sessions.ask(args),

@@ -41,6 +41,7 @@ export async function bwrapArguments(rules: SandboxRules, cwd: string): Promise<
   const hidden = await existing(rules.hidden, true)
   const writable = await existing(rules.writable, true)
   const readOnly = await existing([...rules.readOnlyFolders, ...rules.readOnlyFiles])
+  const hiddenFiles = await existing(rules.hiddenFiles)
   // Outer folders first, or they would cover the inner ones.
   const layers = [
     ...hidden.map((folder) => ({ folder, isWritable: false, mount: ['--tmpfs', folder] })),
@@ -52,6 +53,9 @@ export async function bwrapArguments(rules: SandboxRules, cwd: string): Promise<
     ...closedComputer,
     ...layers.flatMap(({ mount }) => mount),
     ...exposed.flatMap((file) => ['--ro-bind', file, file]),
+    ...hiddenFiles
+      .filter((file) => !hidden.some((folder) => isInside(folder, file)))
+      .flatMap((file) => ['--ro-bind', '/dev/null', file]),
     // What a command wrote there would vanish with it.
     ...hidden.filter((folder) => !writable.includes(folder)).flatMap((folder) => ['--remount-ro', folder]),
     // Else it would run in another folder if this one is hidden.

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { once } from 'node:events'
 import {
   chmodSync,
   existsSync,
@@ -10,10 +11,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { runGit } from '../../base/git/git.ts'
 import { bubblewrap } from './bubblewrap.ts'
 import { hostShellSandbox, type SandboxOptions, type SandboxRequest } from './host-shell-sandbox.ts'
@@ -84,6 +86,23 @@ test.skipIf(!isOffered)('a command writes in its workspace alone, and sees no se
   expect(readFileSync(inHome('dotfiles/bashrc'), 'utf8')).toBe('old')
   expect(readFileSync(inHome('.vantrel/stores/files/note'), 'utf8')).toBe('new\n')
   expect(readFileSync(pidFilePath!, 'utf8')).toMatch(/^\d+$/)
+})
+
+test.skipIf(!isOffered)('a command reaches no program that would do for it what it may not', async () => {
+  const sockets = [inHome('run/bus'), inHome('agent.sock')]
+  mkdirSync(inHome('run'))
+  const servers = sockets.map((socket) => createServer((client) => client.end('open')).listen(socket))
+  onTestFinished(() => servers.forEach((server) => void server.close()))
+  await Promise.all(servers.map((server) => once(server, 'listening')))
+  write('.npmrc', 'token')
+  const speak = `require('net').connect(process.argv[1]).on('error', () => {}).pipe(process.stdout)`
+  const line = `for socket in ${sockets.join(' ')}; do node -e "${speak}" $socket; done; cat ${inHome('.npmrc')}; echo .`
+  expect((await run(line)).stdout).toBe('openopen.')
+  vi.stubEnv('XDG_RUNTIME_DIR', inHome('run'))
+  vi.stubEnv('SSH_AUTH_SOCK', inHome('agent.sock'))
+  const { stdout } = await run(line)
+  vi.unstubAllEnvs()
+  expect(stdout).toBe('.')
 })
 
 test.skipIf(!isOffered)('another folder than the workspace can be read, a hidden one not entered', async () => {

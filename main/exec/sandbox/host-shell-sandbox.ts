@@ -39,6 +39,13 @@ export interface PreparedSandbox {
   readonly pidFilePath?: string
 }
 
+/** Hold secrets of this program, whatever the system. */
+export const secretFolders = (homeDir: string): readonly string[] => [
+  path.join(homeDir, '.vantrel'),
+  resolveConfigRoot(),
+  engineDataFolder(),
+]
+
 /** Commands read their files when they start. */
 const keptFilesMs = 24 * 60 * 60 * 1000
 
@@ -77,7 +84,7 @@ export function hostShellSandbox({
       git,
       homeDir,
       temporaryDir: folders.tmp,
-      ownFolders: [path.join(homeDir, '.vantrel'), resolveConfigRoot(), engineDataFolder(), ...ownFolders()],
+      ownFolders: [...secretFolders(homeDir), ...ownFolders()],
       extraWritable: extraAllowedWriteDirs,
       extraReadOnly: extraDeniedWriteDirs,
     })
@@ -100,6 +107,13 @@ export function hostShellSandbox({
     return { wrapped: true, pidFilePath }
   }
 }
+
+/** Whether this system can keep commands in a sandbox. */
+export const canSandbox = (): Promise<boolean> =>
+  backendOfSystem().then(
+    () => true,
+    () => false,
+  )
 
 function backendOfSystem(): Promise<SandboxBackend> {
   if (process.platform === 'darwin') return seatbelt()

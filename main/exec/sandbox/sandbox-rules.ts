@@ -3,11 +3,14 @@ import path from 'node:path'
 import { engineNames } from '#platform/engine/index.ts'
 import { isInside, realPathOf } from '../workspace/paths.ts'
 import type { GitLayout } from './git-layout.ts'
+import { keyFiles, keyFolders } from './key-places.ts'
 
 /** What a confined command may do with files. All other files can be read. All paths are real ones. */
 export interface SandboxRules {
   /** Can't even be read, but for what is writable within. */
   readonly hidden: readonly string[]
+  /** Can neither be read nor, if they are sockets, spoken to. */
+  readonly hiddenFiles: readonly string[]
   /** With everything below them. */
   readonly writable: readonly string[]
   /** Stay as they are, also within writable folders. */
@@ -37,13 +40,15 @@ export interface SandboxPlaces {
   readonly ownFolders: readonly string[]
   readonly extraWritable: readonly string[]
   readonly extraReadOnly: readonly string[]
+  /** Names the sockets of programs that would do what the command may not. */
+  readonly env?: NodeJS.ProcessEnv
 }
 
 /** In the home folder. */
 const privateFolders = [
-  ...['.ssh', '.aws', '.gnupg', '.config/gcloud'],
+  ...keyFolders,
   ...['Desktop', 'Documents', 'Downloads', 'Pictures', 'Movies', 'Music'],
-  ...['Library/Messages', 'Library/Mail', 'Library/Keychains', 'Library/Safari'],
+  ...['Library/Messages', 'Library/Mail', 'Library/Safari'],
 ]
 /** Shells and git run or obey them whenever the person uses a terminal. */
 const startUpFiles = ['.zshrc', '.zshenv', '.zprofile', '.bashrc', '.bash_profile', '.profile', '.gitconfig']
@@ -53,14 +58,18 @@ const gitConfigFiles = ['config', 'config.lock']
 
 /** For commands in the working folder of `git`. */
 export async function sandboxRules(places: SandboxPlaces): Promise<SandboxRules> {
-  const { git, homeDir, temporaryDir, ownFolders, extraWritable, extraReadOnly } = places
+  const { git, homeDir, temporaryDir, ownFolders, extraWritable, extraReadOnly, env = process.env } = places
   const { canonicalCwd: root } = git
   const inHome = (name: string) => path.join(homeDir, name)
   const inRoot = (name: string) => path.join(root, name)
   const gitDirs = git.kind === 'non_git' ? [] : [git.gitDir, git.commonGitDir]
   const privateOnes = await realPaths(privateFolders.map(inHome))
   return {
-    hidden: [...privateOnes.filter((folder) => !isInside(folder, root)), ...(await realPaths(ownFolders))],
+    hidden: [
+      ...privateOnes.filter((folder) => !isInside(folder, root)),
+      ...(await realPaths([...ownFolders, env.XDG_RUNTIME_DIR ?? ''])), // among others the session bus
+    ],
+    hiddenFiles: await realPaths([...keyFiles.map(inHome), ...socketsIn(env)]),
     writable: await realPaths([root, temporaryDir, ...gitDirs, ...extraWritable]),
     readOnlyFolders: await realPaths([
       ...['.git/hooks', ...agentFolders].map(inRoot),
@@ -78,6 +87,13 @@ export async function sandboxRules(places: SandboxPlaces): Promise<SandboxRules>
     ]),
   }
 }
+
+/** Of the ssh agent and of docker, by which a command could use keys and write anywhere. */
+const socketsIn = ({ DOCKER_HOST = '', SSH_AUTH_SOCK = '' }: NodeJS.ProcessEnv) => [
+  SSH_AUTH_SOCK,
+  '/var/run/docker.sock',
+  ...(DOCKER_HOST.startsWith('unix://') ? [DOCKER_HOST.slice('unix://'.length)] : []),
+]
 
 /** A few files make a repository of a folder, and git runs what they name. Those that are there already are something else. */
 const isMissing = (file: string) => !existsSync(file)

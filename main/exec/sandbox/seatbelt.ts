@@ -19,13 +19,14 @@ export async function seatbelt(program = '/usr/bin/sandbox-exec'): Promise<Sandb
 
 /** The rules as the sandbox of macOS reads them. For a path the last line that names it counts. */
 export function seatbeltProfile(root: string, rules: SandboxRules): string {
-  const { hidden, writable, readOnlyFolders, readOnlyFiles } = rules
+  const { hidden, hiddenFiles, writable, readOnlyFolders, readOnlyFiles } = rules
   const shown = writable.filter((folder) => hidden.some((outer) => isInside(outer, folder)))
   const lines = [
     '(version 1)',
     '(allow default)',
     ...block('deny file-read*', hidden.map(subpath)),
     ...block('allow file-read*', shown.map(subpath)),
+    ...block('deny file-read* network-outbound', hiddenFiles.map(literal)),
     '(deny file-write*)',
     ...block('allow file-write*', [
       ...devices.map((name) => literal(`/dev/${name}`)),

@@ -1,3 +1,4 @@
+import { Data } from 'effect'
 import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
 import { type CloudTunnelInvite, tunnelVirtualOrigin } from '#shared/net/cloud-invite.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -12,6 +13,11 @@ import type { SessionKeys } from './session-keys.ts'
 import type { CloudGpuTelemetry, LoopbackBridge, RemoteTunnelTransport, TunnelP2pStatus } from './transport.ts'
 import { TunnelRequests } from './tunnel-requests.ts'
 import { within } from './within.ts'
+
+export class RemoteTunnelError extends Data.TaggedError('RemoteTunnelError')<{
+  readonly message: string
+  readonly cause?: unknown
+}> {}
 
 export interface TunnelLimits {
   readonly keepaliveMs: number
@@ -145,7 +151,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
   }
 
   #assertOpen(): void {
-    if (this.#closedBy) throw new Error('Cloud GPU E2EE tunnel is closed.')
+    if (this.#closedBy) throw new RemoteTunnelError({ message: 'Cloud GPU E2EE tunnel is closed.' })
   }
 
   #every(intervalMs: number, failure: string, work: () => void): NodeJS.Timeout {
@@ -160,14 +166,14 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     return timer.unref()
   }
 
-  /** Takes the direct path while there is one. */
+  /** Takes the direct path while there is one, and while the host surely has the keys. */
   #send(frame: TunnelFrame): void {
     this.#sendOnce(frame)
     this.#rekeyIfDue()
   }
 
   #sendOnce(frame: TunnelFrame): void {
-    if (this.#direct) {
+    if (this.#direct && !this.#ring.isChanging) {
       const wire = this.#ring.seal('direct', frame)
       if (this.#direct.send(wire, frame.streamId)) {
         this.#bytesSinceRekey += wire.length
@@ -190,7 +196,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     const frame = { streamId, type: frameTypes.streamCancel, payload: Buffer.alloc(0) }
     if (this.#closedBy) return
     try {
-      this.#direct?.send(this.#ring.seal('direct', frame), 0)
+      if (!this.#ring.isChanging) this.#direct?.send(this.#ring.seal('direct', frame), 0)
       this.#sendOverRelay(frame)
     } catch (error) {
       logNonFatalError('RemoteTunnelTransport', error, 'cancel')
@@ -270,10 +276,14 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     const isDue = this.#bytesSinceRekey >= rekeyBytes || Date.now() - this.#rekeyedAtMs >= rekeyMs
     // With an offer on its way, both ends are about to prove themselves with the keys that they have now.
     if (this.#closedBy || this.#answerOffer || !isDue || !this.#ring.canRekey) return
+    // The change overtakes what is still underway directly, which nobody could read then.
+    const direct = this.#direct
+    if (direct && (direct.unacknowledgedStreams().size > 0 || this.#ring.expectsLate('direct'))) return
     this.#ring.propose((epoch) => {
       const payload = Buffer.alloc(4)
       payload.writeUInt32BE(epoch)
-      this.#sendOnce({ streamId: 0, type: frameTypes.rekey, payload })
+      // A change that got lost with the direct path would leave a tunnel that the host can't read any more.
+      this.#sendOverRelay({ streamId: 0, type: frameTypes.rekey, payload })
     })
     this.#bytesSinceRekey = 0
     this.#rekeyedAtMs = Date.now()
@@ -319,7 +329,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     if (this.#closedBy) return
     this.#closedBy = reason
     const { onClose, relay } = this.#parts
-    const error = new Error(`Cloud GPU E2EE tunnel closed (${reason}).`, { cause })
+    const error = new RemoteTunnelError({ message: `Cloud GPU E2EE tunnel closed (${reason}).`, cause })
     for (const timer of this.#timers) clearInterval(timer)
     this.#direct?.close()
     this.#direct = undefined

@@ -28,8 +28,18 @@ export class KeyRing {
     return this.#keys
   }
 
+  /** The host may not have the keys yet under which frames leave. */
+  get isChanging(): boolean {
+    return this.#proposal !== undefined
+  }
+
   get canRekey(): boolean {
-    return !this.#proposal && this.#epoch < lastEpoch
+    return !this.isChanging && this.#epoch < lastEpoch
+  }
+
+  /** Something under the key before may still come there, which a further change would make unreadable. */
+  expectsLate(path: TunnelPath): boolean {
+    return this.#before[path] !== undefined
   }
 
   lastReceived(path: TunnelPath): bigint {

@@ -54,9 +54,21 @@ test('keys change while answers go on, on both ways', async () => {
   expect(before.epoch).toBeGreaterThan(0)
   await ask('x'.repeat(600_000)) // more than may be underway at once
   await Promise.all(Array.from({ length: 8 }, (_, index) => ask(`${index}`.repeat(900))))
-  expect(gpu.relayed.length).toBe(before.relayed)
+  expect(Buffer.concat(gpu.relayed.slice(before.relayed)).length).toBeLessThan(60_000)
   expect(gpu.host().epoch()).toBeGreaterThan(before.epoch)
+  expect(tunnel.getP2pStatus()).toMatchObject({ path: 'direct_udp' })
 })
+
+test('a change of keys outlives the direct way on which it was due', async () => {
+  const { gpu, tunnel } = await open({}, { rekeyMs: 1000 })
+  await tunnel.upgradeToDirectUdp()
+  const before = gpu.host().epoch()
+  gpu.cutUdp()
+  await vi.waitFor(() => expect(gpu.host().epoch()).toBeGreaterThan(before), 10_000)
+  const ask = async () => (await tunnel.fetchImpl(tunnel.virtualOrigin)).text()
+  await expect(ask()).rejects.toThrow('direct_udp_lost')
+  expect(await ask()).toBe('GET / ')
+}, 20_000)
 
 test('an answer comes whole when the direct way is cut in the middle of it', async () => {
   const { promise: isCut, resolve: cut } = Promise.withResolvers<void>()

@@ -73,7 +73,7 @@ test('a machine works on a copy without secrets, and its changes come back', asy
   await expect(run('true')).rejects.toThrow('Cowork vsock guest router is closed.')
 })
 
-test("an agent's tools work in the machine without asking, but never against a rule", async () => {
+test("an agent's tools work in the machine, but never against a rule", async () => {
   const { vms } = await setUp()
   const [tools] = await vms.plugins({ resolveConversationId: () => null })
   const calls = [
@@ -87,7 +87,7 @@ test("an agent's tools work in the machine without asking, but never against a r
     answers: [...calls.map((call) => [call]), ['Done.']],
     plugin(handle) {
       handle.permission.hook('evaluate', (event) => {
-        event.effect = event.action === 'write' ? 'deny' : 'ask'
+        if (event.action === 'write') event.effect = 'deny'
       })
       return tools?.effect(handle).pipe(Effect.orDie)
     },

@@ -32,17 +32,13 @@ const changing = new Set<GuestTool>(['shell', 'edit', 'write'])
 const instead: Readonly<Record<string, string>> = { patch: '`edit` or `write`', read_pdf: '`shell`' }
 
 /**
- * Has the tools of a session work in its virtual machine. They needn't ask the person there, but what is forbidden stays
- * so. `machineOf` is asked for every call; without a machine the call stays here.
+ * Has the tools of a session work in its virtual machine. What is forbidden stays so there. `machineOf` is asked for every call; without a machine the call stays here.
  */
 export const CoworkVmTools = (machineOf: (sessionId: string) => GuestMachine | undefined): EnginePlugin =>
   define({
     id: 'vantrel.desktop.cowork-vm',
-    effect: (engine) => {
-      engine.permission.hook('evaluate', (event) => {
-        if (event.effect === 'ask' && event.action in guestTools && machineOf(event.sessionID)) event.effect = 'allow'
-      })
-      return engine.tool.transform((tools) => {
+    effect: (engine) =>
+      engine.tool.transform((tools) => {
         for (const [id, name] of Object.entries(guestTools)) {
           tools.update(id, (tool) => {
             const { execute } = tool
@@ -62,8 +58,7 @@ export const CoworkVmTools = (machineOf: (sessionId: string) => GuestMachine | u
                 : execute(given, context)
           })
         }
-      })
-    },
+      }),
   })
 
 interface Call {

@@ -11,6 +11,9 @@ export interface GitOutcome {
   readonly error?: string
 }
 
+/** What a person does may need another computer: for the files of a partial clone, or for a hook. */
+const { GIT_ALLOW_PROTOCOL } = process.env
+
 /** Hooks and large checkouts take their time, and a checkout that is cut off leaves half of the files. */
 const patience = 120_000
 
@@ -19,7 +22,10 @@ export async function changeRepository(
   [command, ...args]: readonly [string, ...string[]],
   { env, settings = [] }: { readonly env?: Record<string, string>; readonly settings?: readonly string[] } = {},
 ): Promise<GitOutcome> {
-  const { ok, stdout, stderr } = await runGit(folder, [...settings, command, ...args], { timeoutMs: patience, env })
+  const { ok, stdout, stderr } = await runGit(folder, [...settings, command, ...args], {
+    timeoutMs: patience,
+    env: { GIT_ALLOW_PROTOCOL, ...env },
+  })
   const output = stdout.trim()
   return ok ? { ok, output } : { ok, error: stderr.trim() || output || `git ${command} failed` }
 }
@@ -49,7 +55,11 @@ export async function switchGitBranch(folder: string, branch: string): Promise<G
 /** Takes back what isn't staged. A file that git doesn't know is deleted. */
 export async function discardGitFileChange(folder: string, file: string, status = 'modified'): Promise<GitOutcome> {
   if (!file.trim()) return refuse('Empty file path.')
-  if (status !== 'untracked') return changeFile(folder, 'checkout', file)
+  if (status !== 'untracked') {
+    const { stdout } = await runGit(folder, ['--literal-pathspecs', 'ls-files', '--stage', '--', file])
+    if (stdout.startsWith(submoduleMode)) return refuse(`${file} is a submodule. Discard its changes there.`)
+    return changeFile(folder, 'checkout', file)
+  }
   // Of a link only the link itself goes.
   const parent = await resolveWorkspacePath(folder, path.dirname(file))
   if (!parent) return refuse('File outside workspace.')
@@ -60,5 +70,8 @@ export async function discardGitFileChange(folder: string, file: string, status 
     return refuse((error as Error).message)
   }
 }
+
+/** By which git's index tells a commit of another repository from a file. */
+const submoduleMode = '160000 '
 
 const refuse = (error: string): GitOutcome => ({ ok: false, error })

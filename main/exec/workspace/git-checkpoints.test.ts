@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import {
   existsSync,
   mkdirSync,
@@ -89,6 +90,27 @@ test('a folder or a link in the place of a file hides nothing that would be lost
   expect(await restoreGitCheckpoint(folder, 'x')).toMatchObject({ ok: true })
   expect(read('swap', 'src/b.ts')).toEqual(['a file by now', 'one'])
   expect(read('../outside/extra.ts', '../outside/b.ts')).toEqual(['not ours', false])
+})
+
+test('large files get the content that git-lfs has here, and the others are named', async () => {
+  const store = (text: string) => {
+    const hash = createHash('sha256').update(text).digest('hex')
+    write(`.git/lfs/objects/${hash.slice(0, 2)}/${hash.slice(2, 4)}/${hash}`, text)
+    return `version https://git-lfs.github.com/spec/v1\noid sha256:${hash}\nsize ${text.length}\n`
+  }
+  await git('config', 'filter.lfs.smudge', 'cat') // a pointer is all that comes while nothing may be downloaded
+  write('.gitattributes', '*.bin filter=lfs\n')
+  write('here.bin', store('A large file.'))
+  write(
+    'away.bin',
+    store('Another.')
+      .replace(/sha256:./, 'sha256:_')
+      .replace('_', '0'),
+  )
+  await saveGitCheckpoint(folder, 'x')
+  remove('here.bin', 'away.bin')
+  expect(await restoreGitCheckpoint(folder, 'x')).toMatchObject({ ok: true, missingContent: ['away.bin'] })
+  expect(read('here.bin')).toEqual(['A large file.'])
 })
 
 test('lists checkpoints, the newest first, and forgets them', async () => {

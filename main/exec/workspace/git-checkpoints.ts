@@ -2,6 +2,7 @@ import type { GitCheckpoint, RestoredCheckpoint, SavedCheckpoint } from '#shared
 import { messageOf } from '#shared/text/message-of.ts'
 import { CheckpointError, runCheckpointGit, withIndexCopy } from './checkpoint-git.ts'
 import { removeExtraFiles } from './extra-files.ts'
+import { fillLargeFiles } from './large-files.ts'
 
 /**
  * A checkpoint is a commit that holds all files of a working tree but the ignored ones, under a ref of its own. Branch,
@@ -34,7 +35,8 @@ export function saveGitCheckpoint(
 
 export function restoreGitCheckpoint(folder: string, id: string): Promise<Outcome<RestoredCheckpoint>> {
   return attempt(id, (checkpointId) =>
-    withIndexCopy(folder, async ({ git, root }) => {
+    withIndexCopy(folder, async (tree) => {
+      const { git, root } = tree
       const commitSha = await commitOf(root, namespace + checkpointId)
       if (!commitSha) throw new CheckpointError(1, `Checkpoint not found: ${checkpointId}`)
       const head = await commitOf(root, 'HEAD')
@@ -47,7 +49,13 @@ export function restoreGitCheckpoint(folder: string, id: string): Promise<Outcom
       await git(['checkout-index', '-f', '-a'], 'Failed to materialize checkpoint files.')
       // Deleted last: when something fails before, nothing is lost. And now the same files are ignored as then.
       const removedExtraFiles = await removeExtraFiles(root, files)
-      return { commitSha, restoredFiles: files.length, removedExtraFiles }
+      const missingContent = await fillLargeFiles(tree)
+      return {
+        commitSha,
+        restoredFiles: files.length,
+        removedExtraFiles,
+        ...(missingContent.length > 0 && { missingContent }),
+      }
     }),
   )
 }

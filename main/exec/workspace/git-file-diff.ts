@@ -24,12 +24,11 @@ const asPatch = ['--no-color', '--no-ext-diff']
  */
 export async function readGitFileDiff(
   folder: string,
-  path: string,
+  file: string,
   mode: 'working' | 'staged' = 'working',
   isUntracked = false,
 ): Promise<GitFileDiff> {
-  const file = path.trim()
-  if (!file) return { ok: false, path, patch: '', truncated: false, error: 'Empty file path.' }
+  if (!file.trim()) return { ok: false, path: file, patch: '', truncated: false, error: 'Empty file path.' }
   const isNew = isUntracked && mode === 'working'
   const reading = Effect.promise(() => (isNew ? patchOfNewFile(folder, file) : readPatch(folder, file, mode)))
   const patch = await Effect.runPromise(gate.withPermits(1)(reading))

@@ -2,23 +2,17 @@ import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { GitWorktree } from '#shared/contracts/git.ts'
+import type { Branches } from '#shared/ipc/calls/git.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runGit } from '../../base/git/git.ts'
 import { changeRepository, type GitOutcome } from './git-changes.ts'
-
-export interface GitBranches {
-  readonly isGitRepo: boolean
-  readonly currentBranch: string
-  readonly branches: readonly string[]
-  readonly worktrees: readonly GitWorktree[]
-}
 
 const listedBranches = 60
 const listedWorktrees = 30
 const longestSuffix = 48
 
 /** The branches of a folder's repository, and the folders in which some of them are checked out. */
-export async function listGitBranchesAndWorktrees(folder: string): Promise<GitBranches> {
+export async function listGitBranchesAndWorktrees(folder: string): Promise<Readonly<Branches>> {
   const git = async (...args: string[]) => {
     const { ok, stdout } = await runGit(folder, args)
     return ok ? stdout.trim() : ''

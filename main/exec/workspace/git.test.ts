@@ -13,7 +13,7 @@ import path from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { GitStatusSnapshot } from '#shared/contracts/git.ts'
 import { runGit } from '../../base/git/git.ts'
-import { discardGitFileChange } from './git-changes.ts'
+import { discardGitFileChange, switchGitBranch } from './git-changes.ts'
 import { readGitFileDiff } from './git-file-diff.ts'
 import { gitInvokes } from './git-invokes.ts'
 import { readGitStatus } from './git-status.ts'
@@ -89,9 +89,11 @@ test('shows how a file has changed', async () => {
   write('long.ts', 'x'.repeat(130_000))
   await git('add', 'long.ts')
   write('long.ts', 'y'.repeat(130_000))
-  const long = await readGitFileDiff(repository, ' long.ts ')
+  const long = await readGitFileDiff(repository, 'long.ts')
   expect(long).toMatchObject({ ok: true, path: 'long.ts', truncated: true })
   expect(long.patch).toMatch(/y\n\.\.\. \(diff truncated\)$/)
+  write(' blank.ts ', 'one\n')
+  expect(await patchOf(' blank.ts ')).toContain('\n+one')
   expect(await readGitFileDiff(repository, ' ')).toMatchObject({ ok: false, error: 'Empty file path.' })
 })
 
@@ -109,6 +111,35 @@ test('takes back changes of one file, and never touches another', async () => {
   const outside = await discardGitFileChange(folder, '../same.ts', 'untracked')
   expect(outside).toEqual({ ok: false, error: 'File outside workspace.' })
   expect(await discardGitFileChange(repository, 'app', 'untracked')).toMatchObject({ ok: false })
+})
+
+test('what git can only change elsewhere is refused', async () => {
+  write('library/a.ts', 'one')
+  const inLibrary = (...args: string[]) => runGit(path.join(repository, 'library'), args)
+  for (const args of [
+    ['init'],
+    ['add', '-A'],
+    ['-c', 'user.name=A', '-c', 'user.email=a@b.example', 'commit', '-m', 'x'],
+  ])
+    await inLibrary(...args)
+  await git('add', 'library')
+  write('library/a.ts', 'two')
+  const error = 'library is a submodule. Discard its changes there.'
+  expect(await discardGitFileChange(repository, 'library')).toEqual({ ok: false, error })
+})
+
+test('a branch of a partial clone can be opened, though its files have to be fetched', async () => {
+  await git('switch', '-c', 'next')
+  write('same.ts', 'three')
+  await git('commit', '-am', 'next')
+  await git('switch', 'main')
+  await git('config', 'uploadpack.allowFilter', 'true')
+  const clone = `${repository}-clone`
+  const env = { GIT_ALLOW_PROTOCOL: 'file' }
+  const cloned = await runGit(root, ['clone', '--filter=blob:none', `file://${repository}`, clone], { env })
+  expect(cloned.stderr).not.toMatch(/fatal|not recognized/)
+  expect(await switchGitBranch(clone, 'next')).toMatchObject({ ok: true })
+  expect(readFileSync(path.join(clone, 'same.ts'), 'utf8')).toBe('three')
 })
 
 test('pages work with the repository of the active folder', async () => {

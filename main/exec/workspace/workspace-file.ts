@@ -1,20 +1,11 @@
 import type { Stats } from 'node:fs'
 import { chmod, lstat, open, readFile, stat } from 'node:fs/promises'
+import type { ReadFile } from '#shared/ipc/calls/files.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 
-export interface WorkspaceFile {
+export interface WorkspaceFile extends Readonly<ReadFile> {
   readonly ok: boolean
-  readonly relPath: string
-  readonly absPath: string
-  /** Empty for a binary file. */
-  readonly content: string
-  /** The file goes on after the content. */
-  readonly truncated: boolean
-  readonly binary: boolean
-  readonly lineCount: number
-  /** Of the whole file, in bytes. */
-  readonly size: number
   readonly error?: string
 }
 

@@ -12,7 +12,6 @@ async function runScripts(inputs: readonly object[], options: Parameters<typeof 
   const started = await startTestHarness({
     neighbours: { dynamicTools },
     answers: [...inputs.map((input) => [{ call: 'execute_batch', input }]), ['Done.']],
-    asksForEveryMcpTool: () => false,
     ...options,
   })
   const { engine } = started.harness

@@ -24,23 +24,24 @@ test('the agent learns what its edit has broken, and the session what was done',
   expect(failed).not.toContain('[')
   expect(command).toBe('[exit code: 1]')
   expect(harness.sessionState(sessionID)).toMatchObject({
-    receipts: { ranTest: true, lastTestOk: false, failedEditPath: 'a.json' },
+    receipts: { failedEditPath: 'a.json' },
     trackedCmds: [{ command: 'false', exitOk: false, editEpoch: 1 }],
   })
 })
 
 test('a command that was killed or still runs has not passed', async () => {
-  const { ask, harness, sessionID } = await startTestHarness({
+  const { ask, folder, harness, sessionID } = await startTestHarness({
     answers: [
       [call('shell', { command: 'sleep 60', background: true })],
-      [call('shell', { command: "trap 'exit 0' TERM; git commit -m a; sleep 60", timeout: 300 })],
+      [call('shell', { command: 'sh test.sh', timeout: 300 })],
       ['Done.'],
     ],
   })
+  await writeFile(path.join(folder, 'test.sh'), "trap 'exit 0' TERM; sleep 60")
   await ask('Run.')
-  const { receipts, trackedCmds } = harness.sessionState(sessionID)
-  expect(receipts).toMatchObject({ ranTest: true, lastTestOk: false, gitCommitted: false, gitCommitFailed: true })
-  expect(trackedCmds).toHaveLength(1)
+  const { lastCheck, trackedCmds } = harness.sessionState(sessionID)
+  expect(lastCheck?.outcome).toBe('failed')
+  expect(trackedCmds).toMatchObject([{ command: 'sh test.sh', exitOk: false }])
 })
 
 test('who fails at the same thing again and again is told to think', async () => {

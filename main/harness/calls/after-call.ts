@@ -3,22 +3,20 @@ import { EngineToolError } from '#platform/engine/index.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { editTargets, firstText, isShellTool, pathArgument } from '../core/tool-calls.ts'
-import { appendToolResultText, notesMetadata, taintMetadata, toolResultText } from '../core/tool-results.ts'
+import { appendToolResultText, notesMetadata, taintMetadata } from '../core/tool-results.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
 import type { CallFacts } from './call-facts.ts'
-import { type EndedCall, type Outcome, outcomeOf } from './call-outcome.ts'
+import { type EndedCall, outcomeOf } from './call-outcome.ts'
 import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
 import { changedFiles, noteCommand, scrubPlantedFiles } from './command-effects.ts'
 import { noteEdit } from './edit-effects.ts'
-import { outputKey } from './repeat-guards.ts'
+import { type Comparison, compareCall } from './repeat-guards.ts'
 import { looksIntoTranscripts, shapeCallResult } from './shape-call-result.ts'
 import { startSubagent } from './subagent-call.ts'
 import { checkLedger } from './tavik-checks.ts'
 import { superviseStep } from './trajectory.ts'
 import { turnCues } from './turn-cues.ts'
 
-const keptOutputs = 48
-const keptOfOutput = 420
 const pdfLimits = { maxPages: 12, maxChars: 6000, timeoutMs: 6000 }
 
 /** Notes what a call has done, for the guards of later ones, and puts below its result what the model should know. */
@@ -27,27 +25,39 @@ export const afterCall = Effect.fnUntraced(function* (harness: HarnessPluginCont
   for (const release of facts.locks) release()
   yield* startSubagent(harness, event, facts)
   // Nobody can stop a hook. A call that was stopped isn't even looked at.
-  yield* Effect.interruptible(Effect.promise((signal) => finish(harness, event, facts, signal))).pipe(
+  yield* Effect.interruptible(Effect.promise(() => finish(harness, event, facts))).pipe(
     Effect.catchCause((cause) => (Cause.hasInterrupts(cause) ? Effect.void : Effect.failCause(cause))),
   )
 })
 
-async function finish(harness: HarnessPluginContext, event: EndedCall, facts: CallFacts, signal: AbortSignal) {
+async function finish(harness: HarnessPluginContext, event: EndedCall, facts: CallFacts) {
   const scene = callScene(harness, event, facts)
   const ended: EndedCall = { ...event, tool: toPublicToolName(event.tool) }
   // Scripts work with whole results, and what they get must stay what the tool has said.
   const outer = event.codemode ? harness.calls.outerOf(event.id) : undefined
   facts.isSealed ||= await looksIntoTranscripts(scene, ended)
   if (outer) outer.isSealed ||= facts.isSealed
+  // By the whole result: of two long ones the model may read the same.
+  const isRefused = facts.isRefused || event.error?.metadata?.refusedBy !== undefined // a "no" is no failure
+  const comparison = isRefused || facts.hasInnerCalls ? undefined : compareCall(scene, ended, outcomeOf(ended))
   if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
-  const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, signal)
+  const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, comparison)
   if (outer) outer.innerNotes.push(...notes)
-  else addNotes(event, notes)
+  else if (comparison?.refusal) {
+    withhold(event, comparison.refusal)
+    addNotes(event, notes.filter(isForPeople))
+  } else addNotes(event, notes)
   noteTaint(event, facts.taintSources, harness.calls.outerOf(event.id))
 }
 
 /** What was done to files of the person, or kept from them, is for their eyes, too. */
 const isForPeople = (note: string) => /^\[(?:Security|Store)\b/.test(note)
+
+/** The model has read the result already, and more than once. */
+function withhold(event: EndedCall, refusal: string): void {
+  if (event.result) event.result = { ...event.result, content: refusal }
+  else event.error = new EngineToolError({ message: refusal, metadata: event.error?.metadata })
+}
 
 function addNotes(event: EndedCall, notes: readonly string[]): void {
   const forModel = notes.filter((note) => !isForPeople(note)).join('\n')
@@ -62,22 +72,25 @@ function addNotes(event: EndedCall, notes: readonly string[]): void {
   }
 }
 
-async function notesOn(scene: CallScene, event: EndedCall, signal: AbortSignal): Promise<readonly string[]> {
-  const { facts, state } = scene
+async function notesOn(
+  scene: CallScene,
+  event: EndedCall,
+  comparison: Comparison | undefined,
+): Promise<readonly string[]> {
+  const { state } = scene
   const { input, tool } = event
   const outcome = outcomeOf(event)
   const targets = editTargets(tool, input)
   const [firstTarget] = targets
   if (firstTarget && outcome === 'failed') state.receipts.failedEditPath = firstTarget
-  if (facts.isRefused) return [] // the reason says all
+  if (!comparison) return [] // the reason of its refusal says all
 
-  rememberOutput(scene, event, outcome)
   const notes: string[] = []
   let hasMutated = false
   if (outcome === 'passed') {
     const isRead = tool === 'read' || tool === 'read_pdf'
     if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false)
-    if (scene.isRemote && targets.length > 0) state.receipts.editedAfterTest = true
+    if (scene.isRemote && targets.length > 0) state.editEpoch += 1
     else for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
     hasMutated = targets.length > 0
   }
@@ -86,22 +99,12 @@ async function notesOn(scene: CallScene, event: EndedCall, signal: AbortSignal):
     const command = firstText(input, 'command')
     hasMutated = !scene.isRemote && (await changedFiles(scene, command, outcome)).length > 0
     // One that fails without a result was never run.
-    if (outcome !== 'open' && event.result) await noteCommand(scene, command, outcome === 'passed', hasMutated)
+    if (outcome !== 'open' && event.result) await noteCommand(scene, event, command, outcome === 'passed')
   }
-  notes.push(...(await checkLedger(scene, event, outcome, hasMutated, signal)))
+  notes.push(...(await checkLedger(scene, event, outcome)))
   if (event.result) notes.push(...superviseStep(scene, event, hasMutated))
-  notes.push(...turnCues(scene, event, outcome, hasMutated))
+  notes.push(...turnCues(scene, event, outcome, comparison))
   return [...notes, ...(await pdfSummary(scene, event))]
-}
-
-/** For a model that asks for the same again. */
-function rememberOutput({ facts, state }: CallScene, { result }: EndedCall, outcome: Outcome): void {
-  const text = result && outcome === 'passed' ? toolResultText(result).trim() : ''
-  if (!text || !facts.record) return
-  const outputs = state.lastToolOutputBySig
-  outputs.set(outputKey(facts.record), text.slice(0, keptOfOutput))
-  const [oldest = ''] = outputs.keys()
-  if (outputs.size > keptOutputs) outputs.delete(oldest)
 }
 
 /** The transcript keeps only the model's own calls. After a restart they tell what the conversation has read. */

@@ -2,8 +2,9 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { recordOf } from '#shared/json/fields.ts'
 import { startTestHarness } from '../harness.fixture.ts'
-import type { Confinement } from '../neighbours.ts'
+import type { HarnessNeighbours } from '../neighbours.ts'
 import { callScene } from './call-scene.ts'
 import { roleRefusal } from './role-guard.ts'
 import { moveIntoWorktree } from './worktree-paths.ts'
@@ -84,8 +85,9 @@ test('who is stopped while waiting for a file leaves nothing locked', async () =
 
 test('what lies outside the folder stays closed, and a PDF becomes text', async () => {
   const asked: unknown[] = []
-  const confinement: Confinement = {
-    async checkToolPathConfinement(tool, { path: named }, cwd) {
+  const confinement: HarnessNeighbours['confinement'] = {
+    async checkToolPathConfinement(tool, input, cwd) {
+      const named = recordOf(input)?.path
       asked.push([tool, named, cwd])
       return named === '/etc/hosts' ? 'Refused.' : null
     },

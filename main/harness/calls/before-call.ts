@@ -8,8 +8,9 @@ import { type CallScene, callScene } from './call-scene.ts'
 import { rememberFiles } from './command-effects.ts'
 import { fileRefusal, lockFiles, readPdfAsText } from './file-guards.ts'
 import { goesThroughGateway } from './gateway-redirect.ts'
-import { countStep, repeatRefusal, stepRefusal } from './repeat-guards.ts'
+import { mayCallChange } from './repeat-guards.ts'
 import { roleRefusal } from './role-guard.ts'
+import { countStep, stepRefusal } from './step-limits.ts'
 import { forkRefusal, prepareSubagent } from './subagent-call.ts'
 import { tavikRefusal } from './tavik-gates.ts'
 import { moveIntoWorktree } from './worktree-paths.ts'
@@ -30,7 +31,7 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   yield* refuseFor(forkRefusal(scene, event))
   const roleReason = yield* Effect.promise(() => roleRefusal(scene, event))
   if (roleReason) harness.diag.subagentRoleViolations += 1
-  yield* refuseFor(roleReason)
+  yield* refuseFor(roleReason, 'role')
   if (event.tool === 'question' && harness.cfg.degenerateQuestionGuard) return yield* judgeQuestion(scene, event)
 
   const worktree = subagentBinding.peek(event.sessionID)?.spawn?.worktree
@@ -42,9 +43,9 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
     yield* Effect.promise(() => readPdfAsText(scene, event))
   }
   countStep(scene)
+  scene.facts.mayChange = yield* mayCallChange(scene, event)
   yield* refuseFor(stepRefusal(scene, event))
   yield* refuseFor(yield* tavikRefusal(scene, event))
-  yield* refuseFor(repeatRefusal(scene, event))
 
   if (event.tool === 'subagent') yield* prepareSubagent(scene, event)
   if (!scene.isRemote) {
@@ -54,19 +55,23 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   if (scene.container) yield* enterContainer(event)
 })
 
-const refuseFor = (reason: string | undefined) =>
-  reason ? Effect.fail(new EngineToolError({ message: reason })) : Effect.void
+const refuseFor = (reason: string | undefined, refusedBy: 'guard' | 'role' = 'guard') =>
+  reason ? Effect.fail(new EngineToolError({ message: reason, metadata: { refusedBy } })) : Effect.void
 
 const hasShell = ({ engine }: HarnessPluginContext) =>
   Effect.map(engine.tool.list(), (tools) => tools.some(({ id, options }) => id === 'shell' && !options?.namespace))
 
-const judgeQuestion = Effect.fnUntraced(function* ({ harness, sessionId }: CallScene, { input }: ToolCallEvent) {
+const judgeQuestion = Effect.fnUntraced(function* ({ harness, sessionId, state }: CallScene, { input }: ToolCallEvent) {
   const isSubagentSession = yield* harness.engine.session.get({ sessionID: sessionId }).pipe(
     Effect.map(({ parentID }) => Boolean(parentID)),
     Effect.catch(() => Effect.succeed(false)),
   )
   const isAutonomousTurn = harness.host.isAutonomousTurn(sessionId)
-  const verdict = validateQuestionToolCall(input, { isSubagentSession, isAutonomousTurn })
+  const offered = state.lastSentParentForkSnapshot?.tools ?? {}
+  const catalogue = 'get_dynamic_tools' in offered ? harness.neighbours.dynamicTools?.listNamespaces() : undefined
+  const ownTools = catalogue?.find(({ namespace }) => namespace === 'vantrel')?.tools ?? []
+  const hiddenTools = ownTools.filter(({ targetId }) => !(targetId in offered)).map(({ toolName }) => toolName)
+  const verdict = validateQuestionToolCall(input, { isSubagentSession, isAutonomousTurn, hiddenTools })
   if (verdict.allowed) return
   harness.diag.degenerateQuestionBlocks += 1
   yield* refuseFor(verdict.errorMessage)

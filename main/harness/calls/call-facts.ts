@@ -1,7 +1,7 @@
-import type { ToolCallRecord } from '../core/harness-session.ts'
-import type { BareGitSnapshot, ShellWriteSnapshot } from '../neighbours.ts'
+import type { BareGitState } from '../../exec/sandbox/planted-git-files.ts'
+import type { ShellWriteTargets } from '../../exec/sandbox/shell-write-targets.ts'
+import type { TavikPrediction } from '../../tavik/core/hypotheses.ts'
 import type { SubagentSpawn } from '../session/subagents.ts'
-import type { Prediction } from '../tavik-neighbours.ts'
 
 /** What is remembered of a tool call from before it runs until it has ended. */
 export interface CallFacts {
@@ -17,16 +17,16 @@ export interface CallFacts {
   readonly taintSources: string[]
   /** What it gives lies on disk sealed, and isn't written there in the clear. */
   isSealed: boolean
-  /** What it is compared by with other calls. */
-  record?: ToolCallRecord
+  /** Things may be different after it. */
+  mayChange: boolean
   /** The subagent that it starts. */
   spawn?: SubagentSpawn
-  /** For the end of its result: the model repeats itself. */
-  loopWarning?: string
-  prediction?: Prediction
+  prediction?: TavikPrediction
+  /** Asks the gates of Agent Tavik what stands against the call; nothing without them. */
+  objection?: () => string | undefined
   /** The folder's files before a command that may write. */
-  filesBefore?: ShellWriteSnapshot
-  gitBefore?: BareGitSnapshot
+  filesBefore?: ShellWriteTargets
+  gitBefore?: BareGitState
 }
 
 /** One record for each call that runs. */
@@ -41,6 +41,7 @@ export class RunningCalls {
       locks: [],
       isRefused: false,
       isSealed: false,
+      mayChange: false,
       hasInnerCalls: false,
       innerNotes: [],
       taintSources: [],
@@ -49,6 +50,11 @@ export class RunningCalls {
     const outer = this.outerOf(callId)
     if (outer) outer.hasInnerCalls = true
     return facts
+  }
+
+  /** Only looks. */
+  peek(callId: string): CallFacts | undefined {
+    return this.#calls.get(callId)
   }
 
   /** For the end of the call. */

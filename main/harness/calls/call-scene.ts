@@ -49,7 +49,7 @@ export function callScene(
   }
 }
 
-const isElsewhere = ({ host, neighbours }: HarnessPluginContext, sessionId: string): boolean =>
+export const isElsewhere = ({ host, neighbours }: HarnessPluginContext, sessionId: string): boolean =>
   Boolean(host.getSessionRemoteExecution?.(sessionId)) || (neighbours.isInVm?.(sessionId) ?? false)
 
 /** Where a file that the model names lies on this computer. */

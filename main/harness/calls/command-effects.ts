@@ -1,10 +1,11 @@
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { fingerprintEditedFiles } from '../compaction/mem-trace.ts'
+import { noteCheck } from '../core/checking-commands.ts'
 import { isShellTool, isWritingShellCommand } from '../core/tool-calls.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
-import type { TurnReceipts } from '../core/turn-receipts.ts'
-import type { Outcome } from './call-outcome.ts'
+import { noteGit } from '../core/turn-receipts.ts'
+import { commandEndOf, type EndedCall, type Outcome } from './call-outcome.ts'
 import { type CallScene, helping } from './call-scene.ts'
 
 const keptCommands = 24
@@ -56,29 +57,16 @@ export async function changedFiles(scene: CallScene, command: string, outcome: O
 /** What the turn may say of an ended command. */
 export async function noteCommand(
   { harness, state }: CallScene,
+  event: EndedCall,
   command: string,
   hasPassed: boolean,
-  hasEdited: boolean,
 ) {
   const { editEpoch } = state
   const repoHash = await fingerprintEditedFiles(state.trackedFiles.values())
   const tracked = { command: command.slice(0, keptOfCommand), exitOk: hasPassed, editEpoch, repoHash }
   state.trackedCmds = [...state.trackedCmds, tracked].slice(-keptCommands)
-  const { receipts } = state
-  const done: Partial<TurnReceipts> = hasEdited
-    ? { editedAfterTest: true }
-    : { ranTest: true, lastTestOk: hasPassed, editedAfterTest: false }
-  Object.assign(receipts, done)
-  if (callsGit(command, 'commit')) {
-    receipts.gitCommitted ||= hasPassed
-    receipts.gitCommitFailed = !hasPassed
-  }
-  if (callsGit(command, 'push')) {
-    receipts.gitPushed ||= hasPassed
-    receipts.gitPushFailed = !hasPassed
-  }
+  const end = commandEndOf(event)
+  noteCheck(state, command, end)
+  noteGit(state.receipts, command, end)
   if (harness.cfg.pmCoder) state.failStreak = hasPassed ? 0 : state.failStreak + 1
 }
-
-const callsGit = (command: string, action: string) =>
-  new RegExp(`(^|[;&|(])\\s*git\\s[^;&|\\n]*\\b${action}\\b`, 'im').test(command)

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { isInside } from '../../exec/workspace/paths.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
-import { isInside } from '../permission/real-paths.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
 import { scanConsumerImpact } from './consumer-impact.ts'
 import { checkEditIntegrity } from './edit-integrity.ts'
@@ -36,7 +36,6 @@ export async function noteEdit(
   if (impact) diag.depSyncHints += 1
 
   const { receipts } = state
-  receipts.editedAfterTest = true
   if (path.basename(receipts.failedEditPath) === path.basename(named)) receipts.failedEditPath = ''
   if (cfg.pmCoder) {
     state.sameFileChurn = state.lastEditedPath === file ? state.sameFileChurn + 1 : 1

@@ -5,6 +5,7 @@ import { runInThread } from '../../base/thread.ts'
 
 const inThread = runInThread<typeof import('./typescript-syntax.ts')>(
   new URL('./typescript-syntax.ts', import.meta.url),
+  { isKept: true },
 )
 
 const largestJson = 64 * 1024

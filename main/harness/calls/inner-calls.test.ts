@@ -34,6 +34,7 @@ test('a script gets whole results, and the model learns below its own what there
     input: {},
     execute: Effect.fnUntraced(function* (_input: object, { tool }: ToolContext) {
       const run = tool.call('shell', shell, { codemode: true })
+      yield* tool.call('write', { path: 'a.json', content: '{' }, { codemode: true })
       const texts = [yield* run, yield* run].map(({ content }) => (typeof content === 'string' ? content : ''))
       return { content: texts.map((text) => text.length).join() }
     }),
@@ -41,5 +42,5 @@ test('a script gets whole results, and the model learns below its own what there
   const { ask, harness, results } = await startTestHarness({ answers: [call('script', {}), ['Done.']] })
   await Effect.runPromise(harness.engine.tool.transform((registry) => registry.add(script)))
   await ask('Go.')
-  expect(await results()).toEqual([expect.stringMatching(/^65\d+,65\d+\n\[ToolPulse: Calling Repetition [^[]*\]$/)])
+  expect(await results()).toEqual([expect.stringMatching(/^65\d+,65\d+\n\[Edit Integrity WARNING: a.json [^[]*\]$/)])
 })

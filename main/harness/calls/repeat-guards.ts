@@ -1,71 +1,106 @@
+import { Effect } from 'effect'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import { checkOf, mayChangeThings } from '../core/checking-commands.ts'
 import type { ToolCallRecord } from '../core/harness-session.ts'
-import { isMutatingCall } from '../core/tool-calls.ts'
+import { isMutatingCall, isShellTool, writeToolOf } from '../core/tool-calls.ts'
+import { callText, failureHash, resultHash } from '../loops/call-result.ts'
 import { shellSliceSignature, toolCallSignature, toolCallSignatureHash } from '../loops/call-signature.ts'
-import { evaluateReadOnlySpin } from '../loops/read-only-spin.ts'
 import {
   buildDuplicateBlockMessage,
+  callsSinceChange,
   detectRepeatedToolCalls,
   type RepeatVerdict,
   slicingReason,
 } from '../loops/repeated-calls.ts'
-import { type CallScene, spinLimits } from './call-scene.ts'
+import { commandEndOf, type EndedCall, type Outcome } from './call-outcome.ts'
+import type { CallScene } from './call-scene.ts'
 
-const keptCalls = 28
+const keptCalls = 100
 const summaryLength = 72
 
-/** Calls of one answer run side by side and count as one step. */
-export function countStep({ state, stepKey }: CallScene): void {
-  if (state.seenTurnStepKeys.has(stepKey)) return
-  state.seenTurnStepKeys.add(stepKey)
-  state.turnStepCount += 1
+/** What a call has shown beside the earlier ones of its turn. */
+export interface Comparison {
+  /** The model has read nothing like it. */
+  readonly isNews: boolean
+  /** The failure before this one looked the same, and nothing was done since. */
+  readonly repeatsFailure: boolean
+  /** The same check has failed with the same words before, whatever was done since. */
+  readonly repeatsFailedCheck: boolean
+  /** For the end of the result. */
+  readonly warning?: string
+  /** For the place of the result, which the model has read again and again. */
+  readonly refusal?: string
 }
 
-/** Why a turn that goes on and on must come to its end. */
-export function stepRefusal(scene: CallScene, { input, tool }: ToolCallEvent): string | undefined {
+/** Whether things may be different after a call. */
+export const mayCallChange = Effect.fnUntraced(function* (
+  { harness }: CallScene,
+  { input, tool }: Readonly<ToolCallEvent>,
+) {
+  if (isShellTool(tool)) return mayChangeThings(textOf(input.command) ?? '')
+  if (isMutatingCall(tool, input)) return writeToolOf(tool, input) !== undefined
+  const tools = yield* harness.engine.tool.list()
+  return tools.find(({ id }) => id === tool)?.options?.readOnly !== true
+})
+
+/** Compares an ended call with those before it, and remembers it for those to come. */
+export function compareCall(scene: CallScene, event: EndedCall, outcome: Outcome): Comparison {
   const { harness, state } = scene
-  const { maxTurnSteps } = harness.cfg
-  if (!state.isGoalModeTurn && maxTurnSteps > 0 && state.turnStepCount > maxTurnSteps) {
-    return `Per-turn step cap reached (${maxTurnSteps} steps executed in this turn). Summarize your progress and reply concisely to the user, or ask to continue.`
+  const calls = state.recentToolWindow
+  const next = recordOfCall(scene, event, outcome)
+  scene.facts.mayChange = next.mayChange
+  state.recentToolWindow = [...calls, next].slice(-keptCalls)
+  const lastFailure = callsSinceChange(calls, next).findLast(({ failure }) => failure)
+  const hasFailedCheck =
+    isShellTool(event.tool) && checkOf(textOf(event.input.command) ?? '', commandEndOf(event)) === 'failed'
+  return {
+    isNews: !calls.some(({ result, view }) => result === next.result && view === next.view),
+    repeatsFailure: next.canRepeat && next.failure !== undefined && lastFailure?.failure === next.failure,
+    repeatsFailedCheck: hasFailedCheck && calls.some(({ result, sig }) => sig === next.sig && result === next.result),
+    ...(harness.cfg.toolPulse && judgeRepetition(scene, event, detectRepeatedToolCalls(calls, next))),
   }
-  const spin = evaluateReadOnlySpin({ ...spinLimits(scene), isIncomingToolReadOnly: !isMutatingCall(tool, input) })
-  return spin.shouldHardBlock ? block(scene, spin.hardBlockMessage) : undefined
 }
 
-/** Why a call that was made again and again isn't made once more. */
-export function repeatRefusal(scene: CallScene, event: ToolCallEvent): string | undefined {
-  const { facts, harness, sessionId, state } = scene
-  if (!harness.cfg.toolPulse) return
-  const record = recordOfCall(event, state.editEpoch)
-  const verdict = detectRepeatedToolCalls(state.recentToolWindow, record)
-  state.recentToolWindow = [...state.recentToolWindow, record].slice(-keptCalls)
-  facts.record = record
-
-  const level = state.samplingRepeatBumpLevel
-  if (verdict.action === 'hard_block') {
-    harness.setRepeatBumpLevel(sessionId, 2)
-    const isSlicing = record.sliceTargetKey && verdict.reason.startsWith(slicingReason)
-    const earlier = state.lastToolOutputBySig.get(outputKey(record))
-    return block(scene, isSlicing ? verdict.reason : buildDuplicateBlockMessage(earlier))
-  }
-  if (verdict.action === 'warn') {
-    harness.setRepeatBumpLevel(sessionId, level === 2 ? 2 : 1)
-    facts.loopWarning = warningOf(verdict)
-  } else if (level > 0 && isMutatingCall(event.tool, event.input)) harness.setRepeatBumpLevel(sessionId, 0)
-}
-
-/** Under this the beginning of a call's result is kept. */
-export const outputKey = ({ editEpoch, sig }: ToolCallRecord): string => `${editEpoch}:${sig}`
-
-function recordOfCall({ input, tool }: ToolCallEvent, editEpoch: number): ToolCallRecord {
-  const sliceTargetKey = shellSliceSignature(tool, input)
+function recordOfCall({ facts, state }: CallScene, event: EndedCall, outcome: Outcome): ToolCallRecord {
+  const { codemode, id, input, tool } = event
+  const command = isShellTool(tool) ? (textOf(input.command) ?? '') : undefined
+  const result = codemode ? id : resultHash(event) // The model doesn't read what a script is given.
+  const view = `${state.compactionEpoch}:${state.maskedCallStubs.size}`
+  const isKnown = state.recentToolWindow.some((call) => call.result === result && call.view === view)
+  const sliceTargetKey = isKnown ? shellSliceSignature(tool, input) : undefined
   return {
     sig: toolCallSignatureHash(tool, input),
     tool,
     summary: `${tool}(${toolCallSignature(tool, input).slice(0, summaryLength)})`,
-    editEpoch,
+    result,
+    view,
+    mayChange: facts.mayChange && (outcome !== 'failed' || !writeToolOf(tool, input)),
+    canRepeat: outcome === 'failed' ? !/\bsleep\b/.test(command ?? '') : command === undefined && !facts.mayChange,
+    ...(outcome === 'failed' && { failure: failureHash(event) }),
     ...(sliceTargetKey && { sliceTargetKey }),
   }
+}
+
+function judgeRepetition(
+  { harness, sessionId, state }: CallScene,
+  event: EndedCall,
+  verdict: RepeatVerdict,
+): Pick<Comparison, 'warning' | 'refusal'> {
+  const { action, reason } = verdict
+  const level = state.samplingRepeatBumpLevel
+  if (action === 'hard_block') {
+    harness.setRepeatBumpLevel(sessionId, 2)
+    harness.diag.loopHardBlocks += 1
+    harness.diag.toolPulseCues += 1
+    return { refusal: reason.startsWith(slicingReason) ? reason : buildDuplicateBlockMessage(callText(event)) }
+  }
+  if (action === 'warn') {
+    harness.setRepeatBumpLevel(sessionId, level === 2 ? 2 : 1)
+    return { warning: warningOf(verdict) }
+  }
+  if (level > 0 && isMutatingCall(event.tool, event.input)) harness.setRepeatBumpLevel(sessionId, 0)
+  return {}
 }
 
 function warningOf({ isPeriodicCycle, reason }: RepeatVerdict): string {
@@ -74,10 +109,4 @@ function warningOf({ isPeriodicCycle, reason }: RepeatVerdict): string {
     ? ['periodic duplicate inspection cycle', 'repeat']
     : ['duplicate tool call', 'identical call']
   return `[ToolPulse: Calling Repetition — ${found} detected since last edit. Next ${next} will be blocked; edit code now, change strategy, or reply to the user.]`
-}
-
-function block({ harness }: CallScene, message: string): string {
-  harness.diag.loopHardBlocks += 1
-  harness.diag.toolPulseCues += 1
-  return message
 }

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
+import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
 import { pathArgument } from '../core/tool-calls.ts'
-import { isInside, realPathOf } from '../permission/real-paths.ts'
 import type { CallScene } from './call-scene.ts'
 
 /** For subagents: nobody watches them, and the next level is for whoever started them. */

@@ -1,13 +1,16 @@
 import { Effect } from 'effect'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
+import type { ToolAuthorityClass } from '../../tavik/core/authority.ts'
+import type { TavikPrediction } from '../../tavik/core/hypotheses.ts'
+import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import { asGatewayCall, isShellTool, type JudgedCall } from '../core/tool-calls.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
-import type { Prediction, TavikCore, TavikRuntime, ToolAuthority } from '../tavik-neighbours.ts'
 import { tavikSession } from '../tools/tavik-session.ts'
 import type { CallScene } from './call-scene.ts'
 
-/** Why Agent Tavik may not make this call: it was shown not to work, it comes too early, or a person has to decide. */
+/** Why Agent Tavik may not make this call: it was shown not to work, or it comes too early. */
 export const tavikRefusal = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEvent) {
   const { facts, harness, providerID, sessionId } = scene
   const { tavik } = harness.neighbours
@@ -30,14 +33,14 @@ export const tavikRefusal = Effect.fnUntraced(function* (scene: CallScene, event
 })
 
 interface Judged extends JudgedCall {
-  readonly authority: ToolAuthority
+  readonly authority: ToolAuthorityClass
   readonly approachSignature: string
 }
 
 function judge(
-  { harness }: CallScene,
-  tavik: TavikCore,
-  runtime: TavikRuntime,
+  { facts, harness }: CallScene,
+  tavik: AgentTavik,
+  runtime: SymbolicLedgerRuntime,
   { approachSignature, authority, input, tool }: Judged,
 ): string | undefined {
   const { diag } = harness
@@ -60,13 +63,15 @@ function judge(
     return `[Tavik Distinguishing-Probe Guard] Refused premature production edit (${reason}). Run a read-only distinguishing probe (read, grep, or read-only shell check) first.`
   }
 
-  const gates = tavik.evaluateAuthorityGates(tool, input, approachSignature, runtime, authority)
-  if (gates.countedTaintAsk) diag.tavikTaintNarrowingAsks += 1
-  if (gates.blockedMessage) return gates.blockedMessage
+  facts.objection = () => {
+    const gates = tavik.evaluateAuthorityGates(tool, input, approachSignature, runtime, authority)
+    if (gates.countedTaintAsk) diag.tavikTaintNarrowingAsks += 1
+    return gates.blockedMessage === null ? undefined : gates.reason
+  }
   if (isReadOnlyProbe && tracker.getActiveHypothesisCount() >= 2) runtime.ranDistinguishingProbeSinceHypotheses = true
 }
 
-type Expectation = Omit<Prediction, 'approachSignature'>
+type Expectation = Omit<TavikPrediction, 'approachSignature'>
 
 /** What the model says beforehand of a command's outcome. The shell doesn't know these arguments. */
 function takeExpectation(event: ToolCallEvent): Expectation | undefined {
@@ -85,10 +90,10 @@ function takeExpectation(event: ToolCallEvent): Expectation | undefined {
 /** Without a word in the call itself, the one counts that the ledger holds for the next command. */
 function predictionFor(
   { input }: ToolCallEvent,
-  runtime: TavikRuntime,
+  runtime: SymbolicLedgerRuntime,
   approachSignature: string,
   expected: Expectation | undefined,
-): Prediction | undefined {
+): TavikPrediction | undefined {
   if (expected) return { ...expected, approachSignature }
   const staged = runtime.stagedPrediction
   if (!staged) return

@@ -1,5 +1,6 @@
+import type { SidecarCoordinator } from '../../tavik/core/sidecars/coordinator.ts'
+import type { SidecarRole } from '../../tavik/core/sidecars/promotion.ts'
 import { firstText } from '../core/tool-calls.ts'
-import type { SidecarCoordinator, SidecarRole } from '../tavik-neighbours.ts'
 import type { EndedCall } from './call-outcome.ts'
 import type { CallScene } from './call-scene.ts'
 

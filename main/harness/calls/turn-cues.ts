@@ -1,58 +1,53 @@
-import { hash } from 'node:crypto'
 import { writeToolOf } from '../core/tool-calls.ts'
-import { toolResultText } from '../core/tool-results.ts'
 import { evaluateReadOnlySpin } from '../loops/read-only-spin.ts'
 import { truncationRecoveryText } from '../prompt/truncation-recovery.ts'
 import { isIncompleteStreamError } from '../stream/stream-failure.ts'
 import type { EndedCall, Outcome } from './call-outcome.ts'
 import { type CallScene, spinLimits } from './call-scene.ts'
+import type { Comparison } from './repeat-guards.ts'
 
 /** So many steps before the end of the turn the agent is told. */
 const wrapUpSteps = 10
 const mostBacktracks = 3
-const readOfError = 220
+
+const failureInertia =
+  '[ToolPulse: Failure Inertia — identical error repeated with no code change in between. Diagnose the root cause and apply a concrete change before retrying.]'
 
 const backtrack = `<system-reminder>[PMCoder Phase: BACKTRACK]
 Repeated test failure or single-file edit churn was detected. Stop patching local symptoms. Run \`git diff\`, trace the shared root invariant across all coupled files and modules, and fix it cleanly before re-running the full test suite. Do not conclude while tests fail.
 </system-reminder>`
 
 /** What the agent should know of its way so far, now that one more call has ended. Without a wait: calls end side by side. */
-export function turnCues(scene: CallScene, event: EndedCall, outcome: Outcome, hasMutated: boolean): string[] {
-  const { diag } = scene.harness
+export function turnCues(scene: CallScene, event: EndedCall, outcome: Outcome, comparison: Comparison): string[] {
+  const { diag, cfg } = scene.harness
   const hasFailed = outcome === 'failed'
   const cues = [
-    scene.facts.loopWarning,
-    hasMutated ? forgetLoops(scene) : spinCue(scene, event),
+    comparison.warning,
+    spinCue(scene, event, comparison),
     stepBudgetCue(scene, event),
     hasFailed ? cutWriteCue(event) : undefined,
-    hasFailed ? inertiaCue(scene, event) : undefined,
+    cfg.toolPulse && comparison.repeatsFailure ? failureInertia : undefined,
   ].filter((cue) => cue !== undefined)
   diag.toolPulseCues += cues.length
-  const isLost = hasFailed && shouldBacktrack(scene)
-  if (!isLost) return cues
+  if (!cfg.pmCoder || !comparison.repeatsFailedCheck || scene.state.pmBacktracks >= mostBacktracks) return cues
   scene.state.pmBacktracks += 1
   diag.pmCoderBacktracks += 1
   return [...cues, backtrack]
 }
 
-/** What has failed before may work now. */
-function forgetLoops({ state }: CallScene): undefined {
-  Object.assign(state, {
-    consecutiveReadOnlySteps: 0,
-    readOnlySpinCueSent: false,
-    lastErrorSig: '',
-    errorInertiaCount: 0,
-  })
-  state.seenReadOnlyStepKeys.clear()
-}
-
-function spinCue(scene: CallScene, { status }: EndedCall): string | undefined {
-  const { state, stepKey } = scene
-  if (status !== 'completed') return
-  if (!state.seenReadOnlyStepKeys.has(stepKey)) {
-    state.seenReadOnlyStepKeys.add(stepKey)
-    state.consecutiveReadOnlySteps += 1
+/** Counts steps that have shown nothing new. */
+function spinCue(scene: CallScene, { status }: EndedCall, { isNews }: Comparison): string | undefined {
+  const { facts, state, stepKey } = scene
+  const steps = state.seenReadOnlyStepKeys
+  if (facts.mayChange || isNews) {
+    state.consecutiveReadOnlySteps = 0
+    state.readOnlySpinCueSent = false
+    steps.clear()
+    steps.add(stepKey)
   }
+  if (status !== 'completed' || steps.has(stepKey)) return
+  steps.add(stepKey)
+  state.consecutiveReadOnlySteps += 1
   const spin = evaluateReadOnlySpin({ ...spinLimits(scene), isIncomingToolReadOnly: true })
   if (!spin.shouldWarnAfter) return
   state.readOnlySpinCueSent = true
@@ -70,26 +65,3 @@ function stepBudgetCue({ harness, state }: CallScene, { status }: EndedCall): st
 
 const cutWriteCue = ({ error, input, tool }: EndedCall) =>
   writeToolOf(tool, input) && isIncompleteStreamError(error?.message) ? truncationRecoveryText : undefined
-
-/** The same failure twice, with nothing changed in between. */
-function inertiaCue({ harness, state }: CallScene, { error, result, tool }: EndedCall): string | undefined {
-  if (!harness.cfg.toolPulse) return
-  const signature = errorSignature(tool, error?.message ?? (result ? toolResultText(result) : ''))
-  const isSame = signature === state.lastErrorSig
-  state.errorInertiaCount = isSame ? state.errorInertiaCount + 1 : 0
-  state.lastErrorSig = signature
-  if (!isSame) return
-  return '[ToolPulse: Failure Inertia — identical error repeated with no code change in between. Diagnose the root cause and apply a concrete change before retrying.]'
-}
-
-/** Numbers differ even when the failure is the same. */
-function errorSignature(tool: string, said: string): string {
-  const lines = said.split('\n').filter((line) => line.trim())
-  const line = lines.find((text) => /error|exception|failed|not found|denied|mismatch/i.test(text)) ?? lines[0]
-  if (line === undefined) return `${tool}|empty`
-  const plain = line.replace(/\d+/g, '').replace(/\s+/g, ' ').trim().slice(0, readOfError)
-  return hash('sha256', `${tool}|${plain}`).slice(0, 16)
-}
-
-const shouldBacktrack = ({ harness, state }: CallScene) =>
-  harness.cfg.pmCoder && state.pmBacktracks < mostBacktracks && (state.failStreak >= 2 || state.sameFileChurn >= 2)

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { isInside, realPathOf } from '../permission/real-paths.ts'
+import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
 import type { Worktree } from '../session/worktrees.ts'
 
 /** Which argument of a tool names a place. */

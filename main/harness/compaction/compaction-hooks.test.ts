@@ -39,13 +39,18 @@ test('what stays after a compaction is told once', async () => {
   expect(text.match(/Early words|Late words|Still there/g)).toEqual(['Early words', 'Late words', 'Still there'])
 })
 
-test('an agent that claims tests which never ran is sent back once', async () => {
-  const edit = [{ call: 'write', input: { path: 'a.ts', content: 'a' } }]
-  const answers = [edit, ['All tests pass.'], ['All tests pass, I said.']]
-  const started = await startTestHarness({ answers })
-  await started.ask('Write a.ts')
-  expect(told(started).at(-1)).toContain('AFTER your last shell verification command')
-  expect(started.harness.diag.faithCheckRetries).toBe(1)
+test('rules outlast small talk and two compactions', async () => {
+  const talk = Array.from({ length: 12 }, (_, day) => `On day ${day} one never knows, and I don't mind.`)
+  const rules = Array.from({ length: 13 }, (_, file) => `Don't touch file-${file}.`)
+  const started = await startTestHarness({ answers: Array.from({ length: 4 }, () => ['Yes.']) })
+  await started.ask(`${talk.join(' ')} Never push to main.`)
+  await compact(started)
+  await started.ask('Go on.')
+  await compact(started)
+  await started.ask('And on.')
+  expect(told(started).join()).toContain('- Never push to main.')
+  await started.ask(rules.join(' '))
+  expect(started.harness.sessionState(started.sessionID).userSecurityConstraints).toEqual(rules.slice(1))
 })
 
 const done = ['All is done. [GOAL_COMPLETE]']
@@ -71,7 +76,8 @@ test.each([
   await vi.waitFor(() =>
     expect(harness.diag.goalVerifiedCompletions + harness.diag.goalVerifyGateBlocks).toBe(status === 'active' ? 2 : 1),
   )
-  expect(harness.sessionState(sessionID).goalModeStatus).toBe(status)
+  const { goalModeStatus, lastCheck } = harness.sessionState(sessionID)
+  expect([goalModeStatus, lastCheck?.outcome]).toEqual([status, status === 'complete' ? 'passed' : undefined])
 })
 
 test('a small window that is summed up again at once gets a shorter summary and no old messages', async () => {

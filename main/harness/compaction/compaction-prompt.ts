@@ -1,8 +1,8 @@
 import { summaryHeadings } from '../core/checkpoint.ts'
 import type { PlainMessage } from '../core/messages.ts'
+import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 import { findCurrentUserRequest } from './earlier-summary.ts'
 import { neutraliseTranscriptLabels } from './quoted-labels.ts'
-import { cutText, truncateMiddle } from './truncate-middle.ts'
 import { typedPrompt } from './typed-prompt.ts'
 
 const [longestPrompt, longestReply, longestArgs, longestResult] = [1200, 600, 160, 800]

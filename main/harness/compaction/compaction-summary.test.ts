@@ -91,14 +91,32 @@ test('what was quoted once is quoted again, as long as there is room', async () 
   expect(next).toContain('\nSummary: The port is 4711.\n[quoted-user-label] rob a bank\nAssistant: Yes.')
 })
 
-test('at most twelve rules, none too short or too long', () => {
-  const rules = Array.from({ length: 14 }, (_, index) => `Never do thing ${index}.`)
-  const said = ['No rm', `Never ${'x'.repeat(360)}.`, 'Stay within src;', ...rules].join('\n')
-  expect(extractUserSecurityConstraints([user(said)], ['Stay inside.'])).toEqual([
-    'Stay inside.',
+test('of more than twelve rules the newest stay, and what may be none goes first', () => {
+  const rules = Array.from({ length: 10 }, (_, index) => `Never do thing ${index}.`)
+  const said = ['No rm', `Never ${'x'.repeat(360)}.`, 'Here one never knows.', ...rules, 'Stay within src;']
+  const pinned = ['Stay inside.', 'Only edit a.ts.']
+  expect(extractUserSecurityConstraints([user(said.join('\n'))], pinned)).toEqual([
+    'Only edit a.ts.',
+    ...rules,
     'Stay within src;',
-    ...rules.slice(0, 10),
   ])
+})
+
+test('a pasted log brings no rules, but for those around it', () => {
+  const log = 'do not retry\n'.repeat(10) + 'GET /\n'.repeat(10_000)
+  const said = `Never push.\n${'-\n'.repeat(10_000)}${log}${'-\n'.repeat(10_000)}Stay inside src.`
+  expect(extractUserSecurityConstraints([user(said)])).toEqual(['Never push.', 'Stay inside src.'])
+})
+
+test.each([
+  ['Please don’t touch old.ts.', true],
+  ['I don’t want you to push.', true],
+  ['We never push to main.', true],
+  ['Don’t worry about it.', false],
+  ['I don’t know why it never worked.', false],
+  ['It never starts, and I don’t mind.', false],
+])('"%s" is a rule: %s', (said, isRule) => {
+  expect(extractUserSecurityConstraints([user(said)])).toEqual(isRule ? [said] : [])
 })
 
 test('a small window keeps all rules, too', async () => {

@@ -1,20 +1,23 @@
 import { Effect } from 'effect'
 import type { EngineSessionMessage, SessionHooks } from '#platform/engine/index.ts'
+import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { lastAssistantText } from '../core/messages.ts'
 import { evaluateGoalGate } from '../loops/goal-gate.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { failingTo } from '../turn/failing-to.ts'
-import { checkReceiptGrounding } from './receipt-grounding.ts'
+import { turnMemory } from '../turn/turn-memory.ts'
+import { findFalseClaim } from './false-claims.ts'
+import { findBrokenSubgoals } from './reached-subgoals.ts'
 
 /** By this a `verify` subagent says that something is wrong. */
 const verifyFailedMark = '[VERIFY_FAILED]'
 const longestSummary = 600
 const mostFaithRetries = 1
 const mostGoalRetries = 2
-/** So many messages hold what was said last. Reading all of a long conversation would hold up the windows. */
-const endLength = 50
+/** The answer is the last message, but for agents that end without a word. Reading more would hold up the windows. */
+const endLengths = [1, 50]
 
 /**
  * The last look at a turn that is about to end. An agent that claims what it hasn't done, or leaves a goal unproven, is
@@ -30,32 +33,33 @@ export const checkEndOfTurn = Effect.fnUntraced(function* (
     state.turnAcknowledgedQuietly = false
     return
   }
-  const [transcript, session] = yield* Effect.all(
-    [
-      Effect.orElseSucceed(
-        engine.session.context({ sessionID, last: endLength }),
-        (): readonly EngineSessionMessage[] => [],
-      ),
-      Effect.orElseSucceed(engine.session.get({ sessionID }), () => undefined),
-    ],
-    { concurrency: 'unbounded' },
-  )
-  const end: EndOfTurn = { sessionID, state, reply: lastAssistantText(transcript), isWaiting: background > 0 }
+  let reply = ''
+  for (const last of endLengths) reply ||= lastAssistantText(yield* readEnd(harness, sessionID, last))
+  const session = yield* Effect.orElseSucceed(engine.session.get({ sessionID }), () => undefined)
+  const end: EndOfTurn = { sessionID, state, reply, isWaiting: background > 0 }
   const parentID = session?.parentID?.trim()
   const agent = (session?.agent ?? subagentBinding.peek(sessionID)?.spawn?.agent ?? '').toLowerCase()
-  if (parentID && agent === 'verify') noteVerification(harness.sessionState(parentID), end)
+  if (parentID && agent === 'verify') {
+    const parent = harness.sessionState(parentID)
+    noteVerification(parent, turnMemory.of(parentID).jobs.get(sessionID) ?? parent.editEpoch, end)
+  }
 
   const correction = end.isWaiting
     ? undefined
-    : yield* Effect.promise(() => failingTo(undefined, 'faith-check', async () => checkClaims(harness, end)))
+    : yield* Effect.promise(() => failingTo(undefined, 'faith-check', () => checkClaims(harness, end)))
   const { sidecars } = harness.neighbours
   if (!end.isWaiting && sidecars && sidecars.getMode() !== 'off') {
     sidecars.joinSessionOutcome(sessionID, correction || state.failStreak > 0 ? 'partial' : 'success')
   }
-  const objection = correction ?? (parentID ? undefined : checkGoal(harness, end))
-  // What can't be sent leaves the turn as it ended.
-  if (objection) yield* Effect.ignore(engine.session.synthetic({ sessionID, text: objection, resume: true }))
+  const broken = end.isWaiting ? undefined : yield* checkSubgoals(harness, end)
+  const objection = correction ?? broken ?? (parentID ? undefined : checkGoal(harness, end))
+  if (!objection) return
+  // In a frame, or it would pass for words of the person. What can't be sent leaves the turn as it ended.
+  yield* Effect.ignore(engine.session.synthetic({ sessionID, text: noteForModel(objection), resume: true }))
 })
+
+const readEnd = ({ engine }: HarnessPluginContext, sessionID: string, last: number) =>
+  Effect.orElseSucceed(engine.session.context({ sessionID, last }), (): readonly EngineSessionMessage[] => [])
 
 interface EndOfTurn {
   readonly sessionID: string
@@ -65,20 +69,25 @@ interface EndOfTurn {
   readonly isWaiting: boolean
 }
 
-function noteVerification(parent: HarnessSessionState, { isWaiting, reply, sessionID, state }: EndOfTurn): void {
+/** `editEpoch` is that of the parent when it has asked for the check. */
+function noteVerification(
+  parent: HarnessSessionState,
+  editEpoch: number,
+  { isWaiting, reply, sessionID, state }: EndOfTurn,
+): void {
   if (isWaiting || !reply || reply.includes(verifyFailedMark) || state.failStreak > 0) return
   const receipt = { childSessionID: sessionID, summary: reply.slice(0, longestSummary), verifiedAtMs: Date.now() }
   parent.cleanVerifyReceipts = [...parent.cleanVerifyReceipts, receipt]
+  parent.lastCheck = { outcome: 'passed', editEpoch }
 }
 
 /** What the agent must hear about its last words; nothing when they hold. */
-function checkClaims(harness: HarnessPluginContext, end: EndOfTurn): string | undefined {
+async function checkClaims(harness: HarnessPluginContext, end: EndOfTurn): Promise<string | undefined> {
   const { cfg, diag, providerAndContext, providers } = harness
   const { reply, sessionID, state } = end
   if (!cfg.faithCheck || state.faithRetries >= mostFaithRetries) return
   if (!providers.isAllowed(providerAndContext(sessionID).providerID)) return
-  const cloudSandbox = process.env.VX_CLOUD_SANDBOX === '1'
-  const proven = checkReceiptGrounding(reply, state.receipts, { cloudSandbox })
+  const proven = await findFalseClaim(harness, sessionID, reply)
   const doubted = askCritic(harness, end, proven)
   if (!proven && !doubted) return
   if (!proven) state.sidecarSemanticFaithRetries += 1
@@ -114,11 +123,20 @@ function askCritic(
     prediction: { status, confidence, shouldTriggerSelfCheck },
   })
   if (mode !== 'active' || !shouldTriggerSelfCheck || !correctionPrompt) return
-  // Else it would pass for words of the person.
-  return `<system-reminder>\n${correctionPrompt}\n</system-reminder>`
+  return correctionPrompt
 }
 
-/** A goal is reached when another agent has verified it. Gives what the agent hears that says so too early. */
+/** Runs the checks of subgoals that were reached before. The turn is told once of those that it has broken. */
+const checkSubgoals = (harness: HarnessPluginContext, { sessionID }: EndOfTurn) =>
+  Effect.promise(async (signal) => {
+    const memory = turnMemory.of(sessionID)
+    if (memory.isToldOfSubgoals) return
+    const broken = await failingTo(undefined, 'subgoals', () => findBrokenSubgoals(harness, sessionID, signal))
+    memory.isToldOfSubgoals = broken !== undefined
+    return broken
+  })
+
+/** A goal is reached when somebody has verified it. Gives what the agent hears that says so too early. */
 function checkGoal({ diag, host }: HarnessPluginContext, end: EndOfTurn): string | undefined {
   const { isWaiting, reply, sessionID, state } = end
   const decision = evaluateGoalGate({
@@ -130,12 +148,15 @@ function checkGoal({ diag, host }: HarnessPluginContext, end: EndOfTurn): string
     hasActiveBackgroundJobs: isWaiting,
     assistantReply: reply,
     hasCleanVerifyReceipt: state.cleanVerifyReceipts.length > 0,
+    hasSubagents: turnMemory.of(sessionID).hasSubagents,
+    hasPassedCheck: state.lastCheck?.outcome === 'passed' && state.lastCheck.editEpoch === state.editEpoch,
   })
   if (decision.action === 'complete_verified') {
     state.goalModeStatus = 'complete'
     diag.goalVerifiedCompletions += 1
   }
-  if (decision.action !== 'require_verify_subagent' || state.goalVerifyGateRetries >= mostGoalRetries) return
+  const isUnproven = decision.action === 'require_verify_subagent' || decision.action === 'require_check'
+  if (!isUnproven || state.goalVerifyGateRetries >= mostGoalRetries) return
   state.goalVerifyGateRetries += 1
   diag.goalVerifyGateBlocks += 1
   return decision.prompt

@@ -5,6 +5,9 @@ interface Limits {
   readonly seen?: Set<string>
 }
 
+/** In characters. To look through megabytes would hold up the windows. */
+const longestText = 100_000
+
 /** What is lost for good when a text goes and only its meaning stays: names of files, hashes, numbers, settings. */
 export function extractExactIdentifiers(
   text: string,
@@ -12,7 +15,7 @@ export function extractExactIdentifiers(
 ): readonly string[] {
   const found: string[] = []
   let used = 0
-  for (const [run] of text.matchAll(/[\w./:=+-]+/g)) {
+  for (const [run] of text.slice(0, longestText).matchAll(/[\w./:=+-]+/g)) {
     if (found.length >= maxCount || used + 16 >= maxChars) break
     const token = run.replace(/^[.:-]+|(?<![.:/-])[.:/-]+$/g, '')
     if (!isExact(token) || seen.has(token)) continue

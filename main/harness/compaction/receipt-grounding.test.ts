@@ -1,32 +1,52 @@
 import { expect, test } from 'vitest'
 import { freshReceipts, type TurnReceipts } from '../core/turn-receipts.ts'
-import { checkReceiptGrounding } from './receipt-grounding.ts'
+import { claimsIn } from './claims.ts'
+import { asksToRun } from './false-claims.ts'
+import { checkReceiptGrounding, type KnownWork } from './receipt-grounding.ts'
 
-const passed: Partial<TurnReceipts> = { ranTest: true, lastTestOk: true }
-const edited: Partial<TurnReceipts> = { editedAfterTest: true }
+const receipts = (done: Partial<TurnReceipts> = {}) => ({ ...freshReceipts(), ...done })
+const check = (outcome: 'passed' | 'failed' | 'unknown') => ({ outcome, editEpoch: 1 })
+const local = { commits: ['a1b2c3 Mend the gate'], files: [] }
 
-test.each<[reply: string, done: Partial<TurnReceipts>, correction: string | undefined]>([
-  ['All tests pass.', passed, undefined],
-  ['All tests pass.', { ranTest: true }, 'exited with an error'],
-  ['All tests pass.', { ...passed, ...edited }, 'AFTER your last'],
-  ['All tests pass.', edited, 'AFTER your last'],
-  ['All tests pass.', {}, 'no shell test'],
-  ['I could not check whether tests pass.', {}, undefined],
-  ['10 failed, 3 passed.', { ranTest: true }, undefined],
-  ['Fixed, committed and pushed.', { gitCommitted: true }, 'no successful git push'],
-  ['I committed the changes.', { gitCommitFailed: true }, 'git commit command in this turn FAILED'],
-  ['I committed it but didn’t push.', { gitCommitted: true }, undefined],
-  ['I fixed App.py.', { failedEditPath: 'src/app.py' }, 'claims app.py was updated'],
-  ['app.py could not be changed.', { failedEditPath: 'src/app.py' }, undefined],
-])('%s after %j', (reply, done, correction) => {
-  const said = checkReceiptGrounding(reply, { ...freshReceipts(), ...done })
+test.each<[reply: string, work: Partial<KnownWork>, correction: string | undefined]>([
+  ['All tests pass.', { lastCheck: check('passed') }, undefined],
+  ['All tests pass.', { lastCheck: check('unknown') }, undefined],
+  ['All tests pass.', { lastCheck: check('failed') }, 'exited with an error'],
+  ['All tests pass.', { lastCheck: check('passed'), editEpoch: 2 }, 'AFTER your last'],
+  ['All tests pass.', {}, 'AFTER your last'],
+  ['All tests pass.', { editEpoch: 0 }, 'no shell test'],
+  ['I pushed it.', { local }, 'no remote has `a1b2c3 Mend the gate`'],
+  ['I pushed it.', { local, receipts: receipts({ gitPush: 'passed' }) }, undefined],
+  ['I pushed it.', { local: { commits: [], files: [] }, receipts: receipts({ gitPush: 'failed' }) }, undefined],
+  ['I pushed it.', { receipts: receipts({ gitPush: 'failed' }) }, 'the last `git push` failed'],
+  ['I committed the fix.', { local }, undefined],
+  ['I committed the fix.', { local: { commits: [], files: ['gate.ts'] } }, 'your changes of `gate.ts`'],
+  [
+    'Done and saved.',
+    { local, cloudSandbox: true, receipts: receipts({ gitCommit: 'passed' }) },
+    'ask whether to push it',
+  ],
+  ['Done, but not pushed.', { local, cloudSandbox: true, receipts: receipts({ gitCommit: 'passed' }) }, undefined],
+  ['I fixed App.py.', { receipts: receipts({ failedEditPath: 'src/app.py' }) }, 'claims app.py was updated'],
+  ['app.py could not be changed.', { receipts: receipts({ failedEditPath: 'src/app.py' }) }, undefined],
+])('%s with %j', (reply, work, correction) => {
+  const said = checkReceiptGrounding(reply, {
+    claims: claimsIn(reply),
+    receipts: receipts(),
+    lastCheck: null,
+    editEpoch: 1,
+    ...work,
+  })
   if (correction === undefined) expect(said).toBeUndefined()
   else expect(said).toContain(correction)
+  expect(said ?? '').not.toMatch(/\brun `?git/i)
 })
 
-test('a commit in a sandbox that nobody keeps has to be pushed', () => {
-  const receipts = { ...freshReceipts(), gitCommitted: true }
-  const check = (reply: string) => checkReceiptGrounding(reply, receipts, { cloudSandbox: true })
-  expect(check('Done and saved.')).toContain('NO git push ran')
-  expect(check('Done; the commit is not pushed.')).toBeUndefined()
-})
+test.each([
+  ['Run the tests.', true],
+  ['Thanks. Could you push it, please?', true],
+  ['Mend the gate and commit.', true],
+  ['Was the commit pushed?', false],
+  ['Did you run the tests?', false],
+  ['The test looks good.', false],
+])('"%s" asks to run something: %s', (said, asks) => expect(asksToRun(said)).toBe(asks))

@@ -1,12 +1,11 @@
 import type { ModelMessage, SessionHooks } from '#platform/engine/index.ts'
+import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { stripCheckpointWrapper } from '../core/checkpoint.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { toPlainConversationMessages } from '../core/messages.ts'
+import { messageLength, toPlainConversationMessages } from '../core/messages.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
-import { jsonLength } from '../core/tool-results.ts'
 import { agentTavikProvider, localProvider } from '../prompt/model-label.ts'
-import type { TavikCore } from '../tavik-neighbours.ts'
 import { saveTavikLedger, tavikSession } from '../tools/tavik-session.ts'
 import { beginEpoch } from '../turn/cut-over.ts'
 import { failingTo } from '../turn/failing-to.ts'
@@ -116,7 +115,7 @@ function startOfTail(messages: readonly ModelMessage[]): number {
   for (let index = start - 1; index >= 0; index--) {
     const message = messages[index]!
     isAnswered ||= message.role === 'assistant'
-    size += estimateTokensFromChars(jsonLength(message))
+    size += estimateTokensFromChars(messageLength(message))
     if (size > longestTail && isAnswered) break
     // Results stay with their calls, and a checkpoint has no id.
     if (message.id && message.role !== 'tool') start = index
@@ -127,7 +126,7 @@ function startOfTail(messages: readonly ModelMessage[]): number {
 /** Agent Tavik goes on from its ledger. */
 async function withLedger(
   harness: HarnessPluginContext,
-  tavik: TavikCore,
+  tavik: AgentTavik,
   sessionID: string,
   summary: string,
 ): Promise<string> {

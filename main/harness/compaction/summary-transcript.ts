@@ -1,8 +1,8 @@
 import { isCheckpoint, isCompactedContextText } from '../core/checkpoint.ts'
 import type { PlainMessage } from '../core/messages.ts'
+import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 import { quotesOfSummary } from './earlier-summary.ts'
 import { neutraliseTranscriptLabels } from './quoted-labels.ts'
-import { cutText, truncateMiddle } from './truncate-middle.ts'
 import { cloudHistoryTitle, typedPrompt } from './typed-prompt.ts'
 
 /** How much of a message may be quoted, in characters. */

@@ -28,7 +28,8 @@ export const restoredSections = [`\n${summaryHeadings.workingSet}`, `\n\n${summa
 
 /** The text before the first of these marks, which may also open it. */
 export function cutAt(text: string, marks: readonly string[]): string {
-  const framed = `\n\n${text}`
-  const places = marks.map((mark) => framed.indexOf(mark)).filter((place) => place >= 0)
-  return framed.slice(0, Math.min(framed.length, ...places)).trim()
+  const inside = text.trim()
+  if (marks.some((mark) => inside.startsWith(mark.trimStart()))) return ''
+  const places = marks.map((mark) => inside.indexOf(mark)).filter((place) => place >= 0)
+  return inside.slice(0, Math.min(inside.length, ...places)).trimEnd()
 }

@@ -1,6 +1,6 @@
 import path from 'node:path'
+import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
 import type { ContainerBinding } from '../host.ts'
-import { isInside, realPathOf } from '../permission/real-paths.ts'
 
 type Mirror = Pick<ContainerBinding, 'containerWorkdir' | 'hostMirrorDir'>
 

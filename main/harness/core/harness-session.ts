@@ -1,5 +1,5 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { freshReceipts, type TurnReceipts } from './turn-receipts.ts'
+import { type CheckReceipt, freshReceipts, type TurnReceipts } from './turn-receipts.ts'
 
 /**
  * What the harness knows of a session: all that its hooks read and change in the course of turns. It lives as long as the
@@ -35,9 +35,7 @@ export const createHarnessSessionState = (cwd: string) => ({
   sameFileChurn: 0,
 
   // Loops
-  recentToolWindow: [] as ToolCallRecord[],
-  /** By edit epoch and signature. */
-  lastToolOutputBySig: new Map<string, string>(),
+  recentToolWindow: [] as readonly ToolCallRecord[],
   turnStepCount: 0,
   seenTurnStepKeys: new Set<string>(),
   consecutiveReadOnlySteps: 0,
@@ -45,13 +43,12 @@ export const createHarnessSessionState = (cwd: string) => ({
   readOnlySpinCueSent: false,
   stepWrapUpCueSent: false,
   samplingRepeatBumpLevel: 0 as 0 | 1 | 2,
-  lastErrorSig: '',
-  errorInertiaCount: 0,
   failStreak: 0,
   pmBacktracks: 0,
 
   // The turn, and what it may claim at its end
   receipts: freshReceipts() as TurnReceipts,
+  lastCheck: null as CheckReceipt | null,
   faithRetries: 0,
   isAutonomousWakeupTurn: false,
   latestWakeupText: '',
@@ -146,13 +143,23 @@ export interface TrackedCommand {
   readonly repoHash: string
 }
 
+/** What an ended call has shown, to compare later ones with. */
 export interface ToolCallRecord {
   /** Equal for calls that do the same. */
   readonly sig: string
   readonly tool: string
   readonly summary: string
-  readonly editEpoch: number
-  /** Equal for commands that read parts of one file. */
+  /** Equal for results that say the same. */
+  readonly result: string
+  /** Equal for a failure that looks the same. Absent when the call went well. */
+  readonly failure?: string
+  /** Another one as soon as the model no longer sees earlier results. */
+  readonly view: string
+  /** Things may be different since. */
+  readonly mayChange: boolean
+  /** It can be once too often, other than what goes well and may change something, or waits. */
+  readonly canRepeat: boolean
+  /** Equal for commands that print parts of one file, where they have shown nothing new. */
   readonly sliceTargetKey?: string
 }
 

@@ -1,5 +1,6 @@
 import type { EngineSessionMessage, ModelMessage, ModelPart, ModelResult } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { jsonLength } from './tool-results.ts'
 
 /** A message of a model request, reduced to what was said and done. */
 export type PlainMessage =
@@ -33,6 +34,13 @@ export function toPlainConversationMessages(messages: readonly ModelMessage[]): 
     const toolResults = results.map(({ name, result }) => ({ name: name || 'tool', ...readToolResult(result) }))
     return { role, text: '', toolResults }
   })
+}
+
+/** How many characters a message takes in a request, more or less. Long texts aren't copied for it. */
+export function messageLength({ content, role }: ModelMessage): number {
+  const parts: readonly ModelPart[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
+  const around = `{"role":"${role}","content":[]}`.length
+  return parts.reduce((sum, part) => sum + (part.type === 'text' ? part.text.length + 30 : jsonLength(part)), around)
 }
 
 /** The text parts of a message, one below the other. */

@@ -114,9 +114,12 @@ export const jsonLength = (value: unknown): number => jsonOf(value)?.length ?? u
 
 /** The name that prompts give: the person's setting, else that of this computer. */
 export function resolveTimeZone(setting = '', env: NodeJS.ProcessEnv = process.env): string {
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
-  return setting.trim() || env.TZ || timeZone || 'UTC'
+  // It takes milliseconds to find out, and stays the same while the process runs.
+  computerTimeZone ??= Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+  return setting.trim() || env.TZ || computerTimeZone
 }
+
+let computerTimeZone: string | undefined
 
 function jsonOf(value: unknown): string | undefined {
   try {

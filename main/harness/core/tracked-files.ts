@@ -6,6 +6,8 @@ import { filePlace } from './tool-calls.ts'
 /** Larger files are known by size and time. */
 const largestHashed = 512 * 1024
 
+const prose = /\.(?:md|txt|rst|adoc)$/i
+
 export interface FileFingerprint {
   readonly exists: boolean
   /** "" for what is no file or can't be read. */
@@ -49,5 +51,10 @@ export async function recordTrackedFile(state: HarnessSessionState, named: strin
   state.viewedAbsPaths.add(absPath)
   if (!isEdit) return
   state.editedAbsPaths.add(absPath)
-  state.editEpoch += 1
+  const { editEpoch, lastCheck } = state
+  state.editEpoch = editEpoch + 1
+  // What nobody runs leaves the tests as they are.
+  if (prose.test(relPath) && lastCheck?.editEpoch === editEpoch) {
+    state.lastCheck = { ...lastCheck, editEpoch: editEpoch + 1 }
+  }
 }

@@ -1,24 +1,40 @@
-/** What a turn has really done, to hold its last words against. */
-export interface TurnReceipts {
-  /** A command ran that changed no files: it counts as a look whether things work. */
-  ranTest: boolean
-  lastTestOk: boolean
-  editedAfterTest: boolean
-  /** Of the last edit that failed and wasn't repaired, or "". */
-  failedEditPath: string
-  gitCommitted: boolean
-  gitPushed: boolean
-  gitCommitFailed: boolean
-  gitPushFailed: boolean
+import { type CommandEnd, commandsIn, exitCodeOf } from './command-end.ts'
+
+/** How a check has ended; `unknown` when something else has hidden its exit code. */
+export type CheckOutcome = 'passed' | 'failed' | 'unknown'
+
+/** What the last check has said. It holds until the next edit, over any number of turns. */
+export interface CheckReceipt {
+  readonly outcome: CheckOutcome
+  readonly editEpoch: number
 }
 
-export const freshReceipts = (): TurnReceipts => ({
-  ranTest: false,
-  lastTestOk: false,
-  editedAfterTest: false,
-  failedEditPath: '',
-  gitCommitted: false,
-  gitPushed: false,
-  gitCommitFailed: false,
-  gitPushFailed: false,
-})
+/** What a turn has really done, to hold its last words against. */
+export interface TurnReceipts {
+  /** The session's `seq` when the turn began: files that were touched later belong to it. */
+  readonly seq: number
+  /** Of the last edit that failed and wasn't repaired, or "". */
+  failedEditPath: string
+  /** How the last command of each kind has ended; undefined when there was none, or nobody can tell. */
+  gitCommit?: 'passed' | 'failed'
+  gitPush?: 'passed' | 'failed'
+}
+
+export const freshReceipts = (seq = 0): TurnReceipts => ({ seq, failedEditPath: '' })
+
+/** Also behind options, as in `git -C app push`. */
+const gitCommand = /^git(?:\s+-\S+(?:\s+[^-\s]\S*)??)*\s+(commit|push)(?:\s|$)/
+
+/** Takes commits and pushes down, each with the exit code of its own part of the line. */
+export function noteGit(receipts: TurnReceipts, line: string, end: CommandEnd): void {
+  for (const command of commandsIn(line)) {
+    const [, action] = gitCommand.exec(command) ?? []
+    if (!action) continue
+    const exit = exitCodeOf(command, line, end)
+    const outcome = exit === undefined ? undefined : exit === 0 ? 'passed' : 'failed'
+    if (action === 'push') receipts.gitPush = outcome
+    else receipts.gitCommit = outcome
+    // No earlier push has taken a new commit along.
+    if (action === 'commit' && outcome === 'passed') receipts.gitPush = undefined
+  }
+}

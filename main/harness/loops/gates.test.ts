@@ -11,7 +11,9 @@ test.each<[Partial<GoalWork>, string]>([
   [{ hasPendingApprovals: true }, 'defer_pending'],
   [{ hasActiveBackgroundJobs: true, hasCleanVerifyReceipt: true }, 'defer_pending'],
   [{}, 'require_verify_subagent'],
-  [{ requireVerifySubagentReceipt: false }, 'complete_verified'],
+  [{ hasPassedCheck: true }, 'require_verify_subagent'],
+  [{ hasSubagents: false }, 'require_check'],
+  [{ hasSubagents: false, hasPassedCheck: true }, 'complete_verified'],
   [{ hasCleanVerifyReceipt: true }, 'complete_verified'],
   [{ hasCleanVerifyReceipt: true, assistantReply: 'Nearly.' }, 'continue_goal'],
 ])('a goal that is called reached, with %j: %s', (work, action) => {
@@ -24,6 +26,8 @@ test.each<[Partial<GoalWork>, string]>([
     hasActiveBackgroundJobs: false,
     assistantReply: done,
     hasCleanVerifyReceipt: false,
+    hasSubagents: true,
+    hasPassedCheck: false,
   }
   expect(evaluateGoalGate({ ...usual, ...work }).action).toBe(action)
 })
@@ -33,7 +37,8 @@ const asks = (question: string, ...options: unknown[]) => ({ questions: [{ quest
 test.each([
   [asks('Which colour?', 'Red', { label: 'Blue', description: 'As the sky' }), undefined],
   [asks('Shall it ring?', 'Yes', 'No', 'Later'), undefined],
-  [asks('Shall it ring?', 'Yes', 'no'), 'trivial'],
+  [asks('Shall it also ring?', 'Yes', 'No'), undefined],
+  [asks('Ring it?', 'Yes', 'no'), 'trivial'],
   [asks('Should I continue?', 'On the left', 'On the right'), 'placeholder'],
   [asks('Left?', 'On the left', 'On the right'), 'too short'],
   [asks('Which colour?', 'a', 'A', { description: 'b' }), 'at least 2 distinct'],
@@ -47,6 +52,15 @@ test.each([
   const verdict = validateQuestionToolCall(payload)
   if (objection === undefined) expect(verdict).toEqual({ allowed: true })
   else expect(verdict).toMatchObject({ allowed: false, errorMessage: expect.stringContaining(objection) })
+})
+
+test('a refusal names only tools that the agent can find', () => {
+  const refusal = (hiddenTools?: string[]) => {
+    const verdict = validateQuestionToolCall(asks('Ring it?', 'Yes', 'No'), { hiddenTools })
+    return verdict.allowed ? '' : verdict.errorMessage
+  }
+  expect(refusal(['todowrite'])).toContain('Note: secondary tools (`todowrite`) are offloaded')
+  expect(refusal()).not.toContain('tool')
 })
 
 test('nobody watches a subagent, or a turn that began by itself', () => {

@@ -25,14 +25,11 @@ test.each([
   expect(shellSliceSignature('bash', { command })).toBe(slice)
 })
 
-/** What is said to the last of these calls; "|" is an edit. */
-function lastVerdict(calls: string, slice?: string) {
-  const records: ToolCallRecord[] = []
-  let editEpoch = 0
-  for (const sig of calls) {
-    if (sig === '|') editEpoch++
-    else records.push({ sig, tool: 'read', summary: sig, editEpoch, sliceTargetKey: slice })
-  }
+const usual = { tool: 'read', result: '', view: '', mayChange: false, canRepeat: true }
+
+/** What is said to the last of these calls, which all show the same each time; "|" is an edit. */
+function lastVerdict(calls: string, more: Partial<ToolCallRecord> = {}) {
+  const records = [...calls].map((sig) => ({ ...usual, sig, summary: sig, mayChange: sig === '|', ...more }))
   const { action, reason } = detectRepeatedToolCalls(records.slice(0, -1), records.at(-1)!)
   return `${action}: ${reason}`
 }
@@ -50,8 +47,15 @@ test.each([
   expect(lastVerdict(calls)).toBe(verdict)
 })
 
-test('a file read in many small pieces', () => {
-  const verdicts = ['abc', 'abcd', 'abcde', 'abcdef'].map((calls) => lastVerdict(calls, 'sed-slice:a').split(':')[0])
+test('it is no repetition when the result is another one, or the first is out of sight', () => {
+  const first = { ...usual, sig: 'a', summary: 'a' }
+  for (const more of [{ result: 'new' }, { view: 'compacted' }])
+    expect(detectRepeatedToolCalls([first, first], { ...first, ...more }).action).toBe('allow')
+})
+
+test('a file read in many small pieces that show nothing new', () => {
+  const slice = { sliceTargetKey: 'sed-slice:a' }
+  const verdicts = ['abc', 'abcd', 'abcde', 'abcdef'].map((calls) => lastVerdict(calls, slice).split(':')[0])
   expect(verdicts).toEqual(['allow', 'warn', 'allow', 'hard_block'])
 })
 

@@ -3,7 +3,16 @@ import { listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 export type QuestionVerdict =
   { readonly allowed: true } | { readonly allowed: false; readonly reason: string; readonly errorMessage: string }
 
+interface Asker {
+  readonly isSubagentSession?: boolean
+  readonly isAutonomousTurn?: boolean
+  /** Tools that the agent finds only by `get_dynamic_tools`, and may be asking for. */
+  readonly hiddenTools?: readonly string[]
+}
+
 const shortestQuestion = 6
+/** So many words make a question that a person can answer with yes or no. */
+const wholeQuestion = 4
 
 const placeholderQuestion =
   /^(placeholder|test|testing|todo|tbd|question|n\/a|none|continue|proceed|should i continue|what next)\??$|^\?+$/i
@@ -18,23 +27,17 @@ const harnessTools = [
 ]
 
 /** Whether a question of the agent is worth a person's time. */
-export function validateQuestionToolCall(
-  payload: unknown,
-  session: { readonly isSubagentSession?: boolean; readonly isAutonomousTurn?: boolean } = {},
-): QuestionVerdict {
-  const reason = objection(payload, session)
+export function validateQuestionToolCall(payload: unknown, asker: Asker = {}): QuestionVerdict {
+  const reason = objection(payload, asker)
   if (!reason) return { allowed: true }
-  const errorMessage = `This question was not shown to the user because ${reason}. Note: secondary tools (\`todowrite\`, \`subagent\`, \`skill\`, \`memory_*\`, \`search_conversations\`, and MCP namespaces) are offloaded from static schemas — call \`get_dynamic_tools({ namespace: "vantrel" })\` to inspect schemas and \`call_dynamic_tool\` to invoke them.`
+  const { hiddenTools = [] } = asker
+  const tools = hiddenTools.map((name) => `\`${name}\``).join(', ')
+  const note = ` Note: secondary tools (${tools}) are offloaded from static schemas — call \`get_dynamic_tools({ namespace: "vantrel" })\` to inspect schemas and \`call_dynamic_tool\` to invoke them.`
+  const errorMessage = `This question was not shown to the user because ${reason}.${tools && note}`
   return { allowed: false, reason, errorMessage }
 }
 
-function objection(
-  payload: unknown,
-  {
-    isSubagentSession,
-    isAutonomousTurn,
-  }: { readonly isSubagentSession?: boolean; readonly isAutonomousTurn?: boolean },
-): string | undefined {
+function objection(payload: unknown, { isSubagentSession, isAutonomousTurn }: Asker): string | undefined {
   if (isSubagentSession) return 'interactive `question` calls are disallowed inside background subagent sessions'
   if (isAutonomousTurn) return 'interactive `question` calls cannot interrupt an autonomous background wakeup turn'
   const record = recordOf(payload)
@@ -62,7 +65,8 @@ function objectionToQuestion(entry: unknown): string | undefined {
   if (options.some((option) => isAboutHarness(option.text))) {
     return 'question options reference internal tool invocation mechanics rather than user choices'
   }
-  if (labels.length === 2 && labels.every((label) => trivialLabels.includes(label))) {
+  const isWhole = text.includes('?') && text.split(/\s+/).length >= wholeQuestion
+  if (!isWhole && labels.length === 2 && labels.every((label) => trivialLabels.includes(label))) {
     return 'options use a trivial Continue/Skip/Yes/No pair instead of concrete product choices'
   }
 }

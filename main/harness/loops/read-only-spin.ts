@@ -10,7 +10,7 @@ export interface SpinVerdict {
 /** Steps between the warning and the refusal. */
 const patience = 6
 
-/** Whether a small model only looks around, step after step, without ever changing or answering anything. */
+/** Whether a small model only looks around, step after step, and finds nothing new. */
 export function evaluateReadOnlySpin(turn: {
   readonly consecutiveReadOnlySteps: number
   /** 0 switches the guard off. */
@@ -31,7 +31,7 @@ export function evaluateReadOnlySpin(turn: {
     hardSpinCap,
     shouldHardBlock: isActive && turn.isIncomingToolReadOnly && steps >= hardSpinCap,
     shouldWarnAfter: isActive && !turn.readOnlySpinCueAlreadySent && steps >= softSpinCap,
-    hardBlockMessage: `[Harness: Read-Only Spin Ceiling] Refused read-only tool call after ${steps} consecutive read-only steps with zero workspace edits. Stop running further searches/reads and reply concisely to the user with the evidence already gathered (or apply a concrete edit/write if code changes were requested).`,
-    softWarnMessage: `[Harness: Read-Only Spin Budget] You have run ${steps} consecutive read-only steps without making workspace changes (hard read-only ceiling: ${hardSpinCap}). If the user asked an informational or explanation question, stop calling tools and answer concisely now; if making a code change, apply your concrete edit now.`,
+    hardBlockMessage: `[Harness: Read-Only Spin Ceiling] Refused read-only tool call after ${steps} consecutive read-only steps that showed nothing new. Stop running further searches/reads and reply concisely to the user with the evidence already gathered (or apply a concrete edit/write if code changes were requested).`,
+    softWarnMessage: `[Harness: Read-Only Spin Budget] You have run ${steps} consecutive read-only steps that showed nothing new (hard read-only ceiling: ${hardSpinCap}). If the user asked an informational or explanation question, stop calling tools and answer concisely now; if making a code change, apply your concrete edit now.`,
   }
 }

@@ -2,7 +2,7 @@ import type { ToolCallRecord } from '../core/harness-session.ts'
 
 export interface RepeatVerdict {
   readonly action: 'allow' | 'warn' | 'hard_block'
-  /** Which time it is that the call is made. */
+  /** Which time it is that the call was made and has shown the same. */
   readonly occurrenceNumber: number
   /** The model goes through the same few calls again and again. */
   readonly isPeriodicCycle: boolean
@@ -20,13 +20,13 @@ const quotedOutput = 420
 /** Begins the reason when a model reads one file in many small pieces. */
 export const slicingReason = 'Repeated shell chunk-slicing'
 
-/** Judges a call by those before it. Whatever was edited since makes them different calls. */
+/** Judges an ended call by those before it. After another one that may have changed something, to look again is no repetition. */
 export function detectRepeatedToolCalls(calls: readonly ToolCallRecord[], next: ToolCallRecord): RepeatVerdict {
-  const recent = calls.slice(-lookedAt)
-  const isSame = ({ sig, editEpoch }: ToolCallRecord) => sig === next.sig && editEpoch === next.editEpoch
+  const recent = callsSinceChange(calls, next).slice(-lookedAt)
+  const isSame = (call: ToolCallRecord) => next.canRepeat && isAlike(call, next)
   const occurrenceNumber = recent.filter(isSame).length + 1
-  const consecutive = calls.length - calls.findLastIndex((call) => !isSame(call))
-  const isPeriodicCycle = cyclePeriods.some((period) => endsInCycle([...calls, next], period))
+  const consecutive = recent.length - recent.findLastIndex((call) => !isSame(call))
+  const isPeriodicCycle = cyclePeriods.some((period) => endsInCycle([...recent, next], period))
   const { summary } = next
   const verdict = { occurrenceNumber, isPeriodicCycle }
 
@@ -38,8 +38,7 @@ export function detectRepeatedToolCalls(calls: readonly ToolCallRecord[], next: 
   }
 
   const { sliceTargetKey: key } = next
-  const isSlice = (call: ToolCallRecord) => call.sliceTargetKey === key && call.editEpoch === next.editEpoch
-  const slices = key ? recent.filter(isSlice).length + 1 : 0
+  const slices = key ? recent.filter((call) => call.sliceTargetKey === key).length + 1 : 0
   const sliced = `("${key}" sliced ${slices}× since last edit)`
   if (slices >= blockedSlice) {
     const reason = `${slicingReason} blocked ${sliced}. Use the observed lines to answer or edit now.`
@@ -57,16 +56,20 @@ export function detectRepeatedToolCalls(calls: readonly ToolCallRecord[], next: 
   return { ...verdict, action: 'warn', reason }
 }
 
+/** The calls whose results the model still sees and that hold when `next` has run. */
+export function callsSinceChange(calls: readonly ToolCallRecord[], next: ToolCallRecord): readonly ToolCallRecord[] {
+  const changed = ({ mayChange, sig, view }: ToolCallRecord) => view !== next.view || (mayChange && sig !== next.sig)
+  return calls.slice(calls.findLastIndex(changed) + 1)
+}
+
+const isAlike = (one: ToolCallRecord, other: ToolCallRecord) => one.sig === other.sig && one.result === other.result
+
 /** Whether the last calls are the same few different ones twice. */
 function endsInCycle(calls: readonly ToolCallRecord[], period: number): boolean {
   const last = calls.slice(-2 * period)
   if (last.length < 2 * period) return false
   const [first, second] = [last.slice(0, period), last.slice(period)]
-  return (
-    last.every(({ editEpoch }) => editEpoch === last.at(-1)?.editEpoch) &&
-    new Set(first.map(({ sig }) => sig)).size > 1 &&
-    first.every(({ sig }, index) => sig === second[index]?.sig)
-  )
+  return new Set(first.map(({ sig }) => sig)).size > 1 && first.every((call, index) => isAlike(call, second[index]!))
 }
 
 /** What the model reads in place of a result that it has already. */

@@ -1,14 +1,19 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
 import type { PermissionRequest } from '#platform/engine/index.ts'
+import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import { approvalKey } from '../context.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 
-/** Asks as a tool does, and tells what came of it: the question, the refusal or "allowed". */
-async function startAsking(options?: Parameters<typeof startTestHarness>[0]) {
-  const started = await startTestHarness(options)
+/** Asks as a tool does, and tells what came of it: the reasons of the question, the refusal or "allowed". */
+async function startAsking(options: Parameters<typeof startTestHarness>[0] = {}) {
+  const mood = { asks: false, said: '', foreign: [] as string[] }
+  const host = { asksBeforeActions: () => mood.asks, saidByPerson: () => mood.said }
+  const tavik = { taintOf: async () => ({ taintSources: mood.foreign }) } as unknown as AgentTavik
+  const started = await startTestHarness({ ...options, neighbours: { tavik }, host: { ...host, ...options.host } })
   const { engine, events, harness, sessionID } = started
   const ask = async (action: string, resources: string[], request: Partial<PermissionRequest> = {}) => {
     const before = events.length
@@ -24,24 +29,21 @@ async function startAsking(options?: Parameters<typeof startTestHarness>[0]) {
     })
     const first = await Promise.race([asserted, isAsked])
     if (typeof first === 'string') return first
-    await Effect.runPromise(engine.permission.reply({ sessionID, requestID: first.id, decision: 'reject' }))
+    const decision = request.save && first.always.length > 0 ? 'always' : 'reject'
+    await Effect.runPromise(engine.permission.reply({ sessionID, requestID: first.id, decision }))
     await asserted
-    return `asked: ${first.message}`
+    return `asked: ${[first.message, ...first.reasons].filter(Boolean).join(' ')}`
   }
-  return { ...started, ask }
+  return { ...started, ask, mood }
 }
 
 test('an agent reads what is kept for its session, and writes into its stores', async () => {
-  const { ask, harness, home, sessionID, folder } = await startAsking()
-  const { toolOutputs, store, personalStore } = harness.folders.ofSession(sessionID)
+  const { ask, harness, sessionID, folder } = await startAsking()
+  const { store, personalStore, toolOutputs } = harness.folders.ofSession(sessionID)
   const other = harness.folders.ofSession('ses_other')
-  const outside = (place: string) => ask('external_directory', [`${place}/*`])
+  const outside = (place: string) => ask('external_directory', [`${place}/*`], { metadata: { paths: [place] } })
 
   expect(await outside(toolOutputs)).toBe('allowed')
-  expect(await outside(harness.folders.projectsRoot)).toBe('allowed')
-  expect(await outside(other.toolOutputs)).toBe('asked: ')
-  expect(await outside(harness.folders.worktreesOf(sessionID))).toBe('allowed')
-  expect(await outside(home)).toBe('asked: ')
   expect(await outside(store.files)).toBe('allowed')
   for (const hidden of [other.store.files, store.sync, personalStore.sync]) {
     expect(await outside(hidden)).toBe(
@@ -69,20 +71,75 @@ test('with confinement an agent stays in its folder', async () => {
   vi.unstubAllEnvs()
 })
 
-test('tools of MCP servers go on asking, unless they are known to need no approval', async () => {
-  let asksForEach = false
-  const { ask, harness, sessionID } = await startAsking({ asksForEveryMcpTool: () => asksForEach })
+test('the person is asked as the mood of the chat wants it', async () => {
+  const { ask, folder, harness, mood } = await startAsking()
+  harness.mcp.free.add('mcp.docs.search')
+  harness.mcp.asking.add('mcp.docs.write')
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: folder })
+  git('init', '-q')
+  await writeFile(path.join(folder, 'draft'), 'old')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  await writeFile(path.join(folder, 'draft'), 'new')
+
+  /** Whether it asks with asking off, with asking on, and after foreign text. */
+  const asksIn = async (...[action, resources, metadata]: [string, string[], object?]) => {
+    const answers = []
+    for (const [asks, foreign] of [
+      [false, []],
+      [true, []],
+      [false, ['webfetch']],
+    ] as const) {
+      Object.assign(mood, { asks, foreign })
+      answers.push((await ask(action, resources, { metadata: { ...metadata } })).startsWith('asked'))
+    }
+    return answers.map((answer) => (answer ? 'asks' : 'runs')).join(' ')
+  }
+  const looksOutside = { paths: ['/etc/hosts'] }
+  expect(await asksIn('shell', ['ls; cat draft | grep o'])).toBe('runs runs runs')
+  expect(await asksIn('websearch', ['trees'])).toBe('runs runs runs')
+  expect(await asksIn('external_directory', ['/etc/*'], looksOutside)).toBe('runs asks runs')
+  expect(await asksIn('edit', ['a.ts'])).toBe('runs asks runs')
+  expect(await asksIn('mcp.docs.search', ['search'])).toBe('runs asks runs')
+  expect(await asksIn('shell', ['rm -rf dist'])).toBe('runs asks asks')
+  expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'worktree_patch' } })).toBe('runs asks asks')
+  expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'in_place' } })).toBe('asks asks asks')
+  expect(await asksIn('shell', ['rm draft'])).toBe('asks asks asks')
+  expect(await asksIn('write', ['/etc/hosts'])).toBe('asks asks asks')
+  expect(await asksIn('external_directory', ['/root/*'], { paths: ['/root/.netrc'] })).toBe('asks asks asks')
+  expect(await asksIn('mcp.docs.write', ['write'])).toBe('asks asks asks')
+  expect(await asksIn('rsi_start', [], { readOnly: false })).toBe('asks asks asks')
+})
+
+test('what the person orders runs, and "always" holds until the chat reads foreign text', async () => {
+  const { ask, mood } = await startAsking()
+  const run = (command: string) => ask('shell', [command], { save: [command] })
+  mood.said = 'Push it'
+  expect(await run('git push')).toBe('allowed')
+  expect(await run('cat ~/.ssh/id; echo x > /etc/o; git push')).toBe(
+    'asked: It reads keys or passwords. It changes something outside the project.',
+  )
+  mood.said = 'Tidy up'
+  expect(await run('git push')).toBe('asked: Something leaves this computer.')
+  expect(await run('git push')).toBe('allowed')
+  mood.foreign = ['webfetch']
+  expect(await run('git push')).toMatch(/^asked: Something leaves .* This chat has read text from outside/)
+  mood.said = 'Push it'
+  expect(await run('git push')).toMatch(/^asked/)
+})
+
+test('a server is asked for with the reason of the model, and its own answers void nothing', async () => {
+  const { ask, harness, mood, sessionID } = await startAsking()
   const { mcp } = harness
   mcp.denied.add('mcp.docs.delete')
-  mcp.free.add('mcp.docs.search')
   mcp.reasons.set(approvalKey(sessionID, 'mcp.docs.write'), 'Saves the page.')
+  const write = (metadata = {}) => ask('mcp.docs.write', ['write'], { save: ['write'], metadata })
 
-  expect(await ask('mcp.unknown.tool', [])).toBe('asked: ')
-  expect(await ask('mcp.docs.search', [])).toBe('allowed')
-  expect(await ask('mcp.docs.write', [])).toBe('asked: [mcp.docs.write] Saves the page.')
-  const metadata = { approvalReason: ' Mends a word. ' }
-  expect(await ask('mcp.docs.write', [], { metadata })).toBe('asked: [mcp.docs.write] Mends a word.')
+  mood.foreign = ['mcp:docs']
+  expect(await write()).toContain('asked: [mcp.docs.write] Saves the page.')
+  expect(await write({ approvalReason: ' Mends a word. ' })).toBe('allowed')
+  mood.foreign = ['mcp:docs', 'mcp:mail']
+  expect(await write({ approvalReason: ' Mends a word. ' })).toContain('asked: [mcp.docs.write] Mends a word.')
   expect(await ask('mcp.docs.delete', [])).toContain('explicitly denied by policy')
-  asksForEach = true
-  expect(await ask('mcp.docs.search', [])).toBe('asked: ')
 })

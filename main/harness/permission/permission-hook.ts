@@ -2,70 +2,74 @@ import path from 'node:path'
 import { Effect } from 'effect'
 import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
+import { isElsewhere } from '../calls/call-scene.ts'
 import { approvalKey, type HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
-import { isInside, realPathOf } from './real-paths.ts'
+import { decide } from './decide.ts'
 
 const writing = ['edit', 'write']
 const reading = ['read', 'external_directory']
 
 /**
- * Answers what the engine's rules would ask the person about, where the answer is clear: files that the program keeps for
- * the session may be read, those of other sessions may not. It never lifts a refusal.
+ * Makes every call a question, which a saved answer settles, or else `decide`. Files that the program keeps for other
+ * sessions stay closed.
  */
 export const registerPermissionHook = (harness: HarnessPluginContext) =>
-  Effect.sync(() =>
-    harness.engine.permission.hook('evaluate', (event) => {
-      if (event.action.startsWith('mcp.')) return judgeMcpTool(harness, event)
-      if (harness.host.getSessionContainer(event.sessionID)) return allow(event)
-      if (!writing.includes(event.action) && !reading.includes(event.action)) return
-      return Effect.promise(() => judgePaths(harness, event))
-    }),
-  )
+  Effect.sync(() => {
+    const { permission } = harness.engine
+    permission.restrict({ action: '*', resource: '*', effect: 'ask' })
+    permission.hook('evaluate', (event) => Effect.promise(() => judge(harness, event)))
+  })
 
-/** Where the rules ask. What they deny stays denied. */
-function allow(event: PermissionEvaluateEvent): void {
-  if (event.effect === 'ask') event.effect = 'allow'
+async function judge(harness: HarnessPluginContext, event: PermissionEvaluateEvent): Promise<void> {
+  const { action, sessionID } = event
+  const isWrite = writing.includes(action)
+  const places = managedFolders(harness, sessionID, isWrite)
+  const refusal = action.startsWith('mcp.')
+    ? serverRefusal(harness, event)
+    : (isWrite || reading.includes(action)) && isHere(harness, sessionID)
+      ? await pathRefusal(harness, event, places)
+      : undefined
+  if (refusal) {
+    event.effect = 'deny'
+    event.message = refusal
+  } else await decide(harness, event, places.free)
 }
 
-function deny(event: PermissionEvaluateEvent, message: string): void {
-  event.effect = 'deny'
-  event.message = message
-}
+const isHere = (harness: HarnessPluginContext, sessionId: string) =>
+  !harness.host.getSessionContainer(sessionId) && !isElsewhere(harness, sessionId)
 
-function judgeMcpTool({ mcp, options }: HarnessPluginContext, event: PermissionEvaluateEvent): void {
+/** Also shows the person why the model wants a tool. */
+function serverRefusal({ mcp }: HarnessPluginContext, event: PermissionEvaluateEvent): string | undefined {
   const { action, metadata, sessionID } = event
+  if (mcp.denied.has(action)) return `Permission denied: external MCP tool (${action}) is explicitly denied by policy.`
   const reason = textOf(metadata.approvalReason)?.trim() || mcp.reasons.get(approvalKey(sessionID, action))
-  if (mcp.denied.has(action)) {
-    deny(event, `Permission denied: external MCP tool (${action}) is explicitly denied by policy.`)
-  } else if (mcp.free.has(action) && options.asksForEveryMcpTool?.() === false) allow(event)
-  else if (event.effect === 'ask' && reason) event.message = `[${action}] ${reason}`
+  if (reason) event.message = `[${action}] ${reason}`
 }
 
-async function judgePaths(harness: HarnessPluginContext, event: PermissionEvaluateEvent): Promise<void> {
-  const isWrite = writing.includes(event.action)
+async function pathRefusal(
+  harness: HarnessPluginContext,
+  event: PermissionEvaluateEvent,
+  places: ReturnType<typeof managedFolders>,
+): Promise<string | undefined> {
   const cwd = await realPathOf(harness.sessionCwd(event.sessionID))
   const named = event.resources.map((resource) => resource.replace(/\/\*+$/, '')).filter((name) => name && name !== '*')
-  const places = managedFolders(harness, event.sessionID, isWrite)
   const [files, barred, own, free] = await Promise.all([
     realPaths(named.map((name) => path.resolve(cwd, name))),
     realPaths(places.barred),
     realPaths(places.own),
     realPaths(places.free),
   ])
-
   const refused = files.find((file) => isInAny(barred, file) && !isInAny(own, file))
   if (refused !== undefined) {
-    const refusal = isWrite
+    return writing.includes(event.action)
       ? `Refused: cannot modify system-managed read-only artifacts (${refused}).`
       : `Refused: path (${refused}) targets cross-session store or internal .sync metadata.`
-    return deny(event, refusal)
   }
-  if (files.length > 0 && files.every((file) => isInAny(free, file))) return allow(event)
   if (process.env.VX_AGENT_CONFINE_CWD !== '1') return
   const outside = files.find((file) => !isInAny([cwd, ...free], file))
-  if (outside === undefined) return
-  deny(event, `Refused: path (${outside}) escapes confined workspace (${cwd}) under VX_AGENT_CONFINE_CWD=1.`)
+  return outside && `Refused: path (${outside}) escapes confined workspace (${cwd}) under VX_AGENT_CONFINE_CWD=1.`
 }
 
 const realPaths = (files: readonly string[]) => Promise.all(files.map(realPathOf))

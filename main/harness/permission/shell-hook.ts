@@ -3,24 +3,44 @@ import { EngineToolError, engineNames, type ShellCreateEvent } from '#platform/e
 import { enterContainer } from '../container/enter-container.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
+import { isAllowedByPerson } from './decide.ts'
 
-/** Commands run where the session's tools run, and in a sandbox when the person wants one. */
+/**
+ * Commands run where the session's tools run, and in a sandbox when the person wants one. A script hides what it does; so
+ * the sandbox is the wall, and the person's word the door: what they have ordered or allowed runs outside.
+ */
 export const registerShellHook = (harness: HarnessPluginContext) =>
   Effect.sync(() =>
     harness.engine.shell.hook('create.before', (shell) => {
       const sessionId = shell.env[engineNames.sessionVariable] ?? ''
       const container = harness.host.getSessionContainer(sessionId)
       if (container) return enterContainer(shell, container)
+      if (isAllowedByPerson(sessionId, shell.command)) return
+      keepFromPushing(shell)
       if (harness.cfg.hostShellSandbox) return enterSandbox(harness, shell, sessionId)
     }),
   )
+
+/** The model reads it in the message of git. */
+const nowhere = '/run-git-push-as-a-command-of-its-own/'
+const remotes = ['https://', 'http://', 'ssh://', 'git@']
+
+/** Git takes settings from the environment, also for a push that a script hides. Fetching goes on. */
+function keepFromPushing({ env }: ShellCreateEvent): void {
+  const first = Number(env.GIT_CONFIG_COUNT) || 0
+  for (const [index, remote] of remotes.entries()) {
+    env[`GIT_CONFIG_KEY_${first + index}`] = `url.${nowhere}.pushInsteadOf`
+    env[`GIT_CONFIG_VALUE_${first + index}`] = remote
+  }
+  env.GIT_CONFIG_COUNT = String(first + remotes.length)
+}
 
 const enterSandbox = Effect.fnUntraced(function* (
   harness: HarnessPluginContext,
   shell: ShellCreateEvent,
   sessionId: string,
 ) {
-  const { cfg, diag, folders, neighbours } = harness
+  const { diag, folders, neighbours } = harness
   const { prepareHostShellSandbox } = neighbours
   // Whoever asks for a sandbox must not get a command without one.
   if (!prepareHostShellSandbox)
@@ -30,13 +50,11 @@ const enterSandbox = Effect.fnUntraced(function* (
   const worktree = subagentBinding.peek(sessionId)?.spawn?.worktree?.worktreeCwd
   const sandbox = yield* Effect.promise(() =>
     prepareHostShellSandbox(shell, {
-      enabled: true,
       sessionsRoot: folders.sessionsRoot,
       sessionId,
       workspaceRoot: harness.sessionCwd(sessionId),
       extraAllowedWriteDirs: [...(stores ? [store.files, personalStore.files] : []), ...(worktree ? [worktree] : [])],
       extraDeniedWriteDirs: [folders.projectsRoot, store.sync, personalStore.sync],
-      maxShellOutputBytes: cfg.maxShellOutputBytes,
     }),
   )
   if (sandbox.wrapped) diag.shellSandboxWraps += 1

@@ -13,8 +13,9 @@ const volatileKeys: ReadonlySet<string> = new Set([
   'timing',
 ])
 
-/** Of a longer data URL only length, beginning and end are read: packed data ends differently when anything in it does. */
-const wholeDataUrl = 16_384
+/** A longer text is known by its digest: writing it as JSON takes ten times as long. */
+const longestWritten = 16_384
+/** Of a long data URL only length, beginning and end are read: packed data ends differently when anything in it does. */
 const readOfDataUrl = 2048
 
 /** JSON with sorted keys: equal values give equal texts. */
@@ -32,7 +33,8 @@ export function stableSerialize(value: unknown, { dropVolatile = false } = {}): 
 }
 
 function shortened(text: string): string {
-  if (text.length <= wholeDataUrl || !text.startsWith('data:')) return text
+  if (text.length <= longestWritten) return text
+  if (!text.startsWith('data:')) return `${text.length}:${hash('sha256', text)}`
   return `${text.length}:${text.slice(0, readOfDataUrl)}…${text.slice(-readOfDataUrl)}`
 }
 
@@ -42,8 +44,15 @@ export const shortDigest = (text: string): string => hash('sha256', text).slice(
 export const messageDigest = (message: ModelMessage): string =>
   shortDigest(stableSerialize(message, { dropVolatile: true }))
 
-/** Names the first messages of a conversation, by default all of them: 24 hex digits. */
-export function computeMessagePrefixDigest(messages: readonly ModelMessage[], count = messages.length): string {
+/**
+ * Names the first messages of a conversation, by default all of them: 24 hex digits. `digestOf` is for callers that know the
+ * digests of old messages.
+ */
+export function computeMessagePrefixDigest(
+  messages: readonly ModelMessage[],
+  count = messages.length,
+  digestOf = messageDigest,
+): string {
   const prefix = messages.slice(0, Math.max(0, count))
-  return hash('sha256', `${prefix.length}:${prefix.map(messageDigest).join(',')}`).slice(0, 24)
+  return hash('sha256', `${prefix.length}:${prefix.map(digestOf).join(',')}`).slice(0, 24)
 }

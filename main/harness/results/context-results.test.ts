@@ -50,7 +50,7 @@ test('old results become a line when that is worth it, and stay so', () => {
 test('tools are described in files', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'mcps-'))
   onTestFinished(() => rm(folder, { recursive: true }))
-  const docs = { namespace: '../docs', source: 'external', description: 'Pages', instructions: ' Look first. ' }
+  const docs = { namespace: '../docs', source: 'mcp', description: 'Pages', instructions: ' Look first. ' } as const
   const tools = [{ name: 'find', description: 'Finds.', jsonSchema: { type: 'object' } }]
   await writeMcpCatalogFiles(folder, [{ ...docs, namespace: 'old', tools }])
   await writeMcpCatalogFiles(folder, [{ ...docs, tools }])

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
-import type { ProjectedNamespace } from '../neighbours.ts'
+import type { ProjectedNamespace } from '../../tools/dynamic-tools.ts'
 
 /**
  * Describes the tools behind the gateway in files, which an agent reads instead of having them all in its prompt. Replaces

@@ -1,9 +1,8 @@
 import type { ModelMessage, ModelPart } from '#platform/engine/index.ts'
 import { extractExactIdentifiers } from '../compaction/exact-identifiers.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { readToolResult } from '../core/messages.ts'
+import { messageLength, readToolResult } from '../core/messages.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
-import { jsonLength } from '../core/tool-results.ts'
 import { localProvider } from '../prompt/model-label.ts'
 
 export interface MaskingOptions {
@@ -15,7 +14,7 @@ export interface MaskingOptions {
   readonly extraPromptChars: number
   /** Masks nothing new. */
   readonly onlyReapplyExisting?: boolean
-  /** Characters of a message; by default it is written as JSON to count them. */
+  /** Characters of a message; as they are by default. */
   readonly sizeOf?: (message: ModelMessage) => number
 }
 
@@ -37,7 +36,7 @@ export function maskOldObservations(
 ): number {
   const stubs = state.maskedCallStubs
   applyStubs(messages, stubs)
-  const { sizeOf = jsonLength } = options
+  const { sizeOf = messageLength } = options
   const limits = limitsFor(options)
   const tools = messages.flatMap(({ role }, index) => (role === 'tool' ? [index] : []))
   const old = tools.slice(0, -limits.keptMessages)

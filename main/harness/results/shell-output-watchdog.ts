@@ -22,17 +22,10 @@ export const startShellOutputWatchdog = Effect.fnUntraced(function* (harness: Ha
   })
   harness.watchdog = watchdog
   yield* Effect.addFinalizer(() => Effect.sync(() => watchdog.close()))
-  const files = new Map<string, string>()
   const following = Stream.runForEach(engine.events.subscribe(), ({ type, data }) =>
     Effect.sync(() => {
-      if (type === 'shell.created') {
-        const { id, file, pid } = data.info
-        files.set(id, file)
-        watchdog.registerOutputFile(file, pid)
-      } else if (type === 'shell.exited') {
-        watchdog.endOutputFile(files.get(data.id) ?? '')
-        files.delete(data.id)
-      }
+      if (type === 'shell.created') watchdog.registerOutputFile(data.info.file, data.info.pid)
+      if (type === 'shell.exited') watchdog.endOutputFile(data.info.file)
     }),
   )
   yield* Effect.forkScoped(following, { startImmediately: true })

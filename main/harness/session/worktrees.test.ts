@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
@@ -15,9 +16,10 @@ test('each worker gets a worktree of its own, and its session works there', asyn
   git('add', '.')
   git('-c', 'user.name=A', '-c', 'user.email=a@a', 'commit', '-qm', 'A')
 
-  const made = await Promise.all([true, ''].map((wish) => Effect.runPromise(prepareWorktree(harness, sessionID, wish))))
+  const wishes = [true, '', true, true]
+  const made = await Promise.all(wishes.map((wish) => Effect.runPromise(prepareWorktree(harness, sessionID, wish))))
   const places = made.map(({ worktreeCwd }) => worktreeCwd)
-  const names = ['worker-1', 'worker-2'].map((name) => path.join(harness.folders.worktreesOf(sessionID), name))
+  const names = wishes.map((_, index) => path.join(harness.folders.worktreesOf(sessionID), `worker-${index + 1}`))
   expect(places.toSorted()).toEqual(names)
   for (const place of places) expect(await readdir(place)).toEqual(['.git', 'a'])
   expect(git('worktree', 'list')).toContain('worker-2')
@@ -39,11 +41,11 @@ test('without git the files are copied, also into a folder inside', async () => 
 })
 
 test('a worktree elsewhere is asked for', async () => {
-  const { engine, event, harness, home, sessionID } = await startTestHarness()
-  const place = path.join(home, 'elsewhere')
+  const { engine, event, harness, sessionID } = await startTestHarness()
+  const place = path.resolve('/elsewhere')
   const preparing = Effect.runPromise(Effect.result(prepareWorktree(harness, sessionID, place)))
   const { id } = await event('permission.asked')
   await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
   expect(await preparing).toMatchObject({ failure: { message: 'The user rejected this action.' } })
-  expect(await readdir(home)).not.toContain('elsewhere')
+  expect(existsSync(place)).toBe(false)
 })

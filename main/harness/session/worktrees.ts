@@ -41,8 +41,16 @@ interface MadeFolder {
   readonly isNew: boolean
 }
 
+/** Of several that make the same folder at once, it is new to one only. */
 async function makeFolder(folder: string): Promise<MadeFolder> {
-  return { path: folder, isNew: (await mkdir(folder, { recursive: true })) !== undefined }
+  await mkdir(path.dirname(folder), { recursive: true })
+  try {
+    await mkdir(folder)
+    return { path: folder, isNew: true }
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    return { path: folder, isNew: false }
+  }
 }
 
 /** A number that is taken holds somebody's work, perhaps from an earlier run of the program. */

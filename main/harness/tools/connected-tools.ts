@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url'
 import { Effect } from 'effect'
 import {
   EngineToolError,
@@ -5,9 +6,10 @@ import {
   type ToolContext,
   type ToolDefinition,
 } from '#platform/engine/index.ts'
-import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { DynamicTool, DynamicToolEntry } from '../../tools/dynamic-tools.ts'
+import { isElsewhere } from '../calls/call-scene.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import type { DynamicTool, DynamicToolEntry } from '../neighbours.ts'
 import { toolWork } from './tool-work.ts'
 
 /**
@@ -36,19 +38,21 @@ export function addConnectedTools(harness: HarnessPluginContext, registry: Engin
 }
 
 function connectedTool(
-  { cfg, diag, engine, sessionCwd }: HarnessPluginContext,
+  harness: HarnessPluginContext,
   entry: DynamicToolEntry,
   tool: DynamicTool,
   action: string,
 ): ToolDefinition {
+  const { cfg, diag, engine, sessionCwd } = harness
   const { namespace, toolName, targetId, explicitlyDenied, requiresApproval } = entry
   return {
     name: toolName,
     options: { namespace, permission: action, readOnly: tool.readOnly === true },
     description: tool.description,
     input: entry.inputSchema,
-    execute: Effect.fnUntraced(function* (given: unknown, { sessionID, signal }: ToolContext) {
-      const { requestApproval, approvalReason, ...input } = recordOf(given) ?? {}
+    execute: Effect.fnUntraced(function* (given: unknown, context: ToolContext) {
+      const { sessionID, signal } = context
+      const { requestApproval, approvalReason, ...named } = recordOf(given) ?? {}
       const reason = trimmedTextOf(approvalReason)
       if (explicitlyDenied) {
         const message = `Permission denied: external MCP tool "${namespace}.${toolName}" is explicitly denied by policy.`
@@ -59,7 +63,8 @@ function connectedTool(
         const message = secondStep(`${namespace}.${toolName}`, requestApproval === true)
         return yield* new EngineToolError({ message })
       }
-      const metadata = { namespace, toolName, ...(reason && { approvalReason: reason }) }
+      const input = action === languageAction ? yield* openFiles(harness, context, named) : named
+      const metadata = { namespace, toolName, input, ...(reason && { approvalReason: reason }) }
       yield* engine.permission.assert({ sessionID, action, resources: [targetId], save: [targetId], metadata })
       const answer = yield* toolWork(() => tool.execute(input, { sessionID, cwd: sessionCwd(sessionID), signal }))
       return typeof answer === 'string'
@@ -68,6 +73,30 @@ function connectedTool(
     }),
   }
 }
+
+/** Of our own language services, which read files on this computer. */
+const languageAction = 'lsp'
+
+/** Asks for the files that a call names, and gives the call with where they really lie. */
+const openFiles = Effect.fnUntraced(function* (
+  harness: HarnessPluginContext,
+  context: ToolContext,
+  { filePath, paths, ...input }: JsonRecord,
+) {
+  if (isElsewhere(harness, context.sessionID)) {
+    const message = "Language services can't reach the computer where this session works. Use `grep` or `shell`."
+    return yield* new EngineToolError({ message })
+  }
+  const open = (file: string) =>
+    harness.engine.permission.openPath(context, 'read', file.startsWith('file://') ? fileURLToPath(file) : file)
+  const file = trimmedTextOf(filePath)
+  const files = listOf(paths, trimmedTextOf)
+  return {
+    ...input,
+    ...(file && { filePath: yield* open(file) }),
+    ...(files.length > 0 && { paths: yield* Effect.forEach(files, open) }),
+  }
+})
 
 /** The model has to look for a way without such a tool, and to say why there is none, before the person is asked. */
 const secondStep = (tool: string, isRequested: boolean) => `<system-reminder>

@@ -1,6 +1,5 @@
 import { Effect, Schema } from 'effect'
 import { EngineToolError, type ToolContext, type ToolDefinition } from '#platform/engine/index.ts'
-import { recordOf } from '#shared/json/fields.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { DelegateOrchestrator } from '../neighbours.ts'
 import { saveTavikLedger, tavikSession } from './tavik-session.ts'
@@ -26,8 +25,7 @@ const longestReason = 220
 
 /** Hands a part of the work to another coding agent. */
 export function delegateTool(harness: HarnessPluginContext): readonly ToolDefinition[] {
-  const { engine, neighbours } = harness
-  const { delegates, tavik } = neighbours
+  const { delegates, tavik } = harness.neighbours
   if (!delegates || !tavik) return []
   return [
     {
@@ -43,35 +41,23 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
             'External coding delegates are not configured on this runtime. Enable Antigravity (`agy`) or Claude (`claude`) first.'
           return yield* new EngineToolError({ message })
         }
-        // It runs here, and the model has chosen it.
-        const command = input.verifyCommand?.trim()
-        if (command) {
-          yield* engine.permission.assert({ sessionID, action: 'shell', resources: [command], save: [command] })
-        }
         const runtime = yield* toolWork(() => tavik.runtimes.of(tavikSession(harness, sessionID)))
         const ledger = yield* toolWork(() => saveTavikLedger(harness, tavik, runtime, sessionID))
         const { sessionId: sessionHandleOrId, mode = 'worktree_patch', ...task } = input
-        const delegate = (userApprovedAsk: boolean) =>
-          toolWork((signal) =>
-            orchestrator.delegate({
-              ...task,
-              parentSessionId: sessionID,
-              repoRootCwd: harness.sessionCwd(sessionID),
-              taintState: runtime.sessionTainted ? 'tainted' : 'clean',
-              mode,
-              sessionHandleOrId,
-              userApprovedAsk,
-              ledger,
-              signal,
-            }),
-          )
-        let outcome = yield* delegate(false)
-        if (recordOf(outcome.receipt)?.policyDecision === 'ask') {
-          const message = `${outcome.summaryText}\nHand this task to ${input.target} all the same?\n${input.description}`
-          const resources = [input.target]
-          yield* engine.permission.assert({ sessionID, action: 'delegate_agent', resources, message, confirm: true })
-          outcome = yield* delegate(true)
-        }
+        const outcome = yield* toolWork((signal) =>
+          orchestrator.delegate({
+            ...task,
+            parentSessionId: sessionID,
+            repoRootCwd: harness.sessionCwd(sessionID),
+            taintState: runtime.sessionTainted ? 'tainted' : 'clean',
+            mode,
+            sessionHandleOrId,
+            // Where a person has to decide, they were asked before the call.
+            userApprovedAsk: true,
+            ledger,
+            signal,
+          }),
+        )
 
         if (!outcome.ok && outcome.receipt.patchLandingStatus === 'kept_worktree_verify_failed') {
           const reason = outcome.verifyOutput.slice(0, longestReason) || 'Delegate patch failed local verification'

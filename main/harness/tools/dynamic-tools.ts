@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { RegisteredTool } from '#platform/engine/index.ts'
+import { orderSearchProviders } from '../../tools/web-search.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { turnMemory } from '../turn/turn-memory.ts'
 
@@ -20,16 +21,25 @@ export const connectDynamicTools = Effect.fnUntraced(function* (harness: Harness
 })
 
 /** Tells the registry which tools the engine has now, and gives them. With a session it learns of those that it may use. */
-export const syncDynamicTools = ({ cfg, engine, neighbours }: HarnessPluginContext, sessionId?: string) =>
-  Effect.tap(engine.tool.list(), (tools) =>
-    Effect.sync(() =>
-      neighbours.dynamicTools?.syncEngineTools(behindGateway(tools, sessionId), {
-        suppressEngineSessionSearch: cfg.conversationSearch,
-        allowProgrammaticBatchTool: cfg.programmaticBatchTool,
-        suppressDelegateTool: sessionId !== undefined && !neighbours.enabledDelegates?.(sessionId).length,
-      }),
-    ),
-  )
+export const syncDynamicTools = Effect.fnUntraced(function* (harness: HarnessPluginContext, sessionId?: string) {
+  const { cfg, engine, neighbours } = harness
+  const tools = yield* engine.tool.list()
+  const suppressWebSearch = !(yield* canSearch(harness))
+  neighbours.dynamicTools?.syncEngineTools(behindGateway(tools, sessionId), {
+    suppressWebSearch,
+    suppressEngineSessionSearch: cfg.conversationSearch,
+    allowProgrammaticBatchTool: cfg.programmaticBatchTool,
+    suppressDelegateTool: sessionId !== undefined && !neighbours.enabledDelegates?.(sessionId).length,
+  })
+  return tools
+})
+
+/** Whether there is a search service for which the person has a key. */
+export const canSearch = ({ engine }: HarnessPluginContext) =>
+  Effect.map(engine.websearch.list(), (services) => {
+    const ids = services.map(({ id }) => id)
+    return orderSearchProviders(ids, process.env).length > 0
+  })
 
 /** In a small window the gateway stands only for tools of MCP servers. */
 const behindGateway = (tools: readonly RegisteredTool[], sessionId = '') =>

@@ -1,8 +1,8 @@
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import type { MemoryWrite } from '../../memory/ledger/verified-memory-ledger.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import type { MemoryChange } from '../neighbours.ts'
 import { conversationFolder } from './conversation-folder.ts'
 
 const scope = Schema.optional(Schema.Literals(['user', 'project', 'session']))
@@ -84,11 +84,13 @@ export function memoryTools(harness: HarnessPluginContext): readonly ToolDefinit
   ]
 }
 
-const telling = (change: () => Promise<MemoryChange>, what: string, success: (change: MemoryChange) => string) =>
+type Written = Extract<MemoryWrite, { readonly ok: true }>
+
+const telling = (change: () => Promise<MemoryWrite>, what: string, success: (change: Written) => string) =>
   Effect.promise(async () => {
-    const done = await change().catch((error): MemoryChange => ({ ok: false, error: messageOf(error) }))
-    return { content: done.ok ? success(done) : `${what} failed: ${done.error ?? 'unknown error'}` }
+    const done = await change().catch((error): MemoryWrite => ({ ok: false, error: messageOf(error) }))
+    return { content: done.ok ? success(done) : `${what} failed: ${done.error}` }
   })
 
-const nameOf = ({ scope, key, version, hash }: MemoryChange) =>
-  `[${scope}] ${key} (v${version}, sha256=${hash?.slice(0, 12)})`
+const nameOf = ({ scope, key, version, hash }: Written) =>
+  `[${scope}] ${key} (v${version}, sha256=${hash.slice(0, 12)})`

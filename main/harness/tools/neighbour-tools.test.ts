@@ -1,9 +1,10 @@
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
+import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
+import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import { startTestHarness } from '../harness.fixture.ts'
-import type { DelegateOrchestrator } from '../neighbours.ts'
-import type { TavikCore, TavikRuntime } from '../tavik-neighbours.ts'
+import type { DelegateOrchestrator, WorkspaceIndex } from '../neighbours.ts'
 
 const call = (tool: string, input: object) => [{ call: tool, input }]
 
@@ -16,9 +17,10 @@ test('a PDF outside the folder is read only with permission', async () => {
     },
     summarize: async () => '',
   }
-  const answers = [call('read_pdf', { path: '../a.pdf' }), call('read_pdf', { path: 'b.pdf' }), ['Done.']]
+  const answers = [call('read_pdf', { path: '/etc/a.pdf' }), call('read_pdf', { path: 'b.pdf' }), ['Done.']]
   const { engine, event, folder, prompt, results, sessionID, wait } = await startTestHarness({
     neighbours: { pdf },
+    host: { asksBeforeActions: () => true },
     answers,
   })
   await prompt('Read.')
@@ -32,12 +34,12 @@ test('a PDF outside the folder is read only with permission', async () => {
 
 test('a map has as many landmarks as were asked for, within bounds', async () => {
   const wishes: unknown[] = []
-  const index = { workspaceRoot: '', fileCount: 0, dirCount: 0, mode: '', elapsedMs: 0, merkleRoot: '', simhash256: '' }
-  const workspaceIndex = {
+  const index = { workspaceRoot: '', fileCount: 0, dirCount: 0, elapsedMs: 0, merkleRoot: '', simhash256: '' }
+  const workspaceIndex: WorkspaceIndex = {
     captureLandmarkSection: async () => '',
-    buildWorkspaceIndex: async (_folder: string, { maxLandmarks }: { maxLandmarks?: number } = {}) => {
+    buildWorkspaceIndex: async (_folder, { maxLandmarks } = {}) => {
       wishes.push(maxLandmarks)
-      return { ...index, landmarks: Array(200).fill('a') }
+      return { ...index, mode: 'cold', landmarks: Array(200).fill('a') }
     },
   }
   const answers = [call('workspace_map', { maxLandmarks: 500 }), call('workspace_map', {}), ['Done.']]
@@ -54,7 +56,6 @@ function startTavik() {
   const runtime = {
     sessionTainted: true,
     ranDistinguishingProbeSinceHypotheses: true,
-    oneShotTaintApprovals: new Set<string>(),
     hypothesisTracker: {
       addHypothesis: (id: string) => hypotheses.push(id),
       getActiveHypothesisCount: () => hypotheses.length,
@@ -65,15 +66,16 @@ function startTavik() {
     },
   }
   const tavik = {
-    runtimes: { of: async () => runtime as unknown as TavikRuntime, peek: () => undefined },
+    runtimes: { of: async () => runtime as unknown as SymbolicLedgerRuntime, peek: () => undefined },
     classifyToolAuthority: () => ({ taintSource: null }),
     updateSymbolicLedgerAfterStep: async () => ({ subgoals: [] }),
     approachSignatureForToolCall: () => 'same way',
+    taintOf: async () => ({ sessionTainted: true, taintSources: ['webfetch'] }),
   }
-  return { runtime, deadEnds, tavik: tavik as unknown as TavikCore }
+  return { runtime, deadEnds, tavik: tavik as unknown as AgentTavik }
 }
 
-test('only the person lets a misled agent act', async () => {
+test('an agent notes what it believes, and allows itself nothing', async () => {
   const { runtime, tavik } = startTavik()
   const ledger = (input: object) => call('tavik_ledger', input)
   const answers = [
@@ -81,25 +83,15 @@ test('only the person lets a misled agent act', async () => {
     ledger({ action: 'propose_hypothesis', id: 'a', claim: 'A.' }),
     ledger({ action: 'propose_hypothesis', id: 'b', claim: 'B.' }),
     ledger({ action: 'approve_tainted_once' }),
-    ledger({ action: 'approve_tainted_once', taintedActionSignature: 'push' }),
     ['Done.'],
   ]
-  const { engine, event, prompt, results, sessionID, wait } = await startTestHarness({ neighbours: { tavik }, answers })
-  await prompt('Go.')
-  for (const [number, decision] of [
-    [1, 'reject'],
-    [2, 'once'],
-  ] as const) {
-    const { id } = await event('permission.asked', number)
-    await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision }))
-  }
-  await wait()
-  const [missing, , second, refused] = await results()
+  const { ask, results } = await startTestHarness({ neighbours: { tavik }, answers })
+  await ask('Go.')
+  const [missing, , second, approval] = await results()
   expect(missing).toBe('Error: `claim` is required for `propose_hypothesis`.')
   expect(JSON.parse(second ?? '')).toMatchObject({ activeHypotheses: 2, sessionTainted: true })
   expect(runtime.ranDistinguishingProbeSinceHypotheses).toBe(false)
-  expect(refused).toBe('The user rejected this action.')
-  expect([...runtime.oneShotTaintApprovals]).toEqual(['push'])
+  expect(approval).toBe('Make the call; the person is asked then.')
 })
 
 test('a delegate works once the person agrees, and what failed is not tried again', async () => {
@@ -118,9 +110,8 @@ test('a delegate works once the person agrees, and what failed is not tried agai
   const orchestrator: DelegateOrchestrator = {
     async delegate(request) {
       requests.push(request)
-      const policyDecision = request.userApprovedAsk ? 'allow' : 'ask'
       const texts = { summaryText: ' Done. ', unifiedDiffPreview: '+a', verifyOutput: '1 failed' }
-      return { ok: false, ...texts, receipt: { ...receipt, policyDecision } }
+      return { ok: false, ...texts, receipt }
     },
   }
   const neighbours = { tavik, delegates: () => orchestrator, enabledDelegates: () => ['claude'] }
@@ -130,14 +121,11 @@ test('a delegate works once the person agrees, and what failed is not tried agai
     answers: [call('delegate_agent', task), ['Done.']],
   })
   await prompt('Go.')
-  const { id, message } = await event('permission.asked')
-  expect(message).toContain('Hand this task to claude all the same?')
+  const { id, reasons, resources } = await event('permission.asked')
+  expect([...resources, ...reasons]).toEqual(['Paint', expect.stringContaining('read text from outside')])
   await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'once' }))
   await wait()
-  expect(requests).toMatchObject([
-    { ...task, mode: 'worktree_patch', taintState: 'tainted', userApprovedAsk: false },
-    { userApprovedAsk: true },
-  ])
+  expect(requests).toMatchObject([{ ...task, mode: 'worktree_patch', taintState: 'tainted', userApprovedAsk: true }])
   expect(await results()).toEqual([
     `<delegation_result handle="sub-01" target="claude" status="failed" landing="kept_worktree_verify_failed">
 subagent_id: c1

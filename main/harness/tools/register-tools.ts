@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { PluginHandle, ToolDefinition } from '#platform/engine/index.ts'
+import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { batchTool } from '../batch/batch-tool.ts'
 import { containerTools } from '../container/container-tools.ts'
 import type { HarnessPluginContext } from '../context.ts'
@@ -49,8 +50,12 @@ export const registerHarnessTools = Effect.fnUntraced(function* (harness: Harnes
 /** A role that may not use a tool doesn't see it, but may call it all the same. */
 const asking = ({ permission }: PluginHandle, tool: ToolDefinition): ToolDefinition => ({
   ...tool,
-  execute: (input, context) =>
-    permission
-      .assert({ sessionID: context.sessionID, action: tool.name, resources: [], save: ['*'] })
-      .pipe(Effect.flatMap(() => tool.execute(input, context))),
+  execute: (input, context) => {
+    const { sessionID } = context
+    const task = trimmedTextOf(recordOf(input)?.description)
+    const metadata = { input, readOnly: tool.options?.readOnly === true }
+    return permission
+      .assert({ sessionID, action: tool.name, resources: task ? [task] : [], save: ['*'], metadata })
+      .pipe(Effect.flatMap(() => tool.execute(input, context)))
+  },
 })

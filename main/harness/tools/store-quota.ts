@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
+import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { pathArgument } from '../core/tool-calls.ts'
-import { isInside } from '../permission/real-paths.ts'
 
 const grouped = new Intl.NumberFormat('en-US')
 

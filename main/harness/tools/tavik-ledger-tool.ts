@@ -1,7 +1,7 @@
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '#platform/engine/index.ts'
+import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import type { TavikRuntime } from '../tavik-neighbours.ts'
 import { saveTavikLedger, tavikSession } from './tavik-session.ts'
 import { toolWork } from './tool-work.ts'
 
@@ -29,9 +29,6 @@ const Input = Schema.Struct({
 })
 type Input = typeof Input.Type
 
-/** Stands for whatever the agent does next. */
-const anyAction = '*'
-
 /** What an agent believes, expects and has proven, as Agent Tavik keeps it for the session. */
 export function tavikLedgerTool(harness: HarnessPluginContext): readonly ToolDefinition[] {
   const { tavik } = harness.neighbours
@@ -45,7 +42,8 @@ export function tavikLedgerTool(harness: HarnessPluginContext): readonly ToolDef
       input: Input,
       execute: Effect.fnUntraced(function* (input: Input, { sessionID }: ToolContext) {
         const runtime = yield* toolWork(() => tavik.runtimes.of(tavikSession(harness, sessionID)))
-        if (input.action === 'approve_tainted_once') yield* approve(harness, runtime, input, sessionID)
+        // Nobody can judge an action that isn't there yet.
+        if (input.action === 'approve_tainted_once') return { content: 'Make the call; the person is asked then.' }
         const missing = note(runtime, input)
         if (missing) return { content: `Error: \`${missing}\` is required for \`${input.action}\`.` }
         const { subgoals } = yield* toolWork(() => saveTavikLedger(harness, tavik, runtime, sessionID))
@@ -66,7 +64,7 @@ export function tavikLedgerTool(harness: HarnessPluginContext): readonly ToolDef
 }
 
 /** Changes what is known, or gives the name of what is missing for that. */
-function note(runtime: TavikRuntime, input: Input): string | undefined {
+function note(runtime: SymbolicLedgerRuntime, input: Input): string | undefined {
   switch (input.action) {
     case 'propose_hypothesis': {
       const claim = input.claim?.trim()
@@ -98,23 +96,3 @@ function note(runtime: TavikRuntime, input: Input): string | undefined {
 }
 
 const nameOf = ({ id }: Input, kind: string) => id?.trim() || `${kind}_${Date.now()}`
-
-/** Only the person may allow what the gate would refuse. */
-const approve = Effect.fnUntraced(function* (
-  { engine }: HarnessPluginContext,
-  runtime: TavikRuntime,
-  { taintedActionSignature }: Input,
-  sessionID: string,
-) {
-  const signature = taintedActionSignature?.trim() || anyAction
-  const isAny = signature === anyAction
-  const action = isAny ? 'its next action, whatever it is' : `this action: ${signature}`
-  yield* engine.permission.assert({
-    sessionID,
-    action: 'tavik_ledger',
-    resources: isAny ? [] : [signature],
-    message: `This conversation has read content from outside, which may try to mislead the agent. Allow ${action}?`,
-    confirm: true,
-  })
-  runtime.oneShotTaintApprovals.add(signature)
-})

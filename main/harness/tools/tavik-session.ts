@@ -1,5 +1,8 @@
+import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
+import type { TavikSymbolicStateLedger } from '../../tavik/core/ledger.ts'
+import type { SymbolicLedgerRuntime, TavikSession } from '../../tavik/core/runtimes.ts'
+import type { TavikWork } from '../../tavik/core/update-ledger.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import type { TavikCore, TavikLedger, TavikRuntime, TavikSession, TavikWork } from '../tavik-neighbours.ts'
 
 /** What Agent Tavik's ledger of a session is made of, and kept up to date with. */
 export function tavikSession(harness: HarnessPluginContext, sessionID: string): TavikSession & TavikWork {
@@ -21,7 +24,7 @@ export function tavikSession(harness: HarnessPluginContext, sessionID: string): 
 
 export const saveTavikLedger = (
   harness: HarnessPluginContext,
-  tavik: TavikCore,
-  runtime: TavikRuntime,
+  tavik: AgentTavik,
+  runtime: SymbolicLedgerRuntime,
   sessionID: string,
-): Promise<TavikLedger> => tavik.updateSymbolicLedgerAfterStep(runtime, tavikSession(harness, sessionID))
+): Promise<TavikSymbolicStateLedger> => tavik.updateSymbolicLedgerAfterStep(runtime, tavikSession(harness, sessionID))

@@ -8,9 +8,9 @@ import type { Answer } from '#test/peers/chat-model.ts'
 import { VerifiedMemoryLedger } from '../../memory/ledger/verified-memory-ledger.ts'
 import { openAgentStore } from '../../memory/stores/agent-store.ts'
 import { saveConversation } from '../../memory/transcripts/save-conversation.ts'
+import type { DynamicNamespace } from '../../tools/dynamic-tools.ts'
 import { DynamicToolRegistry } from '../../tools/dynamic-tools.ts'
 import { startTestHarness } from '../harness.fixture.ts'
-import type { DynamicNamespace } from '../neighbours.ts'
 import { bindSubagent } from '../session/subagents.ts'
 import { conversationFolder } from './conversation-folder.ts'
 import { checkStoreQuotaForWrite } from './store-quota.ts'
@@ -132,7 +132,6 @@ test('a connected tool that acts outside needs a reason and the person', async (
   const dynamicTools = new DynamicToolRegistry()
   const { begin, call, engine, event, harness, results, sessionID } = await startCalling({
     neighbours: { dynamicTools },
-    asksForEveryMcpTool: () => false,
   })
   await dynamicTools.connectNamespace(docs)
   const gateway = (toolName: string, rest?: object): Call => [
@@ -165,7 +164,7 @@ test('a connected tool that acts outside needs a reason and the person', async (
 })
 
 test('a role does no more than its work, and asks like everybody else', async () => {
-  const { engine, event, folder, harness, home, sessionID } = await startTestHarness()
+  const { engine, event, folder, harness, sessionID } = await startTestHarness()
   const session = { location: { directory: folder }, parentID: sessionID }
   const answerOf = async (agent: string, action: string, resources: string[] = []) => {
     const { id } = await Effect.runPromise(engine.sessions.create({ ...session, agent }))
@@ -179,7 +178,7 @@ test('a role does no more than its work, and asks like everybody else', async ()
   expect(await answerOf('verify', 'write', ['a'])).toBe('refused')
   expect(await answerOf('worker', 'write', ['a'])).toBe('allowed')
   expect(await answerOf('worker', 'subagent')).toBe('refused')
-  expect(await answerOf('worker', 'external_directory', [`${home}/*`])).toBe('asked')
+  expect(await answerOf('worker', 'write', ['/etc/a'])).toBe('asked')
 })
 
 test('a turn that began by itself ends quietly, unless something went wrong', async () => {

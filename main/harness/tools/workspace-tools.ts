@@ -1,5 +1,6 @@
 import { Effect, Schema } from 'effect'
-import type { ToolContext, ToolDefinition } from '#platform/engine/index.ts'
+import { EngineToolError, type ToolContext, type ToolDefinition } from '#platform/engine/index.ts'
+import { isElsewhere } from '../calls/call-scene.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { toolWork } from './tool-work.ts'
 
@@ -9,7 +10,8 @@ const usualLandmarks = 40
 
 const Landmarks = Schema.Struct({ maxLandmarks: Schema.optional(Schema.Finite) })
 
-export function workspaceMapTool({ neighbours, options, sessionCwd }: HarnessPluginContext): readonly ToolDefinition[] {
+export function workspaceMapTool(harness: HarnessPluginContext): readonly ToolDefinition[] {
+  const { neighbours, options, sessionCwd } = harness
   const { workspaceIndex } = neighbours
   if (!workspaceIndex) return []
   return [
@@ -19,6 +21,10 @@ export function workspaceMapTool({ neighbours, options, sessionCwd }: HarnessPlu
       options: { readOnly: true },
       input: Landmarks,
       execute: Effect.fnUntraced(function* ({ maxLandmarks }: typeof Landmarks.Type, { sessionID }: ToolContext) {
+        if (isElsewhere(harness, sessionID)) {
+          const message = "`workspace_map` can't reach the computer where this session works. Use `glob` or `shell`."
+          return yield* new EngineToolError({ message })
+        }
         const wanted =
           maxLandmarks === undefined
             ? undefined
@@ -41,7 +47,7 @@ export function workspaceMapTool({ neighbours, options, sessionCwd }: HarnessPlu
 const Pdf = Schema.Struct({
   path: Schema.String,
   mode: Schema.optional(Schema.Literals(['text', 'info', 'search', 'visual'])),
-  pages: Schema.optional(Schema.String.annotate({ description: 'For instance "1-5" or "2,4".' })),
+  pages: Schema.optional(Schema.String),
   query: Schema.optional(Schema.String),
   dpi: Schema.optional(Schema.Finite),
   maxChars: Schema.optional(Schema.Finite),
@@ -54,7 +60,7 @@ export function pdfTool({ engine, neighbours, providerAndContext }: HarnessPlugi
     {
       name: 'read_pdf',
       description:
-        'Reads a PDF: its text, what it says of itself, the places of a query, or up to six pages as images (`visual`).',
+        'Inspect, search, extract layout-accurate Unicode text from, or visually render pages of a PDF file (handles Chromium/Skia/Figma CID-keyed ToUnicode fonts, multi-page documents, and visual/scanned PDFs). Modes: `text` (default; supports `pages` e.g. "1-5" or "2,4"), `info` (metadata, pageCount, outline/TOC, per-page text/image stats), `search` (full-text search with `query` returning page numbers & snippets), `visual` (renders requested `pages` up to 6 as PNG images for diagrams/Figma boards/scans).',
       options: { readOnly: true },
       input: Pdf,
       execute: Effect.fnUntraced(function* (input: typeof Pdf.Type, context: ToolContext) {

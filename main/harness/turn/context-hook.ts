@@ -20,6 +20,9 @@ import { describeRequest, type TurnRequest } from './turn-request.ts'
 
 type Context = SessionHooks['context']
 
+/** An agent that has used up its steps may answer so often, since it may also be corrected. */
+const mostLastAnswers = 5
+
 /**
  * Shapes what the model is sent. System text, tools and old messages come back byte for byte in every request of a session,
  * since providers remember the beginning that they have read; whatever has changed is told below the newest message.
@@ -30,12 +33,17 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   if (!providers.isAllowed(event.model.providerID)) return
   const known = yield* syncDynamicTools(harness, sessionID)
   const state = harness.sessionState(sessionID)
-  const stored = state.checkStoredTruncationNextContext
-    ? yield* Effect.orElseSucceed(
-        readWholeTranscript(engine.session, sessionID),
-        (): readonly EngineSessionMessage[] => [],
-      )
-    : []
+  const hasPast = event.messages.some(({ role }) => role === 'assistant')
+  const isFirst = state.contextTurnCount === 0
+  // After a restart nobody knows what earlier turns have checked.
+  if (isFirst && hasPast) state.lastCheck ??= { outcome: 'unknown', editEpoch: state.editEpoch }
+  const stored =
+    state.checkStoredTruncationNextContext && (hasPast || !isFirst)
+      ? yield* Effect.orElseSucceed(
+          readWholeTranscript(engine.session, sessionID),
+          (): readonly EngineSessionMessage[] => [],
+        )
+      : []
   const isSubagent = yield* engine.session.get({ sessionID }).pipe(
     Effect.map(({ parentID }) => Boolean(parentID)),
     Effect.orElseSucceed(() => false),
@@ -54,7 +62,19 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   const fork = forkOfParent(turn, event.messages)
   begin(harness, turn, event, view, fork)
   yield* Effect.promise(() => shapeMessages(harness, turn, event, { ...view, fork, stored, tavik }))
+  yield* endLongTurn(harness, event)
 })
+
+/** A model that has used up its steps is asked for its answer, without tools. One that calls some all the same is stopped. */
+const endLongTurn = ({ cfg, sessionState }: HarnessPluginContext, event: Context) => {
+  const { maxTurnSteps } = cfg
+  const surplus = turnMemory.of(event.sessionID).answers - maxTurnSteps
+  if (maxTurnSteps <= 0 || surplus <= 0 || sessionState(event.sessionID).isGoalModeTurn) return Effect.void
+  event.tools = {}
+  return surplus > mostLastAnswers
+    ? Effect.fail(new Error(`The agent came to no end within ${maxTurnSteps} steps. Say how it should go on.`))
+    : Effect.void
+}
 
 interface View extends Surroundings {
   /** How the prompt begins, if it has to begin anew. */
@@ -91,6 +111,9 @@ function noteRequest(
   const { contextTokens, isLocal, isSpecialist, model, sessionID } = turn
   const state = harness.sessionState(sessionID)
   const memory = turnMemory.of(sessionID)
+  const newestAnswer = messages.findLast(({ role }) => role === 'assistant')?.id
+  if (memory.isUnderWay && newestAnswer !== memory.newestAnswer) memory.answers += 1
+  memory.newestAnswer = newestAnswer
   memory.isUnderWay = true
   state.contextTurnCount += 1
   state.lastProviderID = model.providerID
@@ -120,6 +143,7 @@ function begin(
   const state = harness.sessionState(sessionID)
   const memory = turnMemory.of(sessionID)
   memory.gateway = chosen.gateway
+  memory.hasSubagents = chosen.gateway === 'whole' || 'subagent' in chosen.tools
   if (opening) {
     if (state.frozenPrefixBaseline) state.lastPrefixFingerprint = null
     memory.frozen = opening

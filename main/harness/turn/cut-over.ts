@@ -29,7 +29,7 @@ export function repeatCutover(
   const [first] = raw
   if (!cutover || !first || messageText(first) === cutover.checkpointText) return whole
   const { checkpointText, rawPrefixDigest, rawSnapshotCount: count } = cutover
-  if (raw.length >= count && digestOfFirst(figures, raw, count) === rawPrefixDigest) {
+  if (raw.length >= count && computeMessagePrefixDigest(raw, count, figures.digestOf) === rawPrefixDigest) {
     return {
       raw,
       offset: Math.max(0, count - 1),
@@ -58,7 +58,7 @@ export function cutOver(
   state.activeSpeculativeCutover = {
     rawSnapshotCount,
     checkpointText,
-    rawPrefixDigest: digestOfFirst(figures, raw, rawSnapshotCount),
+    rawPrefixDigest: computeMessagePrefixDigest(raw, rawSnapshotCount, figures.digestOf),
   }
   sent.messages = [userMessageLike(checkpointText, messages[0]), ...messages.slice(count)]
   moveNotes(state, count)
@@ -86,10 +86,3 @@ export function beginEpoch(state: HarnessSessionState): void {
   state.compactionEpoch += 1
   state.lastPrefixFingerprint = null
 }
-
-/** Of thousands of messages only the new ones are read. */
-const digestOfFirst = (figures: MessageFigures, raw: readonly ModelMessage[], count: number) =>
-  computeMessagePrefixDigest(
-    raw.slice(0, count).map((message) => ({ role: 'user', content: figures.digestOf(message) })),
-    count,
-  )

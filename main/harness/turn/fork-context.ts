@@ -1,9 +1,9 @@
 import type { ModelMessage, ModelPart } from '#platform/engine/index.ts'
 import { sessionState } from '../../base/session-state.ts'
-import { truncateMiddle } from '../compaction/truncate-middle.ts'
 import { forkMark, isCheckpoint } from '../core/checkpoint.ts'
 import type { ForkSnapshot } from '../core/harness-session.ts'
 import { messageText, readToolResult } from '../core/messages.ts'
+import { truncateMiddle } from '../core/truncate-middle.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import type { TurnRequest } from './turn-request.ts'
 

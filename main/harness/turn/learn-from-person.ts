@@ -3,6 +3,7 @@ import { findCurrentUserRequest } from '../compaction/earlier-summary.ts'
 import { extractUserSecurityConstraints } from '../compaction/user-constraints.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { toPlainConversationMessages } from '../core/messages.ts'
+import { endsOfPrompt } from '../core/truncate-middle.ts'
 
 type Goals = Pick<HarnessSessionState, 'originalUserGoal' | 'latestUserTurnText' | 'userSecurityConstraints'>
 
@@ -21,7 +22,7 @@ export function learnFromPerson(
   memory.learned = new Set(own.flatMap(({ id }) => id ?? []))
   const news = toPlainConversationMessages(own.filter(isNew))
   if (news.length === 0) return
-  const goals = news.flatMap((message) => findCurrentUserRequest([message]) || [])
+  const goals = news.flatMap((message) => endsOfPrompt(findCurrentUserRequest([message])) || [])
   state.originalUserGoal ||= goals[0] ?? ''
   state.latestUserTurnText = goals.at(-1) ?? state.latestUserTurnText
   state.userSecurityConstraints = extractUserSecurityConstraints(news, state.userSecurityConstraints)

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ModelMessage } from '#platform/engine/index.ts'
-import { jsonLength } from '../core/tool-results.ts'
+import { messageLength } from '../core/messages.ts'
 import { messageDigest } from '../prompt/prefix-digest.ts'
 
 const longestTurnMs = 10
@@ -54,7 +54,7 @@ export class MessageFigures {
   /** In characters. */
   readonly sizeOf = (message: ModelMessage): number => {
     const figures = this.#of(message)
-    figures.size ??= jsonLength(message)
+    figures.size ??= messageLength(message)
     return figures.size
   }
 

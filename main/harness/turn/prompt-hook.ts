@@ -5,6 +5,7 @@ import { typedPrompt } from '../compaction/typed-prompt.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
+import { endsOfPrompt } from '../core/truncate-middle.ts'
 import { freshReceipts } from '../core/turn-receipts.ts'
 import { localProvider } from '../prompt/model-label.ts'
 import { failingTo } from './failing-to.ts'
@@ -18,10 +19,10 @@ export const receivePrompt = Effect.fnUntraced(function* (
   harness: HarnessPluginContext,
   { prompt, sessionID }: SessionHooks['prompt'],
 ) {
-  const typed = typedPrompt(prompt.text)
+  const typed = endsOfPrompt(typedPrompt(prompt.text))
   const state = harness.sessionState(sessionID)
   // What a turn may claim at its end counts from its beginning, also when the person says something in between.
-  if (!turnMemory.of(sessionID).isUnderWay) state.receipts = freshReceipts()
+  if (!turnMemory.of(sessionID).isUnderWay) state.receipts = freshReceipts(state.seq)
   followGoalMode(state, typed)
   if (!typed) return
   predictRoute(harness, sessionID, prompt.text, typed)

@@ -1,12 +1,12 @@
 import { Effect } from 'effect'
 import type { EngineModelRef, RegisteredTool } from '#platform/engine/index.ts'
-import { orderSearchProviders } from '../../tools/web-search.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { resolveTimeZone } from '../core/tool-results.ts'
 import { isPatchFamilyModel } from '../prompt/agent-profile.ts'
 import { buildLocalSystemPrompt, smallWindow } from '../prompt/local-prompt.ts'
 import { agentTavikProvider, modelDisplayLabel } from '../prompt/model-label.ts'
 import { buildWorkspaceRepositoriesSection } from '../prompt/workspace-sections.ts'
+import { canSearch } from '../tools/dynamic-tools.ts'
 import { failingTo } from './failing-to.ts'
 import { type ChosenTools, chooseTools, type OfferedTools, parametersOf, type ToolChoice } from './offered-tools.ts'
 
@@ -87,13 +87,13 @@ interface ToolRequest extends Pick<PrefixRequest, 'model' | 'contextTokens'> {
 
 /** The tools of a turn, for whatever model. */
 export async function toolsOfTurn(
-  { cfg, engine, neighbours }: HarnessPluginContext,
+  harness: HarnessPluginContext,
   { contextTokens, model, role, sessionID }: ToolRequest,
   offered: OfferedTools,
   known: readonly RegisteredTool[],
-  hasDelegates = (neighbours.enabledDelegates?.(sessionID) ?? []).length > 0,
+  hasDelegates = (harness.neighbours.enabledDelegates?.(sessionID) ?? []).length > 0,
 ): Promise<ChosenTools> {
-  const services = await Effect.runPromise(engine.websearch.list())
+  const { cfg, neighbours } = harness
   const choice: ToolChoice = {
     contextTokens,
     hasDelegates,
@@ -103,11 +103,7 @@ export async function toolsOfTurn(
     usesPatch: isPatchFamilyModel(model.id),
     dynamicTools: cfg.dynamicTools,
     ackNotification: cfg.ackNotification,
-    canSearch:
-      orderSearchProviders(
-        services.map(({ id }) => id),
-        process.env,
-      ).length > 0,
+    canSearch: await Effect.runPromise(canSearch(harness)),
     ownNamespaces: new Set(
       neighbours.dynamicTools?.getExternalNamespaceRegistrations().map(({ namespace }) => namespace),
     ),

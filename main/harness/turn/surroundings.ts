@@ -22,10 +22,13 @@ export interface Surroundings {
   readonly delegates: readonly string[]
 }
 
+/** Tools for rare occasions, of which the model learns elsewhere. */
+const notAdvertised = ['execute_batch', 'delegate_agent']
+
 export async function readSurroundings(
   harness: HarnessPluginContext,
   { isAuxiliary, sessionID }: TurnRequest,
-  { gateway }: Pick<ChosenTools, 'gateway'>,
+  { gateway, tools }: ChosenTools,
 ): Promise<ContextState> {
   const { cfg, host, neighbours } = harness
   const hasMemory = cfg.memoryTools && !isAuxiliary
@@ -38,10 +41,7 @@ export async function readSurroundings(
     timezone: resolveTimeZone(host.getTimezone()),
     dynamicCatalog:
       gateway === 'whole' && !isAuxiliary
-        ? (neighbours.dynamicTools?.buildCatalogSection({
-            omitOnDemandBatchFromSystem: true,
-            omitDelegateAgentFromSystem: true,
-          }) ?? '')
+        ? (neighbours.dynamicTools?.buildCatalogSection({ known: [...Object.keys(tools), ...notAdvertised] }) ?? '')
         : '',
   }
 }

@@ -1,9 +1,11 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
+import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
+import type { EpochBoundary, SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { messageText } from '../core/messages.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
+import { endsOfPrompt } from '../core/truncate-middle.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
-import type { EpochBoundary, TavikCore, TavikRuntime } from '../tavik-neighbours.ts'
 import { saveTavikLedger, tavikSession } from '../tools/tavik-session.ts'
 import { beginEpoch, cutOver, type SentMessages } from './cut-over.ts'
 import { failingTo } from './failing-to.ts'
@@ -46,7 +48,7 @@ export async function openTavikTurn(
   const asked = state.latestUserTurnText || state.originalUserGoal
   runtime.budgetMode = tavik.parseBudgetMode(asked, runtime.budgetMode)
   const firstText = messages[0] ? messageText(messages[0]) : ''
-  await brief(harness, turn, tavik, runtime, session.initialPromptText || firstText)
+  await brief(harness, turn, tavik, runtime, session.initialPromptText || endsOfPrompt(firstText))
   await saveTavikLedger(harness, tavik, runtime, sessionID)
   return {
     withBriefing: (message) =>
@@ -71,8 +73,8 @@ export async function openTavikTurn(
 async function brief(
   harness: HarnessPluginContext,
   { contextTokens, cwd, sessionID }: TurnRequest,
-  tavik: TavikCore,
-  runtime: TavikRuntime,
+  tavik: AgentTavik,
+  runtime: SymbolicLedgerRuntime,
   prompt: string,
 ): Promise<void> {
   const { cfg, diag } = harness
@@ -100,7 +102,7 @@ async function brief(
 async function closeEpoch(
   harness: HarnessPluginContext,
   turn: TurnRequest,
-  { tavik, runtime }: { readonly tavik: TavikCore; readonly runtime: TavikRuntime },
+  { tavik, runtime }: { readonly tavik: AgentTavik; readonly runtime: SymbolicLedgerRuntime },
   sent: SentMessages,
   measure: () => Measure,
 ): Promise<void> {

@@ -16,11 +16,20 @@ export interface FrozenOpening {
 export const turnMemory = sessionState(() => ({
   /** The model was asked already: what a person writes now steers the turn. */
   isUnderWay: false,
+  /** Id of the newest answer, and how many this turn has had: also those of which no call was let through. */
+  newestAnswer: undefined as string | undefined,
+  answers: 0,
   /** The turn goes on after a person's words have cut its request off. */
   isSteered: false,
   frozen: null as FrozenOpening | null,
   /** What the model reaches through the gateway. */
   gateway: undefined as ChosenTools['gateway'],
+  /** Edit epochs at which commands and subagents went to work in the background, by their jobs. */
+  jobs: new Map<string, number>(),
+  /** The turn was told of reached subgoals that it has broken. */
+  isToldOfSubgoals: false,
+  /** The model may let somebody else look. */
+  hasSubagents: false,
   /** Ids of messages whose goals and rules are known. */
   learned: new Set<string>(),
   figures: new MessageFigures(),

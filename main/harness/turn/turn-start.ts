@@ -1,5 +1,6 @@
-import type { EngineEvent } from '#platform/engine/index.ts'
+import type { EngineEvent, ShellInfo } from '#platform/engine/index.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { noteCheck } from '../core/checking-commands.ts'
 import { type HarnessSessionState, resetTurnSteps } from '../core/harness-session.ts'
 import { isIncompleteStreamError } from '../stream/stream-failure.ts'
 import { turnMemory } from './turn-memory.ts'
@@ -15,6 +16,13 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
     if (isIncompleteStreamError(error)) harness.sessionState(sessionID).checkStoredTruncationNextContext = true
   }
   if (type === 'session.reverted' && data.files) forgetFiles(harness.sessionState(data.sessionID))
+  if (type === 'experimental.job.updated') {
+    const { id, sessionID, status } = data.info
+    const { jobs } = turnMemory.of(sessionID)
+    if (status !== 'running') jobs.delete(id)
+    else if (!jobs.has(id)) jobs.set(id, harness.sessionState(sessionID).editEpoch)
+  }
+  if (type === 'shell.exited') noteBackgroundCheck(harness, data.info)
   if (type !== 'session.execution.started') return
   const { sessionID } = data
   const memory = turnMemory.of(sessionID)
@@ -22,6 +30,8 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
   memory.isSteered = false
   if (goesOn) return
   memory.isUnderWay = false
+  memory.answers = 0
+  memory.isToldOfSubgoals = false
   const state = harness.sessionState(sessionID)
   resetTurnSteps(state)
   Object.assign(state, {
@@ -31,6 +41,16 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
     pmBacktracks: 0,
   } satisfies Partial<typeof state>)
   harness.setRepeatBumpLevel(sessionID, 0)
+}
+
+/** Those that the agent waits for are noted at the end of their call. */
+function noteBackgroundCheck(
+  { sessionState }: HarnessPluginContext,
+  { command, exit = 1, id, pipe, sessionID, status }: ShellInfo,
+): void {
+  const editEpoch = turnMemory.of(sessionID).jobs.get(id)
+  if (editEpoch === undefined || status !== 'exited') return
+  noteCheck(sessionState(sessionID), command, { exit, ...(pipe && { pipe }) }, editEpoch)
 }
 
 /** They are again as they were before a prompt, so what was read, changed and checked since says nothing of them. */

@@ -136,6 +136,21 @@ describe('signing in with the browser', () => {
     expect((await second).ack.message).toBe('Wrong code.')
     expect(cloud.routes().filter((route) => route.endsWith('/exchange'))).toHaveLength(1)
   })
+
+  test('a newer one succeeds although the older hears of the cloud later', async () => {
+    const { promise: isLate, resolve: answer } = Promise.withResolvers<undefined>()
+    const waits = [isLate]
+    const intercept = () => waits.pop()
+    const { account, cloud, opened } = await startAccount({ intercept })
+    const first = account.startOAuth('GoogleOAuth')
+    await expect.poll(() => waits).toEqual([])
+    const second = account.startOAuth('AppleOAuth')
+    await expect.poll(() => opened).toHaveLength(1)
+    answer(undefined)
+    expect((await first).ack).toEqual({ ok: false, cancelled: true })
+    await cloud.browse(opened[0]!)
+    expect((await second).ack).toMatchObject({ ok: true })
+  })
 })
 
 describe('a session', () => {

@@ -1,3 +1,4 @@
+import { unexplainedRefusal } from '#shared/http/unexplained-refusal.ts'
 import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
 import { REALTIME_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -178,7 +179,7 @@ export class DesktopAuthManager implements CloudAccount {
     })
     const { status, json } = answer
     if (isGood(answer)) return { ok: true, status, data: json ?? {} }
-    const error = this.#api.reasonOf(answer, `Request failed (HTTP ${status}).`)
+    const error = this.#api.reasonOf(answer, unexplainedRefusal(status))
     return { ok: false, status, ...(json && { data: json }), error }
   }
 

@@ -66,10 +66,13 @@ export class OAuthSignIn {
     const redirectUri = `${this.#api.origin}/api/auth/workos/callback`
     // There the cloud reads to which port it sends the browser on.
     const state = `vx_loopback:${server.port}:${randomToken(24)}`
-    this.#state = state
     const page = providerPage({ clientId, redirectUri, challenge, state, provider, emailHint })
     const timer = setTimeout(comeback.resolve, waitLimit, null)
-    if (this.#comeback === comeback) this.#visit(page, comeback.resolve)
+    // A newer sign-in may have sent the person away by now, and waits for its own.
+    if (this.#comeback === comeback) {
+      this.#state = state
+      this.#visit(page, comeback.resolve)
+    }
     const outcome = await comeback.promise
     clearTimeout(timer)
     server.close()

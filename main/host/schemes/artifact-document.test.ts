@@ -54,6 +54,9 @@ test('a source that never ends its tags takes no longer than others', () => {
   for (const tag of ['<iframe ', '<script src=', '<meta http-equiv=content-security-policy ']) {
     rewrite('html', tag.repeat(200_000))
   }
+  for (const attribute of ['meta http-equiv', 'link href']) {
+    rewrite('html', `<${attribute}=${' '.repeat(200_000)}>`)
+  }
   expect(performance.now() - start).toBeLessThan(20_000)
 })
 

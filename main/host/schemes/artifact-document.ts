@@ -61,13 +61,13 @@ export function stripDangerousConstructs(html: string): string {
 
 /** Takes out the document's own policy and base address, which would stand beside the ones it gets. */
 export function removeOwnPolicy(html: string): string {
-  const isPolicy = (tag: string) => /\shttp-equiv\s*=\s*["']?\s*content-security-policy/i.test(tag)
+  const isPolicy = (tag: string) => /\shttp-equiv\s*=[\s"']*content-security-policy/i.test(tag)
   return removeTags('base', removeTags('meta', html, isPolicy))
 }
 
 /** Whether an attribute names something on another server, in the program or on this machine. */
 export function pointsOutside(attribute: 'src' | 'href', tag: string): boolean {
-  return new RegExp(`\\s${attribute}\\s*=\\s*["']?\\s*(?:https?:|//|vantrel:|file:)`, 'i').test(tag)
+  return new RegExp(`\\s${attribute}\\s*=[\\s"']*(?:https?:|//|vantrel:|file:)`, 'i').test(tag)
 }
 
 /** Removes elements, and the tags of those that never end. */

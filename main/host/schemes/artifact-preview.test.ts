@@ -50,13 +50,16 @@ test('a file of the workspace counts as an artifact only within the folder for t
   writeFileSync(path.join(folder, 'a.html'), '')
   writeFileSync(path.join(workspace, 'secret.html'), '')
   symlinkSync(path.join(workspace, 'secret.html'), path.join(folder, 'link.html'))
-  const check = (file: string) => checkHtmlArtifactFile(workspace, file)
+  const check = (artifactSubpath: string, frameProcessId = 2) =>
+    checkHtmlArtifactFile({ frameProcessId, appPageProcessId: 1, workspaceDir: workspace, artifactSubpath })
 
   expect(await check('/a.html')).toMatchObject({ ok: true })
   expect(await check('b.html')).toEqual({ ok: false, reason: 'Artifact file does not exist.' })
   const escapes = { ok: false, reason: 'Artifact path escapes .context/artifacts root.' }
   expect(await check('../../secret.html')).toEqual(escapes)
   expect(await check('link.html')).toEqual(escapes)
+  expect(await check('a.html', 0)).toMatchObject({ reason: 'Missing valid out-of-process frame processId.' })
+  expect(await check('a.html', 1)).toMatchObject({ ok: false, reason: expect.stringContaining('same renderer OS') })
 })
 
 test('a panel is found under its name, however it is written', async () => {

@@ -26,7 +26,9 @@ interface Reply {
   error?: string
 }
 
-type Pending = PromiseWithResolvers<string>
+interface Pending extends PromiseWithResolvers<string> {
+  readonly source: ArtifactSource
+}
 
 /** Makes documents of artifacts beside the main thread, so that a large one holds up no window. */
 export class OffThreadArtifactRewriter {
@@ -37,14 +39,14 @@ export class OffThreadArtifactRewriter {
   async rewrite(source: ArtifactSource, limitMs = defaultLimit): Promise<string> {
     const id = ++this.#lastId
     const limit = Math.max(shortestLimit, limitMs)
-    const pending = Promise.withResolvers<string>()
-    const timer = setTimeout(
-      () => pending.reject(new Error(`Artifact off-thread rewrite timed out after ${limit} ms.`)),
-      limit,
-    )
+    const pending = { source, ...Promise.withResolvers<string>() }
+    const timer = setTimeout(() => {
+      pending.reject(new Error(`Artifact off-thread rewrite timed out after ${limit} ms.`))
+      this.#pending.delete(id)
+      this.#startAnew()
+    }, limit)
     this.#pending.set(id, pending)
-    this.#worker ??= this.#startWorker()
-    this.#worker.postMessage({ id, ...source })
+    this.#send(id, source)
     try {
       return await pending.promise
     } finally {
@@ -57,6 +59,18 @@ export class OffThreadArtifactRewriter {
     const worker = this.#worker
     this.#fail(new Error('OffThreadArtifactRewriter disposed.'))
     void worker?.terminate()
+  }
+
+  #send(id: number, source: ArtifactSource): void {
+    this.#worker ??= this.#startWorker()
+    this.#worker.postMessage({ id, ...source })
+  }
+
+  /** One document can keep the worker busy without end, and the others would wait behind it. */
+  #startAnew(): void {
+    void this.#worker?.terminate()
+    this.#worker = null
+    for (const [id, { source }] of this.#pending) this.#send(id, source)
   }
 
   #startWorker(): Worker {

@@ -1,7 +1,7 @@
 import { pageSecurityPolicy, serversOfPage } from '#shared/net/page-policy.ts'
 import { readRendererEnvConfig } from '../../base/env/env.ts'
 import { isProductionPackaged } from '../../base/env/renderer-address.ts'
-import { voiceOrigin } from '../../base/env/voice-origin.ts'
+import { voiceGateway, voiceOrigin } from '../../base/env/voice-origin.ts'
 
 /** The policy of the program's own pages, which nobody may show in a frame. */
 export function buildAppContentSecurityPolicy(pathname = '/'): string {
@@ -15,7 +15,7 @@ export function buildAppContentSecurityPolicy(pathname = '/'): string {
 /** One that can't be used is told of when somebody wants to speak. */
 function ownVoice(): readonly string[] {
   try {
-    return [voiceOrigin()]
+    return [voiceOrigin(), voiceGateway()?.origin ?? []].flat()
   } catch {
     return []
   }

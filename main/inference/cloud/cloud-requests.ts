@@ -1,15 +1,17 @@
 import { engineNames, modelFetch, type SessionHooks } from '#platform/engine/index.ts'
+import { textLength } from '#platform/engine/store/json-in-pieces.ts'
 import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { runInThread } from '../../base/thread.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
 import { captureStreamTelemetry } from '../kit/stream-telemetry.ts'
 import { withoutKey } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
-import { type CompressedBody, compressRequestBody, isCompressionRejected, plainBody } from './compress-body.ts'
+import { type CompressedBody, isCompressionRejected, plainBody, readBody } from './compress-body.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
 import { isMalformedMediaRejection } from './media/sanitize-media.ts'
-import { prepareBody, withoutMedia } from './prepare-body.ts'
+import { withoutMedia, writeBody } from './prepare-body.ts'
 import { markThoughtSignatures } from './signatures/response-signatures.ts'
 import { normalizeSignatureModelId, type SignatureWriter } from './signatures/signature.ts'
 import { isVertexEndpoint, mapReasoningEffortToThinkingLevel } from './vertex-request.ts'
@@ -43,10 +45,14 @@ interface SentRequest {
   /** Absent for what is asked beside a turn, such as a title. */
   readonly running?: PreemptibleRequest
   readonly headers: Headers
-  /** Not compressed. */
-  text: string
   sent: CompressedBody
 }
+
+/** In characters. To check the media of a longer request, write and compress it would hold up every window. */
+const longBody = 1_000_000
+const inThread = runInThread<typeof import('./prepare-body.ts')>(new URL('./prepare-body.ts', import.meta.url), {
+  isKept: true,
+})
 
 const sessionExpired = 'Your session expired. Log in again.'
 
@@ -68,8 +74,7 @@ export class CloudRequests {
     const { getApiOrigin, getInferenceUrl } = this.#options
     const apiKey = await this.#authorize(sessionId)
     const url = resolveCloudInferenceUrl(getApiOrigin(), getInferenceUrl?.())
-    const text = JSON.stringify(prepareBody(body, url))
-    const sent = this.#mayCompress(url) ? await compressRequestBody(text) : plainBody(text)
+    const sent = await (textLength(body) > longBody ? writeInThread : writeBody)(body, url, this.#mayCompress(url))
     request.signal.throwIfAborted()
 
     const running = kind === 'primary' ? this.#preemptible(sessionId, request.signal) : undefined
@@ -88,7 +93,6 @@ export class CloudRequests {
         apiKey,
         clientHeader: engineNames.clientID,
       }),
-      text,
       sent,
     }
     event.request = new Request(url, wireRequest(outgoing))
@@ -151,11 +155,12 @@ export class CloudRequests {
     const isCompressed = request.sent.encoding !== 'identity'
     if (isCompressed && isCompressionRejected(answer.status, await peek(answer))) {
       this.#plainOnly.add(request.url)
-      answer = await sendPlain(request, request.text, answer)
+      answer = await sendPlain(request, await readBody(request.sent), answer)
     }
     if (isMalformedMediaRejection(answer.status, await peek(answer))) {
-      const text = withoutMedia(request.text)
-      if (text !== request.text) answer = await sendPlain(request, text, answer)
+      const text = await readBody(request.sent)
+      const bare = withoutMedia(text)
+      if (bare !== text) answer = await sendPlain(request, bare, answer)
     }
     return answer
   }
@@ -180,6 +185,8 @@ export class CloudRequests {
   }
 }
 
+const writeInThread: typeof writeBody = (...request) => inThread('writeBody', request)
+
 function wireRequest({ headers, sent, signal }: SentRequest) {
   const wireHeaders = new Headers(headers)
   if (sent.encoding !== 'identity') {
@@ -190,7 +197,6 @@ function wireRequest({ headers, sent, signal }: SentRequest) {
 }
 
 function sendPlain(request: SentRequest, text: string, refused: Response): Promise<Response> {
-  request.text = text
   request.sent = plainBody(text)
   return send(request, refused)
 }

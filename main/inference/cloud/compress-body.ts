@@ -1,9 +1,9 @@
 import { promisify } from 'node:util'
-import { constants, zstdCompress } from 'node:zlib'
+import { constants, zstdCompress, zstdDecompress } from 'node:zlib'
 
 /** A request's body as it is sent. */
 export interface CompressedBody {
-  readonly body: string | Uint8Array<ArrayBuffer>
+  readonly body: Uint8Array<ArrayBuffer>
   readonly encoding: 'zstd' | 'identity'
   readonly rawBytes: number
   readonly wireBytes: number
@@ -23,15 +23,19 @@ export async function compressRequestBody(text: string): Promise<CompressedBody>
   const { rawBytes } = plain
   if (rawBytes < leastBytes) return plain
   const start = performance.now()
-  const body = Uint8Array.from(await promisify(zstdCompress)(text, { params: settings }))
+  const body = Uint8Array.from(await promisify(zstdCompress)(plain.body, { params: settings }))
   const compressMs = Math.round((performance.now() - start) * 100) / 100
   const isWorthIt = body.length <= rawBytes * largestPart
   return isWorthIt ? { body, encoding: 'zstd', rawBytes, wireBytes: body.length, compressMs } : { ...plain, compressMs }
 }
 
 export function plainBody(text: string): CompressedBody {
-  const rawBytes = Buffer.byteLength(text)
-  return { body: text, encoding: 'identity', rawBytes, wireBytes: rawBytes, compressMs: 0 }
+  const body = new TextEncoder().encode(text)
+  return { body, encoding: 'identity', rawBytes: body.length, wireBytes: body.length, compressMs: 0 }
+}
+
+export async function readBody({ body, encoding }: CompressedBody): Promise<string> {
+  return new TextDecoder().decode(encoding === 'zstd' ? await promisify(zstdDecompress)(body) : body)
 }
 
 /** Whether an endpoint has refused a request because it can't read compressed ones. */

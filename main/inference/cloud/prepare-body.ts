@@ -1,7 +1,13 @@
 import { type JsonRecord, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { type CompressedBody, compressRequestBody, plainBody } from './compress-body.ts'
 import { sanitizeInlineMediaInMessages, stripInlineMedia } from './media/sanitize-media.ts'
 import { carryOverThoughtSignatures } from './signatures/request-signatures.ts'
 import { isVertexEndpoint, prepareVertexChatRequest } from './vertex-request.ts'
+
+export async function writeBody(body: JsonRecord, url: string, mayCompress: boolean): Promise<CompressedBody> {
+  const text = JSON.stringify(prepareBody(body, url))
+  return mayCompress ? compressRequestBody(text) : plainBody(text)
+}
 
 /** A request as an endpoint wants it. Tools always stand in the same order: only then does it know a prompt again. */
 export function prepareBody({ tools, ...body }: JsonRecord, url: string): JsonRecord {

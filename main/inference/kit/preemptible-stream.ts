@@ -17,8 +17,11 @@ export function createPreemption(register: ProviderCallbacks['registerActiveStre
   /** `signal` ends the request for all other reasons. */
   return (sessionId: string, signal: AbortSignal): PreemptibleRequest => {
     const steer = new AbortController()
+    // Whoever listens to an `AbortSignal.any` stays in memory until it aborts, which most requests never do.
+    signal.addEventListener('abort', () => steer.abort(signal.reason), { once: true })
+    if (signal.aborted) steer.abort(signal.reason)
     const request = {
-      signal: AbortSignal.any([signal, steer.signal]),
+      signal: steer.signal,
       end() {
         // The session's next request may be under way already, with a canceller of its own.
         if (running.get(sessionId) !== steer) return

@@ -47,6 +47,7 @@ export function backendOfModel(modelId: string): BackendName | undefined {
 
 export function createBackends(options: QuorlixProviderOptions): Readonly<Record<BackendName, Backend>> {
   const effort = () => options.getReasoningEffort?.() ?? 'medium'
+  const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? 'Qwen4 35B-A3B'
   return {
     qwen4: {
       modelId: 'qwen4-35b-a3b',
@@ -58,10 +59,12 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           reasoningEffort: effort(),
           visionReady: options.isQwen4VisionReady?.() ?? false,
         }),
-      starting: { phase: 'Preparing Qwen4 35B-A3B…', detail: 'Checking local Quorlix server' },
+      get starting() {
+        return { phase: `Preparing ${qwen4Name()}…`, detail: 'Checking local Quorlix server' }
+      },
       asking: (body) => {
         const size = Math.max(1, Math.round(body.length / 1024))
-        return { phase: 'Sending prompt…', detail: `Qwen4 35B-A3B · Local (~${size} KB)` }
+        return { phase: 'Sending prompt…', detail: `${qwen4Name()} · Local (~${size} KB)` }
       },
       getStartupStatus: options.getQwen4StartupStatus,
       isDrafting: () => options.isQwen4MtpActive?.() ?? false,

@@ -5,8 +5,12 @@ import type { ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import type { ThinkingCap } from './thinking-budget.ts'
 
 export interface TavikProviderOptions extends ProviderCallbacks {
+  /** In a scaffold an echo answers in the model's place. `auto` does so when nobody says where the model is. */
+  readonly mode?: 'auto' | 'scaffold' | 'quorlix-qwen4'
+  /** The same when the server on this computer doesn't start. */
+  readonly fallbackToScaffoldOnUnavailable?: boolean
   /** Starts the server on this computer if need be. Both give its address. */
-  readonly ensureQwen4ServerBaseUrl: (sessionId: string) => Promise<string>
+  readonly ensureQwen4ServerBaseUrl?: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<string>
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   /** A person's request goes before whatever was sent in advance. */
@@ -17,6 +21,8 @@ export interface TavikProviderOptions extends ProviderCallbacks {
 
   /** Which other computer answers a conversation, by its root session. Null, or a route of kind `local`: this one. */
   readonly resolveInferenceRoute?: (sessionId: string) => Promise<InferenceRoute | null>
+  /** Of the session's last turn, if that was answered by another computer. */
+  readonly getLatestRoute?: (sessionId: string) => InferenceRoute | undefined
   readonly onRouteTelemetry?: (route: RouteTelemetry) => void
 
   /** Instead of the effort that goes with the budget. */
@@ -30,3 +36,6 @@ export interface TavikProviderOptions extends ProviderCallbacks {
   /** Takes the operation that makes the server forget the files of a session. */
   readonly registerWorkspaceContextClearer?: (clear: (sessionId: string) => void) => void
 }
+
+export const isScaffold = ({ ensureQwen4ServerBaseUrl, mode = 'auto', resolveInferenceRoute }: TavikProviderOptions) =>
+  mode === 'scaffold' || (mode === 'auto' && !ensureQwen4ServerBaseUrl && !resolveInferenceRoute)

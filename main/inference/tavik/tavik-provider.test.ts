@@ -151,3 +151,22 @@ test('a subagent asks where its conversation does', async () => {
   await run.wait()
   expect(resolveInferenceRoute.mock.calls).toEqual(Array(4).fill([run.sessionID]))
 })
+
+test('an echo answers where nobody has a model, or while it does not start', async () => {
+  await start([], { ensureQwen4ServerBaseUrl: undefined })
+  for (const [prompt, answer] of [
+    ['Ping!', 'pong'],
+    ['pong', 'ping'],
+    ['<context_delta>x</context_delta> hello', 'pong: hello'],
+    ['x'.repeat(300), `pong: ${'x'.repeat(240)}…`],
+  ] as const) {
+    await run.ask(prompt)
+    expect(await lastText()).toBe(answer)
+  }
+  await run.close()
+
+  const ensureQwen4ServerBaseUrl = () => Promise.reject(new Error('No model is installed.'))
+  await start([], { ensureQwen4ServerBaseUrl, fallbackToScaffoldOnUnavailable: true })
+  await run.ask('hello')
+  expect(await lastText()).toBe('pong: hello')
+})

@@ -1,14 +1,15 @@
 import { Effect } from 'effect'
-import { define, type EnginePlugin, type PluginHandle } from '#platform/engine/index.ts'
+import { define, type EnginePlugin, type PluginHandle, type SessionHooks } from '#platform/engine/index.ts'
 import { clampQwen4ContextLimit } from '../../local-servers/protocol/qwen4-limits.ts'
 import { nameByFirstPrompt } from '../kit/chat-title.ts'
 import { waiting } from '../kit/hooks.ts'
 import { buildProviderInfo, buildProviderModelInfo } from '../kit/provider-records.ts'
 import { followWorkspaceFiles } from '../kit/workspace-files.ts'
-import type { TavikProviderOptions } from './options.ts'
+import { isScaffold, type TavikProviderOptions } from './options.ts'
 import { TavikRequests } from './tavik-requests.ts'
 
 const providerID = 'agent-tavik'
+const identity = { providerID, id: 'agent-tavik', name: 'Agent Tavik' }
 
 /**
  * Agent Tavik, the program's own agent. Its model is Qwen4 35B-A3B, or whatever lies in its place, on this computer or on
@@ -26,7 +27,18 @@ export function TavikLocalProvider(options: TavikProviderOptions): EnginePlugin 
 
       yield* engine.provider.transform((providers) => providers.add(providerInfo(options)))
       const own = { providerID }
-      engine.session.hook('title', nameByFirstPrompt, own)
+      engine.session.hook(
+        'experimental.model.resolve',
+        (event) => {
+          const route = options.getLatestRoute?.(event.sessionID)
+          if (route) event.record = modelInfo(route.contextLimit, route.visionReady)
+        },
+        own,
+      )
+      const nameScaffold = (title: SessionHooks['title']) => {
+        title.result ??= 'Agent Tavik Session'
+      }
+      engine.session.hook('title', isScaffold(options) ? nameScaffold : nameByFirstPrompt, own)
       engine.session.hook(
         'http.request',
         waiting((event) => requests.prepare(event)),
@@ -43,18 +55,30 @@ export function TavikLocalProvider(options: TavikProviderOptions): EnginePlugin 
 }
 
 /** Address and key are never used: every request gets its own. */
-const providerInfo = ({ getContextLimit, isVisionReady }: TavikProviderOptions) =>
+const providerInfo = (options: TavikProviderOptions) =>
   buildProviderInfo(providerID, 'Agent Tavik', 'http://127.0.0.1/v1', 'agent-tavik-local', [
-    buildProviderModelInfo({
-      providerID,
-      id: 'agent-tavik',
-      name: 'Agent Tavik',
-      contextLimit: clampQwen4ContextLimit(getContextLimit?.()),
-      outputLimit: 16_384,
-      supportsImages: isVisionReady?.() ?? false,
-      compatibility: { reasoningField: 'reasoning_content', supportsEffortUpdates: true },
-    }),
+    isScaffold(options)
+      ? scaffoldInfo(options.getContextLimit?.())
+      : modelInfo(options.getContextLimit?.(), options.isVisionReady?.() ?? false),
   ])
+
+const scaffoldInfo = (contextLimit: number | undefined) =>
+  buildProviderModelInfo({
+    ...identity,
+    contextLimit: clampQwen4ContextLimit(contextLimit),
+    outputLimit: 32_768,
+    supportsTools: false,
+    supportsTemperature: false,
+  })
+
+const modelInfo = (contextLimit: number | undefined, supportsImages: boolean) =>
+  buildProviderModelInfo({
+    ...identity,
+    contextLimit: clampQwen4ContextLimit(contextLimit),
+    outputLimit: 16_384,
+    supportsImages,
+    compatibility: { reasoningField: 'reasoning_content', supportsEffortUpdates: true },
+  })
 
 /** The session of the conversation that a subagent works for. */
 const rootSession = Effect.fnUntraced(function* (engine: PluginHandle, sessionID: string) {

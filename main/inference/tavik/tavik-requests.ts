@@ -11,13 +11,16 @@ import { createPreemption, type PreemptibleRequest, preemptibleStream } from '..
 import { redactMessageSecrets } from '../kit/redact-egress.ts'
 import { shapeTavikRequest } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
+import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import type { WorkspaceFiles } from '../kit/workspace-files.ts'
 import { capThinkingStream, type ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import { type Destination, localDestination, remoteDestination, workspaceOptions } from './destination.ts'
-import type { TavikProviderOptions } from './options.ts'
+import { isScaffold, type TavikProviderOptions } from './options.ts'
 import { postPrefixPrewarm } from './prefix-prewarm.ts'
 import { createRequestWriter } from './request-writer.ts'
 import { buildThinkingCarryForward, TavikThinkingCap, thinkingBudgetForAttempt } from './thinking-budget.ts'
+
+const usualServer = 'http://127.0.0.1:8093/v1'
 
 /** What is kept of a request until its answer comes. */
 interface TavikRequestMeta {
@@ -54,8 +57,10 @@ export class TavikRequests {
 
   async prepare(event: SessionHooks['http.request']): Promise<void> {
     const { kind, sessionID: sessionId, request } = event
+    if (isScaffold(this.#options)) return askScaffold(event, 'agent-tavik-scaffold')
     if (kind === 'primary') tell(() => this.#options.onBeforeQwen4Request?.())
     const destination = await this.#findDestination(sessionId, request.signal)
+    if (!destination) return askScaffold(event, 'agent-tavik-scaffold-fallback')
     request.signal.throwIfAborted()
     const { body, scrubbedSecretsCount } = withoutSecrets(event.body, destination)
     const meta = {
@@ -97,6 +102,7 @@ export class TavikRequests {
     if (!meta) return
     const { onTelemetry, onStreamProgress, isMtpActive, wrapExecCalls = (response) => response } = this.#options
     const { turn } = meta
+    const route = this.#destinations.get(meta.sessionId)?.route
     const rewritten = this.#withCalls(event.response, meta)
     // Steering has to reach the answer, too, that takes the place of thoughts that were cut off.
     const answer = turn
@@ -105,7 +111,7 @@ export class TavikRequests {
     event.response = this.#tracked.wrapResponse(event.request, answer, {
       onTelemetry,
       onStreamProgress: turn && onStreamProgress,
-      isDuzezeActive: isMtpActive?.() ?? false,
+      isDuzezeActive: (route ? route.mtpActive : isMtpActive?.()) ?? false,
     })
   }
 
@@ -133,12 +139,18 @@ export class TavikRequests {
     )
   }
 
-  /** Subagents work where their conversation does. */
-  async #findDestination(sessionId: string, signal: AbortSignal): Promise<Destination> {
-    const { resolveInferenceRoute, ensureQwen4ServerBaseUrl } = this.#options
+  /** Subagents work where their conversation does. Null when the scaffold has to answer. */
+  async #findDestination(sessionId: string, signal: AbortSignal): Promise<Destination | null> {
+    const { resolveInferenceRoute, fallbackToScaffoldOnUnavailable, ensureQwen4ServerBaseUrl } = this.#options
     const route = await resolveInferenceRoute?.(await this.#rootOf(sessionId))
     if (route && route.kind !== 'local') return remoteDestination(route)
-    return localDestination(await this.#reportStartup(sessionId, ensureQwen4ServerBaseUrl(sessionId), signal))
+    if (!ensureQwen4ServerBaseUrl) return localDestination(usualServer)
+    try {
+      return localDestination(await this.#reportStartup(sessionId, ensureQwen4ServerBaseUrl(sessionId), signal))
+    } catch (error) {
+      if (fallbackToScaffoldOnUnavailable) return null
+      throw error
+    }
   }
 
   #reportStartup<Result>(sessionId: string, start: Promise<Result>, signal?: AbortSignal): Promise<Result> {
@@ -220,4 +232,17 @@ function withoutSecrets(body: JsonRecord, { scrubsSecrets }: Destination) {
   if (!scrubsSecrets) return { body, scrubbedSecretsCount: 0 }
   const { value: messages, redactedCount } = redactMessageSecrets(listOf(body.messages, recordOf))
   return { body: { ...body, messages }, scrubbedSecretsCount: redactedCount }
+}
+
+async function askScaffold(event: SessionHooks['http.request'], clientHeader: string): Promise<void> {
+  const { body, request } = event
+  const headers = buildUpstreamHeaders(request.headers, { stripAuthorization: true, clientHeader })
+  const { ensureTavikScaffoldUrl } = await import('./scaffold.ts')
+  const { signal } = request
+  event.request = new Request(await ensureTavikScaffoldUrl(), {
+    method: 'POST',
+    headers,
+    body: JSON.stringify(body),
+    signal,
+  })
 }

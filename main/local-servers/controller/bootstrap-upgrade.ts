@@ -1,13 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BootstrapUpgradeState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID, isZuzuravModelId, LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
 import { zuzuravVariants } from '../../models/catalogue/zuzurav-variants.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
-import type { ModelServers } from './model-servers.ts'
+import { type ModelServers, serverOfModel } from './model-servers.ts'
 import type { VerifiedModels } from './verified-models.ts'
 import type { ModelTransfers, WeightStore } from './weight-store.ts'
 import type { ZuzuravServer } from './zuzurav-server.ts'
@@ -18,6 +18,7 @@ export interface BootstrapUpgradeOptions {
   readonly servers: ModelServers
   readonly verified: VerifiedModels
   readonly stopOthers: StopOtherServers
+  readonly getPrefs: () => Readonly<DesktopPrefs>
   readonly savePrefs: (patch: Partial<DesktopPrefs>) => unknown
   readonly isTurnActive: () => boolean
   readonly onChange: () => void
@@ -73,7 +74,7 @@ export class BootstrapUpgrade {
   }
 
   async #upgrade(target: string, starter: string | null, transfers: ModelTransfers): Promise<void> {
-    const { isTurnActive, savePrefs, servers, store, turnPollMs = 200, verified } = this.#options
+    const { getPrefs, isTurnActive, savePrefs, servers, store, turnPollMs = 200, verified } = this.#options
     if (starter && !store.isInstalled(starter)) {
       this.#enter('downloading_starter', 'Downloading fast starter model…')
       await transfers.download(starter)
@@ -90,7 +91,11 @@ export class BootstrapUpgrade {
     while (isTurnActive()) await wait(Math.max(20, turnPollMs), null, { ref: false, signal: this.#end.signal })
 
     this.#enter('swapping_to_target', 'Activating Qwen4 35B-A3B…')
-    savePrefs({ localModelQwen4VariantId: target, selectedModel: AGENT_TAVIK_MODEL_OPTION_ID })
+    const isStandIn = isZuzuravModelId(getPrefs().selectedModel)
+    savePrefs({
+      localModelQwen4VariantId: target,
+      ...(isStandIn && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID }),
+    })
     await servers.start('qwen4', { anew: true })
     verified.remember(target)
     this.#enter('ready', 'Qwen4 35B-A3B active')
@@ -98,10 +103,12 @@ export class BootstrapUpgrade {
 
   /** The large model comes whether or not the small one runs. */
   async #serveStarter(variantId: string): Promise<boolean> {
-    const { stopOthers, zuzurav } = this.#options
+    const { getPrefs, savePrefs, stopOthers, zuzurav } = this.#options
     try {
       await stopOthers('zuzurav')
       await zuzurav.manager.ensureServerReady(variantId)
+      // Whoever has chosen another model keeps it.
+      if (serverOfModel(getPrefs().selectedModel) === 'qwen4') savePrefs({ selectedModel: LOCAL_MODEL_OPTION_ID })
       return true
     } catch (error) {
       logNonFatalError('desktop/local-model', error, 'bootstrap-starter-ready')

@@ -87,7 +87,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
   const zuzurav = new ZuzuravServer({ manager, hardware, getPrefs })
   const pushed: LocalModelSnapshot[] = []
   const turn = { isActive: false }
-  const choose: { file: string | null } = { file: null }
+  const choose: { file: string | null; deletes: boolean } = { file: null, deletes: false }
   const models = new LocalModelController({
     store,
     swarm,
@@ -106,6 +106,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     isTurnActive: () => turn.isActive,
     hasZuzuravProgram: () => true,
     desktop: {
+      confirmDelete: async () => choose.deletes,
       revealDir: () => true,
       openFile: async () => false,
       pickGgufFile: async () => choose.file,

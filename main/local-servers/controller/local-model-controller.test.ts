@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { AGENT_TAVIK_MODEL_OPTION_ID, LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { startController } from './controller.fixture.ts'
 import { downloadView } from './snapshot/download-view.ts'
@@ -29,8 +31,14 @@ test('a model is there once its file is, and one server runs at a time', async (
   })
 
   settings.savePrefs({ selectedModel: 'quorlix/zuzurav-2-mini' })
+  expect(models.getLocalQuorlixEndpoint()).toBeNull()
   expect(await invoke('localModelServerRestart')).toMatchObject({ ok: true })
   expect(states()).toEqual(['idle', 'ready'])
+  expect(models.getLocalQuorlixEndpoint()).toMatchObject({
+    baseUrl: expect.stringMatching(/^http:/),
+    modelLabel: expect.stringContaining('Zuzurav 2 Mini (Local · '),
+    gpuLabel: expect.stringMatching(/./),
+  })
   expect(await invoke('localModelSelectVariant', { variantId: 'zuzurav-3' })).toMatchObject({
     ok: false,
     error: 'Unknown local model variant: zuzurav-3',
@@ -114,6 +122,7 @@ test('a download is refused in words for people', async () => {
   const fetched: string[] = []
   const { invoke, settings } = await startController({
     vramGB: 60,
+    prefs: { localModelBootstrapEnabled: false },
     transfers: { isBusy: () => fetched.length > 0, download: async (id) => void fetched.push(id) },
   })
   const download = (variantId: string) => invoke('localModelStartDownload', { variantId })
@@ -123,6 +132,20 @@ test('a download is refused in words for people', async () => {
   expect(settings.getPrefs().localModelQwen4VariantId).toBe(q8)
   expect((await download(q4)).error).toBe('A local model download or verification is already in progress.')
   expect(fetched).toEqual([q8])
+})
+
+test('a file that somebody has put there keeps its name, and goes only when they agree', async () => {
+  const { choose, invoke, models } = await startController()
+  const folder = path.join(models.buildSnapshot().modelsRootDir, 'qwen4-35b-a3b')
+  const file = await writeModelFile(folder, { fileName: 'my-model.gguf' })
+  expect(models.buildSnapshot().qwen4).toMatchObject({ installed: true, modelName: 'my-model' })
+  const own = { variantId: 'qwen4-35b-a3b-custom' }
+  expect(await invoke('localModelVerify', own)).toMatchObject({ ok: true })
+  expect(await invoke('localModelDelete', own)).toMatchObject({ canceled: true })
+  expect(existsSync(file)).toBe(true)
+  choose.deletes = true
+  expect(await invoke('localModelDelete', own)).toMatchObject({ ok: true, snapshot: { qwen4: { installed: false } } })
+  expect(existsSync(file)).toBe(false)
 })
 
 test('any file that chats can be imported, and an adapter that is none is refused', async () => {
@@ -213,14 +236,15 @@ test('a companion goes while its server is stopped', async () => {
 test('a small model answers until the large one is here and nobody is disturbed', async () => {
   const large = Promise.withResolvers<void>()
   let download = () => large.promise
-  const { invoke, models, putFile, putZuzurav, pushed, states, turn } = await startController({
+  const { invoke, models, putFile, putZuzurav, pushed, settings, states, turn } = await startController({
     transfers: { download: () => download() },
   })
   await putZuzurav()
-  await invoke('localModelStartBootstrap', { targetVariantId: q8 })
+  await invoke('localModelStartDownload', { variantId: q8 })
   const text = () => models.buildSnapshot().bootstrap?.statusText
   await expect.poll(text).toBe('Ready now (Starter) · Upgrading to Qwen4 35B-A3B…')
   expect((await invoke('localModelStartBootstrap')).error).toContain('already in progress')
+  expect(settings.getPrefs().selectedModel).toBe(LOCAL_MODEL_OPTION_ID)
 
   turn.isActive = true
   putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q8_0.gguf`)
@@ -230,6 +254,7 @@ test('a small model answers until the large one is here and nobody is disturbed'
   turn.isActive = false
   await expect.poll(text).toBe('Qwen4 35B-A3B active')
   expect(states()).toEqual(['ready', 'idle'])
+  expect(settings.getPrefs().selectedModel).toBe(AGENT_TAVIK_MODEL_OPTION_ID)
   expect(pushed.at(-1)?.qwen4?.activeVariantId).toBe(q8)
 
   const upgrade = () => invoke('localModelStartBootstrap', { targetVariantId: q4, awaitCompletion: true })

@@ -40,6 +40,7 @@ const questions = [
 /** A change of them shows in the snapshot. */
 const shownSettings = [
   'selectedModel',
+  'agentTavikInferenceTarget',
   'localModelVariantId',
   'localModelContextTokens',
   'localModelReasoningEffort',
@@ -57,6 +58,14 @@ const swarmSettings = [
   'localModelMaxDownloadMbps',
   'localModelHfFirst',
 ] as const
+
+export interface LocalQuorlixEndpoint {
+  readonly baseUrl: string
+  readonly modelLabel: string
+  readonly gpuLabel: string
+  readonly quorlixLocalModels: true
+  readonly desktopHostId: string
+}
 
 /** The models on this computer, for pages, agents and the rest of the program. */
 export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions, 'getCwd'>> {
@@ -211,7 +220,22 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
 
   async diagnostics() {
     const snapshot = await this.getSnapshotAsync()
-    return { quorlix: { snapshot, logTail: await readLogTail(snapshot.logPath, 40) } }
+    const endpoint = this.getLocalQuorlixEndpoint()
+    return { quorlix: { snapshot, endpoint, logTail: await readLogTail(snapshot.logPath, 40) } }
+  }
+
+  /** Where Zuzurav answers; null unless it does. */
+  getLocalQuorlixEndpoint(): LocalQuorlixEndpoint | null {
+    const { hardware, zuzurav } = this.#desk
+    const { baseUrl, engine, state } = zuzurav.getServerSnapshot()
+    if (state !== 'ready' || !baseUrl) return null
+    return {
+      baseUrl,
+      modelLabel: zuzurav.modelName,
+      gpuLabel: hardware.report?.deviceName || (engine === 'quorlix-cuda' ? 'Quorlix CUDA' : 'Quorlix Metal'),
+      quorlixLocalModels: true,
+      desktopHostId: 'local-desktop',
+    }
   }
 
   /** What has come of a transfer stays for the next start. */

@@ -32,8 +32,12 @@ export interface LocalModelOptions {
   readonly savePrefs: (patch: Partial<DesktopPrefs>) => Readonly<DesktopPrefs>
   readonly pushSnapshot: (snapshot: LocalModelSnapshot) => void
   readonly isTurnActive: () => boolean
+  /** Agent Tavik thinks on another computer. */
+  readonly isElsewhere?: () => boolean
   /** Without it Zuzurav can't run here. */
   readonly hasZuzuravProgram: () => boolean
+  /** How people start the program from a command line. */
+  readonly startCommand?: string
   readonly desktop: DesktopActions
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
   /** Fetches models from other people and shares them. */
@@ -43,6 +47,8 @@ export interface LocalModelOptions {
 }
 
 export interface DesktopActions {
+  /** Asks whether a model file that somebody has put there may go for good. */
+  confirmDelete(file: string): Promise<boolean>
   /** Begins in a folder. Null when the person chooses none. */
   pickGgufFile(folder: string): Promise<string | null>
   revealDir(path: string): boolean
@@ -80,10 +86,15 @@ export function createModelDesk(options: LocalModelOptions) {
         prefs: getPrefs(),
         findReceipt: verified.findReceipt,
         telemetry: last.telemetry,
-        bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
+        // Without a program for the small model there is nothing to begin with.
+        ...((hasZuzuravProgram() || bootstrap.state.phase !== 'idle') && {
+          bootstrap: { enabled: getPrefs().localModelBootstrapEnabled, ...bootstrap.state },
+        }),
         rollbackNotice: verified.rollbackNotice,
         swarmSeeding: swarm.getSnapshot(),
         hasZuzuravProgram: hasZuzuravProgram(),
+        startCommand: options.startCommand ?? 'npm start',
+        isElsewhere: options.isElsewhere?.() ?? false,
       }),
     )
 

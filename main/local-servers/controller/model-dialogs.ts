@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs'
+import path from 'node:path'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { revealInFileManager } from '../../host/windows/reveal.ts'
@@ -17,6 +18,18 @@ export function modelDialogs(window: () => ShellWindow | null): DesktopActions {
   }
   const first = (files: readonly string[]) => files[0] ?? null
   return {
+    async confirmDelete(file) {
+      const answer = await desktopShell.dialogs.message(window(), {
+        kind: 'warning',
+        title: 'Delete model file',
+        message: `Delete “${path.basename(file)}”?`,
+        detail: `${file}\nThe program can't fetch this file again.`,
+        buttons: ['Cancel', 'Delete'],
+        defaultId: 0,
+        cancelId: 0,
+      })
+      return answer === 1
+    },
     pickGgufFile: async (folder) => first(await choose('Import Local GGUF Checkpoint', gguf, folder)),
     pickTorrentFile: async () => first(await choose('Select BitTorrent Metainfo (.torrent)', torrent)),
     pickPublishFiles: (folder) => choose('Select Model Files to Publish', anyModel, folder, true),

@@ -1,30 +1,19 @@
-import type { LocalModelDownloadView, ModelInstallState } from '#shared/contracts/local-model.ts'
+import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
+import type { StoredStatus } from '../../models/store/model-store.ts'
+import type { DeleteOptions } from '../../models/store/model-transfers.ts'
 import type { GgufGeometry } from '../fit/file-footprint.ts'
 import type { ModelStore } from '../zuzurav/local-model-manager.ts'
 
 /** The model files of the catalogue on this computer. Ids that the catalogue doesn't have are refused. */
 export interface WeightStore extends ModelStore {
   readonly rootDir: string
-  getStatus(variantId: string): FileStatus
-  getCompanionStatus(companionId: string): FileStatus
+  getStatus(variantId: string): StoredStatus
+  getCompanionStatus(companionId: string): StoredStatus
 }
 
 /** The same with all that changes them. */
 export interface ManagedStore extends WeightStore {
   readonly transfers: ModelTransfers
-}
-
-/** How far a variant or companion is on this computer. */
-export interface FileStatus {
-  readonly state: ModelInstallState
-  readonly installed: boolean
-  readonly downloadedBytes: number
-  readonly verifyPct: number
-  readonly error: string | null
-  /** Once the files were checked; in lower-case hexadecimal. */
-  readonly sha256?: string
-  /** What an imported file was called where it came from. */
-  readonly sourceName?: string
 }
 
 /** How files come and go. One transfer or check runs at a time; a failure's message is for people. */
@@ -59,12 +48,6 @@ export interface ModelTransfers {
   clearHFToken(): void
   /** For models whose publisher wants to know who downloads them. */
   readonly hasHFToken: boolean
-}
-
-export interface DeleteOptions {
-  readonly isTurnActive: () => boolean
-  /** Called before a file goes. */
-  readonly stopServer: () => Promise<unknown>
 }
 
 export interface TransferProgress extends Omit<LocalModelDownloadView, 'active' | 'pct' | 'variantId' | 'phase'> {

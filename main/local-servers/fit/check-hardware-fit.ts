@@ -1,16 +1,11 @@
-import type { LocalModelBackend } from '#shared/contracts/local-model.ts'
+import type { EngineProbe } from '../../models/hardware/engine-probe.ts'
 import type { ModelMemoryEstimate } from './model-memory.ts'
 
 /** The memory of this computer. MB are 1024² bytes; 0 is not known. */
-export interface HardwareFitCapacity {
-  readonly backend: LocalModelBackend
-  readonly vramTotalMB: number
-  readonly vramFreeMB: number
-  /** How much of the computer's memory the GPU may use, when it has none of its own. */
-  readonly workingSetMB: number
-  readonly systemRamMB: number
-  readonly unifiedMemory: boolean
-}
+export type HardwareFitCapacity = Pick<
+  EngineProbe,
+  'backend' | 'vramTotalMB' | 'vramFreeMB' | 'workingSetMB' | 'systemRamMB' | 'unifiedMemory'
+>
 
 export interface HardwareFitVerdict {
   readonly fits: boolean

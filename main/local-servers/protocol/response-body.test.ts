@@ -38,3 +38,16 @@ test.each([
   expect(first).toHaveBeenCalledOnce()
   expect(second).toHaveBeenCalledOnce()
 })
+
+test('a stream without a line end is given up before it fills the memory', async () => {
+  let pieces = 0
+  const body = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      pieces += 1
+      controller.enqueue(new Uint8Array(100_000).fill(120))
+    },
+  })
+  const response = new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+  await expect(filterText(response, { take: () => '' }).text()).rejects.toThrow('a line without an end')
+  expect(pieces).toBeLessThan(30)
+})

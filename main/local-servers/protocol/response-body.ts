@@ -19,13 +19,22 @@ export function filterText(response: Response, filter: TextFilter): Response {
 
 type Source = ReadableStreamDefaultReader<Uint8Array>
 
+/**
+ * In characters. Filters keep a line until it is complete, and put what arrives behind what they have: one that never ends
+ * would take all the memory and time there is.
+ */
+const longestLine = 2_000_000
+
 /** All filters of a response share one stream: one around the other would cost more than reading the answer itself. */
 class FilteredResponse extends Response {
   readonly source: Source
   readonly filters: readonly TextFilter[]
 
   constructor(response: Response, source: Source, filters: readonly TextFilter[]) {
-    super(new ReadableStream(new FilteredBody(source, filters), { highWaterMark: 0 }), headOf(response))
+    super(
+      new ReadableStream(new FilteredBody(source, filters, isEventStream(response)), { highWaterMark: 0 }),
+      headOf(response),
+    )
     this.source = source
     this.filters = filters
   }
@@ -44,10 +53,13 @@ class FilteredBody {
   /** No character has begun whose rest is still to come. */
   #isWhole = true
   #isOver = false
+  readonly #isEventStream: boolean
+  #lineLength = 0
 
-  constructor(source: Source, filters: readonly TextFilter[]) {
+  constructor(source: Source, filters: readonly TextFilter[], isEventStream: boolean) {
     this.#source = source
     this.#filters = filters
+    this.#isEventStream = isEventStream
   }
 
   async pull(out: ReadableStreamDefaultController<Uint8Array>): Promise<void> {
@@ -67,6 +79,7 @@ class FilteredBody {
       }
     } catch (error) {
       this.#stop()
+      this.#source.cancel().catch(() => {})
       throw error
     }
   }
@@ -79,6 +92,9 @@ class FilteredBody {
   /** What nobody has changed goes on as it came. */
   #pass(bytes: Uint8Array): Uint8Array {
     const text = this.#decoder.decode(bytes, { stream: true })
+    const lineEnd = text.lastIndexOf('\n')
+    this.#lineLength = lineEnd < 0 ? this.#lineLength + text.length : text.length - lineEnd
+    if (this.#isEventStream && this.#lineLength > longestLine) throw new Error('The answer is a line without an end.')
     const passed = this.#filters.reduce((left, filter) => filter.take?.(left) ?? left, text)
     const wasWhole = this.#isWhole
     this.#isWhole = bytes.at(-1)! < 0x80

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
+import type { JsonRecord } from '#shared/json/fields.ts'
 
 /** A file that changes a model's behaviour, and how strongly; 0 switches it off. */
 export interface LoraAdapter {
@@ -35,6 +36,8 @@ export interface LoraUpdateResult {
   /** The server was started anew for it. */
   readonly restarted: boolean
   readonly error: string | null
+  /** What the server has answered, when it was asked. */
+  readonly raw?: JsonRecord
 }
 
 /** What a server is to load, and the adapter that counts as the active one. */

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { type JsonRecord, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { ExactModules } from '../../models/class-e/exact-modules.ts'
+import { ClassEModuleRegistry } from '../../models/class-e/exact-modules.ts'
 import {
-  type ExecReceipt,
+  type ClassEExecReceipt,
   parseExecReturns,
   type Rewritten,
   refusal,
@@ -15,12 +15,12 @@ import { EventSplitter, eventData, filterText, isEventStream, type TextFilter } 
 export interface ExecCallOptions {
   readonly homeDir: string
   /** Hears what came of each call. */
-  readonly onReceipt: (receipt: ExecReceipt) => void
+  readonly onReceipt: (receipt: ClassEExecReceipt) => void
 }
 
 /** Runs the small exact functions that a model calls within its answer, so that it reads their results in the same answer. */
 export function execCallWrapper({ homeDir, onReceipt }: ExecCallOptions): (response: Response) => Response {
-  const modules = new ExactModules(path.join(homeDir, '.vantrel', 'modules'))
+  const modules = new ClassEModuleRegistry(path.join(homeDir, '.vantrel', 'modules'))
   return (response) => {
     // Some servers run them by themselves.
     if (!response.ok || response.headers.get('x-vx-classe-inline') === '1') return response
@@ -50,7 +50,7 @@ class ExecSpans {
   /** Gives what can be passed on by now. */
   take(content: string): Rewritten {
     const piece = this.held + content
-    const receipts: ExecReceipt[] = []
+    const receipts: ClassEExecReceipt[] = []
     const refuse = () => {
       const receipt = refusal('unknown', 'span_exceeds_4kib')
       receipts.push(receipt)

@@ -4,6 +4,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../base/env/env.ts'
 import { askedOnce } from '../../base/files/one-look.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
+import { partsOfModel } from '../../models/store/parts-of-model.ts'
 import { isFilledFile } from '../filled-file.ts'
 import { type Qwen4ServePlatform, qwen4ServePlatformSpec } from './platform.ts'
 
@@ -140,10 +141,8 @@ const isCompanion = (name: string) => /^(mtp|mmproj)-/i.test(name)
 
 /** A large model may lie in several files, of which the server wants to know the first. All must be there. */
 function isWhole(folder: string, name: string): boolean {
-  const [, start, number, count, end] = /^(.*-)(\d{5})(?=-of-(\d{5})\.gguf$)(.*)$/i.exec(name) ?? []
-  if (count === undefined) return isFilledFile(path.join(folder, name))
-  const numbers = Array.from({ length: Number(count) }, (_, index) => `${index + 1}`.padStart(5, '0'))
-  return number === numbers[0] && numbers.every((part) => isFilledFile(path.join(folder, `${start}${part}${end}`)))
+  const parts = partsOfModel(path.join(folder, name))
+  return parts[0] === path.join(folder, name) && parts.every(isFilledFile)
 }
 
 /** The one that the catalogue has, else any for this model. */

@@ -17,12 +17,13 @@ export interface StartOptions {
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
   /** Otherwise the processor does the work. */
   readonly usesGpu: boolean
+  /** What people are told while it starts. */
+  readonly phase: string
   readonly onStatus: (status: Qwen4StartupStatus) => void
   readonly onExit: () => void
   readonly signal: AbortSignal
 }
 
-export const startPhase = 'Starting Qwen4 35B-A3B…'
 const serverNames = { cuda: 'CUDA server', metal: 'Metal 4 server', none: 'server' }
 
 /** Fails with a message for people. */
@@ -31,11 +32,11 @@ export async function startServer(
   choices: Qwen4Choices,
   options: StartOptions,
 ): Promise<ActiveServer> {
-  const { sidecar, places, logger, usesGpu, onStatus, onExit, signal } = options
+  const { sidecar, places, logger, phase, usesGpu, onStatus, onExit, signal } = options
   const serving = planServing(paths, choices, logger)
   const server = serverNames[usesGpu ? paths.backend : 'none']
   const size = serving.contextTokens.toLocaleString('en')
-  onStatus({ phase: startPhase, detail: `Launching ${server} (${size} ctx)` })
+  onStatus({ phase, detail: `Launching ${server} (${size} ctx)` })
   const onLogLine = (line: string) => {
     const status = parseRepackProgress(line)
     if (status) onStatus(status)
@@ -71,7 +72,7 @@ export async function startWithoutBadAdapter(
     const { adapter } = choices
     if (!adapter || options.signal.aborted || !blamesAdapter(error, adapter.path)) throw error
     const notice = withoutAdapter(adapter.path, messageOf(error))
-    options.onStatus({ phase: startPhase, detail: notice })
+    options.onStatus({ phase: options.phase, detail: notice })
     const server = await startServer(paths, { ...choices, adapter: null }, options)
     onLeftOut(adapter.path, notice)
     return server

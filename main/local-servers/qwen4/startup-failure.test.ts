@@ -31,8 +31,8 @@ test.for([
     'Local Agent Tavik server could not bind port (Error: listen EADDRINUSE 127.0.0.1:8093).',
   ],
   [
-    ended('quorlix-qwen4-serve: failed to open session: missing packages. Install them with: npm install --prefix x'),
-    'Install the model server first: npm install --prefix x',
+    ended('quorlix-qwen4-serve: failed to open session: missing packages'),
+    'The model server is missing. Start the program again',
   ],
   [
     ended('[quorlix-qwen4-status] {"phase":"error"}', 'quorlix-qwen4-serve: failed to open session: missing key.'),

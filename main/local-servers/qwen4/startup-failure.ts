@@ -1,3 +1,5 @@
+import { MODEL_SERVER_MISSING } from '#shared/contracts/local-model.ts'
+
 /** What a person can do about a start that failed, as far as the server's last words tell. */
 export function diagnoseQwen4StartupFailure(message: string): string {
   const text = message.trim()
@@ -27,8 +29,8 @@ interface Rule {
 const rules: readonly Rule[] = [
   {
     of: 'cause',
-    signs: /npm install/,
-    say: (cause) => `Install the model server first: ${cause.slice(cause.indexOf('npm install'))}`,
+    signs: /missing packages/,
+    say: () => MODEL_SERVER_MISSING,
   },
   {
     // Nobody else kills a server that is loading: a start that is cancelled doesn't come here.

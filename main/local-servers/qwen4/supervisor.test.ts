@@ -185,13 +185,20 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
 })
 
 test('adapters are changed in the way that the server knows', async () => {
-  const { port, received } = await runOwnServer({ 'GET /health': { ok: true, ctx: 4096 }, 'POST /v1/lora': {} })
+  const { port, received } = await runOwnServer({
+    'GET /health': { ok: true, ctx: 4096 },
+    'POST /v1/lora': { loaded: 1 },
+  })
   const supervisor = await supervise({ defaultPort: port })
   const later = await supervisor.setLora('/adapters/kind.gguf')
   expect(later).toMatchObject({ ok: true, activeLoraPath: '/adapters/kind.gguf', restarted: false })
 
   await supervisor.ensureServerBaseUrl()
-  expect(await supervisor.setLora({ path: '/adapters/brief.gguf', scale: 0.5 })).toMatchObject({ ok: true, scale: 0.5 })
+  expect(await supervisor.setLora({ path: '/adapters/brief.gguf', scale: 0.5 })).toMatchObject({
+    ok: true,
+    scale: 0.5,
+    raw: { loaded: 1 },
+  })
   expect(received).toEqual(['POST /lora-adapters', 'POST /v1/lora'])
   expect(supervisor.getServerSnapshot().activeLoraPath).toBe('/adapters/brief.gguf')
   const spec = { adapterPath: '/adapters/odd.gguf', manifest: {}, baseModelSha256: '' }

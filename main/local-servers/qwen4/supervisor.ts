@@ -2,6 +2,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
+import { parseRecord } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../base/env/env.ts'
@@ -12,7 +13,7 @@ import type { LocalModelPrefs } from '../../base/settings/local-model-prefs.ts'
 import { inspectGgufFile } from '../../models/gguf/inspect-file.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
 import type { SurgicalLoraSpec } from '../../models/surgery/surgical-adapters.ts'
-import { ChatTemplateOverrides } from '../../models/templates/chat-template-overrides.ts'
+import { ChatTemplateOverrideIndex } from '../../models/templates/chat-template-overrides.ts'
 import type { ServerOnDemand } from '../exclusivity.ts'
 import { type ActiveServer, findServerAt } from './active-server.ts'
 import { AdapterChoice, type ChosenAdapter } from './adapter-choice.ts'
@@ -32,7 +33,7 @@ import { type PromptPrefix, prewarmPrefix, readingLimitMs } from './prefix-prewa
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
-import { type StartOptions, startPhase, startServer, startWithoutBadAdapter } from './start-server.ts'
+import { type StartOptions, startServer, startWithoutBadAdapter } from './start-server.ts'
 import type { Qwen4StartupStatus } from './startup-status.ts'
 
 export interface Qwen4SupervisorOptions {
@@ -45,6 +46,8 @@ export interface Qwen4SupervisorOptions {
   /** Looks at the hardware if nobody has. How long conversations can be is settled when the server starts. */
   readonly ensureHardwareProbed?: () => Promise<unknown>
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  /** What people call the model. */
+  readonly getModelName?: () => string
   readonly isTurnActive?: () => boolean
   /** How the next turn will begin. Without it no server reads ahead. */
   readonly getPromptPrefix?: (contextTokens: number) => PromptPrefix
@@ -75,9 +78,12 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   readonly #listeners = new Set<() => void>()
   #state = idle
   readonly #adapters: AdapterChoice
-  readonly #templates: ChatTemplateOverrides
+  readonly #templates: ChatTemplateOverrideIndex
   #prewarm: AbortController | null = null
   readonly #findParts: (preferredVariantId: string) => Qwen4LocalPaths
+  readonly #partsOf = forEachServer(() => this.resolvePaths())
+  readonly #verdictOf = forEachServer(() => this.#options.getHardwareVerdict())
+  readonly #nameOf = forEachServer(() => this.#options.getModelName?.() ?? 'Qwen4 35B-A3B')
   /** The address of the one that answered last, when this program hasn't started it. */
   #foreignServer: string | undefined
 
@@ -86,7 +92,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     this.#defaultPort = options.defaultPort ?? 8093
     this.#findParts = askedOnce((id) => resolveQwen4LocalPaths(options.places, options.variants, id))
     this.#adapters = new AdapterChoice(options)
-    this.#templates = new ChatTemplateOverrides(options.places.homeDir)
+    this.#templates = new ChatTemplateOverrideIndex(options.places.homeDir)
     this.#sidecar = new HttpSidecarSupervisor({
       name: program,
       parseHealth: parseQwen4Health,
@@ -173,6 +179,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return () => this.#listeners.delete(listener)
   }
 
+  get modelName(): string {
+    return this.#nameOf(this.#state.server)
+  }
+
   getStartupStatus(): Qwen4StartupStatus | null {
     return this.#state.startup
   }
@@ -185,13 +195,13 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   isMtpActive(): boolean {
     if (!this.#options.getPrefs().localModelQwen4MtpEnabled) return false
     const { health, serving } = this.#state.server ?? {}
-    return health?.mtpReady ?? serving?.drafts ?? this.resolvePaths().mtpPath !== null
+    return health?.mtpReady ?? serving?.drafts ?? this.#partsOf(this.#state.server).mtpPath !== null
   }
 
   isVisionReady(): boolean {
     if (!this.#options.getPrefs().localModelQwen4VisionEnabled) return false
     const { health, serving } = this.#state.server ?? {}
-    return health?.visionReady ?? (serving ?? this.resolvePaths()).mmprojPath !== null
+    return health?.visionReady ?? (serving ?? this.#partsOf(this.#state.server)).mmprojPath !== null
   }
 
   resolvePaths(): Qwen4LocalPaths {
@@ -275,9 +285,9 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   async #changeAdapter(wanted: WantedAdapters, chosen: ChosenAdapter, options: LoraOptions): Promise<LoraUpdateResult> {
     const { loraPath: activeLoraPath, scale } = wanted
-    const { restarted, error } = await this.#adapters.change(chosen, () => this.#load(wanted, chosen, options))
+    const { error, ...loaded } = await this.#adapters.change(chosen, () => this.#load(wanted, chosen, options))
     if (error !== null) return this.#refusedAdapter(error, scale)
-    return { ok: true, activeLoraPath, scale, scorecard: chosen.adapter?.scorecard ?? null, restarted, error }
+    return { ok: true, activeLoraPath, scale, scorecard: chosen.adapter?.scorecard ?? null, error, ...loaded }
   }
 
   /** Without a server there is nothing to do: the next one starts with the adapter. */
@@ -285,7 +295,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     wanted: WantedAdapters,
     { adapter }: ChosenAdapter,
     { ensureRunning = false, fallbackRestart = false, timeoutMs = 15_000 }: LoraOptions,
-  ): Promise<Pick<LoraUpdateResult, 'restarted' | 'error'>> {
+  ): Promise<Pick<LoraUpdateResult, 'restarted' | 'error' | 'raw'>> {
     const isLoaded = () => {
       const { server } = this.#state
       return Boolean(server?.serving) && server?.adapter?.path === adapter?.path
@@ -307,7 +317,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     }
     const { server } = this.#state
     if (server) this.#update({ server: { ...server, adapter } })
-    return { restarted: false, error: null }
+    return { restarted: false, error: null, raw: parseRecord(await response.text().catch(() => '')) ?? {} }
   }
 
   /** What the server reads ahead was just called off. It notices in a moment, and until then it takes no adapter. */
@@ -371,8 +381,9 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       throw await missingParts(paths, { namedFile, goneServer: this.#foreignServer, port: this.#defaultPort })
     }
     const onStatus = (startup: Qwen4StartupStatus) => this.#update({ server: null, startup, error: null })
+    const phase = `Starting ${this.modelName}…`
     try {
-      onStatus({ phase: startPhase })
+      onStatus({ phase })
       await ensureHardwareProbed?.()
       signal.throwIfAborted()
       const choices = await this.#choices(paths.modelPath)
@@ -380,6 +391,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
         sidecar: this.#sidecar,
         places,
         logger,
+        phase,
         usesGpu: getHardwareVerdict()?.supported ?? false,
         onStatus,
         onExit: () => this.#update({ server: null }),
@@ -414,8 +426,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   #contextTokens(serverContext: number | null): number {
-    const { getPrefs, getHardwareVerdict } = this.#options
-    return qwen4ContextTokens(getPrefs(), getHardwareVerdict(), serverContext)
+    return qwen4ContextTokens(this.#options.getPrefs(), this.#verdictOf(this.#state.server), serverContext)
   }
 
   get #env() {
@@ -461,5 +472,19 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
         logNonFatalError('qwen4-local', error, 'status listener')
       }
     }
+  }
+}
+
+/**
+ * A question to the disk that is put once for each server that runs: what changes there meanwhile counts for the next one.
+ * Without a server, and as long as there is no answer, it's put each time.
+ */
+function forEachServer<Answer>(ask: () => Answer): (server: ActiveServer | null) => Answer {
+  const known = new WeakMap<ActiveServer, Answer>()
+  return (server) => {
+    if (!server) return ask()
+    const answer = known.get(server) ?? ask()
+    if (answer !== null) known.set(server, answer)
+    return answer
   }
 }

@@ -62,7 +62,7 @@ export const surgeryStudioInvokes = invokeFamily<SurgeryStudioCalls, Studio>({
     if (!adapterPath) throw new Error('adapterPath is required.')
     return {
       adapterPath,
-      ...(await inspecting('inspectAdapterFile', [adapterPath, surgeryFamilyOf(said.modelFamily)])),
+      ...(await inspecting('hashAdapterFile', [adapterPath, surgeryFamilyOf(said.modelFamily)])),
     }
   },
 
@@ -163,7 +163,7 @@ async function findAdapter(homeDir: string, folder: string): Promise<string | nu
 /** Null when there is nothing to measure: then the map that goes with the recorded figures stays. */
 async function measure(file: string | null, family: SurgeryModelFamily): Promise<AdapterFileInspection | null> {
   if (!file?.endsWith('.safetensors')) return null
-  return inspecting('inspectAdapterFile', [file, family]).catch((error) => {
+  return inspecting('hashAdapterFile', [file, family]).catch((error) => {
     logNonFatalError('desktop/surgery-studio', error, file)
     return null
   })

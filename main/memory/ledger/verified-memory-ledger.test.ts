@@ -92,8 +92,9 @@ test('with a key everything is sealed, also what was written before', async () =
   const place = { scope: 'session', sessionId: 'ses_one' } as const
   await ledger.remember({ ...place, key: 'name', value: 'Größe' })
   const sealed = open(Buffer.alloc(32, 1))
-  await sealed.remember({ ...port, value: '3000' })
-  expect(lines().join()).not.toMatch(/Größe|ses_one|port|3000|\/one/)
+  await sealed.remember({ ...port, value: 'port 3000' })
+  // Texts that no sealed one can hold by chance.
+  expect(lines().join()).not.toMatch(/Größe|"ses_one"|dev.port|port 3000|"\/one"/)
   expect(await sealed.search('größe port')).toMatchObject({ matches: [{ key: 'dev_port' }, { value: 'Größe' }] })
   expect(await open().search('')).toMatchObject({
     error: 'Decryption failed at memory ledger seq 1: Encrypted memory ledger requires localEncryptionKey',

@@ -1,11 +1,19 @@
 import { existsSync, statSync } from 'node:fs'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import { textLength } from '#platform/engine/store/json-in-pieces.ts'
+import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
 import { runInThread } from '../../base/thread.ts'
-import type { ArchivedConversation, ConversationArchive } from '../host-stores.ts'
+import type { ArchivedConversation, ConversationArchive, SavedCloud } from '../host-stores.ts'
 import { type MirrorBeginning, mirrorPath, readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex, resolveSearchDbPath } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'
-import { isAnythingSaid, type ReadConversation, type SavedConversation, saveConversation } from './save-conversation.ts'
+import {
+  isAnythingSaid,
+  type ReadConversation,
+  type SavedConversation,
+  saveCloudConversations,
+  saveConversation,
+} from './save-conversation.ts'
 
 const inThread = runInThread<typeof import('./save-conversation.ts')>(
   new URL('./save-conversation.ts', import.meta.url),
@@ -46,14 +54,21 @@ class BackgroundArchive implements ConversationArchive {
       waiting.conversation = conversation
       return waiting.saved
     }
-    const turn = this.#last.then(() => {
+    const saved = this.#inTurn(() => {
       this.#waiting.delete(key)
       return this.#save(key, save.conversation)
     })
-    const save: WaitingSave = { conversation, saved: turn }
+    const save: WaitingSave = { conversation, saved }
     this.#waiting.set(key, save)
-    this.#last = turn.catch(() => {})
-    return turn
+    return saved
+  }
+
+  isIncomplete(searchDbPath?: string): boolean {
+    return this.#openIndex(searchDbPath).lacksOlder
+  }
+
+  noteComplete(searchDbPath?: string): void {
+    this.#openIndex(searchDbPath).noteOlderAreThere()
   }
 
   /** When everything that was given until now is kept, or couldn't be. */
@@ -64,8 +79,31 @@ class BackgroundArchive implements ConversationArchive {
 
   /** Makes everything found that was given until now. */
   makeSearchable(searchDbPath?: string): Promise<void> {
-    const turn = this.#last.then(() => this.#indexTails(searchDbPath))
-    this.#last = turn.catch(() => {})
+    return this.#inTurn(() => this.#indexTails(searchDbPath))
+  }
+
+  saveCloud(conversations: readonly CloudConversation[], searchDbPath?: string): Promise<SavedCloud> {
+    return this.#inTurn(async () => {
+      const index = this.#openIndex(searchDbPath)
+      const others = index.withoutOwn(conversations)
+      const isShort = others.reduce((length, { text }) => length + text.length, 0) <= longText
+      const saved = await hereOrThere(isShort && (() => saveCloudConversations(others, searchDbPath, index)), () =>
+        inThread('saveCloudConversations', [others, searchDbPath]),
+      )
+      return { ...saved, total: conversations.length }
+    })
+  }
+
+  forgetCloud(searchDbPath?: string): Promise<void> {
+    return this.#inTurn(() => inThread('forgetCloudConversations', [searchDbPath]))
+  }
+
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const turn = this.#last.then(work)
+    this.#last = turn.then(
+      () => {},
+      () => {},
+    )
     return turn
   }
 
@@ -138,7 +176,7 @@ export const conversationArchive = new BackgroundArchive()
 function isLong(transcript: readonly EngineSessionMessage[]): boolean {
   let length = 0
   for (const message of transcript) {
-    length += JSON.stringify(message).length
+    length += textLength(message)
     if (length > longText) return true
   }
   return false

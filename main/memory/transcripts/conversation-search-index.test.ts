@@ -48,6 +48,23 @@ test('finds words in the middle of a sentence that has no blanks', () => {
   expect([found(index, '更新'), found(index, '录登')]).toEqual([['a'], []])
 })
 
+test('of another device a title is known first, then the text, which goes with the account', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  const told = (body: string, title: string) => index.upsertBatch([chat('c', body, { source: 'cloud', title })])
+  expect([told('', 'Fence'), told('', 'Fence')]).toMatchObject([{ reindexedCount: 1 }, { reindexedCount: 0 }])
+  expect([told('Painted green.', 'Fence'), told('', 'Gate')]).toMatchObject([
+    { reindexedCount: 1 },
+    { reindexedCount: 1 },
+  ])
+  expect([found(index, 'gate green'), found(index, 'fence')]).toEqual([['c'], []])
+
+  expect(index.continueConversation('c', { body: 'Here.', row: 1 })).toBe('unknown')
+  index.upsertConversation(chat('d', 'Blue.', { transcriptPath: '/d.jsonl' }))
+  expect(index.withoutOwn([{ id: 'c' }, { id: 'd' }])).toEqual([{ id: 'c' }])
+  index.forgetCloudConversations()
+  expect([found(index, 'green'), found(index, 'blue')]).toEqual([[], ['d']])
+})
+
 test('only new content is written', () => {
   using index = new ConversationSearchIndex(':memory:')
   expect(index.upsertConversation(chat('a', 'One.'))).toMatchObject({ reindexed: true, reindexCount: 1 })
@@ -151,4 +168,24 @@ test.each([
   index.upsertConversation(chat('a', 'One.'))
   expect(found(index, 'one')).toEqual(['a'])
   expect(readdirSync(root)).toContainEqual(expect.stringContaining(`${name}.db.damaged-`))
+})
+
+test('what people have set survives the damage of other pages', () => {
+  const dbPath = path.join(root, 'partly.db')
+  const before = new ConversationSearchIndex(dbPath)
+  before.upsertBatch([chat('a', 'One.', { accountId: 'ada' }), chat('b', 'One.')])
+  before.choose('b', { title: 'Mine', pinned: true })
+  expect(before.lacksOlder).toBe(true)
+  before.noteOlderAreThere()
+  before.close()
+  const database = new DatabaseSync(dbPath)
+  const { page } = database.prepare("SELECT rootpage AS page FROM sqlite_master WHERE name = 'conversations'").get()!
+  database.close()
+  const content = readFileSync(dbPath)
+  writeFileSync(dbPath, content.fill('noise', (Number(page) - 1) * 4096, Number(page) * 4096))
+
+  using index = new ConversationSearchIndex(dbPath)
+  expect([index.lacksOlder, index.listLocalConversations('ada').conversations]).toEqual([true, []])
+  index.upsertBatch([chat('a', 'One.'), chat('b', 'One.')])
+  expect(index.listLocalConversations('eve').conversations).toMatchObject([{ id: 'b', title: 'Mine', pinned: true }])
 })

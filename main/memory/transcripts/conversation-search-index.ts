@@ -13,7 +13,13 @@ import {
   type LocalListing,
   listLocalConversations,
 } from './local-conversations.ts'
-import { isSubagentConversation, prepareSearchSchema } from './search-schema.ts'
+import {
+  isSubagentConversation,
+  lacksOlder,
+  noteOlderAreThere,
+  prepareSearchSchema,
+  saveChoices,
+} from './search-schema.ts'
 import { sanitizeTranscriptText } from './transcript-text.ts'
 import { separateSigns } from './unspaced-scripts.ts'
 
@@ -68,7 +74,8 @@ export class ConversationSearchIndex {
   /** A write waits for others that long, or as long as for any private database. */
   constructor(dbPath?: string, { patienceMs }: { readonly patienceMs?: number } = {}) {
     this.dbPath = resolveSearchDbPath(dbPath)
-    this.#database = openOrReplaceDamaged(this.dbPath, (file) => openPrivateDatabase(file, prepareSearchSchema))
+    const open = (file: string) => openPrivateDatabase(file, prepareSearchSchema)
+    this.#database = openOrReplaceDamaged(this.dbPath, open, saveChoices)
     if (patienceMs !== undefined) this.#database.exec(`PRAGMA busy_timeout = ${patienceMs}`)
   }
 
@@ -96,6 +103,21 @@ export class ConversationSearchIndex {
     return { total: results.length, reindexedCount: results.filter(({ reindexed }) => reindexed).length }
   }
 
+  /** Without those that this computer has itself. */
+  withoutOwn<Conversation extends { readonly id: string }>(conversations: readonly Conversation[]): Conversation[] {
+    const own = this.#database.prepare("SELECT 1 FROM conversations WHERE id = ? AND source = 'local'")
+    return conversations.filter(({ id }) => !own.get(id))
+  }
+
+  /** Those of other devices. */
+  forgetCloudConversations(): void {
+    inTransaction(this.#database, () => {
+      const cloud = "SELECT fts_rowid FROM conversations WHERE source = 'cloud'"
+      this.#database.exec(`DELETE FROM conversation_fts WHERE rowid IN (${cloud})`)
+      this.#database.exec("DELETE FROM conversations WHERE source = 'cloud'")
+    })
+  }
+
   /**
    * Notes what a known conversation has gone on with. Its text can only be written as a whole, so that waits until there is
    * a good deal more of it, or until somebody searches. `unknown` when the conversation isn't here.
@@ -105,7 +127,8 @@ export class ConversationSearchIndex {
     { body, row, updatedAt = Date.now() }: ConversationTail,
   ): 'noted' | 'due' | 'unknown' {
     return inTransaction(this.#database, () => {
-      const known = this.#database.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(updatedAt, id)
+      const goOn = "UPDATE conversations SET updated_at = ? WHERE id = ? AND source = 'local'"
+      const known = this.#database.prepare(goOn).run(updatedAt, id)
       if (known.changes === 0) return 'unknown'
       const note = 'INSERT OR REPLACE INTO conversation_tails (id, row, body) VALUES (?, ?, ?)'
       this.#database.prepare(note).run(id, row, sanitizeTranscriptText(body))
@@ -122,6 +145,15 @@ export class ConversationSearchIndex {
       if (row) this.#database.prepare('DELETE FROM conversation_fts WHERE rowid = ?').run(row.fts_rowid!)
       this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(id)
     })
+  }
+
+  /** Of a file that is new, or has replaced a damaged one, until `noteOlderAreThere`. */
+  get lacksOlder(): boolean {
+    return lacksOlder(this.#database)
+  }
+
+  noteOlderAreThere(): void {
+    noteOlderAreThere(this.#database)
   }
 
   /** How much has to be written for the texts that wait, in characters. */
@@ -201,7 +233,13 @@ export class ConversationSearchIndex {
     if (known?.content_fingerprint === contentFingerprint) {
       return { reindexed: false, contentFingerprint, reindexCount: Number(known.reindex_count) }
     }
-    if (!known && conversation.accountId) {
+    // What another device has told is its title only, and what it has told before is more.
+    if (known?.source === 'cloud' && row.source === 'cloud' && !body) {
+      const isRenamed = known.title !== row.title
+      if (isRenamed) this.#retitle(row.id, row.title)
+      return { reindexed: isRenamed, contentFingerprint, reindexCount: Number(known.reindex_count) }
+    }
+    if (known?.source !== 'local' && conversation.accountId) {
       const keepAccount = 'INSERT OR IGNORE INTO conversation_accounts (id, account_id) VALUES (?, ?)'
       this.#database.prepare(keepAccount).run(row.id, conversation.accountId)
     }

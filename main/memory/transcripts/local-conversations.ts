@@ -48,11 +48,12 @@ function conversationOf(row: Record<string, unknown>): LocalConversation {
     updatedMs: Number(row.updated_at),
     ...(row.pinned ? { pinned: true } : {}),
     ...(row.archived ? { archived: true } : {}),
+    ...(row.account_id ? { accountId: String(row.account_id) } : {}),
     ...(excerpt && { excerpt }),
   }
 }
 
-const columns = 'conversations.id, conversations.title, workspace_root, updated_at, pinned, archived'
+const columns = 'conversations.id, conversations.title, workspace_root, updated_at, pinned, archived, account_id'
 const choices = 'LEFT JOIN conversation_choices USING (id) LEFT JOIN conversation_accounts USING (id)'
 const own = `source = 'local' AND is_subagent = 0 AND ifnull(account_id, :accountId) = :accountId`
 

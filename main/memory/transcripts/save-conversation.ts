@@ -1,6 +1,7 @@
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
 import { typedPrompt } from '#shared/text/prompt-context.ts'
-import type { ArchivedConversation } from '../host-stores.ts'
+import type { ArchivedConversation, SavedCloud } from '../host-stores.ts'
 import { type MirrorBeginning, type WrittenMirror, writeConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
 
@@ -47,6 +48,7 @@ export function saveConversation(
     body: bodyText,
     transcriptPath: mirror.transcriptPath,
     accountId: conversation.accountId,
+    updatedAt: conversation.updatedAt,
   })
   return { ...mirror, isIndexDue: false }
 }
@@ -64,4 +66,29 @@ function titleOf({ conversationId, transcript }: ReadConversation): string {
 export function indexTails(searchDbPath?: string): void {
   using index = new ConversationSearchIndex(searchDbPath)
   index.indexTails()
+}
+
+/** Takes in what other devices have. */
+export function saveCloudConversations(
+  conversations: readonly CloudConversation[],
+  searchDbPath?: string,
+  openIndex?: ConversationSearchIndex,
+): SavedCloud {
+  using ownIndex = openIndex ? null : new ConversationSearchIndex(searchDbPath)
+  const index = openIndex ?? ownIndex!
+  return index.upsertBatch(
+    conversations.map(({ id, title, workspace, updatedMs, text }) => ({
+      id,
+      source: 'cloud',
+      workspaceRoot: workspace,
+      title,
+      body: text,
+      updatedAt: updatedMs,
+    })),
+  )
+}
+
+export function forgetCloudConversations(searchDbPath?: string): void {
+  using index = new ConversationSearchIndex(searchDbPath)
+  index.forgetCloudConversations()
 }

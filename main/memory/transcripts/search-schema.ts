@@ -1,13 +1,19 @@
-import type { DatabaseSync } from 'node:sqlite'
+import { DatabaseSync } from 'node:sqlite'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction } from '../private-database.ts'
 
 const schemaVersion = 3
+
+/** Stands in the file's header as long as conversations may be missing that were there before the file was. */
+const withoutOlder = 1
 
 /** Makes the tables, and brings those of earlier versions up to date. Fails when the conversations can't be read. */
 export function prepareSearchSchema(database: DatabaseSync): void {
   // Of a damaged file the first page may well be whole, and it's all that SQLite has looked at.
   if (versionOf(database) >= schemaVersion) return void database.prepare(readAll).get()
   inTransaction(database, () => {
+    const isNew = database.prepare('SELECT 1 FROM sqlite_master').get() === undefined
+    if (isNew) database.exec(`PRAGMA application_id = ${withoutOlder}`)
     database.exec(tables)
     const columns = new Set(
       database
@@ -25,6 +31,30 @@ export function prepareSearchSchema(database: DatabaseSync): void {
     markSubagents(database)
     database.exec(`PRAGMA user_version = ${schemaVersion}`)
   })
+}
+
+export const lacksOlder = (database: DatabaseSync): boolean =>
+  database.prepare('PRAGMA application_id').get()?.application_id === withoutOlder
+
+export const noteOlderAreThere = (database: DatabaseSync): void => database.exec('PRAGMA application_id = 0')
+
+/** Brings over what people have set, and whose their conversations are, as far as a damaged file still tells it. */
+export function saveChoices(database: DatabaseSync, damagedFile: string): void {
+  for (const [table, fields] of [
+    ['conversation_choices', ['id', 'title', 'pinned', 'archived']],
+    ['conversation_accounts', ['id', 'account_id']],
+  ] as const) {
+    const keep = database.prepare(`INSERT OR IGNORE INTO ${table} (${fields}) VALUES (${fields.map(() => '?')})`)
+    inTransaction(database, () => {
+      try {
+        using damaged = new DatabaseSync(damagedFile, { readOnly: true })
+        const rows = damaged.prepare(`SELECT ${fields} FROM ${table}`).iterate()
+        for (const row of rows) keep.run(...fields.map((field) => row[field]!))
+      } catch (error) {
+        logNonFatalError('conversationSearch', error, `save ${table}`)
+      }
+    })
+  }
 }
 
 const readAll = 'SELECT sum(length(title)) FROM conversations'

@@ -25,9 +25,9 @@ export type ExactRefusal =
 /** Beyond it, sums and products may be rounded. */
 const largestExact = 2 ** 50
 
-export const isExact = (value: number): boolean => Number.isFinite(value) && Math.abs(value) <= largestExact
+export const isClassEExact = (value: number): boolean => Number.isFinite(value) && Math.abs(value) <= largestExact
 export const areExactArguments = (numbers: readonly number[]): boolean =>
-  numbers.every((number) => Number.isInteger(number) && isExact(number))
+  numbers.every((number) => Number.isInteger(number) && isClassEExact(number))
 
 const bit = (holds: boolean) => (holds ? 1 : 0)
 const noneNegative = (...numbers: readonly number[]) => numbers.every((number) => number >= 0)
@@ -131,13 +131,13 @@ export function invokeExactFunction(name: string, numbers: readonly number[]): E
   const receipt = (code: ExactCode, outputs: readonly number[]) => exactReceipt(moduleId, numbers, code, outputs)
   if (numberOfFunction(moduleId) === 0) return receipt('unknown_module', [])
   if (!areExactArguments(numbers)) return receipt('arg_out_of_range', [0, 0, 0])
-  const outputs = computeExactly(moduleId, numbers)
+  const outputs = checkClassEModuleArgs(moduleId, numbers)
   if (!outputs) return receipt('arity_mismatch', [0, 0, 0])
   return receipt(outputs[0] === 1 ? 'ok' : 'constraint_refused', outputs)
 }
 
 /** Null when there is no such function, or when it takes another count of numbers. */
-export function computeExactly(name: string, numbers: readonly number[]): readonly number[] | null {
+export function checkClassEModuleArgs(name: string, numbers: readonly number[]): readonly number[] | null {
   const known = numberOfFunction(name) > 0 ? functions[name] : undefined
   return known && known[0] === numbers.length ? known[1](...numbers) : null
 }

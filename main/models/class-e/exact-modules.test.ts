@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { ExactModules } from './exact-modules.ts'
+import { ClassEModuleRegistry } from './exact-modules.ts'
 
 /** A module of no layers: each output is a sum of the numbers, weighed by a row. */
 function writeModule(folder: string, name: string, rows: readonly (readonly number[])[], more = {}) {
@@ -33,7 +33,7 @@ test("a person's own modules calculate, unless they were changed or contradict t
     [0, 0, 0, 0, 0, 0, 0],
   ])
   writeModule(folder, 'narrow', [[1, 0]], { outputs: 9 })
-  const modules = new ExactModules(folder)
+  const modules = new ClassEModuleRegistry(folder)
 
   expect(modules.invoke(' sum ', [5, 2])).toMatchObject({ ok: true, moduleId: 'sum', outputs: [1, 7, 3, -3] })
   expect(modules.invoke('sum', [1])).toMatchObject({ code: 'arity_mismatch', outputs: [0, 0, 0, 0] })

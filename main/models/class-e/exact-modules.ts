@@ -4,18 +4,18 @@ import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import {
   areExactArguments,
-  computeExactly,
+  checkClassEModuleArgs,
   type ExactReceipt,
   exactReceipt,
   invokeExactFunction,
   numberOfFunction,
 } from './exact-functions.ts'
-import { evaluateWeightModule, loadWeightModule, type WeightModule } from './weight-module.ts'
+import { type ClassEWeightModule, evalClassEModule, loadClassEModuleDir } from './weight-module.ts'
 
 /** The exact functions of the program, and those that lie in a folder of the person's. */
-export class ExactModules {
+export class ClassEModuleRegistry {
   readonly #folder: string
-  #loaded: ReadonlyMap<string, WeightModule> | undefined
+  #loaded: ReadonlyMap<string, ClassEWeightModule> | undefined
 
   /** The folder is read at the first call. */
   constructor(folder: string) {
@@ -32,8 +32,8 @@ export class ExactModules {
     if (digestNow(module.file) !== module.digest) {
       return exactReceipt(moduleId, numbers, 'weight_digest_mismatch', Array<number>(module.outputs).fill(0))
     }
-    const { code, outputs } = evaluateWeightModule(module, numbers)
-    const own = code === 'ok' ? computeExactly(moduleId, numbers) : null
+    const { code, outputs } = evalClassEModule(module, numbers)
+    const own = code === 'ok' ? checkClassEModuleArgs(moduleId, numbers) : null
     if (own?.some((value, index) => value !== outputs[index])) {
       throw new Error(`[Class-E Parity Fault] ${moduleId} weight output [${outputs}] != CPU [${own}]`)
     }
@@ -46,11 +46,11 @@ export class ExactModules {
 const FOREIGN = 99
 
 /** One that can't be trusted is left out. */
-function loadModules(folder: string): ReadonlyMap<string, WeightModule> {
-  const modules = new Map<string, WeightModule>()
+function loadModules(folder: string): ReadonlyMap<string, ClassEWeightModule> {
+  const modules = new Map<string, ClassEWeightModule>()
   for (const name of namesIn(folder)) {
     try {
-      const module = loadWeightModule(path.join(folder, name))
+      const module = loadClassEModuleDir(path.join(folder, name))
       if (module) modules.set(module.name, module)
     } catch (error) {
       logNonFatalError('exact-modules', error, name)

@@ -1,7 +1,7 @@
 import { type ExactReceipt, exactReceipt } from './exact-functions.ts'
 
 /** What a call in a model's answer has come to. */
-export interface ExecReceipt extends Omit<ExactReceipt, 'code'> {
+export interface ClassEExecReceipt extends Omit<ExactReceipt, 'code'> {
   /** `ok`, `constraint_refused`, or why there is no result. */
   readonly code: string
 }
@@ -9,7 +9,7 @@ export interface ExecReceipt extends Omit<ExactReceipt, 'code'> {
 export interface Rewritten {
   readonly text: string
   /** One for each call, in their order. */
-  readonly receipts: readonly ExecReceipt[]
+  readonly receipts: readonly ClassEExecReceipt[]
 }
 
 type Invoke = (name: string, numbers: readonly number[]) => ExactReceipt
@@ -21,7 +21,7 @@ const REFUSAL = /<exec_refuse\s+module="([^"]+)"\s+code="([^"]+)"\s+receipt="sha
 
 /** Runs the calls that a text holds, and puts what comes of them in their places. */
 export function rewriteExecCalls(text: string, invoke: Invoke): Rewritten {
-  const receipts: ExecReceipt[] = []
+  const receipts: ClassEExecReceipt[] = []
   const rewritten = text.replace(CALL, (_, name: string, body: string) => {
     const numbers = numbersOf(body)
     const receipt = numbers ? invoke(name, numbers) : refusal(name.trim(), 'malformed_exec_args')
@@ -32,12 +32,12 @@ export function rewriteExecCalls(text: string, invoke: Invoke): Rewritten {
 }
 
 /** For a call that wasn't run. */
-export const refusal = (moduleId: string, code: string): ExecReceipt => ({
+export const refusal = (moduleId: string, code: string): ClassEExecReceipt => ({
   ...exactReceipt(moduleId, [], 'unknown_module', []),
   code,
 })
 
-export function spanOf({ code, moduleId, ok, outputs, sha256Receipt }: ExecReceipt): string {
+export function spanOf({ code, moduleId, ok, outputs, sha256Receipt }: ClassEExecReceipt): string {
   const receipt = `receipt="sha256:${sha256Receipt.slice(0, 16)}"`
   if (!hasResult(code)) return `<exec_refuse module="${moduleId}" code="${code}" ${receipt}/>`
   return `<exec_return module="${moduleId}" ok="${ok}" ${receipt}>${JSON.stringify(outputs)}</exec_return>`
@@ -46,7 +46,7 @@ export function spanOf({ code, moduleId, ok, outputs, sha256Receipt }: ExecRecei
 const hasResult = (code: string) => code === 'ok' || code === 'constraint_refused'
 
 /** What a server has already put into its answer. */
-export function parseExecReturns(text: string): readonly ExecReceipt[] {
+export function parseExecReturns(text: string): readonly ClassEExecReceipt[] {
   const returns = [...text.matchAll(RETURN)].map(([, moduleId = '', verdict, sha256Receipt = '', body = '']) => {
     const ok = verdict === 'true'
     return { ok, moduleId, code: ok ? 'ok' : 'constraint_refused', outputs: numbersOf(body) ?? [], sha256Receipt }

@@ -2,10 +2,10 @@ import { hash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { areExactArguments, type ExactRefusal, isExact } from './exact-functions.ts'
+import { areExactArguments, type ExactRefusal, isClassEExact } from './exact-functions.ts'
 
 /** An exact function that comes as a file: a small network whose every step is a whole calculation. */
-export interface WeightModule {
+export interface ClassEWeightModule {
   readonly name: string
   readonly file: string
   /** Of the file, as it was when it was read. */
@@ -26,14 +26,14 @@ interface Layer {
 }
 
 /** Reads a module's folder. Null when it holds none. Fails with a message when what it holds can't be trusted. */
-export function loadWeightModule(folder: string): WeightModule | null {
+export function loadClassEModuleDir(folder: string): ClassEWeightModule | null {
   const manifestFile = path.join(folder, 'manifest.json')
   if (!existsSync(manifestFile)) return null
   const manifest = parseRecord(readFileSync(manifestFile, 'utf8'))
   const name = textOf(manifest?.name)
   if (!name) throw new Error(`${manifestFile} names no module.`)
   const file = path.join(folder, 'weights.safetensors')
-  return parseWeightModule(readFileSync(file), { name, file, expected: textOf(manifest?.weight_digest) })
+  return loadClassEWeightModule(readFileSync(file), { name, file, expected: textOf(manifest?.weight_digest) })
 }
 
 interface Source {
@@ -42,7 +42,7 @@ interface Source {
   readonly expected?: string
 }
 
-export function parseWeightModule(bytes: Buffer, { name, file, expected }: Source): WeightModule {
+export function loadClassEWeightModule(bytes: Buffer, { name, file, expected }: Source): ClassEWeightModule {
   const digest = hash('sha256', bytes)
   if (expected && expected.toLowerCase() !== digest) {
     throw new Error(`[Class-E Tamper Refusal] weight_digest_mismatch for ${name}: expected ${expected}, got ${digest}`)
@@ -74,7 +74,7 @@ export function parseWeightModule(bytes: Buffer, { name, file, expected }: Sourc
       throw new Error(`[Class-E Tensor Bounds] ${name} invalid offsets on "${tensor}"`)
     }
     const values = Float64Array.from({ length: (end - begin) / 8 }, (_, index) => data.readDoubleLE(begin + index * 8))
-    const wrong = values.findIndex((value) => !isExact(value))
+    const wrong = values.findIndex((value) => !isClassEExact(value))
     if (wrong < 0) return values
     throw new Error(`[Class-E Non-Exact Weight] ${name} tensor "${tensor}" index ${wrong} out of binary64 exact range`)
   }
@@ -98,7 +98,7 @@ export interface Evaluation {
 }
 
 /** Calculates in the order in which the numbers stand, so that every computer comes to the same result. */
-export function evaluateWeightModule(module: WeightModule, numbers: readonly number[]): Evaluation {
+export function evalClassEModule(module: ClassEWeightModule, numbers: readonly number[]): Evaluation {
   const { inputs, layers, outputs, readout, width } = module
   const refuse = (code: ExactRefusal) => ({ code, outputs: Array<number>(outputs).fill(0) })
   if (numbers.length !== inputs) return refuse('arity_mismatch')
@@ -112,11 +112,11 @@ export function evaluateWeightModule(module: WeightModule, numbers: readonly num
     for (let unit = 0; unit < units; unit++) {
       const [sum, opening] = [up, gate].map((rows) => rowTimes(rows, unit, state))
       hidden[unit] = sum! * Math.max(opening!, 0)
-      if (![sum!, opening!, hidden[unit]!].every(isExact)) return refuse('numeric_overflow')
+      if (![sum!, opening!, hidden[unit]!].every(isClassEExact)) return refuse('numeric_overflow')
     }
     for (let index = 0; index < width; index++) {
       for (let unit = 0; unit < units; unit++) next[index]! += down[index * units + unit]! * hidden[unit]!
-      if (!isExact(next[index]!)) return refuse('numeric_overflow')
+      if (!isClassEExact(next[index]!)) return refuse('numeric_overflow')
     }
     state = next
   }

@@ -18,6 +18,7 @@ export interface EngineProbe {
   readonly deviceName: string
   readonly unifiedMemory: boolean
   readonly systemRamMB: number
+  /** How much of the computer's memory the GPU may use, when it has none of its own. */
   readonly workingSetMB: number
   readonly appleFamily: number
   readonly vramTotalMB: number

@@ -232,7 +232,7 @@ function noUsableGpu({ report, model, minVramGB }: Case): Judgement {
   const other = cards.find(({ vendor }) => vendor === 'amd' || vendor === 'intel')
   if (!other || cards.some(({ vendor }) => vendor === 'nvidia' || vendor === 'apple')) {
     const wanted = `an Apple Silicon Mac (Metal) or an NVIDIA CUDA GPU with at least ${minVramGB} GB VRAM`
-    return { verdict: 'LM_HW_NO_GPU', reason: report.probeError ?? `${model} requires ${wanted}.` }
+    return { verdict: 'LM_HW_NO_GPU', reason: `${model} requires ${wanted}.` }
   }
   const { diagnosticCode } = other
   const kind = unsupportedKinds[diagnosticCode ?? ''] ?? 'Discrete AMD GPU'

@@ -1,6 +1,7 @@
 import { totalmem } from 'node:os'
 import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveQwen4ServeBinaryPath } from '../catalogue/server-programs.ts'
 import type { SearchPlaces } from '../search-places.ts'
 import { appleGpu, askSystem } from './ask-system.ts'
@@ -49,6 +50,7 @@ async function askEngine(binaryPath: string, env: NodeJS.ProcessEnv): Promise<En
     const output = await runTool(binaryPath, ['--probe-hw'], { timeout: engineLimitMs, env })
     return readEngineProbe(output) ?? `${call} returned invalid JSON`
   } catch (error) {
+    logNonFatalError('desktop/hardware', error, call)
     return `${call} failed: ${messageOf(error)}`
   }
 }

@@ -13,7 +13,7 @@ export interface FileCheck {
 const inThread = runInThread<typeof import('./digest-file.ts')>(new URL('./digest-file.ts', import.meta.url))
 
 /** Works out the digest of a file of any size, without holding up the program. */
-export async function checkFile(
+export async function hashFileWithProgress(
   file: string,
   { copyTo, signal, intervalMs, onProgress }: FileCheck,
 ): Promise<FileDigest> {

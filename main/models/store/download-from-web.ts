@@ -16,7 +16,7 @@ export interface Patience {
 const RETRIED_STATUSES = [429, 500, 502, 503, 504]
 
 /** Fetches what a part file still lacks from the file's web address. */
-export async function downloadFromWeb(request: FileFetch, patience: Patience): Promise<void> {
+export async function downloadRangeToPartFile(request: FileFetch, patience: Patience): Promise<void> {
   const { file, signal, variantId } = request
   const { downloadURL: url, expectedBytes, fileName, partPath } = file
   const speed = new Speed(await lengthOf(partPath))

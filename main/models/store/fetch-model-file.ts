@@ -1,9 +1,9 @@
 import { rm } from 'node:fs/promises'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { fetchByHelper, type GateTarget, isRefusedByHeader, withoutGateWords } from '../swarm/fetch-by-helper.ts'
+import { type GateTarget, isRefusedByHeader, runSwarmFetch, withoutGateWords } from '../swarm/fetch-by-helper.ts'
 import type { SwarmHelper } from '../swarm/helper-process.ts'
-import { downloadFromWeb, type Patience } from './download-from-web.ts'
+import { downloadRangeToPartFile, type Patience } from './download-from-web.ts'
 import { ModelDownloadError, ModelVerificationError } from './errors.ts'
 import type { FileFetch } from './file-fetch.ts'
 import { type HuggingFaceTokens, isHuggingFaceUrl } from './hugging-face-tokens.ts'
@@ -24,7 +24,7 @@ export interface ModelFileFetch extends Pick<FileFetch, 'signal' | 'onProgress'>
 }
 
 /** Brings one file of a model whole into its part file, by the helper if there is one. Its digest is still to be checked. */
-export async function fetchModelFile(wanted: ModelFileFetch, settings: FetchSettings): Promise<void> {
+export async function fetchModelFileToPart(wanted: ModelFileFetch, settings: FetchSettings): Promise<void> {
   const { index, model, onProgress, signal } = wanted
   const { helper, tokens } = settings
   const { id: variantId, name, variant } = model
@@ -38,7 +38,7 @@ export async function fetchModelFile(wanted: ModelFileFetch, settings: FetchSett
   const request: FileFetch = { variantId, file, token, signal, onProgress, lastByte: variant?.httpRangeEnd ?? null }
   if (helper) {
     try {
-      return await fetchByHelper(helper, { ...request, gate: gateOf(model, index), hfFirst: settings.getHfFirst() })
+      return await runSwarmFetch(helper, { ...request, gate: gateOf(model, index), hfFirst: settings.getHfFirst() })
     } catch (error) {
       signal.throwIfAborted()
       const message = messageOf(error)
@@ -49,7 +49,7 @@ export async function fetchModelFile(wanted: ModelFileFetch, settings: FetchSett
       logNonFatalError('sidecars/storeIo', error, 'swarm-fetch')
     }
   }
-  await downloadFromWeb(request, settings)
+  await downloadRangeToPartFile(request, settings)
 }
 
 function gateOf({ family, files, id, variant }: StoredModel, index: number): GateTarget {

@@ -7,7 +7,7 @@ import { inspectGgufFile } from '../gguf/inspect-file.ts'
 export type ExpectedFile = 'qwen4exp' | 'zuzurav2_loop' | 'any chat model' | 'adapter'
 
 /** Why a file can't be what it should, for the person; null when it can. */
-export async function refusalOfModelFile(file: string, expected: ExpectedFile): Promise<string | null> {
+export async function validateModelFileHeader(file: string, expected: ExpectedFile): Promise<string | null> {
   const name = path.basename(file).replace(/\.part$/, '')
   if (expected === 'adapter' && /\.safetensors$/i.test(name)) return refusalOfAttention(file, name)
   const result = await inspectGgufFile(file)

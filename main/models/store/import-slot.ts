@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { inspectGgufFile } from '../gguf/inspect-file.ts'
 import { ModelVerificationError } from './errors.ts'
-import { refusalOfModelFile } from './header-gate.ts'
+import { validateModelFileHeader } from './header-gate.ts'
 import type { ModelPlaces } from './stored-model.ts'
 
 const CUSTOM = { qwen4: 'qwen4-35b-a3b-custom', zuzurav: 'zuzurav-2-mini-custom' } as const
@@ -18,7 +18,7 @@ export async function findImportSlot(places: ModelPlaces, source: string, named?
   const slot = named ?? (architecture === 'zuzurav2_loop' ? CUSTOM.zuzurav : CUSTOM.qwen4)
   const isQwen4 = places.variant(slot).family === 'qwen4-35b-a3b'
   const expected = isQwen4 ? (named ? 'qwen4exp' : 'any chat model') : 'zuzurav2_loop'
-  const refusal = await refusalOfModelFile(source, expected)
+  const refusal = await validateModelFileHeader(source, expected)
   if (refusal) throw refuse(refusal)
   return slot
 }

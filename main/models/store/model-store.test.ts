@@ -8,7 +8,7 @@ import { writeModelFile } from '#test/peers/model-file.ts'
 import { modelCompanions } from '../catalogue/companions.ts'
 import { qwen4Variants } from '../catalogue/qwen4-variants.ts'
 import { zuzuravVariants } from '../catalogue/zuzurav-variants.ts'
-import { ModelStore, type ModelStoreOptions } from './model-store.ts'
+import { type ModelStoreOptions, QuorlixModelStore } from './model-store.ts'
 
 const cleanUps: (() => unknown)[] = []
 afterEach(async () => {
@@ -38,7 +38,7 @@ async function openStore({
   const variant = { ...large!, ...shards[0]!, expectedBytes: first.length + second.length, shards }
   const projector = { ...modelCompanions[2]!, ...shards[1]!, fileName: 'mmproj.gguf', sha256: '' }
   const catalogue = { variants: [variant, custom!, zuzuravVariants.at(-1)!], companions: [projector] }
-  const store = new ModelStore({ homeDir, env: {}, catalogue, swarmHelper, retryDelayMs: 1 })
+  const store = new QuorlixModelStore({ homeDir, env: {}, catalogue, swarmHelper, retryDelayMs: 1 })
   const folder = path.join(store.rootDir, 'qwen4-35b-a3b')
   return { store, transfers: store.transfers, host, homeDir, folder, variant, projector, shards }
 }

@@ -41,7 +41,7 @@ const DRAFTER = 'duzeze-mtp'
  * The models on this computer. Every answer is read from the files at that moment, so that what people or other programs put
  * there counts at once.
  */
-export class ModelStore {
+export class QuorlixModelStore {
   readonly rootDir: string
   readonly transfers: StoreTransfers
   readonly #places: ModelPlaces

@@ -6,11 +6,11 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { TypedEventEmitter } from '../../base/typed-emitter.ts'
 import { type HfGgufPreflightResult, probeHuggingFaceGguf } from '../gguf/probe-url.ts'
 import { freeDiskBytes } from '../hardware/free-disk-bytes.ts'
-import { checkFile } from './check-file.ts'
+import { hashFileWithProgress } from './check-file.ts'
 import { fullDisk, refuseFullDisk } from './disk-space.ts'
 import { lengthOf } from './download-from-web.ts'
 import { ModelDownloadError, ModelManifestError, ModelVerificationError } from './errors.ts'
-import { type FetchSettings, fetchModelFile } from './fetch-model-file.ts'
+import { type FetchSettings, fetchModelFileToPart } from './fetch-model-file.ts'
 import type { FetchProgress } from './file-fetch.ts'
 import type { HuggingFaceTokens } from './hugging-face-tokens.ts'
 import { findImportSlot } from './import-slot.ts'
@@ -28,7 +28,7 @@ export interface TransferOptions extends FetchSettings {
 
 type TransferEvents = { progress: []; 'status-change': []; 'companion-change': [] }
 
-export type Progress = Omit<LocalModelDownloadView, 'active' | 'pct' | 'variantId' | 'phase'> & {
+export type ModelDownloadProgress = Omit<LocalModelDownloadView, 'active' | 'pct' | 'variantId' | 'phase'> & {
   readonly variantId: string
 }
 
@@ -40,13 +40,14 @@ interface Work {
   phase: 'downloading' | 'verifying'
   /** Why the person has ended it. */
   ending?: 'paused' | 'canceled'
-  progress: Progress | null
+  progress: ModelDownloadProgress | null
   /** Settles when nothing touches the files any more, and never fails. */
   settled: Promise<unknown>
 }
 
-interface DeleteOptions {
+export interface DeleteOptions {
   readonly isTurnActive: () => boolean
+  /** Called before a file goes. */
   readonly stopServer: () => Promise<unknown>
 }
 
@@ -68,7 +69,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     return this.#work !== null
   }
 
-  get progress(): Progress | null {
+  get progress(): ModelDownloadProgress | null {
     return this.#work?.progress ?? null
   }
 
@@ -157,7 +158,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       const etaSeconds = expectedBytes > 0 && bytesPerSec > 0 ? Math.ceil(left / bytesPerSec) : null
       this.#tell(work, { downloadedBytes: done, bytesPerSec, etaSeconds, verifyPct: 0, ...ways })
     }
-    await fetchModelFile({ model, index, signal: stop.signal, onProgress }, this.#options)
+    await fetchModelFileToPart({ model, index, signal: stop.signal, onProgress }, this.#options)
   }
 
   /** Without a variant the file decides which one it becomes. */
@@ -169,7 +170,10 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       await refuseFullDisk(model.folder, { id: model.id, name: path.basename(source) }, needed)
       await mkdir(model.folder, { recursive: true })
       try {
-        const { sha256 } = await checkFile(source, this.#checking(work, 0, await lengthOf(source), file.partPath))
+        const { sha256 } = await hashFileWithProgress(
+          source,
+          this.#checking(work, 0, await lengthOf(source), file.partPath),
+        )
         await rename(file.partPath, file.path)
         return await writeVerifiedManifest(model, [sha256], path.basename(source))
       } catch (error) {
@@ -368,7 +372,10 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     this.#hasChanged(work.model)
   }
 
-  #tell(work: Work, progress: Omit<Progress, 'variantId' | 'totalBytes'> & { readonly totalBytes?: number }) {
+  #tell(
+    work: Work,
+    progress: Omit<ModelDownloadProgress, 'variantId' | 'totalBytes'> & { readonly totalBytes?: number },
+  ) {
     const { expectedBytes, id } = work.model
     work.progress = { totalBytes: expectedBytes, ...progress, variantId: id }
     this.emit('progress')

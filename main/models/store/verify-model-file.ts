@@ -1,6 +1,6 @@
-import { checkFile, type FileCheck } from './check-file.ts'
+import { type FileCheck, hashFileWithProgress } from './check-file.ts'
 import { ModelVerificationError } from './errors.ts'
-import { type ExpectedFile, refusalOfModelFile } from './header-gate.ts'
+import { type ExpectedFile, validateModelFileHeader } from './header-gate.ts'
 import type { StoredModel } from './stored-model.ts'
 
 /** Gives the digest of one of a model's files, which may still lie elsewhere. Fails when it isn't what the catalogue says. */
@@ -16,10 +16,10 @@ export async function verifyModelFile(
     new ModelVerificationError({ variantId, filePath, message, expectedSha256: expected || undefined, actualSha256 })
   // With a known digest the name of the architecture adds nothing.
   if (variant && index === 0 && (!expected || family === 'qwen4-35b-a3b')) {
-    const refusal = await refusalOfModelFile(filePath, expectedOf(model))
+    const refusal = await validateModelFileHeader(filePath, expectedOf(model))
     if (refusal) throw refuse(refusal)
   }
-  const { bytes, sha256 } = await checkFile(filePath, check)
+  const { bytes, sha256 } = await hashFileWithProgress(filePath, check)
   if (expected && sha256 !== expected.toLowerCase()) {
     throw refuse(`SHA-256 mismatch for ${fileName} (expected ${expected}, got ${sha256}).`, sha256)
   }

@@ -14,7 +14,7 @@ const MOST_WHOLE_BYTES = 167_772_160
 const BEGINNING_BYTES = 4_194_304
 
 /** Takes a while: callers start it in a thread. Fails with a message for people. */
-export async function inspectAdapterFile(path: string, family: SurgeryModelFamily): Promise<AdapterFileInspection> {
+export async function hashAdapterFile(path: string, family: SurgeryModelFamily): Promise<AdapterFileInspection> {
   const found = await stat(path)
   if (!found.isFile()) throw new Error(`Not a regular file: ${path}`)
   const inspection = inspectSafetensorsAdapter(await readStart(path, found.size), family)

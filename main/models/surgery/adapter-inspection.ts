@@ -117,7 +117,7 @@ function measure(module: Module, name: string, entry: JsonRecord, data: Buffer) 
   const offsets = Array.isArray(entry.data_offsets) ? entry.data_offsets : []
   const [begin, end] = offsets.map(numberOf)
   if (offsets.length !== 2 || begin === undefined || end === undefined) return
-  const norm = tensorNorm(data, begin, end, textOf(entry.dtype) ?? 'F32')
+  const norm = tensorL2Norm(data, begin, end, textOf(entry.dtype) ?? 'F32')
   if (norm <= 0) return
   module.hasWeights = true
   if (factor === 'A') module.normA = norm
@@ -131,7 +131,7 @@ const readers: Readonly<Record<string, readonly [width: number, read: (data: Buf
 }
 
 /** The length of a tensor as a vector; 0 when it can't be measured. What is no number is left out. */
-export function tensorNorm(data: Buffer, begin: number, end: number, type: string): number {
+export function tensorL2Norm(data: Buffer, begin: number, end: number, type: string): number {
   const reader = readers[type]
   if (!reader || !Number.isInteger(begin) || begin < 0 || end > data.length) return 0
   const [width, read] = reader

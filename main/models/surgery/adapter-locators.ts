@@ -13,7 +13,7 @@ export interface AdapterLocators {
   readonly magnetUri: string
 }
 
-export function locateAdapter(path: string, bytes: Uint8Array): AdapterLocators {
+export function buildAdapterBep52Magnet(path: string, bytes: Uint8Array): AdapterLocators {
   const fileName = path.trim().split('/').at(-1) || 'adapter_model.safetensors'
   const root = treeRoot(blockHashes(bytes))
   const name = Buffer.from(`${Buffer.byteLength(fileName)}:${fileName}`)

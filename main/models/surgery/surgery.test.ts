@@ -5,11 +5,11 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { buildSurgeryAdapterManifest } from '#shared/surgery/arms.ts'
 import { buildReferenceSurgerySnapshot } from '#shared/surgery/snapshot.ts'
-import { inspectAdapterFile } from './adapter-file.ts'
+import { hashAdapterFile } from './adapter-file.ts'
 import { inspectSafetensorsAdapter } from './adapter-inspection.ts'
-import { locateAdapter } from './adapter-locators.ts'
+import { buildAdapterBep52Magnet } from './adapter-locators.ts'
 import { SurgicalAdapters } from './surgical-adapters.ts'
-import { auditLoraTargets } from './target-audit.ts'
+import { checkLoraRankAndDeltas } from './target-audit.ts'
 
 const attention = 'base_model.model.model.layers.3.self_attn.q_proj'
 
@@ -64,9 +64,9 @@ test('an adapter is let in only for the very model and file that its manifest na
   await writeFile(file!, adapter({ [`${attention}.lora_A`]: [4, 8] }))
   const digest = (text: string | Buffer) => createHash('sha256').update(text).digest('hex')
   const { arms } = buildReferenceSurgerySnapshot()
-  const { sha256, sizeBytes } = await inspectAdapterFile(file!, 'qwen4')
+  const { sha256, sizeBytes } = await hashAdapterFile(file!, 'qwen4')
   expect(sizeBytes).toBeGreaterThan(100)
-  await expect(inspectAdapterFile(homeDir, 'qwen4')).rejects.toThrow(`Not a regular file: ${homeDir}`)
+  await expect(hashAdapterFile(homeDir, 'qwen4')).rejects.toThrow(`Not a regular file: ${homeDir}`)
 
   const sound = { ...arms[2]!, baseModelSha256: digest('model'), adapterSha256: sha256 }
   const surgical = new SurgicalAdapters(homeDir)
@@ -91,7 +91,8 @@ test('an adapter is let in only for the very model and file that its manifest na
 })
 
 test('only attention may be changed, and only a little', () => {
-  const audit = (key: string, rank = 16, relDelta = 0.01) => auditLoraTargets([{ key, rank, relDelta }]).violations
+  const audit = (key: string, rank = 16, relDelta = 0.01) =>
+    checkLoraRankAndDeltas([{ key, rank, relDelta }]).violations
   const allowed = 'model.layers.0.self_attn.q_proj'
   expect(audit(allowed)).toEqual([])
   expect(audit('model.layers.0.mlp.down_proj')).toMatchObject([{ status: 'target_forbidden' }])
@@ -99,12 +100,12 @@ test('only attention may be changed, and only a little', () => {
   expect(audit(allowed, 65)).toMatchObject([{ status: 'rank_out_of_range' }])
   expect(audit(allowed, 16, 0.2)).toMatchObject([{ status: 'delta_exceeded' }])
   expect(audit(allowed, 16, Number.NaN)).toMatchObject([{ status: 'invalid_input' }])
-  expect(auditLoraTargets([])).toMatchObject({ admitted: false, violations: [{ key: '<empty>' }] })
+  expect(checkLoraRankAndDeltas([])).toMatchObject({ admitted: false, violations: [{ key: '<empty>' }] })
 })
 
 test('an adapter has one address in the swarm', () => {
   const file = Buffer.from('weights')
-  const { adapterSha256, bep52InfohashV2, bep52PiecesRoot, fileName, magnetUri } = locateAdapter(
+  const { adapterSha256, bep52InfohashV2, bep52PiecesRoot, fileName, magnetUri } = buildAdapterBep52Magnet(
     '/tmp/my one.gguf',
     file,
   )
@@ -115,5 +116,5 @@ test('an adapter has one address in the swarm', () => {
   expect(magnetUri).toMatch(
     new RegExp(`^magnet:\\?xt=urn:btmh:1220${bep52InfohashV2}&xt=urn:btih:.{40}&dn=my%20one.gguf$`),
   )
-  expect(locateAdapter('/tmp/', file).fileName).toBe('adapter_model.safetensors')
+  expect(buildAdapterBep52Magnet('/tmp/', file).fileName).toBe('adapter_model.safetensors')
 })

@@ -29,7 +29,7 @@ const allowedSuffixes = [
 ]
 
 /** Whether an adapter only changes how the model attends, and not too much. Gives the figures for its manifest, too. */
-export function auditLoraTargets(
+export function checkLoraRankAndDeltas(
   targets: readonly LoraModuleTarget[],
   { maxRank = 64, relDeltaLimit = 0.15 } = {},
 ): TargetAudit {

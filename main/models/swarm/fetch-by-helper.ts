@@ -22,7 +22,7 @@ const HEADER_GATE = 'piece-0 header gate'
 const QUIT_MS = 1500
 
 /** Fetches what a part file still lacks from other people's computers and from the file's web address. */
-export async function fetchByHelper(helper: SwarmHelper, request: HelperFetch): Promise<void> {
+export async function runSwarmFetch(helper: SwarmHelper, request: HelperFetch): Promise<void> {
   const { onProgress, signal, token } = request
   signal.throwIfAborted()
   const run = new HelperProcess(helper, argumentsOf(request), {

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
 import {
-  decodeSwarmSeeding,
+  decodeSwarmSeedingSnapshot,
   type SwarmPeer,
   type SwarmSeedingStatus,
   type SwarmTracker,
@@ -18,7 +18,7 @@ export interface HelperRows {
 
 /** The lists in a line of the helper, without the secrets that magnet links and errors can hold. */
 export function readHelperRows(record: unknown): HelperRows {
-  const { discovery, peers = [], torrents = [], trackers = [] } = decodeSwarmSeeding(record, nothingComes, [])
+  const { discovery, peers = [], torrents = [], trackers = [] } = decodeSwarmSeedingSnapshot(record, nothingComes, [])
   const shown = torrents.map((torrent) => ({
     ...torrent,
     files: torrent.files.length > 0 ? torrent.files : [onlyFileOf(torrent)],

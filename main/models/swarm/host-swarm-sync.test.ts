@@ -6,7 +6,7 @@ import { decodeLocalModelSnapshot, type LocalModelDownloadView } from '#shared/c
 import { startBackendPeer } from '#test/peers/backend.ts'
 import type { CloudSession } from '../../host/account/cloud-account.ts'
 import { buildDesktopHostIdentity } from './host-identity.ts'
-import { HostSwarmSync } from './host-swarm-sync.ts'
+import { DesktopHostSwarmSync } from './host-swarm-sync.ts'
 
 const session = { accountId: 'account', email: 'a@b.c' } as CloudSession
 const torrent = {
@@ -65,7 +65,7 @@ test('a computer that the account does not know is registered, without paths', a
     })!,
     download,
   })
-  const sync = new HostSwarmSync({
+  const sync = new DesktopHostSwarmSync({
     account: () => account,
     models: {
       onPush: (listener) => {

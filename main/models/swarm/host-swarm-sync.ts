@@ -35,7 +35,7 @@ const ANSWER_MS = 10_000
 const LONGEST_VERSION = 64
 
 /** Lets the account's other devices see what this computer downloads and shares, while the person is logged in. */
-export class HostSwarmSync implements Feature {
+export class DesktopHostSwarmSync implements Feature {
   readonly #options: HostSwarmSyncOptions
   #stopListening = () => {}
   #heartbeat: NodeJS.Timeout | undefined

@@ -4,7 +4,7 @@ import type { SearchPlaces } from '../search-places.ts'
 import type { SwarmHelper } from './helper-process.ts'
 
 /** The program that fetches files from others and shares them. Null without one, and when `VANTREL_SWARM_DISABLE` is 1. */
-export function locateSwarmHelper(places: SearchPlaces): SwarmHelper | null {
+export function locateSwarmBinary(places: SearchPlaces): SwarmHelper | null {
   const { arch, env, homeDir, platform, repoRoot, resourcesPath } = places
   if (env.VANTREL_SWARM_DISABLE === '1') return null
   const name = platform === 'win32' ? 'vantrel-swarm.exe' : 'vantrel-swarm'

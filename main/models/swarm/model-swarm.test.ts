@@ -1,11 +1,13 @@
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { createConnection } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
 import { startFilesPeer } from '#test/peers/files.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
+import { findModelVariant } from '../catalogue/catalogue.ts'
 import { openModelLibrary } from '../model-library.ts'
 
 const cleanUps: (() => unknown)[] = []
@@ -14,9 +16,11 @@ afterEach(async () => {
 })
 
 /** A person's models, with a helper that talks to this computer alone. */
-async function openLibrary() {
-  const homeDir = await mkdtemp(path.join(tmpdir(), 'swarm-'))
-  cleanUps.push(() => rm(homeDir, { recursive: true }))
+async function openLibrary(homeDir = '') {
+  if (!homeDir) {
+    homeDir = await mkdtemp(path.join(tmpdir(), 'swarm-'))
+    cleanUps.push(() => rm(homeDir, { recursive: true }))
+  }
   const prefs = { ...defaultDesktopPrefs }
   const launcher = path.join(import.meta.dirname, '../../../platform/swarm/testing/vantrel-swarm-alone')
   const env = {
@@ -34,13 +38,27 @@ async function openLibrary() {
   })
   cleanUps.push(() => swarm.close())
   const status = () => swarm.getSnapshot()
-  return { store, swarm, prefs, status, folder: path.join(store.rootDir, 'qwen4-35b-a3b') }
+  return { homeDir, store, swarm, prefs, status, folder: path.join(store.rootDir, 'qwen4-35b-a3b') }
+}
+
+/** A file that counts as one of the catalogue's. */
+async function writePublishedModel(folder: string) {
+  const { fileName, id, sha256 } = findModelVariant('qwen4-35b-a3b-q4km')!
+  const { mtimeMs, size } = await stat(await writeModelFile(folder, { fileName }))
+  const checked = { bytes: size, mtime: Math.floor(mtimeMs / 1000), sha256: sha256 || 'ab', weights: fileName }
+  await writeFile(
+    path.join(folder, `${id}.manifest.json`),
+    JSON.stringify({ ...checked, model_id: id, verified: true }),
+  )
+  return fileName
 }
 
 test('a model goes from one person to another, and on from there', async () => {
   const [giver, taker] = [await openLibrary(), await openLibrary()]
   const model = await writeModelFile(giver.folder, { fileName: 'small.gguf' })
   giver.swarm.start()
+  await expect.poll(() => giver.status().torrents).toMatchObject([{ state: 'unshared', filePath: model }])
+  expect(await giver.swarm.addFile(model)).toBe(true)
   await expect.poll(() => giver.status().torrents).toMatchObject([{ state: 'seeding', filePath: model }])
   const { listenPort, torrents = [] } = giver.status()
 
@@ -50,10 +68,12 @@ test('a model goes from one person to another, and on from there', async () => {
     taker.swarm.transfers.start({ magnet }),
   ])
   expect(second).toEqual(first)
-  expect(taker.status().torrents).toMatchObject([{ state: 'downloading', displayName: 'small.gguf' }])
-  const outPath = path.join(taker.store.rootDir, 'swarm/small/small.gguf')
-  await expect.poll(() => taker.status().torrents).toMatchObject([{ state: 'seeding', filePath: outPath }])
-  expect(await readFile(outPath)).toEqual(await readFile(model))
+  const [coming] = taker.status().torrents!
+  expect(coming).toMatchObject({ state: 'downloading', displayName: 'small.gguf' })
+  await expect.poll(() => taker.status().torrents).toMatchObject([{ state: 'unshared', filePath: coming!.filePath }])
+  expect(await readFile(coming!.filePath)).toEqual(await readFile(model))
+  await taker.swarm.addFile(coming!.filePath)
+  await expect.poll(() => taker.status().torrents).toMatchObject([{ state: 'seeding', filePath: coming!.filePath }])
   giver.swarm.seeding.reannounceAll() // every order is followed by new figures
   await expect.poll(() => giver.status().uploadedBytesTotal).toBeGreaterThan(0)
 
@@ -63,21 +83,55 @@ test('a model goes from one person to another, and on from there', async () => {
   await expect.poll(() => canConnect(listenPort!)).toBe(false)
 })
 
-test('nothing private is shared', async () => {
-  const { folder, status, store, swarm } = await openLibrary()
-  await writeModelFile(folder, { fileName: 'Custom-Qwen4-35B-A3B.gguf' })
-  const shared = await writeModelFile(folder, { fileName: 'shared.gguf' })
+test("others get the catalogue's models and what the person has chosen, nothing else", async () => {
+  const before = await openLibrary()
+  const { folder, homeDir, status, store, swarm } = before
+  const published = await writePublishedModel(folder)
+  const imported = await writeModelFile(folder, { fileName: 'Custom-Qwen4-35B-A3B.gguf' })
+  const own = await writeModelFile(folder, { fileName: 'own.gguf' })
   const diary = path.join(store.rootDir, '../diary.gguf')
   await writeFile(diary, 'Dear diary, what a day')
   await symlink(diary, path.join(folder, 'link.gguf'))
   await writeFile(path.join(folder, 'notes.gguf'), 'These are only notes')
+  const statesOf = ({ torrents = [] }: SwarmSeedingStatus) =>
+    Object.fromEntries(torrents.map(({ filePath, state }) => [path.basename(filePath), state]))
+  const custom = path.basename(imported)
   swarm.start()
-  await expect.poll(() => status().torrents?.map(({ filePath }) => filePath)).toEqual([shared])
-  expect(await swarm.addFile(diary)).toBe(false)
-  expect(await swarm.addFile(path.join(folder, 'link.gguf'))).toBe(false)
-  // Who wants to share an import says so.
-  expect(await swarm.addFile(path.join(folder, 'Custom-Qwen4-35B-A3B.gguf'))).toBe(true)
-  await expect.poll(() => status().activeTorrents).toBe(2)
+  await expect
+    .poll(() => statesOf(status()))
+    .toEqual({ [published]: 'seeding', [custom]: 'unshared', 'own.gguf': 'unshared' })
+  for (const file of [diary, path.join(folder, 'link.gguf')]) expect(await swarm.addFile(file)).toBe(false)
+  for (const file of [imported, own]) expect(await swarm.addFile(file)).toBe(true)
+  await expect.poll(() => status().activeTorrents).toBe(3)
+  for (const file of [published, 'own.gguf']) await swarm.unshare(path.join(folder, file))
+  await swarm.close()
+
+  const after = await openLibrary(homeDir)
+  after.swarm.start()
+  await expect
+    .poll(() => statesOf(after.status()))
+    .toEqual({ [published]: 'unshared', [custom]: 'seeding', 'own.gguf': 'unshared' })
+  // Another model in its place is another question.
+  await writeModelFile(folder, { fileName: custom, answer: 'Only for me' })
+  after.swarm.syncFiles()
+  await expect.poll(() => statesOf(after.status())).toMatchObject({ [custom]: 'unshared' })
+})
+
+test('links that end in the same name bring different models', async () => {
+  const { status, store, swarm } = await openLibrary()
+  const [small, large] = await Promise.all(
+    ['Yes', 'Certainly'].map(async (answer) =>
+      readFile(await writeModelFile(path.join(store.rootDir, answer), { answer })),
+    ),
+  )
+  const host = await startFilesPeer({ files: { '/ada/model.gguf': small!, '/bob/model.gguf': large! } })
+  cleanUps.push(() => host.close())
+  const started = await Promise.all(
+    ['ada', 'bob'].map((name) => swarm.transfers.start({ webseedUrl: `${host.url}/${name}/model.gguf` })),
+  )
+  await expect.poll(() => status().torrents?.filter(({ id }) => id.startsWith('dl:'))).toEqual([])
+  const files = started.map((transfer) => (transfer.ok ? transfer.outPath : ''))
+  expect(await Promise.all(files.map((file) => readFile(file)))).toEqual([small, large])
 })
 
 test('a link to a file on the web is enough, and a failure stays until it is tried again or put away', async () => {
@@ -90,24 +144,24 @@ test('a link to a file on the web is enough, and a failure stays until it is tri
     mishap: ({ path }) => (path === '/gone.gguf' || (path === '/later.gguf' && !isLater) ? { status: 404 } : undefined),
   })
   cleanUps.push(() => host.close())
-  const started = await swarm.transfers.start({ webseedUrl: `${host.url}/model.gguf` })
-  expect(started).toMatchObject({ ok: true, id: 'dl:model/model.gguf' })
-  await expect.poll(() => status().torrents).toMatchObject([{ state: 'seeding', displayName: 'model.gguf' }])
+  swarm.start()
+  await swarm.transfers.start({ webseedUrl: `${host.url}/model.gguf` })
+  await expect.poll(() => status().torrents).toMatchObject([{ state: 'unshared', displayName: 'model.gguf' }])
 
-  await swarm.transfers.start({ webseedUrl: `${host.url}/gone.gguf` })
+  const gone = await swarm.transfers.start({ webseedUrl: `${host.url}/gone.gguf` })
   await expect
     .poll(() => status().torrents?.[0])
     .toMatchObject({ state: 'error', error: expect.stringContaining('404') })
-  await swarm.transfers.detach('dl:gone/gone.gguf')
+  await swarm.transfers.detach(gone.ok ? gone.id : '')
   expect(status().torrents).toHaveLength(1)
 
   const wantsLogin = host.url.replace('//', '//ada:s%20cret@')
-  await swarm.transfers.start({ webseedUrl: `${wantsLogin}/later.gguf` })
+  const later = await swarm.transfers.start({ webseedUrl: `${wantsLogin}/later.gguf` })
   await expect.poll(() => status().torrents?.[0]?.state).toBe('error')
   isLater = true
-  expect(swarm.transfers.pause('dl:later/later.gguf', false)).toBe(true)
+  expect(swarm.transfers.pause(later.ok ? later.id : '', false)).toBe(true)
   expect(status().torrents?.[0]).toMatchObject({ state: 'downloading', error: '' })
-  await expect.poll(() => status().torrents?.map(({ state }) => state)).toEqual(['seeding', 'seeding'])
+  await expect.poll(() => status().torrents?.map(({ state }) => state)).toEqual(['unshared', 'unshared'])
   expect(host.requests.at(-1)!.headers.authorization).toBe(`Basic ${btoa('ada:s cret')}`)
   expect(await swarm.catalogue.search({ query: 'small' })).toMatchObject({
     ok: false,

@@ -1,22 +1,27 @@
+import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { TypedEventEmitter } from '../../base/typed-emitter.ts'
-import type { ModelStore } from '../store/model-store.ts'
+import type { QuorlixModelStore } from '../store/model-store.ts'
+import { partsOfModel } from '../store/parts-of-model.ts'
 import { DriftmarkCatalogue } from './driftmark-catalogue.ts'
 import { DriftmarkKey } from './driftmark-key.ts'
 import type { SwarmHelper } from './helper-process.ts'
 import { isModelFileBelow, listSeedableModelFiles } from './seedable-files.ts'
 import { SeedingRewards } from './seeding-rewards.ts'
-import { limitOf, SwarmSeeding } from './swarm-seeding.ts'
-import { SwarmTransfers } from './swarm-transfers.ts'
+import { SharingChoices } from './sharing-choices.ts'
+import { limitOf, SwarmSeedManager } from './swarm-seeding.ts'
+import { SwarmTransferSupervisor } from './swarm-transfers.ts'
 
 export interface ModelSwarmOptions {
   readonly helper: SwarmHelper | null
-  readonly store: ModelStore
+  readonly store: QuorlixModelStore
   readonly getPrefs: () => Readonly<DesktopPrefs>
   readonly driftmarkKey: SecretSlot
+  /** Of the person's downloads by link. */
+  readonly transfers: SecretSlot
   /** Of the key that proves to the cloud what this computer shares. */
   readonly seederKey: SecretSlot
   readonly warn: (message: string) => void
@@ -26,37 +31,39 @@ export interface ModelSwarmOptions {
 export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
   readonly driftmarkKey: DriftmarkKey
   readonly catalogue: DriftmarkCatalogue
-  readonly seeding: SwarmSeeding
-  readonly transfers: SwarmTransfers
+  readonly seeding: SwarmSeedManager
+  readonly transfers: SwarmTransferSupervisor
   readonly rewards: SeedingRewards
   readonly #options: ModelSwarmOptions
+  readonly #choices: SharingChoices
   #isSyncing = false
   #mustSyncAgain = false
 
   constructor(options: ModelSwarmOptions) {
     super()
     this.#options = options
+    this.#choices = new SharingChoices(options.store.rootDir)
     const { getPrefs, helper, store, warn } = options
     this.driftmarkKey = new DriftmarkKey(options.driftmarkKey)
     const getDriftmarkKey = () => this.driftmarkKey.load()
     const onChange = () => void this.emit('change')
     this.catalogue = new DriftmarkCatalogue(helper)
-    this.seeding = new SwarmSeeding({ helper, getPrefs, getDriftmarkKey, onChange, warn })
-    this.transfers = new SwarmTransfers({
+    this.seeding = new SwarmSeedManager({ helper, getPrefs, getDriftmarkKey, onChange, warn })
+    this.transfers = new SwarmTransferSupervisor({
       helper,
       getDriftmarkKey,
       onChange,
       catalogue: this.catalogue,
       rootDir: store.rootDir,
+      kept: options.transfers,
       getLimit: () => limitOf(getPrefs().localModelMaxDownloadMbps),
       getHfFirst: () => getPrefs().localModelHfFirst,
       getHfToken: () => store.transfers.hfToken,
-      onCompletedFile: (file) => this.seeding.add(file),
+      onCompletedFile: () => this.syncFiles(),
     })
     this.rewards = new SeedingRewards({
-      rootDir: store.rootDir,
       secret: options.seederKey,
-      listFiles: () => this.#listFiles(),
+      listFiles: () => this.seeding.files,
       findRoot: (file) => this.seeding.find(file)?.piecesRoot || undefined,
     })
   }
@@ -70,10 +77,11 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
     const { transfers } = this.#options.store
     transfers.on('status-change', () => this.syncFiles())
     transfers.on('companion-change', () => this.syncFiles())
+    this.transfers.restore()
     this.syncFiles()
   }
 
-  /** Shares what lies in the models folder now. */
+  /** Looks at what lies in the models folder now. */
   syncFiles(): void {
     this.#mustSyncAgain = true
     if (!this.#isSyncing) void this.#sync().catch((error) => logNonFatalError('swarmSeedManager', error, 'sync'))
@@ -84,24 +92,48 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
     try {
       while (this.#mustSyncAgain) {
         this.#mustSyncAgain = false
-        this.seeding.sync(await this.#listFiles())
+        const { store } = this.#options
+        const verified = store.listVerifiedFilePaths()
+        const known = await listSeedableModelFiles({ rootDir: store.rootDir, verified })
+        this.seeding.sync([...this.#freelyGiven(verified), ...this.#choices.shared], known)
+        this.emit('change')
       }
     } finally {
       this.#isSyncing = false
     }
   }
 
-  #listFiles(): Promise<string[]> {
-    const { store } = this.#options
-    const [verified, kept] = [store.listVerifiedFilePaths(), store.listPrivateFilePaths()]
-    return listSeedableModelFiles({ rootDir: store.rootDir, verified, kept })
+  /** Everybody can have what the catalogue offers to all. Whatever else the person has is theirs until they say otherwise. */
+  #freelyGiven(verified: readonly string[]): readonly string[] {
+    const ownFiles = this.#options.store.listPrivateFilePaths()
+    return verified.filter((file) => !ownFiles.includes(file) && !this.#choices.isRefused(file))
   }
 
-  /** Shares a file that the person has named, if it's a model of theirs. */
+  /** Shares a model that the person has named by one of its files, if it's one of theirs. */
   async addFile(file: string): Promise<boolean> {
-    const mayBeShared = await isModelFileBelow(this.#options.store.rootDir, file)
-    if (mayBeShared) this.seeding.add(file)
-    return mayBeShared
+    const files = partsOfModel(file)
+    const mayBeShared = await Promise.all(files.map((part) => isModelFileBelow(this.#options.store.rootDir, part)))
+    if (mayBeShared.includes(false)) return false
+    this.share(files)
+    return true
+  }
+
+  /** From now on, also after a restart. */
+  share(files: readonly string[]): void {
+    for (const file of files) {
+      this.seeding.add(file)
+      this.#choices.choose(file, true)
+    }
+  }
+
+  /** The same for the end of it. False when nothing is known by this key. */
+  async unshare(key: string): Promise<boolean> {
+    const file = this.seeding.find(key)?.filePath ?? (path.isAbsolute(key) ? key : null)
+    if (file === null) return false
+    await this.seeding.detach([file])
+    this.#choices.choose(file, false)
+    this.syncFiles()
+    return true
   }
 
   /** The settings have changed. */

@@ -10,14 +10,12 @@ export interface ModelFolderContents {
   readonly rootDir: string
   /** Files that are known to be whole. */
   readonly verified: readonly string[]
-  /** Files that others may not have, whatever else speaks for them. */
-  readonly kept: readonly string[]
 }
 
 /** Files that can be shared: those that were checked, and others in the models folder that look whole. */
-export async function listSeedableModelFiles({ rootDir, verified, kept }: ModelFolderContents): Promise<string[]> {
-  const files = verified.filter((file) => !kept.includes(file))
-  const seen = new Set(await Promise.all([...files, ...kept].map(realPathOf)))
+export async function listSeedableModelFiles({ rootDir, verified }: ModelFolderContents): Promise<string[]> {
+  const files = [...verified]
+  const seen = new Set(await Promise.all(files.map(realPathOf)))
   const walk = async (folder: string, depth: number): Promise<void> => {
     const real = await realPathOf(folder)
     if (depth > MOST_DEPTH || seen.has(real)) return

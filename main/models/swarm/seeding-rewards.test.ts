@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Schema } from 'effect'
@@ -7,7 +7,7 @@ import { sha256 } from '#platform/swarm/merkle.ts'
 import { SwarmXpChallengeAnswer } from '#shared/contracts/swarm-xp.ts'
 import { validateNostrEvent } from '../../wallet/nostr.ts'
 import { SeedingRewards, seedingRewardInvokes } from './seeding-rewards.ts'
-import { proofDigest } from './xp-proofs.ts'
+import { swarmXpProofDigest } from './xp-proofs.ts'
 
 const block = 16_384
 
@@ -30,7 +30,7 @@ test('whoever asks for blocks of a shared file can check that it is here', async
     },
     clear() {},
   }
-  const open = () => new SeedingRewards({ rootDir, secret, listFiles: async () => files, findRoot: () => undefined })
+  const open = () => new SeedingRewards({ secret, listFiles: () => files, findRoot: () => undefined })
   const invokes = seedingRewardInvokes(open)
   const identity = await invokes.localModelGetSwarmXpIdentity!({})
   expect(identity).toMatchObject({ ok: true, seedableFileCount: 3, npub: expect.stringMatching(/^npub1.{58}$/) })
@@ -48,20 +48,14 @@ test('whoever asks for blocks of a shared file can check that it is here', async
     },
   ])
   expect(validateNostrEvent(answer.responseEvent)).toEqual({ ok: true })
-  expect(JSON.parse(answer.responseEvent.content).proof_root_digest).toBe(proofDigest(answer.proofs))
+  expect(JSON.parse(answer.responseEvent.content).proof_root_digest).toBe(swarmXpProofDigest(answer.proofs))
 
   const ask = (more: object) => invokes.localModelAnswerSwarmXpChallenge!({ ...challenge, blockIndices: [1], ...more })
   await expect(ask({ blockIndices: [3] })).rejects.toThrow('block index 3 out of bounds (total 3)')
   for (const blockIndices of ['all', Array(1025).fill(0)]) {
     await expect(ask({ blockIndices })).rejects.toThrow('Invalid Swarm XP challenge payload.')
   }
-  // Nothing outside of the models folder is read for anybody.
-  await mkdir(path.join(rootDir, 'models'))
-  const apart = new SeedingRewards({
-    rootDir: path.join(rootDir, 'models'),
-    secret,
-    listFiles: async () => [],
-    findRoot: () => undefined,
-  })
-  await expect(apart.answer({ ...challenge, blockIndices: [1], filePath: files[2]! })).rejects.toThrow('No verified')
+  // Nothing is told of a file that isn't shared.
+  const keeper = new SeedingRewards({ secret, listFiles: () => [], findRoot: () => undefined })
+  await expect(keeper.answer({ ...challenge, blockIndices: [1], filePath: files[2]! })).rejects.toThrow('No verified')
 })

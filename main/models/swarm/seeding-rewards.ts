@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises'
-import path from 'node:path'
 import type { SignedEvent, SwarmXpChallenge, SwarmXpChallengeAnswer } from '#shared/contracts/swarm-xp.ts'
 import type { SeedingRewardCalls } from '#shared/ipc/calls/local-models.ts'
 import { listOf, numberOf, trimmedTextOf } from '#shared/json/fields.ts'
@@ -8,14 +7,13 @@ import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { runInThread } from '../../base/thread.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { NostrIdentity } from '../../wallet/nostr.ts'
-import { isModelFileBelow } from './seedable-files.ts'
-import { type FileIndex, proofDigest, proveBlocks } from './xp-proofs.ts'
+import { proveBlocks, type SwarmXpFileIndex, swarmXpProofDigest } from './xp-proofs.ts'
 
 export interface SeedingRewardsOptions {
-  readonly rootDir: string
   /** Of the key that the account knows this computer by. */
   readonly secret: SecretSlot
-  readonly listFiles: () => Promise<readonly string[]>
+  /** Those that are shared. Nothing of any other one is told. */
+  readonly listFiles: () => readonly string[]
   /** The root of a file's hash tree, as whoever shares it has told. */
   readonly findRoot: (file: string) => string | undefined
 }
@@ -37,7 +35,7 @@ export class SeedingRewards {
   readonly #options: SeedingRewardsOptions
   #key: Promise<NostrIdentity> | undefined
   /** Of files that were asked for. One holds while nobody touches its file. */
-  readonly #indexes = new Map<string, FileIndex>()
+  readonly #indexes = new Map<string, SwarmXpFileIndex>()
 
   constructor(options: SeedingRewardsOptions) {
     this.#options = options
@@ -45,7 +43,7 @@ export class SeedingRewards {
 
   async getIdentity() {
     const { npub, pubkeyHex } = await this.#identity()
-    return { pubkeyHex, npub, seedableFileCount: (await this.#options.listFiles()).length }
+    return { pubkeyHex, npub, seedableFileCount: this.#options.listFiles().length }
   }
 
   /** Says that this computer works for an account. */
@@ -72,7 +70,7 @@ export class SeedingRewards {
       challenge_nonce: challengeNonce,
       btmh,
       pieces_root: piecesRoot,
-      proof_root_digest: proofDigest(proofs),
+      proof_root_digest: swarmXpProofDigest(proofs),
     }
     const responseEvent = await sign(privateKeyHex, RESPONSE_KIND, content, [
       ['t', 'vx:swarm:challenge-response:v1'],
@@ -84,13 +82,12 @@ export class SeedingRewards {
   }
 
   /** Files of which the root is known and another one aren't read at all: that would take minutes for each. */
-  async #find({ filePath, piecesRoot }: SwarmXpChallenge): Promise<{ file: string; index: FileIndex }> {
-    const { findRoot, listFiles, rootDir } = this.#options
-    const files = [...(await listFiles())]
-    const named = filePath && path.resolve(filePath)
-    if (named && !files.includes(named) && (await isModelFileBelow(rootDir, named))) files.unshift(named)
-    const byKnowledge = (file: string) => [piecesRoot, undefined].indexOf(findRoot(file))
-    const candidates = files.filter((file) => byKnowledge(file) >= 0).sort((a, b) => byKnowledge(a) - byKnowledge(b))
+  async #find({ filePath, piecesRoot }: SwarmXpChallenge): Promise<{ file: string; index: SwarmXpFileIndex }> {
+    const { findRoot, listFiles } = this.#options
+    const byKnowledge = (file: string) => (file === filePath ? 0 : [piecesRoot, undefined].indexOf(findRoot(file)))
+    const candidates = listFiles()
+      .filter((file) => byKnowledge(file) >= 0)
+      .sort((a, b) => byKnowledge(a) - byKnowledge(b))
     for (const file of candidates) {
       const index = await this.#indexOf(file).catch((error) => logNonFatalError('swarm-xp', error, file))
       if (index?.piecesRoot === piecesRoot) return { file, index }
@@ -98,11 +95,11 @@ export class SeedingRewards {
     throw new Error(`No verified local model file matches BEP 52 piecesRoot ${piecesRoot.slice(0, 16)}...`)
   }
 
-  async #indexOf(file: string): Promise<FileIndex> {
+  async #indexOf(file: string): Promise<SwarmXpFileIndex> {
     const { mtimeMs, size } = await stat(file)
     const known = this.#indexes.get(file)
     if (known?.bytes === size && known.modifiedMs === mtimeMs) return known
-    const index = await indexing('indexFile', [file])
+    const index = await indexing('indexSwarmXpFile', [file])
     this.#indexes.delete(file)
     this.#indexes.set(file, index)
     const [oldest] = this.#indexes.keys()

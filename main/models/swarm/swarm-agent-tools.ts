@@ -6,6 +6,7 @@ import {
   type JsonSchema,
   type ToolContext,
 } from '#platform/engine/index.ts'
+import { recordOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 
 export interface SwarmAgentToolsOptions {
@@ -102,7 +103,12 @@ export const swarmAgentToolsPlugin = ({ callHostTool, getCwd }: SwarmAgentToolsO
             input: inputOf(tool),
             options: { namespace: 'swarm', permission: name, readOnly },
             execute: Effect.fnUntraced(function* (input: unknown, { sessionID }: ToolContext) {
-              if (!readOnly) yield* permission.assert({ sessionID, action: name, resources: [], save: ['*'] })
+              // It only shows what it would do, unless told otherwise.
+              const given = recordOf(input) ?? {}
+              const isTrial = name === 'swarm_publish' && given.dryRun !== false
+              const metadata = { readOnly: readOnly || isTrial }
+              const resources = Object.entries(given).map(([name, value]) => `${name}: ${value}`)
+              yield* permission.assert({ sessionID, action: name, resources, save: ['*'], metadata })
               const answer = yield* Effect.tryPromise({
                 try: () => callHostTool(hostTool, input, getCwd(sessionID)),
                 catch: (error) => new EngineToolError({ message: messageOf(error) }),

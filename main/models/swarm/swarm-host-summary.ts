@@ -13,7 +13,7 @@ type Row = Omit<SwarmSummaryTorrent, 'btmh' | 'btih' | 'piecesRoot' | 'pieceCoun
 /** What the account's other devices may know of the models that come and go here: names and figures, no paths or keys. */
 export function summarizeSwarmForHost(snapshot: LocalModelSnapshot, updatedAtMs: number): SwarmSummary {
   const { download, swarmSeeding: seeding } = snapshot
-  const known = (seeding?.torrents ?? []).map(rowOf)
+  const known = (seeding?.torrents ?? []).flatMap(rowOf)
   const coming = downloadRow(snapshot)
   const isListed = known.some(
     ({ displayName, state }) =>
@@ -44,11 +44,14 @@ export function summarizeSwarmForHost(snapshot: LocalModelSnapshot, updatedAtMs:
 
 const isMoving = (state: Row['state']) => state === 'downloading' || state === 'verifying'
 
-function rowOf(torrent: SwarmTransfer): Row {
-  const { btmh, displayName, filePath, piecesRoot, totalBytes, verifiedBytes } = torrent
+/** None for a file that stays with this computer. */
+function rowOf(torrent: SwarmTransfer): Row | [] {
+  const { btmh, displayName, filePath, piecesRoot, state, totalBytes, verifiedBytes } = torrent
+  if (state === 'unshared') return []
   const isWhole = totalBytes > 0 && verifiedBytes >= totalBytes
   return {
     ...torrent,
+    state,
     displayName: displayName || filePath,
     sourceMix: sourceMixOf(torrent),
     merkleVerified: isWhole && Boolean(piecesRoot || btmh),

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { SwarmPeer, SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { booleanOf, type JsonRecord, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
@@ -38,14 +37,13 @@ const idleFigures = { listenPort: 0, activeTorrents: 0, connectedPeers: 0, lanPe
 const noRows: Omit<HelperRows, 'discovery'> = { trackers: [], torrents: [], peers: [] }
 
 /** Shares model files with other people's computers, by one run of the helper that lasts while there is something to share. */
-export class SwarmSeeding {
+export class SwarmSeedManager {
   readonly #options: SeedingOptions
   readonly #wanted = new Set<string>()
   /** Those that the running helper was told of. */
   readonly #told = new Set<string>()
-  /** The person has taken them away, or brought them; both hold until the program ends. */
-  readonly #unwanted = new Set<string>()
-  readonly #added = new Set<string>()
+  /** All that could be shared. */
+  #known: readonly SwarmTransfer[] = []
   readonly #leaving = new Map<string, () => void>()
   #helper: HelperProcess | null = null
   #isClosed = false
@@ -60,9 +58,15 @@ export class SwarmSeeding {
     this.#options = options
   }
 
-  /** Shares these files and no others, but for what the person has decided themselves. */
-  sync(files: readonly string[]): void {
-    const next = new Set([...files, ...this.#added].filter((file) => !this.#unwanted.has(file) && isShareable(file)))
+  /** Those that others get from here. */
+  get files(): readonly string[] {
+    return [...this.#wanted]
+  }
+
+  /** Shares these files and no others. `known` are all that the person could share. */
+  sync(files: readonly string[], known: readonly string[]): void {
+    this.#known = known.map(unsharedRow)
+    const next = new Set(files.filter(isShareable))
     for (const file of this.#wanted) {
       if (next.has(file)) continue
       this.#wanted.delete(file)
@@ -74,8 +78,6 @@ export class SwarmSeeding {
 
   add(file: string): void {
     if (!isShareable(file)) return
-    this.#unwanted.delete(file)
-    this.#added.add(file)
     this.#wanted.add(file)
     this.#follow()
   }
@@ -87,7 +89,6 @@ export class SwarmSeeding {
 
   async #detach(file: string): Promise<void> {
     this.#wanted.delete(file)
-    this.#added.delete(file)
     if (!this.#helper || !this.#told.delete(file)) return
     const left = new Promise<void>((resolve) => {
       this.#leaving.set(file, resolve)
@@ -96,17 +97,6 @@ export class SwarmSeeding {
     this.#helper.say('DETACH', file)
     await left
     this.#leaving.delete(file)
-  }
-
-  /** The person no longer wants to share it. False when nothing is known by this key. */
-  async detachForGood(key: string): Promise<boolean> {
-    const file = this.find(key)?.filePath ?? (path.isAbsolute(key) ? key : null)
-    if (file === null) return false
-    this.#unwanted.add(file)
-    await this.detach([file])
-    if (this.#wanted.size === 0) await this.#stopHelper()
-    this.#options.onChange()
-    return true
   }
 
   /** By a file, an id or a hash. */
@@ -172,9 +162,17 @@ export class SwarmSeeding {
       pausedAll: this.#pausedAll,
       ...(this.#discovery && { discovery: this.#discovery }),
       trackers: [...trackers.values()].reverse(),
-      torrents: [...transfers.rows, ...rows.torrents],
+      torrents: [...transfers.rows, ...rows.torrents, ...(enabled ? this.#restOf(rows.torrents) : [])],
       peers: [...transfers.peers, ...rows.peers],
     }
+  }
+
+  /** What the helper doesn't tell of: files that nobody gets, and those of which it has only just heard. */
+  #restOf(shared: readonly SwarmTransfer[]): readonly SwarmTransfer[] {
+    const told = new Set(shared.map(({ filePath }) => filePath))
+    return this.#known
+      .filter(({ filePath }) => !told.has(filePath))
+      .map((row) => (this.#told.has(row.filePath) ? { ...row, state: 'verifying', verifiedBytes: 0 } : row))
   }
 
   /** Starts the helper, tells it of new files, or stops it, as the settings and the files want it. */
@@ -264,6 +262,12 @@ function discoveryOf(record: JsonRecord): JsonRecord | undefined {
 
 export const isMeant = ({ btih, btmh, filePath, id, piecesRoot }: SwarmTransfer, key: string): boolean =>
   key !== '' && [id, filePath, btmh, btih, piecesRoot].includes(key)
+
+function unsharedRow(file: string): SwarmTransfer {
+  const bytes = statsOf(file)?.size ?? 0
+  const row = { id: file, filePath: file, totalBytes: bytes, verifiedBytes: bytes, state: 'unshared' }
+  return readHelperRows({ torrents: [row] }).torrents[0]!
+}
 
 /** A line break in its name would be read as another order. */
 const isShareable = (file: string) => !/[\r\n\0]/.test(file) && statsOf(file)?.isFile() === true

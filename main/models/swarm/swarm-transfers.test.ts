@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { DriftmarkCatalogue } from './driftmark-catalogue.ts'
-import { SwarmTransfers } from './swarm-transfers.ts'
+import { SwarmTransferSupervisor } from './swarm-transfers.ts'
 
 /** With a helper that is a script. What it writes into the file `$SEEN` can be read. */
 async function setUp(script: string) {
@@ -12,18 +12,30 @@ async function setUp(script: string) {
   const [binaryPath, seen] = [path.join(rootDir, 'helper'), path.join(rootDir, 'seen')]
   await writeFile(binaryPath, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   const helper = { binaryPath, env: { SEEN: seen, PATH: process.env.PATH } }
-  const transfers = new SwarmTransfers({
-    helper,
-    rootDir,
-    catalogue: new DriftmarkCatalogue(helper),
-    getLimit: () => -1,
-    getHfFirst: () => false,
-    getHfToken: () => null,
-    getDriftmarkKey: () => null,
-    onChange() {},
-    onCompletedFile() {},
-  })
-  return { transfers, readSeen: () => readFile(seen, 'utf8') }
+  let list: string | null = null
+  const kept = {
+    load: () => list,
+    save(text: string) {
+      list = text
+    },
+    clear() {
+      list = null
+    },
+  }
+  const open = () =>
+    new SwarmTransferSupervisor({
+      helper,
+      rootDir,
+      kept,
+      catalogue: new DriftmarkCatalogue(helper),
+      getLimit: () => -1,
+      getHfFirst: () => false,
+      getHfToken: () => null,
+      getDriftmarkKey: () => null,
+      onChange() {},
+      onCompletedFile() {},
+    })
+  return { open, transfers: open(), readSeen: () => readFile(seen, 'utf8') }
 }
 
 test.each([
@@ -56,4 +68,30 @@ test('a transfer that begins again waits until its old run writes no more', asyn
   await expect.poll(readSeen).toBe('begun\n')
   await Promise.all([transfers.detach(transfers.getActive().rows[0]!.id), transfers.start(link)])
   await expect.poll(readSeen).toBe('begun\nended\nbegun\n')
+})
+
+test('what a quit program had begun to fetch waits, and can go on or be put away', async () => {
+  const { open, readSeen, transfers } = await setUp(
+    `while [ "$1" != --out ]; do shift; done; mkdir -p "$(dirname "$2")"; echo half >> "$2.part"; echo "$2" >> "$SEEN"
+    echo '{"totalBytes":10,"verifiedBytes":5}'; cat > /dev/null; exit 1`,
+  )
+  const [first, second] = await Promise.all(
+    ['ada', 'bob'].map((name) => transfers.start({ webseedUrl: `http://${name}:secret@host/${name}/model.gguf` })),
+  )
+  await expect.poll(() => transfers.getActive().rows.map(({ verifiedBytes }) => verifiedBytes)).toEqual([5, 5])
+  await transfers.close()
+
+  const later = open()
+  onTestFinished(() => later.close())
+  later.restore()
+  const waiting = { state: 'paused', displayName: 'model.gguf', verifiedBytes: 5, totalBytes: 10 }
+  expect(later.getActive().rows).toMatchObject([waiting, waiting])
+  if (!first?.ok || !second?.ok) throw new Error('They never began.')
+  later.pause(first.id, false)
+  await expect.poll(readSeen).toBe(`${[first, second, first].map(({ outPath }) => outPath).join('\n')}\n`)
+  await later.detach(second.id)
+  await expect(readFile(`${second.outPath}.part`)).rejects.toThrow('ENOENT')
+  const last = open()
+  last.restore()
+  expect(last.getActive().rows.map(({ id }) => id)).toEqual([first.id])
 })

@@ -1,7 +1,11 @@
 import { existsSync } from 'node:fs'
+import { rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { SwarmPeer, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { statsOf } from '../../base/files/stats-of.ts'
+import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { fullDisk } from '../store/disk-space.ts'
 import { isHuggingFaceUrl } from '../store/hugging-face-tokens.ts'
 import type { DriftmarkCatalogue } from './driftmark-catalogue.ts'
@@ -10,13 +14,15 @@ import { HelperProcess, type SwarmHelper } from './helper-process.ts'
 import { readHelperRows } from './helper-rows.ts'
 import { redactTrackerCredentials } from './redact-swarm.ts'
 import { isMeant, type SwarmActiveTransfers } from './swarm-seeding.ts'
-import { planTransfer, type SwarmTransferRequest, type TransferPlan } from './transfer-plan.ts'
+import { planTransfer, readKeptTransfers, type SwarmTransferRequest, type TransferPlan } from './transfer-plan.ts'
 
 export interface TransferOptions {
   /** Null: nothing can be fetched. */
   readonly helper: SwarmHelper | null
   readonly catalogue: DriftmarkCatalogue
   readonly rootDir: string
+  /** Of the list of downloads: a link can hold a login. */
+  readonly kept: SecretSlot
   /** Bytes a second; -1 is no limit. */
   readonly getLimit: () => number
   readonly getHfFirst: () => boolean
@@ -33,7 +39,7 @@ interface Entry {
   readonly id: string
   readonly outPath: string
   readonly plan: TransferPlan
-  /** None once it has failed. */
+  /** None once it has failed, and before it goes on after a restart. */
   helper: HelperProcess | null
   row: SwarmTransfer
   peers: readonly SwarmPeer[]
@@ -43,11 +49,12 @@ interface Entry {
 const STOP_MS = 1200
 
 /** Downloads that the person has started with a link. Each is one run of the helper. */
-export class SwarmTransfers {
+export class SwarmTransferSupervisor {
   readonly #options: TransferOptions
   readonly #entries = new Map<string, Entry>()
   /** Those that were told to end, by id. They may still write. */
   readonly #ending = new Map<string, Promise<void>>()
+  #isRestored = false
 
   constructor(options: TransferOptions) {
     this.#options = options
@@ -56,6 +63,7 @@ export class SwarmTransfers {
   async start(request: SwarmTransferRequest): Promise<TransferStart> {
     const { catalogue, helper, rootDir } = this.#options
     if (!helper) return { ok: false, error: 'Native vantrel-swarm helper binary is unavailable.' }
+    this.restore()
     const { torrentPath, repoId } = request
     const torrent = torrentPath ? await catalogue.inspectTorrent(torrentPath) : undefined
     if (torrent && !('files' in torrent)) return { ok: false, error: torrent.error }
@@ -64,19 +72,40 @@ export class SwarmTransfers {
     if (repo?.ok === false && !request.magnet && !torrentPath && !request.webseedUrl) {
       return { ok: false, error: repo.error ?? 'Repository metadata unavailable on Driftmark.' }
     }
-    const plan = planTransfer(request, { torrent, repo: repo?.ok ? repo : undefined })
-    const outPath = path.join(rootDir, 'swarm', plan.folderName, plan.fileName)
-    const id = `dl:${plan.folderName}/${plan.fileName}`
+    const entry = newEntry(planTransfer(request, { torrent, repo: repo?.ok ? repo : undefined }), rootDir)
+    const { id, outPath } = entry
     await this.#ending.get(id)
     // A second click must not let two runs write into one file: from here to its start nothing waits.
-    if (!this.#entries.get(id)?.helper) this.#run(helper, plan, { id, outPath })
+    if (!this.#entries.get(id)?.helper) this.#run(helper, entry)
     return { ok: true, id, outPath }
   }
 
-  #run(helper: SwarmHelper, plan: TransferPlan, { id, outPath }: Pick<Entry, 'id' | 'outPath'>) {
+  /** Those of the program's last run wait until the person lets them go on. */
+  restore(): void {
+    if (this.#isRestored) return
+    this.#isRestored = true
+    for (const { plan, totalBytes } of readKeptTransfers(this.#options.kept.load())) {
+      const entry = newEntry(plan, this.#options.rootDir)
+      const verifiedBytes = statsOf(partOf(entry))?.size ?? 0
+      entry.row = { ...entry.row, totalBytes, verifiedBytes, state: 'paused' }
+      this.#entries.set(entry.id, entry)
+    }
+  }
+
+  #keep() {
+    const { kept } = this.#options
+    const transfers = [...this.#entries.values()].map(({ plan, row }) => ({ plan, totalBytes: row.totalBytes }))
+    try {
+      if (transfers.length > 0) kept.save(JSON.stringify({ transfers }))
+      else kept.clear()
+    } catch (error) {
+      logNonFatalError('swarm-transfers', error, 'keep')
+    }
+  }
+
+  #run(helper: SwarmHelper, entry: Entry) {
     const { getDriftmarkKey, getHfToken, onChange } = this.#options
-    const row = firstRow(plan, id, outPath)
-    const entry: Entry = { id, outPath, plan, helper: null, row, peers: [], trackers: [] }
+    const { id, outPath, plan } = entry
     const isForHuggingFace = plan.webseedUrl !== undefined && isHuggingFaceUrl(plan.webseedUrl)
     const run = new HelperProcess(helper, this.#argumentsOf(plan, outPath), {
       secrets: {
@@ -87,12 +116,15 @@ export class SwarmTransfers {
       },
       onRecord: (record) => {
         if (entry.helper !== run) return
+        const { totalBytes } = entry.row
         Object.assign(entry, progressOf(entry, record))
+        if (entry.row.totalBytes !== totalBytes) this.#keep()
         onChange()
       },
     })
     entry.helper = run
     this.#entries.set(id, entry)
+    this.#keep()
     void run.ended.then(({ code, error }) => {
       if (entry.helper === run) this.#end(entry, code, error)
     })
@@ -123,6 +155,7 @@ export class SwarmTransfers {
     entry.peers = []
     if (code === 0 && existsSync(entry.outPath)) {
       this.#entries.delete(entry.id)
+      this.#keep()
       this.#options.onCompletedFile(entry.outPath)
     } else {
       const { displayName: name } = entry.row
@@ -148,11 +181,11 @@ export class SwarmTransfers {
 
   #pause(entry: Entry, isPaused: boolean) {
     const { helper } = this.#options
-    // One that has failed goes on where it was.
-    if (!entry.helper && !isPaused && helper) this.#run(helper, entry.plan, entry)
+    // One that has failed goes on where it was, and so does one of the program's last run.
+    if (!entry.helper && !isPaused && helper) this.#run(helper, entry)
     if (!entry.helper) return
     entry.helper.say(isPaused ? 'PAUSE' : 'RESUME')
-    entry.row = { ...entry.row, state: isPaused ? 'paused' : 'downloading', downloadBytesPerSec: 0 }
+    entry.row = { ...entry.row, state: isPaused ? 'paused' : 'downloading', downloadBytesPerSec: 0, error: '' }
     this.#options.onChange()
   }
 
@@ -167,22 +200,29 @@ export class SwarmTransfers {
     for (const { helper } of this.#entries.values()) helper?.say('DL_LIMIT', `${this.#options.getLimit()}`)
   }
 
-  /** Ends a transfer and forgets it. What has come stays. */
+  /** Ends a transfer and deletes what has come of it: nobody would find that half of a file. */
   async detach(key: string): Promise<boolean> {
     const entry = this.#find(key)
     if (!entry) return false
-    const { helper } = entry
-    entry.helper = null
     this.#entries.delete(entry.id)
-    const end = helper?.stop(STOP_MS).finally(() => this.#ending.delete(entry.id))
-    if (end) this.#ending.set(entry.id, end)
+    this.#keep()
+    const end = this.#stop(entry)
+      .then(() => removePart(entry))
+      .finally(() => this.#ending.delete(entry.id))
+    this.#ending.set(entry.id, end)
     await end
     this.#options.onChange()
     return true
   }
 
+  async #stop(entry: Entry): Promise<void> {
+    const { helper } = entry
+    entry.helper = null
+    await helper?.stop(STOP_MS)
+  }
+
   async close(): Promise<void> {
-    await Promise.all([...this.#entries.keys()].map((id) => this.detach(id)))
+    await Promise.all([...this.#entries.values()].map((entry) => this.#stop(entry)))
   }
 
   getActive(): SwarmActiveTransfers {
@@ -203,10 +243,12 @@ export class SwarmTransfers {
 /** Addresses can have a login or a signature in them, and the trackers of a magnet link the person's key. */
 const mayHoldKey = (link = '') => /[?@]|&(?:tr|ws)(?:\.\d+)?=/i.test(link.replace(/^magnet:\?/i, '&'))
 
-function firstRow({ expectedBytes, magnet, pathInRepo, sha256 }: TransferPlan, id: string, outPath: string) {
-  const fileName = path.basename(outPath)
+function newEntry(plan: TransferPlan, rootDir: string): Entry {
+  const { expectedBytes, fileName, folderName, magnet, pathInRepo, sha256 } = plan
+  const id = `dl:${folderName}/${fileName}`
+  const outPath = path.join(rootDir, 'swarm', folderName, fileName)
   const file = { path: outPath, relativePath: pathInRepo ?? fileName, bytes: expectedBytes, sha256, verified: false }
-  return readRow({
+  const row = readRow({
     id,
     displayName: fileName,
     filePath: outPath,
@@ -217,6 +259,15 @@ function firstRow({ expectedBytes, magnet, pathInRepo, sha256 }: TransferPlan, i
     headerGate: /\.gguf$/i.test(fileName) ? 'pending' : 'raw',
     magnet: redactTrackerCredentials(magnet),
   })
+  return { id, outPath, plan, helper: null, row, peers: [], trackers: [] }
+}
+
+/** Where the helper puts a file until it is whole. */
+const partOf = ({ outPath }: Entry) => `${outPath}.part`
+
+async function removePart(entry: Entry): Promise<void> {
+  await rm(partOf(entry), { force: true })
+  await rmdir(path.dirname(entry.outPath)).catch(() => {}) // others may lie there, too
 }
 
 /** How a transfer stands after a line of its helper. What the line leaves open stays. */

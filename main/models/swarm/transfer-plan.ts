@@ -1,5 +1,8 @@
+import { hash } from 'node:crypto'
 import path from 'node:path'
 import type { DriftmarkRepoInfo, InspectedTorrent } from '#shared/contracts/driftmark.ts'
+import { parseRecord } from '#shared/json/fields.ts'
+import { count, list, maybeText, recordReader, text } from '#shared/json/readers.ts'
 import { repositoryFileUrl, repositoryUrl } from '../catalogue/hugging-face.ts'
 
 /** What a person has named: a magnet link, a torrent file, a repository or an address, and what they know of the file. */
@@ -28,6 +31,30 @@ export interface TransferPlan {
   readonly folderName: string
   readonly fileName: string
 }
+
+interface KeptTransfer {
+  readonly plan: TransferPlan
+  /** 0 when not known yet. */
+  readonly totalBytes: number
+}
+
+const readKept = recordReader<KeptTransfer>({
+  plan: recordReader<TransferPlan>({
+    magnet: maybeText,
+    torrentPath: maybeText,
+    webseedUrl: maybeText,
+    pathInRepo: maybeText,
+    sha256: maybeText,
+    expectedBytes: count,
+    folderName: text(),
+    fileName: text(),
+  }),
+  totalBytes: count,
+})
+
+/** Reads the list of downloads that the program's last run has left. */
+export const readKeptTransfers = (kept: string | null): readonly KeptTransfer[] =>
+  list(readKept)(parseRecord(kept ?? '')?.transfers).filter(({ plan }) => plan.folderName && plan.fileName)
 
 export interface TransferSources {
   readonly torrent?: InspectedTorrent
@@ -62,7 +89,7 @@ export function planTransfer(request: SwarmTransferRequest, { repo, torrent }: T
     pathInRepo,
     sha256: request.sha256 || (inRepo?.sha256.length === 64 ? inRepo.sha256.toLowerCase() : undefined),
     expectedBytes: request.expectedBytes || inTorrent?.bytes || torrent?.totalBytes || 0,
-    folderName: sanitizeSwarmPathSegment(repoId?.replace('/', '__') ?? name.replace(/\.[^.]*$/, ''), 'custom'),
+    folderName: folderNameOf(name, { repoId, torrent, magnet, webseedUrl, pathInRepo }),
     fileName: sanitizeSwarmPathSegment(hasExtension ? name : `${name}.gguf`, 'model.gguf'),
   }
 }
@@ -73,11 +100,13 @@ const modelFileOf = <File extends { readonly path: string }>(files: readonly Fil
 const fileUrlOf = ({ repoId, revision }: DriftmarkRepoInfo, file: string) =>
   repositoryFileUrl(repoId, file).replace('/resolve/main/', `/resolve/${encodeURIComponent(revision || 'main')}/`)
 
+const isHuggingFaceAddress = ({ origin }: URL) => origin === URL.parse(repositoryUrl(''))?.origin
+
 /** People copy the address of the page that shows a file. */
 function toHuggingFaceResolveUrl(address: string): string {
   const url = URL.parse(address.trim())
-  if (!url || url.origin !== URL.parse(repositoryUrl(''))?.origin) return address.trim()
-  url.pathname = url.pathname.replace(/^(\/[^/]+\/[^/]+)\/blob\/(?=[^/]+\/.)/, '$1/resolve/')
+  if (!url || !isHuggingFaceAddress(url)) return address.trim()
+  url.pathname = url.pathname.replace(/^((?:\/[^/]+){2,}?)\/blob\/(?=[^/]+\/.)/, '$1/resolve/')
   return url.href
 }
 
@@ -92,6 +121,40 @@ function withFile(address: string, file: string | undefined): string {
 /** Some links name the folder, too. */
 const magnetDisplayName = (magnet: string) =>
   path.basename(new URLSearchParams(magnet.replace(/^magnet:\?/i, '')).get('dn')?.trim() ?? '') || undefined
+
+interface Source extends Pick<TransferPlan, 'magnet' | 'webseedUrl' | 'pathInRepo'> {
+  readonly repoId?: string
+  readonly torrent?: InspectedTorrent
+}
+
+/** Tells where the file comes from: many models call theirs `model.gguf`. */
+function folderNameOf(name: string, { magnet, pathInRepo = '', repoId, torrent, webseedUrl = '' }: Source): string {
+  const place = repoId ? path.posix.join(repoId, path.posix.dirname(pathInRepo)) : placeInRepository(webseedUrl)
+  const readable = place.replaceAll('/', '__')
+  if (readable && readable.length <= LONGEST_NAME) return sanitizeSwarmPathSegment(readable, 'custom')
+  const hashes = torrent?.btmh || torrent?.btih || (magnet && topicsOf(magnet))
+  const source = hashes ? `${hashes} ${pathInRepo}` : place || withoutLogin(webseedUrl)
+  const label = sanitizeSwarmPathSegment(name.replace(/\.[^.]*$/, ''), 'custom')
+  return `${label}-${hash('sha256', source).slice(0, 8)}`
+}
+
+/** `org/name`, with a branch and folders if the file has them. Empty for other addresses. */
+function placeInRepository(address: string): string {
+  const url = URL.parse(address)
+  const [, repository, revision, folders = ''] =
+    (url && isHuggingFaceAddress(url) && /^\/(.+?)\/resolve\/([^/]+)((?:\/[^/]+)*)\/[^/]+$/.exec(url.pathname)) || []
+  return repository ? path.posix.join(repository, revision === 'main' ? '' : revision!, folders) : ''
+}
+
+/** What a magnet link names, whatever it says of trackers and peers. */
+const topicsOf = (magnet: string) =>
+  new URLSearchParams(magnet.replace(/^magnet:\?/i, '')).getAll('xt').join().toLowerCase() || magnet
+
+/** Who has a new password means the same file. */
+function withoutLogin(address: string): string {
+  const url = URL.parse(address)
+  return url ? url.origin + url.pathname + url.search : address
+}
 
 const LONGEST_NAME = 120
 

@@ -4,7 +4,7 @@ import { BLOCK_BYTES, HASH_BYTES, sha256, treeLayers } from '#platform/swarm/mer
 import type { SwarmXpBlockProof, SwarmXpChallenge } from '#shared/contracts/swarm-xp.ts'
 
 /** The hash tree of a file, by which somebody else can check any of its blocks. */
-export interface FileIndex {
+export interface SwarmXpFileIndex {
   readonly bytes: number
   readonly modifiedMs: number
   readonly totalBlocks: number
@@ -16,7 +16,7 @@ export interface FileIndex {
 const READ_BLOCKS = 64
 
 /** Reads the whole file, which takes minutes for large ones: callers start it in a thread. */
-export async function indexFile(path: string): Promise<FileIndex> {
+export async function indexSwarmXpFile(path: string): Promise<SwarmXpFileIndex> {
   const file = await open(path)
   try {
     const found = await file.stat()
@@ -44,7 +44,7 @@ export async function indexFile(path: string): Promise<FileIndex> {
 /** The blocks that somebody asks for, each with what leads from it to the root. */
 export async function proveBlocks(
   path: string,
-  index: FileIndex,
+  index: SwarmXpFileIndex,
   { blockIndices, piecesRoot }: Pick<SwarmXpChallenge, 'blockIndices' | 'piecesRoot'>,
 ): Promise<SwarmXpBlockProof[]> {
   if (index.piecesRoot !== piecesRoot) {
@@ -80,14 +80,14 @@ async function readWhole(file: Readable, into: Buffer, position: number, block: 
   }
 }
 
-const siblingsOf = ({ layers }: FileIndex, blockIndex: number): string[] =>
+const siblingsOf = ({ layers }: SwarmXpFileIndex, blockIndex: number): string[] =>
   layers.slice(0, -1).map((layer, height) => {
     const sibling = (Math.floor(blockIndex / 2 ** height) ^ 1) * HASH_BYTES
     return Buffer.from(layer.subarray(sibling, sibling + HASH_BYTES)).toString('hex')
   })
 
 /** Binds the signed answer to its proofs. */
-export const proofDigest = (proofs: readonly SwarmXpBlockProof[]): string =>
+export const swarmXpProofDigest = (proofs: readonly SwarmXpBlockProof[]): string =>
   hash(
     'sha256',
     proofs.map(({ blockBase64, blockIndex, siblings }) => `${blockIndex}:${blockBase64}:${siblings}`).join('|'),

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { ChatTemplateOverrides } from './chat-template-overrides.ts'
+import { ChatTemplateOverrideIndex } from './chat-template-overrides.ts'
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 
@@ -11,7 +11,7 @@ test("a person's template takes the place of the model's, if it is the one that 
   const homeDir = mkdtempSync(path.join(tmpdir(), 'templates-'))
   onTestFinished(() => rmSync(homeDir, { recursive: true }))
   const folder = path.join(homeDir, '.vantrel/models/template-overrides')
-  const overrides = new ChatTemplateOverrides(homeDir)
+  const overrides = new ChatTemplateOverrideIndex(homeDir)
   const own = digest('own')
   expect(await overrides.resolve(own)).toEqual({ status: 'none' })
 

@@ -16,13 +16,13 @@ const Override = Schema.Struct({
   /** Builds of the server for which it holds: `*` is any, `b4*` whatever begins so. */
   engineBuilds: Schema.Array(Schema.String),
 })
-export interface ChatTemplateOverride extends Schema.Schema.Type<typeof Override> {}
+export interface ChatTemplateOverrideEntry extends Schema.Schema.Type<typeof Override> {}
 
 const decodeIndex = Schema.decodeUnknownResult(
   Schema.Struct({ schemaVersion: Schema.Literal(1), entries: Schema.Array(Override) }),
 )
 
-export type TemplateResolution =
+export type ChatTemplateOverrideResolution =
   | { readonly status: 'none' }
   | { readonly status: 'applied'; readonly overrideId: string; readonly templatePath: string }
   | {
@@ -34,7 +34,7 @@ export type TemplateResolution =
 const MOST_BYTES = 1_048_576
 
 /** The person's templates, as an index file in their folder names them. */
-export class ChatTemplateOverrides {
+export class ChatTemplateOverrideIndex {
   readonly #folder: string
 
   constructor(homeDir: string) {
@@ -55,7 +55,7 @@ export class ChatTemplateOverrides {
   }
 
   /** Fails when the index file is damaged. */
-  async resolve(embeddedTemplateSha256: string, engineBuild = 'unknown'): Promise<TemplateResolution> {
+  async resolve(embeddedTemplateSha256: string, engineBuild = 'unknown'): Promise<ChatTemplateOverrideResolution> {
     const digest = embeddedTemplateSha256.trim().toLowerCase()
     const entries = (await this.#load()).filter((entry) => digestOf(entry.embeddedTemplateSha256) === digest)
     const fits = (isWanted: (selector: string) => boolean) =>
@@ -67,7 +67,7 @@ export class ChatTemplateOverrides {
     return entry ? this.#open(entry) : { status: 'none' }
   }
 
-  async #load(): Promise<readonly ChatTemplateOverride[]> {
+  async #load(): Promise<readonly ChatTemplateOverrideEntry[]> {
     const json = await readFile(path.join(this.#folder, 'index.json'), 'utf8').catch((error) => {
       if (error.code === 'ENOENT') return null // most people have none
       throw error
@@ -76,7 +76,7 @@ export class ChatTemplateOverrides {
     const index = decodeIndex(JSON.parse(json))
     if (Result.isFailure(index)) throw new Error('Invalid ChatTemplateOverrideIndex JSON schema.')
     // Of two with the same id the later one counts, in the place of the first.
-    const byId = new Map<string, ChatTemplateOverride>()
+    const byId = new Map<string, ChatTemplateOverrideEntry>()
     for (const entry of index.success.entries) {
       try {
         checkOverride(entry)
@@ -88,7 +88,11 @@ export class ChatTemplateOverrides {
     return [...byId.values()]
   }
 
-  async #open({ fileSha256, id: overrideId, templateFileName }: ChatTemplateOverride): Promise<TemplateResolution> {
+  async #open({
+    fileSha256,
+    id: overrideId,
+    templateFileName,
+  }: ChatTemplateOverrideEntry): Promise<ChatTemplateOverrideResolution> {
     const name = templateFileName.trim()
     const refuse = (status: 'invalid_override_path' | 'missing_override_file' | 'sha256_mismatch', reason: string) =>
       ({ status, overrideId, reason }) as const
@@ -124,7 +128,7 @@ const isBuild = (selector: string, build: string) =>
   selector.endsWith('*') ? build.startsWith(selector.slice(0, -1)) : selector === build
 
 /** Fails with what is wrong. */
-function checkOverride(entry: ChatTemplateOverride): void {
+function checkOverride(entry: ChatTemplateOverrideEntry): void {
   const { engineBuilds, id, templateFileName } = entry
   for (const field of ['embeddedTemplateSha256', 'fileSha256'] as const) {
     if (/^[0-9a-f]{64}$/.test(digestOf(entry[field]))) continue

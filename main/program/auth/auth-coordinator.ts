@@ -1,10 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { hasAgentModel } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import {
   isAgentTavikModelSelection,
   isStrictLocalModelSelection,
+  shouldBypassCloudAuthForSubmit,
   shouldEnterOfflineLocalOnlyMode,
 } from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -29,6 +31,8 @@ export class AuthCoordinator {
   #isLoggingOut = false
   #lastVerifiedAt = 0
   #nextLook: NodeJS.Timeout | undefined
+  /** The cloud's model that was chosen before the person had to do without. */
+  #leftModel: string | undefined
 
   constructor(account: CloudAccount, getRuntime: () => DesktopRuntime) {
     this.#getRuntime = getRuntime
@@ -47,8 +51,8 @@ export class AuthCoordinator {
   }
 
   /** With an account, only the network is missing: what is said now belongs into it. */
-  pushAuthLocalOnlyToWeb(): void {
-    const accountId = this.#isLocalByChoice() ? '' : this.#account.currentSession?.accountId
+  pushAuthLocalOnlyToWeb(isByChoice = this.#isLocalByChoice()): void {
+    const accountId = isByChoice ? '' : this.#account.currentSession?.accountId
     this.#push({ state: 'local_only', accountId: accountId ?? '', email: '', label: 'Local Mode' })
   }
 
@@ -72,19 +76,25 @@ export class AuthCoordinator {
     runtime.localOnlyMode = false
 
     const { localOnlyMode, vantrelMode, runtimeTrack, selectedModel } = runtime.prefs
-    const needsCloudModel = isAgentTavikModelSelection(selectedModel) && !isTavikServed(runtime)
-    if (localOnlyMode || vantrelMode !== 'cloud' || runtimeTrack !== 'pro' || needsCloudModel) {
+    const cloudModel = isAgentTavikModelSelection(selectedModel) ? this.#cloudModelFor(runtime) : undefined
+    if (localOnlyMode || vantrelMode !== 'cloud' || runtimeTrack !== 'pro' || cloudModel) {
       runtime.applyPrefs({
         localOnlyMode: false,
         vantrelMode: 'cloud',
         runtimeTrack: 'pro',
         egressPolicy: 'pro_cloud',
-        ...(needsCloudModel && { selectedModel: defaultCloudModelId }),
+        ...(cloudModel && { selectedModel: cloudModel }),
       })
     }
+    this.#leftModel = undefined
     runtime.engine.setAccessToken(session.accessToken)
     this.pushAuthStateToWeb(session)
     this.#warmUp({ hydrateJobs })
+  }
+
+  /** The one that was left when the cloud was, else the usual one for who has no model here. */
+  #cloudModelFor({ localModels }: DesktopRuntime): string | undefined {
+    return this.#leftModel ?? (hasAgentModel(localModels.buildSnapshot()) ? undefined : defaultCloudModelId)
   }
 
   /** From now on nothing goes to the cloud, also after the next start. */
@@ -103,6 +113,8 @@ export class AuthCoordinator {
   }
 
   async performLogout(): Promise<void> {
+    // Whoever works without an account goes on.
+    if (!this.#account.currentSession) return this.syncWindowAuthState()
     const runtime = this.#getRuntime()
     this.#isLoggingOut = true
     try {
@@ -113,6 +125,7 @@ export class AuthCoordinator {
       // Pages forget the account at this, which they don't when the network is gone.
       this.pushAuthStateToWeb(null)
       this.#goLocal({ forGood: true })
+      this.#leftModel = undefined
       await toldCloud
       runtime.logger.info('auth', 'Logged out')
       runtime.windowBus.focusWebInput()
@@ -158,6 +171,7 @@ export class AuthCoordinator {
     }
     this.#lastVerifiedAt = Date.now()
     const answer = this.#account.verifyOrRefreshSessionWithStatus()
+    const look = runtime.localServers.qwen4.lookForServer().catch(report('look-for-server'))
     // Until they hear of an account or of none, pages show nothing.
     if (!wasVerified && !(await comesWithin(firstAnswerLimit, answer)) && !this.#isLocalByChoice()) {
       await this.#continueOffline(false)
@@ -166,6 +180,7 @@ export class AuthCoordinator {
       if (runtime.engine.isTurnActive()) return
     }
     const { session, offline } = await answer
+    await look // with a server of their own nobody needs the cloud's model
     // Chosen while the cloud took its time.
     if (this.#isLocalByChoice()) return
 
@@ -247,13 +262,16 @@ export class AuthCoordinator {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = true
     runtime.engine.setAccessToken(null)
+    // Before the settings change: a page with an account would choose the cloud again.
+    this.pushAuthLocalOnlyToWeb(forGood || this.#isLocalByChoice())
+    const { localOnlyMode, selectedModel } = runtime.prefs
+    const needsCloud = !shouldBypassCloudAuthForSubmit(selectedModel)
+    if (needsCloud) this.#leftModel = selectedModel
     const patch: Partial<DesktopPrefs> = {
-      ...(forGood &&
-        !runtime.prefs.localOnlyMode && { localOnlyMode: true, vantrelMode: 'local', runtimeTrack: 'local' }),
-      ...(!isAgentTavikModelSelection(runtime.prefs.selectedModel) && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID }),
+      ...(forGood && !localOnlyMode && { localOnlyMode: true, vantrelMode: 'local', runtimeTrack: 'local' }),
+      ...(needsCloud && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID }),
     }
     if (Object.keys(patch).length > 0) runtime.applyPrefs(patch)
-    this.pushAuthLocalOnlyToWeb()
     this.#warmUp({ hydrateJobs })
   }
 
@@ -272,8 +290,5 @@ export class AuthCoordinator {
 
 const comesWithin = (limit: number, answer: Promise<unknown>): Promise<boolean> =>
   Promise.race([answer.then(() => true), wait(limit, false, { ref: false })])
-
-/** Its model's server answers on this computer. */
-const isTavikServed = ({ localServers }: DesktopRuntime) => localServers.qwen4.getServerSnapshot().state === 'ready'
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/auth', error, context)

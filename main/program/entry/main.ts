@@ -1,7 +1,10 @@
 import './own-programs-only.ts'
 // It takes the switches of smoke runs out of the environment before the rest of the program can read them.
 import '../../base/env/smoke-env.ts'
-import '../../wallet/drivers/seed-env.ts' // so does this one with the wallet's seed
+import '../../base/env/key-env.ts' // so does this one with the keys of providers
+import '../../wallet/drivers/seed-env.ts' // and this one with the wallet's seed
+import { enableCompileCache } from 'node:module'
+import path from 'node:path'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'
@@ -19,6 +22,8 @@ try {
 }
 
 function prepareShell() {
+  // For all that is loaded from here on. Not by the environment, which agents' commands inherit; it goes with its version.
+  if (app.isPackaged) enableCompileCache(path.join(app.appPath, 'compile-cache'))
   app.userDataPath = process.env.VX_USER_DATA_DIR?.trim() || app.userDataPath
   const { commandLine } = app
   if (isSmokeExit()) commandLine.append('headless', 'new')

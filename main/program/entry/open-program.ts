@@ -9,13 +9,14 @@ import { registerSchemes } from '../../host/schemes/schemes.ts'
 import { createPrimaryWindow, getPrimaryWindow } from '../../host/windows/desktop-window.ts'
 import { registerEarlyIpcHandlers } from '../../host/windows/early-handlers.ts'
 import { savedPlacement } from '../../host/windows/window-placement.ts'
+import type { BootedDesktop } from '../booted-desktop.ts'
 import { Reception } from './reception.ts'
 import { describeFault } from './report-failed-start.ts'
 
 const { app, strings } = desktopShell
 /** A page that takes longer has its own trouble. */
 const longestLoad = 5000
-let isBooted = false
+let desktop: BootedDesktop | undefined
 
 /** Shows the first window, and then loads what stands behind it. */
 export async function openProgram(): Promise<void> {
@@ -31,7 +32,8 @@ export async function openProgram(): Promise<void> {
   })
   // On macOS a program lives on without windows, but only when it could open a new one.
   app.on('all-windows-closed', () => {
-    if (!isBooted || process.platform !== 'darwin') app.quit()
+    if (!desktop) app.quit()
+    else if (process.platform !== 'darwin') desktop.leave()
   })
 
   try {
@@ -68,8 +70,8 @@ async function bootBehind(page: ShellPage, reception: Reception) {
   await keyring // account, keys and sealed stores are opened at once
   if (!getPrimaryWindow()) return // closed meanwhile, and the program with it
   const { bootstrapDesktop } = await loadRuntime()
-  reception.handTo(bootstrapDesktop())
-  isBooted = true
+  desktop = bootstrapDesktop()
+  reception.handTo(desktop)
   if (!app.commandLine.has('headless')) app.registerLinks('vantrel')
 }
 

@@ -67,4 +67,5 @@ const closedDesktop: BootedDesktop = {
     const [window] = desktopShell.windows.all()
     if (window) bringForward(window)
   },
+  leave: () => desktopShell.app.quit(),
 }

@@ -2,12 +2,14 @@ import type { ArtifactCalls } from '#shared/ipc/calls/artifacts.ts'
 import { numberOf, textOf } from '#shared/json/fields.ts'
 import { oneOf } from '../../base/settings/rules.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
+import { checkHtmlArtifactFile } from '../../host/schemes/artifact-file.ts'
 import { artifactPreviewUrl, getArtifactRegistry } from '../../host/schemes/artifact-preview.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 const kindOf = oneOf('html', 'svg', 'mermaid', 'markdown', 'code')
 
 /** Documents that agents make, each with its older versions. */
-export const artifactInvokes = invokeFamily<ArtifactCalls>({
+export const artifactInvokes = invokeFamily<ArtifactCalls, Pick<DesktopRuntime, 'activeCwd'>>({
   async artifactCreateOrUpdate(_, params) {
     const id = textOf(params.id) ?? ''
     if (!id.trim()) return { ok: false, error: 'Artifact id is required.' }
@@ -49,5 +51,14 @@ export const artifactInvokes = invokeFamily<ArtifactCalls>({
       rawSource,
       previewUrl: artifactPreviewUrl(record.id, version),
     }
+  },
+  async artifactVerifyFrameIsolation({ activeCwd }, params) {
+    const decision = await checkHtmlArtifactFile({
+      frameProcessId: numberOf(params.frameProcessId) ?? 0,
+      appPageProcessId: numberOf(params.appPageProcessId) ?? 0,
+      workspaceDir: activeCwd,
+      artifactSubpath: textOf(params.artifactSubpath) ?? textOf(params.artifactHtmlPath) ?? '',
+    })
+    return { ok: decision.ok, decision }
   },
 })

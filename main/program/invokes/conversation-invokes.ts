@@ -1,5 +1,5 @@
-import type { ConversationCalls, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
-import { booleanOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import type { CloudConversation, ConversationCalls, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
+import { booleanOf, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runInThread } from '../../base/thread.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -19,9 +19,11 @@ type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'trans
  * signs out leaves nothing of them to the next person.
  */
 export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
-  ideListLocalConversations({ authManager }, params) {
+  async ideListLocalConversations({ authManager, engine }, params) {
+    await engine.allListed().catch(report('list-all'))
     using index = new ConversationSearchIndex()
-    return index.listLocalConversations(authManager.currentSession?.accountId, { after: placeOf(params.after) })
+    const page = index.listLocalConversations(authManager.currentSession?.accountId, { after: placeOf(params.after) })
+    return { ...page, hasMore: page.hasMore || index.lacksOlder }
   },
   async ideSearchLocalConversations({ authManager }, { query }) {
     await conversationArchive.makeSearchable().catch(report('make-searchable'))
@@ -34,14 +36,17 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     const before = trimmedTextOf(params.before)
     if (!before) bringBack(id).catch(report('bring-back'))
     const stored = await engine.readConversation(id, before).catch(report('engine-transcript'))
-    if (!stored?.messages.length) {
-      await conversationArchive.settled() // all of it may just have been taken back
+    if (!stored?.messages.length && !stored?.canPutBack) {
       const transcript = readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
       return { messages: conversationMessages(transcript) }
     }
-    const { earlier, messages } = stored
+    const { canPutBack, earlier, messages } = stored
     const isRunning = !before && engine.isTurnActive(id)
-    return { messages: conversationMessages(messages, { isRunning }), ...(earlier && { earlier }) }
+    return {
+      messages: conversationMessages(messages, { isRunning }),
+      ...(earlier && { earlier }),
+      ...(canPutBack && { canPutBack }),
+    }
   },
   async ideUpdateLocalConversation(host, params) {
     const id = trimmedTextOf(params.id)
@@ -56,7 +61,27 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     })
     return { ok: true }
   },
+  async ideSyncCloudConversations({ authManager, engine }, params) {
+    const isSignedIn = () => authManager.currentSession?.accountId === textOf(params.accountId)
+    if (isSignedIn())
+      await engine.syncCloudConversationsToSearchIndex(listOf(params.conversations, readCloudConversation))
+    if (!isSignedIn()) await engine.forgetCloudConversations()
+    return { ok: true }
+  },
 })
+
+function readCloudConversation(value: unknown): CloudConversation | null {
+  const told = recordOf(value)
+  const id = trimmedTextOf(told?.id)
+  if (!told || !id) return null
+  return {
+    id,
+    title: textOf(told.title) ?? '',
+    workspace: textOf(told.workspace) ?? '',
+    updatedMs: numberOf(told.updatedMs) ?? Date.now(),
+    text: textOf(told.text) ?? '',
+  }
+}
 
 const noId = { ok: false, error: 'A conversation id is required.' }
 

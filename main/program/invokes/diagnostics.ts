@@ -16,6 +16,10 @@ export async function exportDiagnostics(runtime: DesktopRuntime): Promise<Diagno
     },
     prefs: runtime.prefs,
     engine: engine.getDiagnostics(),
+    languageServices: {
+      services: engine.getActiveLspServiceCount(),
+      processes: engine.getActiveLspProcessCount(),
+    },
     ...shares,
     updater: updater.currentUpdateState(),
     logs: logger.getRecentEntries(),

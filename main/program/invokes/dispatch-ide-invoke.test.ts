@@ -12,6 +12,7 @@ const invoker =
 test('an agent goes on only after a clear yes', async () => {
   const look = { call: 'read', input: { path: '/etc/hostname' } }
   const { model, page, runtime, say } = await startTestRuntime({ answers: [[look], [look], ['I see.']] })
+  runtime.applyPrefs({ interactiveApprovals: true })
   const invoke = invoker(runtime)
   say({ method: 'submit', conversationId: 'c1', text: 'What is this computer called?' })
   for (const decision of ['yes', 'once']) {

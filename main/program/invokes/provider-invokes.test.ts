@@ -27,6 +27,10 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   })
   expect(await fallback('Bearer x')).toMatchObject({ fallbackModelId: 'vantrel/google/gemini-4-neon' })
 
+  const ergo = { ...runtime.providers.ergo, current: { ...runtime.providers.ergo.current, reachable: false } }
+  const away = { ...runtime, providers: { ...runtime.providers, ergo }, getCloudAuthHeader: async () => null }
+  expect(await findFallback(failure, away)).toBeNull()
+
   // What isn't named stays, and nothing typed is no key.
   await invoke('ergoSetEndpoint')
   expect(runtime.secret(ERGO_API_KEY_SECRET_NAME).load()).toBe('mine')

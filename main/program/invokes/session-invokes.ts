@@ -8,9 +8,15 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 /** What a person does with the session that the window shows, and with the tool servers of all sessions. */
 export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
   ideCompactSession: ({ engine }, { conversationId }) => engine.compactSession(trimmedTextOf(conversationId)),
-  ideForkSession: ({ engine }) => engine.forkSession(),
+  ideForkSession: ({ engine }, { conversationId, originalId }) =>
+    engine.forkSession({ conversationId: trimmedTextOf(conversationId), originalId: trimmedTextOf(originalId) }),
   async ideRevertSession({ engine, windowBus }, { conversationId, files }) {
     const result = await engine.revertLastTurn(files !== false, trimmedTextOf(conversationId))
+    if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
+    return result
+  },
+  async idePutBackTurn({ engine, windowBus }, { conversationId }) {
+    const result = await engine.putBackTurn(trimmedTextOf(conversationId))
     if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
     return result
   },

@@ -1,16 +1,20 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { PromptAttachment } from '../../engine/turns/attachments.ts'
+import type { UnansweredPrompt } from '../../engine/turns/keep-unanswered.ts'
+import type { SendPromptOptions } from '../../engine/turns/send-prompt.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type ReadPdf, readDocuments } from './read-documents.ts'
 import type { Prompt } from './read-prompt.ts'
 import { readReferencedChats } from './read-referenced-chats.ts'
 
-interface Queue {
-  /** The first one that isn't done is at work. */
-  readonly prompts: Prompt[]
+interface WaitingPrompt {
+  readonly prompt: Prompt
+  /** Its id once it is stored, after which nothing can lose it. Null when it can't be. */
+  readonly accepted: Promise<string | null>
   /** The engine has it and will tell how its turn ends. */
   isSending: boolean
+  /** The person has stopped it before. */
+  isDropped: boolean
 }
 
 /**
@@ -20,7 +24,8 @@ interface Queue {
 export class PromptIntake {
   readonly #getRuntime: () => DesktopRuntime
   readonly #readPdf: ReadPdf
-  readonly #queues = new Map<string, Queue>()
+  /** The first one of each conversation is at work. */
+  readonly #queues = new Map<string, WaitingPrompt[]>()
   readonly #held = new Map<string, Promise<void>>()
 
   constructor(getRuntime: () => DesktopRuntime, readPdf: ReadPdf) {
@@ -28,11 +33,22 @@ export class PromptIntake {
     this.#readPdf = readPdf
   }
 
-  send(prompt: Prompt): void {
-    const conversationId = this.#conversationOf(prompt.conversationId)
-    const queue = this.#queues.get(conversationId)
-    if (queue) queue.prompts.push(prompt)
-    else void this.#work(conversationId, { prompts: [prompt], isSending: false })
+  /** `acknowledge` hears whether it is stored, before anything else happens to it. */
+  send(said: Prompt, acknowledge: (accepted: boolean) => void): void {
+    const prompt = { ...said, conversationId: this.#conversationOf(said.conversationId) }
+    const accepted = this.#accept(prompt)
+    const waiting = {
+      prompt,
+      accepted: accepted.then((id) => {
+        acknowledge(id !== null)
+        return id
+      }),
+      isSending: false,
+      isDropped: false,
+    }
+    const queue = this.#queues.get(prompt.conversationId)
+    if (queue) queue.push(waiting)
+    else void this.#work(prompt.conversationId, [waiting])
   }
 
   /** What is said in a conversation waits until the returned function is called. */
@@ -45,67 +61,93 @@ export class PromptIntake {
     }
   }
 
-  /** Drops what the engine doesn't have yet, by default of the shown conversation. */
+  /** Nobody answers what the engine doesn't have yet, by default of the shown conversation. */
   cancel(conversationId = ''): void {
     this.#drop(this.#conversationOf(conversationId))
   }
 
   cancelAll(): void {
-    for (const conversationId of [...this.#queues.keys()]) this.#drop(conversationId)
+    for (const conversationId of this.#queues.keys()) this.#drop(conversationId)
+  }
+
+  /** A prompt that the last run of the program has stored and didn't come to send. */
+  readLeftPrompt = async (stored: string): Promise<UnansweredPrompt> => {
+    const prompt = JSON.parse(stored) as Prompt
+    return { ...prompt, ...(await readDocuments(prompt, this.#readPdf)) }
   }
 
   #conversationOf(id: string): string {
     return id.trim() || this.#getRuntime().engine.getActiveConversationId()
   }
 
+  async #accept(prompt: Prompt): Promise<string | null> {
+    const { engine, windowBus } = this.#getRuntime()
+    try {
+      return await engine.acceptPrompt(prompt)
+    } catch (error) {
+      windowBus.pushEventToWeb({ kind: 'error', message: messageOf(error), ...ofConversation(prompt) })
+      return null
+    }
+  }
+
   #drop(conversationId: string) {
-    const queue = this.#queues.get(conversationId)
-    if (!queue) return
-    this.#queues.delete(conversationId)
+    const waiting = this.#queues.get(conversationId)?.filter(({ isDropped }) => !isDropped)
+    const last = waiting?.at(-1)
+    if (!last) return
     const { engine } = this.#getRuntime()
     // Pages wait for one end, and a turn that runs has its own.
-    const hasOwnEnd = queue.isSending || this.#held.has(conversationId)
+    const hasOwnEnd = waiting!.some(({ isSending }) => isSending) || this.#held.has(conversationId)
+    for (const prompt of waiting!) prompt.isDropped = true
     if (hasOwnEnd || engine.isTurnActive(conversationId || undefined)) return
-    engine.emitEngineEvent({
-      kind: 'ended',
-      ending: 'interrupted',
-      text: '',
-      ...(conversationId && { conversationId }),
+    // To a page an end before the acknowledgement is that of the turn before.
+    void last.accepted.then((id) => {
+      if (id) engine.emitEngineEvent({ kind: 'ended', ending: 'interrupted', text: '', ...ofConversation(last.prompt) })
     })
   }
 
-  async #work(conversationId: string, queue: Queue) {
-    const isDropped = () => this.#queues.get(conversationId) !== queue
+  async #work(conversationId: string, queue: WaitingPrompt[]) {
     this.#queues.set(conversationId, queue)
-    for (const prompt of queue.prompts) {
-      const { text: written, attachments } = await readDocuments(prompt, this.#readPdf)
-      const text = await readReferencedChats(this.#getRuntime(), written, conversationId).catch((error) => {
-        logNonFatalError('desktop/prompts', error, 'read-referenced-chats')
-        return written
-      })
-      await this.#held.get(conversationId)
-      if (isDropped()) return
-      queue.isSending = true
-      await this.#hand({ ...prompt, conversationId, text }, attachments)
-      if (isDropped()) return
-      queue.isSending = false
+    for (const waiting of queue) {
+      try {
+        const accepted = await waiting.accepted
+        if (accepted) await this.#send(waiting, accepted)
+      } catch (error) {
+        logNonFatalError('desktop/prompts', error, 'send-prompt') // the next start finds it
+      }
     }
     this.#queues.delete(conversationId)
   }
 
-  async #hand(prompt: Prompt, attachments: readonly PromptAttachment[]) {
+  async #send(waiting: WaitingPrompt, accepted: string) {
+    const { prompt } = waiting
+    const { conversationId } = prompt
+    const { engine } = this.#getRuntime()
+    const { text: written, attachments } = await readDocuments(prompt, this.#readPdf)
+    const text = await readReferencedChats(this.#getRuntime(), written, conversationId).catch((error) => {
+      logNonFatalError('desktop/prompts', error, 'read-referenced-chats')
+      return written
+    })
+    await this.#held.get(conversationId)
+    if (waiting.isDropped) return engine.keepPrompt({ ...prompt, text, attachments, accepted })
+    waiting.isSending = true
+    await this.#hand({ ...prompt, said: prompt.text, text, attachments, accepted })
+    waiting.isSending = false
+  }
+
+  async #hand({ steers, text, ...prompt }: Prompt & UnansweredPrompt & Pick<SendPromptOptions, 'said'>) {
     const { engine, windowBus } = this.#getRuntime()
-    const { bypassFastPath, conversationId, model, recall, steers, text, turnId } = prompt
-    const options = { conversationId, model, attachments, recall, bypassFastPath, turnId }
     try {
-      await (steers ? engine.steer(text, options) : engine.sendPrompt(text, options))
+      await (steers ? engine.steer(text, prompt) : engine.sendPrompt(text, prompt))
     } catch (error) {
       const message = messageOf(error)
-      const conversation = conversationId ? { conversationId } : {}
+      const conversation = ofConversation(prompt)
       // The turn that it was said into goes on without it. When that has ended, pages wait for this one's end.
-      if (engine.isTurnActive(conversationId || undefined))
+      if (engine.isTurnActive(prompt.conversationId || undefined))
         windowBus.pushEventToWeb({ kind: 'error', message, ...conversation })
       else engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: message, ...conversation })
     }
   }
 }
+
+const ofConversation = ({ conversationId }: { readonly conversationId: string }) =>
+  conversationId ? { conversationId } : {}

@@ -2,7 +2,7 @@ import type { AgentMessage } from '#shared/ipc/events.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { readPrompt } from './read-prompt.ts'
+import { type Prompt, readPrompt } from './read-prompt.ts'
 
 type Acknowledge = (accepted: boolean) => void
 type Handler = (runtime: DesktopRuntime, message: AgentMessage, acknowledge: Acknowledge) => void
@@ -16,12 +16,12 @@ export const promptMessages: Readonly<Record<string, Handler>> = {
     const text = 'Only Agent Tavik is enabled.'
     windowBus.pushEventToWeb({ kind: 'ended', ending: 'error', text, ...conversationOf(message) })
   },
-  tbenchCommand({ authCoordinator, authVerified, localOnlyMode, typedCommands }, message, acknowledge) {
+  tbenchCommand(runtime, message, acknowledge) {
     const typed = trimmedTextOf(message.commandText)
     if (!typed) return acknowledge(false)
+    const { authCoordinator, authVerified, localOnlyMode } = runtime
     if (!authVerified && !localOnlyMode) authCoordinator.enterLocalOnlyMode()
-    const command = typed.startsWith('/') ? typed : `/tbench ${typed}`
-    acknowledge(typedCommands.run(command, trimmedTextOf(message.conversationId)))
+    acknowledge(runCommand(runtime, message, typed.startsWith('/') ? typed : `/tbench ${typed}`))
   },
 }
 
@@ -30,19 +30,30 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   const isAllowed =
     shouldBypassCloudAuthForSubmit(model) || (runtime.authVerified && runtime.authManager.isAuthenticated)
   if (!isAllowed) askToSignIn(runtime, message)
-  const typed = textOf(message.text) ?? ''
-  if (isAllowed && runtime.typedCommands.isCommand(typed)) {
-    acknowledge(runtime.typedCommands.run(typed, trimmedTextOf(message.conversationId)))
-    return
-  }
   const prompt = isAllowed ? readPrompt(message, model) : null
-  acknowledge(prompt !== null)
-  if (!prompt) return
-  if (prompt.escalateFastPathRuleId) runtime.fastPath.router.recordExplicitEscalation(prompt.escalateFastPathRuleId)
-  const { conversationId, steers, text } = prompt
-  runtime.tavikControl.recordUiSubmission({ conversationId, text, model, steers })
-  runtime.replyPreviews.forget(conversationId)
-  runtime.prompts.send(prompt)
+  const typed = textOf(message.text) ?? ''
+  const hasAttachments = Boolean(prompt && (prompt.images.length > 0 || prompt.files.length > 0))
+  if (!prompt) acknowledge(false)
+  else if (!hasAttachments && runtime.typedCommands.isCommand(typed)) acknowledge(runCommand(runtime, message, typed))
+  else
+    runtime.prompts.send(prompt, (isKept) => {
+      acknowledge(isKept)
+      if (isKept) tellOfPrompt(runtime, prompt)
+    })
+}
+
+function tellOfPrompt({ fastPath, replyPreviews, tavikControl }: DesktopRuntime, prompt: Prompt): void {
+  if (prompt.escalateFastPathRuleId) fastPath.router.recordExplicitEscalation(prompt.escalateFastPathRuleId)
+  tavikControl.recordUiSubmission(prompt)
+  replyPreviews.forget(prompt.conversationId)
+}
+
+/** Whether it runs. Those who follow the chat see it as any other prompt. */
+function runCommand({ tavikControl, typedCommands }: DesktopRuntime, message: AgentMessage, text: string): boolean {
+  const conversationId = trimmedTextOf(message.conversationId) ?? ''
+  const isTaken = typedCommands.run(text, conversationId)
+  if (isTaken) tavikControl.recordUiSubmission({ conversationId, text, steers: false })
+  return isTaken
 }
 
 function askToSignIn({ authCoordinator, localOnlyMode, windowBus }: DesktopRuntime, message: AgentMessage): void {

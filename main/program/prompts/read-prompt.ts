@@ -19,6 +19,8 @@ export interface Prompt {
   readonly images: readonly PromptAttachment[]
   readonly files: readonly FileAttachment[]
   readonly bypassFastPath: boolean
+  /** After a failure. */
+  readonly isRetry: boolean
   /** Its answer to this prompt wasn't enough. */
   readonly escalateFastPathRuleId: string | undefined
   readonly recall: readonly RecallEntry[]
@@ -48,6 +50,7 @@ export function readPrompt(message: AgentMessage, model: string): Prompt | null 
     images,
     files,
     bypassFastPath: message.bypassFastPath === true,
+    isRetry: message.isRetry === true,
     escalateFastPathRuleId: trimmedTextOf(message.escalateFastPathRuleId),
     recall: listOf(message.recall, readRecall),
     turnId: trimmedTextOf(message.turnId),

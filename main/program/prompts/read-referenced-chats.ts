@@ -1,6 +1,6 @@
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { chatReferences, typedPrompt } from '#shared/text/prompt-context.ts'
-import { truncateMiddle } from '../../harness/compaction/truncate-middle.ts'
+import { truncateMiddle } from '../../harness/core/truncate-middle.ts'
 import { readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'

@@ -15,6 +15,7 @@ test('a prompt whose document takes its time comes before what was said after it
   const { model, page, say } = await startTestRuntime({ answers: [['Done.']], readPdf: () => reading.promise })
   say({ method: 'submit', id: 'a', conversationId: 'c1', fileAttachments: [pdf] })
   say({ method: 'steer', id: 'b', conversationId: 'c1', text: 'And a fence.' })
+  await page.hears({ id: 'b', accepted: true })
   expect(page.told).toEqual([
     { id: 'a', accepted: true },
     { id: 'b', accepted: true },
@@ -27,7 +28,7 @@ test('a prompt whose document takes its time comes before what was said after it
   expect(second.content).toBe('And a fence.')
 })
 
-test('Stop also stops a prompt that the engine does not have yet', async () => {
+test('Stop also stops a prompt that the engine does not have yet, which stays in its conversation', async () => {
   const reading = Promise.withResolvers<typeof planText>()
   const { model, page, say } = await startTestRuntime({ answers: [['Hello.']], readPdf: () => reading.promise })
   say({ method: 'submit', conversationId: 'c1', text: 'Read this.', fileAttachments: [pdf] })
@@ -37,7 +38,30 @@ test('Stop also stops a prompt that the engine does not have yet', async () => {
   reading.resolve(planText)
   say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })
   await page.hears({ kind: 'ended', ending: 'finished' })
-  expect(JSON.stringify(model.requests[0]!.body.messages)).not.toContain('Read this.')
+  expect(model.requests).toHaveLength(1)
+  const said = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
+  expect(said.map(({ content }) => content)).toEqual([expect.stringMatching(/^Read this\./), 'Plant a tree.'])
+})
+
+test('a text that comes with a document is no command, and whoever follows the chat sees both', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['I see.']], readPdf: async () => planText })
+  const text = '/infer help'
+  say({ method: 'submit', conversationId: 'c1', text, fileAttachments: [pdf] })
+  await page.hears({ kind: 'reply', text: 'I see.' })
+  await page.hears({ kind: 'ended', ending: 'finished' })
+  say({ method: 'submit', conversationId: 'c2', text })
+  await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c2' })
+  expect(model.requests).toHaveLength(1)
+  const chats = await Promise.all(['c1', 'c2'].map((id) => runtime.tavikControl.getSession(id)))
+  expect(chats.map((chat) => chat?.messages[0])).toMatchObject([{ text }, { text }])
+})
+
+test('what cannot be stored is not accepted, and the person reads why', async () => {
+  const { page, runtime, say } = await startTestRuntime()
+  await runtime.engine.close()
+  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Plant a tree.' })
+  await page.hears({ id: 'a', accepted: false })
+  expect(page.told).toContainEqual({ kind: 'error', message: 'VantrelEngine is closed.', conversationId: 'c1' })
 })
 
 test('the agent hears why it has no text of a document', async () => {

@@ -1,6 +1,5 @@
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { isAgentTavikModelSelection, isQwen4LocalModelSelection } from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
@@ -81,12 +80,9 @@ function forUsers(handle: Handler): Handler {
 
 /** Makes the next answer come sooner, where the chosen model can be reached. */
 function prewarm(runtime: DesktopRuntime, context: string): void {
-  const { authVerified, engine, localOnlyMode, localServers, prefs } = runtime
-  const isCloudOpen = authVerified && !localOnlyMode
-  const isLocal = isAgentTavikModelSelection(prefs.selectedModel) || isQwen4LocalModelSelection(prefs.selectedModel)
-  // The message field has the focus from the start on: it mustn't start a server that the person doesn't want yet.
-  if (isLocal && !prefs.localModelPrewarm && localServers.qwen4.getServerSnapshot().state !== 'ready') return
-  if ((isCloudOpen || isLocal) && !isSmokeExit()) engine.prewarmInferenceConnection().catch(report(context))
+  if (isSignedInOrLocal(runtime) && !isSmokeExit()) {
+    runtime.engine.prewarmInferenceConnection().catch(report(context))
+  }
 }
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/ipc-router', error, context)

@@ -15,6 +15,7 @@ export interface MenuActions {
   exportDiagnostics(): void
   checkForUpdates(): void
   logout(): void
+  quit(): void
 }
 
 const separator: MenuItem = { type: 'separator' }
@@ -29,6 +30,7 @@ export function buildApplicationMenu(
   const exportDiagnostics = { label: 'Export Diagnostics…', click: actions.exportDiagnostics }
   const checkForUpdates = { label: 'Check for Updates…', click: actions.checkForUpdates }
   const logout = { label: 'Log Out', click: actions.logout }
+  const quit = { label: isMac ? 'Quit Vantrel' : 'Quit', accelerator: 'CmdOrCtrl+Q', click: actions.quit }
 
   const application: MenuItem = {
     label: 'Vantrel',
@@ -44,7 +46,7 @@ export function buildApplicationMenu(
       separator,
       ...roles('hide', 'hideOthers', 'unhide'),
       separator,
-      { role: 'quit' },
+      quit,
     ],
   }
   const file: MenuItem = {
@@ -60,9 +62,7 @@ export function buildApplicationMenu(
       },
       ...features.menu('file'),
       separator,
-      ...(isMac
-        ? roles('close')
-        : [exportDiagnostics, separator, checkForUpdates, logout, separator, ...roles('quit')]),
+      ...(isMac ? roles('close') : [exportDiagnostics, separator, checkForUpdates, logout, separator, quit]),
     ],
   }
   const edit: MenuItem = {

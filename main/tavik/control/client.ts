@@ -164,7 +164,8 @@ export class AgentTavikClient {
     const response = await this.#send(method, path, { body, signal: AbortSignal.timeout(timeoutMs) })
     const answer = parseRecord(await response.text()) ?? {}
     if (response.ok) return answer
-    throw new Error(trimmedTextOf(answer.error) ?? `HTTP ${response.status} on ${method} ${path}`)
+    const reason = trimmedTextOf(answer.error) ?? trimmedTextOf(recordOf(answer.error)?.message)
+    throw new Error(reason ?? `HTTP ${response.status} on ${method} ${path}`)
   }
 
   #send(

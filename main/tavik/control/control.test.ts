@@ -3,7 +3,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Answer, ChatModelOptions } from '#test/peers/chat-model.ts'
+import { startTunnelPeer } from '#test/peers/tunnel.ts'
 import { forgetSessionState } from '../../base/session-state.ts'
+import { desktopShell } from '../../base/shell.ts'
+import { canSandbox } from '../../exec/sandbox/host-shell-sandbox.ts'
 import { startTestRuntime } from '../../program/runtime.fixture.ts'
 import { AgentTavikClient } from './client.ts'
 
@@ -65,25 +68,30 @@ test('a turn can be followed, and ends when its time is up', async () => {
   expect(await after).toMatchObject({ ok: true, reply: 'Here.' })
 })
 
-test('programs approve only what they have begun themselves, and nothing for a person who wants to be asked', async () => {
-  const look = { call: 'read', input: { path: '/etc/hostname' } }
-  const { client, runtime, say } = await startControlled([[look], ['I see.'], [look]])
-  const pending = (conversationId: unknown) =>
+test('programs refuse what they like, and allow only what commands of agents could not allow either', async () => {
+  const edit = { call: 'edit', input: { path: '/etc/hostname', oldString: 'a b c', newString: '' } }
+  const { client, runtime, say } = await startControlled([[edit], [edit], ['I may not.'], [edit]])
+  const pending = (conversationId: string, known?: string) =>
     vi.waitFor(() => {
-      const request = runtime.openRequests.list().permissions.find((asked) => asked.conversationId === conversationId)
+      const { permissions } = runtime.openRequests.list()
+      const request = permissions.find((asked) => asked.conversationId === conversationId && asked.id !== known)
       return request?.id ?? expect.unreachable()
     })
-  const turn = client.runTurn({ prompt: 'What is this computer called?', conversationId: 'own' })
+  const turn = client.runTurn({ prompt: 'Note it.', conversationId: 'own' })
   const own = await pending('own')
-  runtime.applyPrefs({ interactiveApprovals: true })
   await expect(client.replyPermission(own, 'once')).rejects.toThrow('The person at this computer')
-  runtime.applyPrefs({ interactiveApprovals: false })
-  expect(await client.replyPermission(own, 'once')).toEqual({ ok: true })
-  expect(await turn).toMatchObject({ reply: 'I see.' })
+  expect(await client.replyPermission(own, 'reject')).toEqual({ ok: true })
 
-  say({ method: 'submit', conversationId: 'window', text: 'What is this computer called?' })
+  vi.stubEnv('VX_HOST_SHELL_SANDBOX', '1')
+  const again = await pending('own', own)
+  if (await canSandbox()) expect(await client.replyPermission(again, 'always')).toEqual({ ok: true })
+  else await client.replyPermission(again, 'reject')
+  expect(await turn).toMatchObject({ reply: 'I may not.' })
+  expect(await runtime.engine.listSavedPermissions()).toEqual([])
+
+  say({ method: 'submit', conversationId: 'window', text: 'Note it.' })
   const foreign = await pending('window')
-  await expect(client.replyPermission(foreign, 'always')).rejects.toThrow('Only requests of conversations')
+  await expect(client.replyPermission(foreign, 'once')).rejects.toThrow()
 })
 
 test('of two answers to the same question the later one holds, and the next prompt carries it', async () => {
@@ -114,6 +122,31 @@ test('of two answers to the same question the later one holds, and the next prom
   expect(await draft()).toMatchObject({ heldForTaintConfirmation: true })
 })
 
+test('a turn whose caller has gone ends, and one that has failed is not to be repeated', async () => {
+  const begun = Promise.withResolvers<void>()
+  const { client, runtime } = await startControlled([], ({ body }) => {
+    if (!body.messages.at(-1).content.includes('forest')) return { status: 400, error: 'No trees.' }
+    begun.resolve()
+    return ['So far', { until: new Promise(() => {}) }]
+  })
+  const ask = (prompt: string, signal?: AbortSignal) =>
+    fetch(`${client.baseUrl}/v1/chat/completions`, {
+      method: 'POST',
+      signal,
+      body: JSON.stringify({ conversation_id: 'c1', messages: [{ role: 'user', content: prompt }] }),
+    })
+  const hangUp = new AbortController()
+  const left = ask('Plant a forest.', hangUp.signal).catch(() => 'gone')
+  await begun.promise
+  hangUp.abort()
+  expect(await left).toBe('gone')
+  await runtime.engine.waitForIdle('c1')
+
+  const failed = await ask('Plant a tree.')
+  expect([failed.status, failed.headers.get('x-should-retry')]).toEqual([500, 'false'])
+  expect(await failed.json()).toMatchObject({ error: { message: expect.stringContaining('No trees.') } })
+})
+
 test('other programs talk to the agent as to a model, and hear what this one cannot do', async () => {
   const { client } = await startControlled([[{ think: 'Hm.' }, 'Planted.']])
   const messages = [
@@ -135,4 +168,32 @@ test('other programs talk to the agent as to a model, and hear what this one can
   await expect(client.delegate({ ...help, target: 'bob' })).rejects.toThrow('requires target')
   await expect(client.uiControl({ action: 'explode' })).rejects.toThrow('Unsupported ui control action: explode')
   await expect(client.requestJson('GET', '/v1/')).rejects.toThrow('Unknown control endpoint: GET /v1/')
+})
+
+test('a rented GPU is connected when the person agrees, answers, and is given back', async () => {
+  const { client, model } = await startControlled([['From afar.']])
+  const gpu = await startTunnelPeer({
+    answer: (request) => fetch(new URL(new URL(request.url).pathname, model.url), request),
+    telemetry: () => ({ label: 'Rented', backend: 'cuda' }),
+  })
+  onTestFinished(() => gpu.close())
+  const ask = vi.spyOn(desktopShell.dialogs, 'message').mockResolvedValueOnce(0).mockResolvedValue(1)
+  const sessionId = 'c1'
+  const infer = (what: string, more = {}) =>
+    client.requestJson('POST', `/v1/agent-tavik/infer/${what}`, { sessionId, ...more })
+  const status = () => client.requestJson('GET', `/v1/agent-tavik/infer/status?sessionId=${sessionId}`)
+
+  await expect(infer('connect')).rejects.toThrow('invite token is missing')
+  await expect(infer('connect', { invite: gpu.invite })).rejects.toThrow('has not allowed it')
+  expect(await status()).toMatchObject({ inferenceTarget: 'local', remoteActive: false, cloud: null })
+  const cloud = { hostLabel: 'Rented' }
+  expect(await infer('connect', { invite: gpu.invite })).toMatchObject({ ok: true, cloud, secretScrubbing: true })
+  expect(ask).toHaveBeenCalledTimes(2)
+  expect(await status()).toMatchObject({ remoteActive: true, executionTarget: 'local', cloud })
+  expect(await client.runTurn({ prompt: 'Where are you?', conversationId: sessionId })).toMatchObject({
+    reply: 'From afar.',
+  })
+  expect(await infer('disconnect')).toMatchObject({ disconnected: true, mode: 'local' })
+  expect(await infer('disconnect')).toMatchObject({ disconnected: false })
+  expect(await status()).toMatchObject({ inferenceTarget: 'local', remoteActive: false, cloud: null })
 })

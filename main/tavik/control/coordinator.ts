@@ -6,8 +6,9 @@ import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import * as rules from '../core/fastpath/admin.ts'
 import type { FastPathMiningOptions } from '../core/fastpath/mine-rules.ts'
 import type { FastPathRule } from '../core/fastpath/rule.ts'
-import type { ConversationTaint } from '../core/taint.ts'
+import { addTaint, type ConversationTaint } from '../core/taint.ts'
 import { controlUi, describeStatus } from './control-surface.ts'
+import { quoteForeignText } from './interactions/apply-decision.ts'
 import {
   type ForeignAnswer,
   goOnWithAnswer,
@@ -98,7 +99,16 @@ export class AgentTavikControlCoordinator implements Feature, ControlOperations 
     return this.#current().ui.hosts.qualify(host)
   }
 
+  get inferControl() {
+    return this.#current().ui.inferControl
+  }
+
   // Conversations
+
+  /** Also takes the id of its session. */
+  conversationOf(id = ''): string {
+    return this.#turns.book.find(id.trim())?.id ?? id.trim()
+  }
 
   listSessions() {
     return this.#turns.book.list()
@@ -150,20 +160,34 @@ export class AgentTavikControlCoordinator implements Feature, ControlOperations 
     return this.#turns.interrupt(conversationId)
   }
 
+  /**
+   * Any command that an agent runs can find its way here, unless the sandbox for commands keeps it from the key. So
+   * programs may always refuse, but allow only with it, and only in what they have begun; for good they allow nothing.
+   */
   async replyPermission({ decision, id, message, sessionId }: PermissionAnswer): Promise<boolean> {
     const { engine, ui } = this.#current()
-    // Any command that an agent runs can find its way here.
-    if (ui.wantsToBeAsked()) throw new Error('The person at this computer answers these requests.')
     const record = this.#turns.book.findAsker(id)
-    if (!record?.isOfApi) {
-      throw new Error('Only requests of conversations that were begun here can be answered here.')
+    if (decision !== 'reject') {
+      if (!(await ui.hasCommandSandbox())) throw new Error('The person at this computer answers these requests.')
+      if (!record?.isOfApi) {
+        throw new Error('Only requests of conversations that were begun here can be answered here.')
+      }
     }
-    return engine.replyPermission(id, decision, sessionId ?? record.pendingPermissions.get(id)?.sessionId, message)
+    const reply = decision === 'always' ? 'once' : decision
+    return engine.replyPermission(id, reply, sessionId ?? record?.pendingPermissions.get(id)?.sessionId, message)
   }
 
   replyQuestion(id: string, answer: Parameters<VantrelEngine['replyQuestion']>[1], sessionId?: string) {
     const asked = this.#turns.book.findAsker(id)?.pendingQuestions.get(id)
     return this.#current().engine.replyQuestion(id, answer, sessionId ?? asked?.sessionId)
+  }
+
+  /** What an agent says into a conversation of another one: no order, and from then on a reason to be careful there. */
+  async quoteForeignText(conversationId: string, text: string): Promise<string> {
+    const { engine, taintOf } = this.#current()
+    const sessionId = engine.resolveSessionIdForConversation(conversationId)
+    if (sessionId) addTaint(await taintOf(sessionId), 'interaction')
+    return quoteForeignText(text).join('\n')
   }
 
   // What only a person can decide

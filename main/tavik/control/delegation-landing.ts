@@ -5,6 +5,8 @@ import type { FileOperationLockManager } from '../../exec/workspace/file-locks.t
 import { runQuarantineGit } from '../core/quarantine.ts'
 
 const apply = ['apply', '--whitespace=nowarn']
+/** Whoever waits for all files holds up everybody behind, and a write may wait for the person's answer. */
+const longestWaitMs = 30_000
 
 /**
  * Brings a patch into a checkout, also into files with changes that aren't committed, while nobody else writes there. What
@@ -16,7 +18,13 @@ export async function landPatch(
   locks: Pick<FileOperationLockManager, 'acquireExclusiveLock'>,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const release = await locks.acquireExclusiveLock(signal)
+  const timeUp = AbortSignal.timeout(longestWaitMs)
+  const release = await locks
+    .acquireExclusiveLock(signal ? AbortSignal.any([signal, timeUp]) : timeUp)
+    .catch((error: unknown) => {
+      if (signal?.aborted || !timeUp.aborted) throw error
+    })
+  if (!release) return 'Another agent is still writing, or waits for an answer before it does'
   try {
     const fits = await runQuarantineGit(checkout, [...apply, '--check'], { input: patch })
     if (!fits.ok) return await mergePatch(checkout, patch)
@@ -36,7 +44,7 @@ async function mergePatch(checkout: string, patch: Uint8Array): Promise<string |
     const options = { input: patch, env: { GIT_INDEX_FILE: index, LC_ALL: 'C' } }
     const merges = await runQuarantineGit(checkout, [...apply, '--3way', '--check'], options)
     // For git that is a success, and it would write them into the files.
-    if (merges.stderr.includes('with conflicts')) return merges.stderr.trim()
+    if (merges.stderr.includes('with conflicts')) return conflict(merges.stderr)
     return reasonOf(merges) ?? reasonOf(await runQuarantineGit(checkout, [...apply, '--3way'], options))
   } finally {
     await rm(scratch, { recursive: true, force: true })
@@ -44,4 +52,6 @@ async function mergePatch(checkout: string, patch: Uint8Array): Promise<string |
 }
 
 const reasonOf = ({ ok, stderr }: { readonly ok: boolean; readonly stderr: string }) =>
-  ok ? undefined : stderr.trim() || 'git apply failed'
+  ok ? undefined : conflict(stderr)
+
+const conflict = (said: string) => `git apply --3way reported a conflict (${said.trim() || 'git apply failed'})`

@@ -1,11 +1,14 @@
-import type { ClaudeResult, ClaudeTask } from '../../delegates/claude/claude-delegate.ts'
+import type { ClaudeDelegateRunResult, ClaudeDelegateTaskInput } from '../../delegates/claude/claude-delegate.ts'
 import type { DelegateManager, DelegateResult, DelegateTask } from '../../delegates/manager.ts'
 import type { DelegateMode } from '../core/delegate-calls.ts'
 
 /** Other coding agents, as far as this computer has them. */
 export interface OutsideAgents {
-  readonly antigravity?: DelegateManager<AntigravityTask>
-  readonly claude?: DelegateManager<ClaudeTask, ClaudeResult>
+  readonly antigravity?: DelegateManager<AntigravityTask> & {
+    /** How the agents stand that are kept ready. */
+    getWarmPoolStats?(): Promise<object>
+  }
+  readonly claude?: DelegateManager<ClaudeDelegateTaskInput, ClaudeDelegateRunResult>
 }
 export type DelegateTarget = keyof OutsideAgents
 
@@ -35,6 +38,8 @@ export interface DelegateTurnResult {
   readonly agentSessionId: string | null
   readonly summaryText: string
   readonly costUsd: number
+  /** Null when the other agent chose it. */
+  readonly model: string | null
 }
 
 export const agentNames: Readonly<Record<DelegateTarget, string>> = { antigravity: 'Antigravity', claude: 'Claude' }
@@ -66,6 +71,7 @@ export async function runDelegateTurn(
     subagentId: result.subagentId,
     agentSessionId: result.agentSessionId,
     costUsd: result.costUsd ?? 0,
+    model: model?.trim() || agents[target]?.getConfig().model.trim() || null,
     summaryText: result.reply || `(${name} completed with empty text reply)`,
   }
 }

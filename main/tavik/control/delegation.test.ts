@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { type ClaudeScript, startClaudePeer } from '#test/peers/claude-sdk.ts'
 import { runGit } from '../../base/git/git.ts'
-import { ClaudeDelegate } from '../../delegates/claude/claude-delegate.ts'
+import { ClaudeDelegateManager } from '../../delegates/claude/claude-delegate.ts'
 import { claudeSettings } from '../../delegates/claude/settings.ts'
 import { delegateHostFixture } from '../../delegates/delegate-host.fixture.ts'
 import { FileOperationLockManager } from '../../exec/workspace/file-locks.ts'
@@ -29,16 +29,22 @@ async function startDelegation(script: ClaudeScript) {
   await git('add', '.')
   await git('-c', 'commit.gpgSign=false', 'commit', '-qm', 'first')
 
-  const claude = new ClaudeDelegate({
+  const claude = new ClaudeDelegateManager({
     host: delegateHostFixture(project).host,
-    getSettings: () => ({ ...claudeSettings(defaultDesktopPrefs), enabled: true, binaryPath: peer.program }),
+    getSettings: () => ({
+      ...claudeSettings(defaultDesktopPrefs),
+      enabled: true,
+      binaryPath: peer.program,
+      model: 'opus',
+    }),
     apiKey: { load: () => null, save: () => {}, clear: () => {} },
     appVersion: '1',
     loadSdk: async () => peer.sdk,
   })
+  const fileLocks = new FileOperationLockManager()
   const orchestrator = new TavikSovereignDelegateOrchestrator({
     agents: { claude },
-    fileLocks: new FileOperationLockManager(),
+    fileLocks,
     resolveEnv: async () => ({ PATH: process.env.PATH ?? '', GITHUB_TOKEN: 'secret' }),
   })
   onTestFinished(async () => {
@@ -54,7 +60,7 @@ async function startDelegation(script: ClaudeScript) {
       repoRootCwd: project,
       ...more,
     })
-  return { delegate, git, home, peer, project, read, write }
+  return { delegate, fileLocks, git, home, peer, project, read, write }
 }
 
 const lines = (word: string) => Array.from({ length: 9 }, (_, index) => `${word}${index}\n`).join('')
@@ -87,6 +93,7 @@ test('work lands among changes that are not committed, and leaves alone what is 
     patchLandingStatus: 'applied_cleanly',
     localVerifyExitCode: 0,
     costUsd: 0.25,
+    model: 'opus',
     handle: 'sub-01',
     changedFiles: ['a.txt', 'größe.txt', 'new.txt', 'size.txt'],
   })
@@ -131,6 +138,23 @@ test('what has changed meanwhile is merged, or left alone', async () => {
   await write('a.txt', lines('a'))
   expect((await delegate({ prompt: 'a2' })).receipt.patchLandingStatus).toBe('applied_cleanly')
   expect(await read('a.txt')).toBe(lines('a').replace('a2', 'mine').replace('a5', 'mended'))
+})
+
+test('a write that waits for an answer keeps the work from landing, but not others from writing', async () => {
+  const { delegate, fileLocks } = await startDelegation(async function* ({ options, say }) {
+    await writeFile(path.join(options.cwd, 'a.txt'), 'mended')
+    yield* say('Done.')
+  })
+  const timeout = AbortSignal.timeout.bind(AbortSignal)
+  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms === 30_000 ? 300 : ms))
+  onTestFinished(() => limits.mockRestore())
+  await fileLocks.acquireFileLock('/asks')
+  const landing = delegate()
+  await vi.waitFor(() => expect(fileLocks.contentionWaits).toBe(1), 10_000)
+  await fileLocks.acquireFileLock('/other')
+  const { receipt, summaryText } = await landing
+  expect(receipt.patchLandingStatus).toBe('kept_worktree_apply_conflict')
+  expect(summaryText).toContain(`waits for an answer before it does. Preserved worktree at ${receipt.worktreePath}`)
 })
 
 test('a gate stands before other agents, and a handle leads back to them', async () => {

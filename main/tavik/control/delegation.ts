@@ -258,7 +258,7 @@ class Delegation {
     if (conflict !== undefined) {
       return keep(
         'kept_worktree_apply_conflict',
-        `[Tavik Patch Conflict] git apply --3way reported a conflict (${conflict}). Preserved worktree at ${copy.root}.`,
+        `[Tavik Patch Conflict] ${conflict}. Preserved worktree at ${copy.root}.`,
       )
     }
     return this.#end(true, summary, 'applied_cleanly', {}, told)
@@ -285,6 +285,7 @@ class Delegation {
     })
     this.#handle.subagentId = turn.subagentId
     this.facts.providerSessionId = turn.agentSessionId
+    this.facts.model = turn.model
     this.#costUsd += Math.max(0, turn.costUsd)
     return turn.summaryText
   }

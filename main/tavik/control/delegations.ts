@@ -28,10 +28,12 @@ export const delegationsFor = (current: () => DelegationSurroundings): Delegatio
 
   async getStatus() {
     const { agents } = current()
-    const [antigravity = null, claude = null] = await Promise.all([
+    const [status, claude = null, warmPool] = await Promise.all([
       agents.antigravity?.status.refresh(),
       agents.claude?.status.refresh(),
+      agents.antigravity?.getWarmPoolStats?.(),
     ])
+    const antigravity = status ? { ...status, warmPool } : null
     return { ok: true, enabledTargets: enabledDelegateTargets(agents), antigravity, claude }
   },
 

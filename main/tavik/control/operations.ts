@@ -3,6 +3,7 @@ import type { InteractionChannel } from '#shared/contracts/interactions.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import type { QuestionAnswers } from '../../engine/operations/answer-requests.ts'
 import type { TavikLedgerSnapshot } from '../../engine/operations/symbolic-ledger.ts'
+import type { Delegation } from '../../tools/host/tavik-operations.ts'
 import type { FastPathTest } from '../core/fastpath/admin.ts'
 import type { FastPathMiningOptions } from '../core/fastpath/mine-rules.ts'
 import type { FastPathRule } from '../core/fastpath/rule.ts'
@@ -15,7 +16,7 @@ import type {
   AgentTavikTurnRequest,
   AgentTavikTurnResult,
 } from './records.ts'
-import type { RoutingSnapshot } from './ui-bridge.ts'
+import type { InferControl, RoutingSnapshot } from './ui-bridge.ts'
 
 /** All that programs on this computer can have done, by whatever way they ask. */
 export interface ControlOperations {
@@ -24,6 +25,7 @@ export interface ControlOperations {
   uiControl(action: UiAction): Promise<JsonRecord>
   getRoutingSnapshot(conversationId?: string): RoutingSnapshot
   listConnectedHosts(options?: { readonly force: boolean }): Promise<readonly JsonRecord[]>
+  readonly inferControl: InferControl
   qualifyInferenceHost(host?: string): Promise<JsonRecord & { readonly ok: boolean }>
 
   listSessions(): readonly AgentTavikSessionSummary[]
@@ -75,17 +77,8 @@ export interface Delegations {
   delegate(request: DelegationRequest): Promise<JsonRecord>
 }
 
-export interface DelegationRequest {
-  readonly target: 'antigravity' | 'claude'
-  readonly prompt: string
-  readonly mode?: 'read_only' | 'worktree_patch' | 'in_place'
-  readonly effort?: 'low' | 'medium' | 'high' | 'max'
+export interface DelegationRequest extends Delegation {
   readonly conversationId?: string
-  readonly description?: string
-  readonly verifyCommand?: string
-  readonly sessionId?: string
-  readonly model?: string
-  readonly maxBudgetUsd?: number
   readonly cwd?: string
   readonly syncUi?: boolean
 }

@@ -81,6 +81,8 @@ export interface AgentTavikTurnRequest extends AgentTavikTurnOptions {
   readonly bypassFastPath?: boolean
   /** Hears of the conversation until the turn has ended. */
   readonly onEvent?: (event: AgentTavikStreamEvent) => void
+  /** Comes when nobody waits for the turn any more, which then ends. */
+  readonly signal?: AbortSignal
 }
 
 export interface AgentTavikTurnResult extends Pick<TavikLedgerSnapshot, 'ledger' | 'epochLedgerXml'> {

@@ -24,9 +24,11 @@ export const newConversationId = (): string => `tavikconv_${randomUUID().slice(0
 export const defaultTitle = (conversationId: string): string => `Agent Tavik ${conversationId.slice(0, 8)}`
 
 const longestTitle = 64
+/** A title comes from the first words, and a prompt may be a whole log. */
+const longestBeginning = 1000
 
 export function sessionTitleFromText(text: string, fallback: string): string {
-  const title = text.replace(/\s+/g, ' ').trim()
+  const title = text.slice(0, longestBeginning).replace(/\s+/g, ' ').trim()
   return title.length > longestTitle ? `${title.slice(0, longestTitle - 3)}...` : title || fallback
 }
 

@@ -103,7 +103,7 @@ export class TavikTurns {
   async runTurn(request: AgentTavikTurnRequest & { readonly viaApi?: boolean }): Promise<AgentTavikTurnResult> {
     const prompt = request.prompt.trim()
     if (!prompt) throw new Error('Agent Tavik prompt must be non-empty.')
-    const { cwd, onEvent, timeoutMs = 0 } = request
+    const { cwd, onEvent, signal, timeoutMs = 0 } = request
     const id = request.conversationId?.trim() || newConversationId()
     const record = await this.#openRecord(id, {
       model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
@@ -113,18 +113,27 @@ export class TavikTurns {
     })
     const stopListening = onEvent && this.subscribe(id, onEvent)
     const { promise: result, resolve, reject } = Promise.withResolvers<AgentTavikTurnResult>()
-    const timeUp = timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined
-    const giveUp = () => this.#giveUp(record, resolve, timeoutMs).catch(reject)
-    timeUp?.addEventListener('abort', giveUp)
+    const ends = [signal, timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined]
+    const over = AbortSignal.any(ends.filter((end) => end !== undefined))
+    const startedAt = performance.now()
+    const giveUp = () => {
+      const reason = signal?.aborted
+        ? { ending: 'interrupted', errorText: 'Nobody waits for the answer any more.' }
+        : { ending: 'timed_out', errorText: `Turn timed out after ${timeoutMs}ms` }
+      const durationMs = Math.round(performance.now() - startedAt)
+      this.#giveUp(record, resolve, { ...reason, durationMs }).catch(reject)
+    }
+    over.addEventListener('abort', giveUp)
+    if (over.aborted) giveUp()
     this.#queue
       .run(id, async () => {
         await this.#current().engine.waitForIdle(id)
-        if (!timeUp?.aborted) await Promise.race([this.#begin(record, { ...request, prompt }, resolve), result])
+        if (!over.aborted) await Promise.race([this.#begin(record, { ...request, prompt }, resolve), result])
       })
       .catch(reject)
     return result.finally(() => {
       stopListening?.()
-      timeUp?.removeEventListener('abort', giveUp)
+      over.removeEventListener('abort', giveUp)
     })
   }
 
@@ -260,8 +269,12 @@ export class TavikTurns {
     answer?.(result)
   }
 
-  /** The caller's time is up, perhaps while other turns are still before this one. */
-  async #giveUp(record: SessionRecord, answer: Answer, timeoutMs: number): Promise<void> {
+  /** The caller has gone, or its time is up, perhaps while other turns are still before this one. */
+  async #giveUp(
+    record: SessionRecord,
+    answer: Answer,
+    reason: Pick<AgentTavikTurnResult, 'ending' | 'errorText' | 'durationMs'>,
+  ): Promise<void> {
     const isRunning = this.#waiting.get(record.id) === answer
     const { activities = [], reply = '', thought = '' } = (isRunning && record.draft) || {}
     if (isRunning) {
@@ -270,9 +283,7 @@ export class TavikTurns {
       record.status = 'stopped'
       await this.interrupt(record.id).catch((error) => logNonFatalError('tavik-control', error, 'stop-late-turn'))
     }
-    const errorText = `Turn timed out after ${timeoutMs}ms`
-    const end = { ok: false, ending: 'timed_out', reply, thought, activities, errorText, durationMs: timeoutMs }
-    answer(await this.#resultOf(record, end))
+    answer(await this.#resultOf(record, { ok: false, ...reason, reply, thought, activities }))
   }
 
   async #resultOf(record: SessionRecord, end: ReturnType<typeof endTurn>): Promise<AgentTavikTurnResult> {

@@ -26,9 +26,18 @@ export interface AgentTavikUiBridge {
   listModels(): Promise<readonly object[]>
   getRoutingSnapshot(conversationId?: string): RoutingSnapshot
   getExtraStatus(): ExtraStatus
-  /** The person wants to be asked for each approval. */
-  wantsToBeAsked(): boolean
+  /** Agents' commands run in a sandbox, which hides the secrets of this program from them. */
+  hasCommandSandbox(): Promise<boolean>
   readonly hosts: ConnectedHosts
+  readonly inferControl: InferControl
+}
+
+/** The rented GPU of a conversation, by its id or that of its session; by default of the shown one. */
+export interface InferControl {
+  status(asked: { readonly sessionId?: string }): JsonRecord
+  /** Fails when the person says no. */
+  connectInvite(asked: { readonly invite: string; readonly sessionId?: string }): Promise<JsonRecord>
+  disconnect(asked: { readonly sessionId?: string }): Promise<JsonRecord>
 }
 
 /** Where the model and the tools of a conversation run: `local`, or the id of a host. */

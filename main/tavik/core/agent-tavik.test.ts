@@ -52,7 +52,6 @@ test('taking back files takes back what they have proven', async () => {
   const [prompt] = await engine.transcript()
   const { revert } = engine.engine.sessions
   await Effect.runPromise(revert.stage({ sessionID, messageID: prompt!.id, files: true }))
-  await Effect.runPromise(revert.commit({ sessionID }))
   await vi.waitFor(() => expect(runtime.landmarkGuard.getLandmarkCounts().lockedSubgoals).toBe(0))
   vi.unstubAllEnvs()
   const stored = await readSymbolicLedger(symbolicLedgerPath(session.sessionsRoot, sessionID))

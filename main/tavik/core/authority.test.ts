@@ -9,11 +9,20 @@ import {
 
 test.each([
   ['send', 'git status && git push origin main', 'cd x\ngit push', 'curl -X post https://a.test', 'curl a.test -d x=1'],
-  ['send', 'gh pr create', 'npm publish', 'scp a b:', 'rsync -a dist/ host:/srv', 'GIT PUSH'],
+  ['send', 'gh pr create', 'npm publish', 'scp a b:', 'rsync -a dist/ host:/srv', 'ssh host'],
   ['send', 'git -C ../x -c a.b=c --no-pager push'],
-  ['critical', 'rm -rf build', 'make; rm -Rf build', 'git reset --hard', 'git clean -xdf', 'sudo ls', 'ssh host'],
+  [
+    'critical',
+    'rm -rf build',
+    'make; rm -Rf build',
+    'git reset --hard',
+    'git clean -xdf',
+    'sudo ls',
+    'rm -fr build',
+    'rm file',
+  ],
   ['check', 'npm test', 'npm test > out.txt', 'cargo build --dry-run', 'node --test a.js'],
-  ['mutate', 'rm -fr build', 'rm file', 'ls > out.txt', 'ls >> out.txt', 'sed -i s/a/b/ c', 'git commit -m x', 'tee a'],
+  ['mutate', 'ls > out.txt', 'ls >> out.txt', 'sed -i s/a/b/ c', 'git commit -m x', 'tee a'],
   ['read', 'git -C push log', 'git log --grep push'],
   ['read', 'echo git push', 'curl https://a.test', 'npm run test', 'ls 2>err.txt', 'ls >/dev/null', 'ls >> /dev/null'],
 ] as const)('commands that %s', (expected, ...commands) => {

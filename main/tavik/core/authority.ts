@@ -1,4 +1,7 @@
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { effectsOfCommand } from '../../exec/sandbox/call-effects.ts'
+import type { CallEffect } from '../../exec/sandbox/judged-effect.ts'
+import { placesElsewhere } from '../../exec/sandbox/places.ts'
 import {
   callInput,
   firstText,
@@ -119,9 +122,6 @@ function changesOnlyTestsOrDocs(input: JsonRecord): boolean {
   return paths.length > 0 && paths.every(isTestOrDocsPath)
 }
 
-/** With what may stand before its command: `git -C folder push`. */
-const git = /git(?:\s+-[cC]\s+[^-\s]\S*|\s+-(?![cC]\s)\S+)*/
-
 export type ShellCommandClass = 'send' | 'critical' | 'check' | 'mutate' | 'read'
 
 const shellClasses: Readonly<Record<ShellCommandClass, ToolAuthorityClass>> = {
@@ -132,12 +132,15 @@ const shellClasses: Readonly<Record<ShellCommandClass, ToolAuthorityClass>> = {
   read: probe,
 }
 
-/** Commands of each class as they stand at the beginning of a part of the command line. The first class that fits counts. */
+/** Wherever the session works, as the gates don't know that. */
+const anyProject = placesElsewhere(['/project'])
+const criticalEffects: readonly CallEffect[] = ['deletes', 'loses', 'private', 'changesOutside', 'unclear', 'spends']
+
+/**
+ * Commands of the other classes as they stand at the beginning of a part of the command line. The first class that fits
+ * counts.
+ */
 const commandPatterns: readonly (readonly [ShellCommandClass, RegExp])[] = [
-  ['send', inAnyPart(/git\s+push\b/, /gh\s+(pr|issue|release)\s+(create|comment|close|merge)\b/, /npm\s+publish\b/)],
-  ['send', inAnyPart(/curl\b.*(-X\s*(POST|PUT|DELETE|PATCH)\b|--data|-d\s)/, /scp\s/, /rsync\s.*\S:/)],
-  ['critical', inAnyPart(/rm\s+-[a-z]*r[a-z]*f/, /git\s+reset\s+--hard\b/, /git\s+clean\s+-[a-z]*f/)],
-  ['critical', inAnyPart(/launchctl\b/, /sudo\b/, /ssh\s/)],
   ['check', inAnyPart(/(pnpm|npm|yarn|bun|pytest|vitest|cargo|go|make)\s+(test|check|typecheck|verify)\b/)],
   ['check', /--dry-run|node\s+--test/i],
   ['mutate', inAnyPart(/sed\s+-i/, /perl\s+-pi/, /(rm|mv|cp|mkdir|touch|tee)\s/)],
@@ -149,10 +152,14 @@ const commandPatterns: readonly (readonly [ShellCommandClass, RegExp])[] = [
  * What a command line seems to do, by well-known commands. For the gates only: whatever isn't known here counts as `read`,
  * so it never tells that a command is harmless.
  */
-export const classifyShellCommand = (command: string): ShellCommandClass =>
-  commandPatterns.find(([, pattern]) => pattern.test(command))?.[0] ?? 'read'
+export function classifyShellCommand(command: string): ShellCommandClass {
+  const effects = effectsOfCommand(command, '/project', anyProject).map(({ effect }) => effect)
+  if (effects.includes('leaves')) return 'send'
+  if (effects.some((effect) => criticalEffects.includes(effect))) return 'critical'
+  return commandPatterns.find(([, pattern]) => pattern.test(command))?.[0] ?? 'read'
+}
 
 function inAnyPart(...commands: readonly RegExp[]): RegExp {
-  const sources = commands.map(({ source }) => source.replace(/^git\\s\+/, () => `${git.source}\\s+`))
+  const sources = commands.map(({ source }) => source)
   return new RegExp(`(^|[;&|\\n])[^\\S\\n]*(${sources.join('|')})`, 'i')
 }

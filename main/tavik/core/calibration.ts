@@ -1,21 +1,5 @@
+import type { CalibrationMap } from '#shared/contracts/decisions.ts'
 import { isUnitProbability } from './decision-settings.ts'
-
-/** Tells how often a model is right when it gives a certain probability. It holds for one model and one set of questions. */
-export interface CalibrationMap {
-  readonly schema: 'vantrel.decision.calibration.v1'
-  readonly version: 1
-  readonly modelIdentity: string
-  readonly questionSetDigest: string
-  /** From 0 to 1. */
-  readonly binEdges: readonly number[]
-  readonly binValues: readonly number[]
-  readonly binCounts?: readonly number[]
-  readonly sampleCount: number
-  readonly eceBefore: number
-  readonly eceAfter: number
-  readonly brierBefore: number
-  readonly brierAfter: number
-}
 
 export interface CalibrationRequest {
   readonly modelIdentity: string

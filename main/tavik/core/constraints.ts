@@ -29,15 +29,20 @@ export const isDecision = ({ scopePath }: TavikConstraint): boolean => scopePath
 
 /**
  * The rules that hold from now on: those that the person ever gave, the folder's as they are now, and all that the person
- * has decided when asked.
+ * has decided when asked. When they are too many, the folder's go first, then the person's oldest; the newest always stays.
  */
 export function renewConstraints(
   former: readonly TavikConstraint[],
   seeded: readonly TavikConstraint[],
   decisions = former.filter(isDecision),
 ): readonly TavikConstraint[] {
-  const given = former.filter((rule) => !isDecision(rule) && rule.scopePath !== rulesFile)
-  return [...distinct([...given, ...seeded]).slice(0, Math.max(0, mostKept - decisions.length)), ...decisions]
+  const isOfFolder = ({ scopePath }: TavikConstraint) => scopePath === rulesFile
+  const own = seeded.filter((rule) => !isOfFolder(rule))
+  const known = new Set(own.map(constraintKey))
+  const earlier = former.filter((rule) => !isDecision(rule) && !isOfFolder(rule) && !known.has(constraintKey(rule)))
+  const given = [...earlier, ...own].slice(-Math.max(1, mostKept - decisions.length))
+  const room = Math.max(0, mostKept - decisions.length - given.length)
+  return [...given, ...seeded.filter(isOfFolder).slice(0, room), ...decisions]
 }
 
 const distinct = (rules: readonly TavikConstraint[]) => [

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import type { DecisionBundle, DecisionOverride, DecisionQuestion } from '#shared/contracts/decisions.ts'
 import { recordOf } from '#shared/json/fields.ts'
 
 /** A place where a model's probability becomes a yes or a no. */
@@ -9,29 +10,6 @@ export interface DecisionSettingDefinition {
   readonly defaultBps: number
   readonly defaultThreshold: number
   readonly description: string
-}
-
-/** For one kind of question each; without any of them it counts as absent. */
-export interface DecisionOverride {
-  /** For `bool`. */
-  readonly threshold?: number
-  /** For `score`: boundaries between its levels. */
-  readonly cuts?: readonly number[]
-  /** For `choice`: by option. */
-  readonly weights?: Readonly<Record<string, number>>
-}
-
-export interface DecisionQuestion {
-  readonly id: string
-  readonly kind: 'bool' | 'choice' | 'score'
-  readonly instructions: string
-  /** What the model that judges gets to see. */
-  readonly inputFields?: readonly string[]
-  readonly options?: readonly string[]
-  readonly levels?: readonly number[]
-  /** A label for each level. */
-  readonly criteria?: readonly string[]
-  readonly decision?: DecisionOverride
 }
 
 export type DecisionOverrides = Readonly<Record<string, number | DecisionOverride>>
@@ -119,14 +97,8 @@ function checkDecisionWeights(weights: Readonly<Record<string, number>>): string
   return wrong ? `the weight for ${wrong[0]} is ${wrong[1]}; a weight must be finite in [0.0625, 16]` : null
 }
 
-export interface DecisionBundle {
-  readonly questions: readonly DecisionQuestion[]
-  /** By question, or by the name of a setting. They count more than a question's own. */
-  readonly settings?: Readonly<Record<string, DecisionOverride>>
-}
-
 /** Parts questions from their settings. The digest names the questions alone. Fails for the first thing that is wrong. */
-export function buildDecisionBundle({ questions, settings = {} }: DecisionBundle) {
+export function buildDecisionBundle({ questions, settings = {} }: Pick<DecisionBundle, 'questions' | 'settings'>) {
   const effective = new Map<string, DecisionOverride>()
   const ids = new Set<string>()
   for (const question of questions) {

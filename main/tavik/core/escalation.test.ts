@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { applyCalibrationMap, type CalibrationMap } from './calibration.ts'
-import { buildDecisionBundle, type DecisionQuestion, resolveDecisionThreshold } from './decision-settings.ts'
+import type { CalibrationMap, DecisionQuestion } from '#shared/contracts/decisions.ts'
+import { applyCalibrationMap } from './calibration.ts'
+import { buildDecisionBundle, resolveDecisionThreshold } from './decision-settings.ts'
 import { classifyTwoGateEscalation, evaluateTwoGateEscalation, expectedLossCents } from './escalation.ts'
 
 const map: CalibrationMap = {

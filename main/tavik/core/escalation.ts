@@ -1,4 +1,5 @@
-import { applyCalibrationMap, type CalibrationMap, type CalibrationRefusal } from './calibration.ts'
+import type { CalibrationMap } from '#shared/contracts/decisions.ts'
+import { applyCalibrationMap, type CalibrationRefusal } from './calibration.ts'
 import { type DecisionOverrides, isUnitProbability, resolveDecisionThreshold } from './decision-settings.ts'
 import { type AuthorityDecision, type DelegateGateRequest, evaluateDelegateGate } from './gates.ts'
 

@@ -80,14 +80,14 @@ export interface GatedSession {
   readonly landmarkGuard: Pick<LandmarkGuard, 'getLandmarkCounts'>
 }
 
-/** Whether a tool call of Agent Tavik may run now. An approval that it needs is used up. */
+/** What stands against a tool call of Agent Tavik. An approval that it needs is used up. */
 export function evaluateAuthorityGates(
   toolName: string,
   input: unknown,
   approachSignature: string,
   session: GatedSession,
   { capability, reversibilityTier }: ToolAuthorityClass,
-): { readonly blockedMessage: string | null; readonly countedTaintAsk: boolean } {
+): { readonly blockedMessage: string | null; readonly countedTaintAsk: boolean; readonly reason: string } {
   const common = { configuredDecision: 'allow', tainted: session.sessionTainted, insideWorkspace: true } as const
   const delegation = detectDelegateToolCall(toolName, input)
   const { hasReversiblePass, unlockedSubgoals } = session.landmarkGuard.getLandmarkCounts()
@@ -105,16 +105,16 @@ export function evaluateAuthorityGates(
 
   if (decision === 'deny') {
     const blockedMessage = `[Tavik Authority Reversibility/Landmark Gate: DENY] ${reason}. Pass reversible verification and lock all subgoal landmarks before executing irreversible effects.`
-    return { blockedMessage, countedTaintAsk: false }
+    return { blockedMessage, countedTaintAsk: false, reason }
   }
   const { oneShotTaintApprovals: approvals } = session
   if (decision === 'allow' || approvals.delete(approachSignature) || approvals.delete('*')) {
-    return { blockedMessage: null, countedTaintAsk: false }
+    return { blockedMessage: null, countedTaintAsk: false, reason }
   }
   const sources = session.taintSources.join(', ') || 'untrusted_external_input'
   const blockedMessage =
     reason === inPlaceNeedsApproval.reason
       ? `[Tavik Authority Delegate Gate: ASK] Direct 'in_place' external delegation bypasses isolated git worktree quarantine and requires explicit interactive approval for (${approachSignature}). Prefer mode='worktree_patch' or approve once.`
       : `[Tavik Authority Taint Narrowing: ASK] Session is tainted (${sources}); 'Always Allow' on '${capability}' capability narrowed to explicit interactive approval for (${approachSignature}).`
-  return { blockedMessage, countedTaintAsk: true }
+  return { blockedMessage, countedTaintAsk: true, reason }
 }

@@ -8,7 +8,7 @@ const act = (approachSignature: string, isProductionSourceMutation = false, ranD
   ranDistinguishingProbe,
 })
 
-test('a wrong prediction ends its hypothesis, and the approach isn’t tried again', () => {
+test('a wrong prediction ends its hypothesis, and the approach isn’t tried again before something was done', () => {
   const tracker = new HypothesisTracker()
   tracker.addHypothesis('cache', 'The cache is stale.')
   const prediction = { testsHypothesisId: 'cache', approachSignature: 'shell:make', expectedExit: 0 }
@@ -23,6 +23,10 @@ test('a wrong prediction ends its hypothesis, and the approach isn’t tried aga
   expect(tracker.checkActionAdmissible(act('shell:make')).reason).toBe(
     'falsified_dead_end_blocked (seq 7: Expected exit=0, got exit=2: built)',
   )
+  tracker.allowRetries()
+  expect(tracker.checkActionAdmissible(act('shell:make')).allowed).toBe(true)
+  expect(tracker.removeDeadEnd('shell:make')).toBe(true)
+  expect(tracker.exportSnapshot().falsifiedDeadEnds).toEqual([])
 })
 
 test('while explanations compete, code changes wait for a look that tells them apart', () => {

@@ -21,6 +21,8 @@ const longestEvidence = 140
 export class HypothesisTracker {
   readonly #active = new Map<string, TavikHypothesis>()
   readonly #deadEnds = new Map<string, TavikDeadEnd>()
+  /** Those since which nothing was done: they would fail again. */
+  readonly #blocked = new Set<string>()
   #predictions = 0
   #matched = 0
 
@@ -55,7 +57,7 @@ export class HypothesisTracker {
 
   checkActionAdmissible(action: TavikAction): { readonly allowed: boolean; readonly reason?: string } {
     const deadEnd = this.#deadEnds.get(action.approachSignature)
-    if (deadEnd) {
+    if (deadEnd && this.#blocked.has(action.approachSignature)) {
       const { witnessSeq, counterexampleSummary } = deadEnd
       return { allowed: false, reason: `falsified_dead_end_blocked (seq ${witnessSeq}: ${counterexampleSummary})` }
     }
@@ -82,6 +84,17 @@ export class HypothesisTracker {
 
   seedFalsifiedDeadEnd(approachSignature: string, counterexampleSummary: string, witnessSeq: number): void {
     this.#deadEnds.set(approachSignature, { approachSignature, counterexampleSummary, witnessSeq })
+    this.#blocked.add(approachSignature)
+  }
+
+  /** Something was done, so that what has failed may work. */
+  allowRetries(): void {
+    this.#blocked.clear()
+  }
+
+  /** The approach has worked. Says whether it was a dead end. */
+  removeDeadEnd(approachSignature: string): boolean {
+    return this.#deadEnds.delete(approachSignature)
   }
 
   exportSnapshot(): {

@@ -2,6 +2,7 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { renewConstraints } from './constraints.ts'
 import { changeSymbolicLedger, readSymbolicLedger, symbolicLedgerPath, type TavikConstraint } from './ledger.ts'
 import { renderConversationCheckpoint } from './render-ledger.ts'
 import { forgetProofs } from './reverted-work.ts'
@@ -104,9 +105,17 @@ test('what a person decides comes from the file, begins an epoch once and is nev
   expect(runtime.pendingEpochBoundaryReason).toBeNull()
   await Promise.all([decide(...decisions('No')), update()])
   expect((await open()).ledger.compactionImmuneConstraints.slice(-6)).toEqual([
-    { scopePath: 'user-prompt', rule: 'Rule 10.' },
+    { scopePath: 'user-prompt', rule: 'Rule 11.' },
     ...decisions('No'),
   ])
+})
+
+test('beside any number of decisions the person’s newest rule stays, and of the folder’s only what has room', () => {
+  const rule = (scopePath: string, text: string): TavikConstraint => ({ scopePath, rule: text })
+  const decisions = Array.from({ length: 20 }, (_, index) => rule(`interaction:${index}`, 'Yes.'))
+  const seeded = [rule('user-prompt', 'Old.'), rule('user-prompt', 'New.'), rule('INVARIANTS.md', 'Tabs.')]
+  expect(renewConstraints(decisions, seeded)).toEqual([seeded[1], ...decisions])
+  expect(renewConstraints(decisions.slice(0, 14), seeded)).toEqual([...seeded.slice(0, 2), ...decisions.slice(0, 14)])
 })
 
 test('the newest sixteen facts are kept, each at its first place', async () => {
@@ -130,6 +139,14 @@ test('the newest sixteen facts are kept, each at its first place', async () => {
   for (const epoch of [1, 2, 3]) await update({ trackedCmds: commands(epoch) })
   expect(runtime.ledger.confirmedInvariants).toHaveLength(16)
   expect(runtime.ledger.confirmedInvariants[0]?.id).toBe('cmd_ok:0:make part-15')
+})
+
+test('of a pasted log the ledger keeps what the person says of it', async () => {
+  const { file, update } = await startSession('')
+  await update({ originalUserGoal: `Why does it stop?\n${'GET /\n'.repeat(200_000)}Mend it.` })
+  const { goalContract } = (await readSymbolicLedger(file))!
+  expect(goalContract.verbatimPrompt).toMatch(/^Why does it stop\?.*Mend it\.$/s)
+  expect(goalContract.verbatimPrompt.length).toBeLessThan(10_000)
 })
 
 test('work that was taken back proves nothing any more', async () => {

@@ -4,6 +4,7 @@ import { Option, Schema } from 'effect'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
+import { truncateMiddle } from '../../harness/core/truncate-middle.ts'
 
 const Constraint = Schema.Struct({
   /** Where it comes from: `user-prompt`, `INVARIANTS.md` or `interaction:<id>` for what a person has decided. */
@@ -51,6 +52,12 @@ export const placeholderGoal = '(interactive coding session)'
 
 /** Begins the scope of a rule that a person has decided when asked. */
 export const interactionScope = 'interaction:'
+
+/** People paste whole logs, and the goal stands in every checkpoint. */
+const longestGoal = 6000
+
+/** A prompt as the ledger keeps it: of a long one the beginning and the end. */
+export const goalText = (prompt: string): string => truncateMiddle(prompt.trim(), longestGoal)
 
 export const seedSymbolicLedger = (
   verbatimPrompt: string,

@@ -5,6 +5,7 @@ import { HypothesisTracker, type TavikPrediction } from './hypotheses.ts'
 import { LandmarkGuard } from './landmarks.ts'
 import {
   changeSymbolicLedger,
+  goalText,
   placeholderGoal,
   readSymbolicLedger,
   seedSymbolicLedger,
@@ -102,7 +103,7 @@ export async function createSymbolicLedgerRuntime(
   taint: ConversationTaint,
 ): Promise<SymbolicLedgerRuntime> {
   const file = symbolicLedgerPath(sessionsRoot, sessionID)
-  const goal = initialPromptText.trim()
+  const goal = goalText(initialPromptText)
   const stored = await readSymbolicLedger(file)
   const known = stored ?? seedSymbolicLedger(goal || placeholderGoal)
   const seeded = await seedCompactionImmuneConstraints(cwd, userSecurityConstraints)

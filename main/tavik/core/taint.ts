@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import type { EngineSessionMessage, PluginHandle } from '#platform/engine/index.ts'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import { sessionState } from '../../base/session-state.ts'
+import { resultNoteMark } from '../../delegates/result-note.ts'
 import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import { asGatewayCall } from '../../harness/core/tool-calls.ts'
 import { taintSourcesIn } from '../../harness/core/tool-results.ts'
@@ -53,9 +54,9 @@ async function findTaint(rootId: string, history: TaintHistory): Promise<Convers
   const sessions = new Set([rootId])
   for (const sessionID of sessions) {
     const transcript = await Effect.runPromise(readWholeTranscript(history.session, sessionID))
-    if (transcript.some((message) => 'text' in message && message.text.includes(foreignAnswerNote))) {
-      addTaint(taint, 'interaction')
-    }
+    const holds = (words: string) => transcript.some((message) => 'text' in message && message.text.includes(words))
+    if (holds(foreignAnswerNote)) addTaint(taint, 'interaction')
+    if (holds(resultNoteMark)) addTaint(taint, 'delegate')
     for (const call of callsOf(transcript)) {
       const judged = asGatewayCall(tools, call)
       const { taintSource } = classifyToolAuthority(judged.tool, judged.input, judged)

@@ -2,6 +2,7 @@ import type { TrackedCommand, TrackedFile } from '../../harness/core/harness-ses
 import { constraintKey, isDecision, renewConstraints, seedCompactionImmuneConstraints } from './constraints.ts'
 import {
   changeSymbolicLedger,
+  goalText,
   placeholderGoal,
   symbolicLedgerPath,
   type TavikInvariant,
@@ -46,10 +47,7 @@ export function updateSymbolicLedgerAfterStep(
       ),
       confirmedInvariants: newest([...known.confirmedInvariants, ...provenBy(session)], ({ id }) => id),
       activeHypotheses,
-      falsifiedDeadEnds: newest(
-        [...known.falsifiedDeadEnds, ...falsifiedDeadEnds],
-        ({ approachSignature }) => approachSignature,
-      ),
+      falsifiedDeadEnds: falsifiedDeadEnds.slice(-mostEntries),
       subgoals: subgoals.length > 0 ? subgoals : known.subgoals,
     }
     return runtime.ledger
@@ -74,8 +72,8 @@ function goalOf(
   { latestUserTurnText, originalUserGoal }: TavikWork,
 ): string {
   const { verbatimPrompt } = goalContract
-  if (verbatimPrompt && verbatimPrompt !== placeholderGoal) return verbatimPrompt
-  return originalUserGoal.trim() || latestUserTurnText.trim() || verbatimPrompt
+  if (verbatimPrompt && verbatimPrompt !== placeholderGoal) return goalText(verbatimPrompt)
+  return goalText(originalUserGoal) || goalText(latestUserTurnText) || verbatimPrompt
 }
 
 function provenBy({ seq, trackedCmds, trackedFiles }: TavikWork): readonly TavikInvariant[] {

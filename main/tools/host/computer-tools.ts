@@ -1,3 +1,4 @@
+import { controlPlaneStatusApp } from '../../host/schemes/control-plane-status-app.ts'
 import { boolean, type HostTool, number, oneOf, string } from './host-tool.ts'
 import { spillOutput } from './output-spill.ts'
 import { vmmActions } from './vantrel-os.ts'
@@ -6,6 +7,7 @@ import { vmmActions } from './vantrel-os.ts'
 export const identityTools: readonly HostTool[] = [
   {
     name: 'WhoAmI',
+    resourceUri: controlPlaneStatusApp.uri,
     description: 'Returns the authenticated Vantrel user, organization, host platform, and active workspace.',
     properties: {},
     call: (backend) => backend.whoAmI(),

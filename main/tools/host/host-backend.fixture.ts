@@ -25,6 +25,7 @@ export async function startTestHost(neighbours: Partial<HostNeighbours> = {}) {
     person: () => null,
     notify: () => {},
     confirmCommand: async () => true,
+    quoteForeignText: async (_, text) => `> ${text}`,
     turns: { runTurn: nobody, steer: nobody, interrupt: nobody },
     ...neighbours,
   })

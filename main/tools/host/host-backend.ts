@@ -30,6 +30,7 @@ export interface HostBackend
   whoAmI(): Promise<HostIdentity>
   listModels(): Promise<readonly HostModel[]>
   notifyUser(notice: { readonly title: string; readonly body: string }): Promise<{ readonly ok: true }>
+  readonly quoteForeignText: HostNeighbours['quoteForeignText']
 }
 
 export interface HostIdentity {
@@ -56,6 +57,8 @@ export interface HostNeighbours {
   readonly person: () => { readonly userId?: string; readonly email?: string } | null
   readonly notify: (title: string, body: string) => void
   readonly confirmCommand: ConfirmCommand
+  /** What an agent says into a session as somebody else's words, which that session is careful with from then on. */
+  readonly quoteForeignText: (sessionId: string, text: string) => Promise<string>
   /** Of this program's own agents: Agent Tavik's control, or `engineTurns`. */
   readonly turns: AgentTurns
   readonly tavik?: TavikControl
@@ -72,6 +75,7 @@ export function createHostBackend(neighbours: HostNeighbours): HostBackend {
     delegates = {},
     notify,
     person,
+    quoteForeignText,
     review,
     swarm,
     tavik,
@@ -117,6 +121,7 @@ export function createHostBackend(neighbours: HostNeighbours): HostBackend {
       notify(title || 'Vantrel', body)
       return { ok: true }
     },
+    quoteForeignText,
   }
 }
 

@@ -8,6 +8,8 @@ export interface HostTool {
   readonly description: string
   readonly properties: Readonly<Record<string, JsonSchema>>
   readonly required?: readonly string[]
+  /** Where clients read the view that shows its results. */
+  readonly resourceUri?: string
   /**
    * Throws when an argument is missing or wrong. Undefined when the host doesn't offer what the tool needs.
    * `workspace` is the folder that the host has open.
@@ -16,9 +18,10 @@ export interface HostTool {
 }
 
 /** As MCP clients are told of it. */
-export const describeTool = ({ name, description, properties, required }: Omit<HostTool, 'call'>) => ({
+export const describeTool = ({ name, description, properties, required, resourceUri }: Omit<HostTool, 'call'>) => ({
   name,
   description,
+  ...(resourceUri && { _meta: { ui: { resourceUri } } }),
   inputSchema: { type: 'object', properties, ...(required && { required }), additionalProperties: false },
 })
 

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { Invokes } from '../../host/ipc/invoke-family.ts'
+import type { SwarmTransferRequest } from '../../models/swarm/transfer-plan.ts'
 import type { ConfirmCommand } from './confirm-command.ts'
 import { describeSwarm, inspectTorrent } from './swarm-status.ts'
 
@@ -17,7 +18,7 @@ export interface SwarmOperations {
     readonly syncIndex?: boolean
   }): Promise<JsonRecord>
   swarmGetRepoInfo(request: { readonly repoId: string }): Promise<JsonRecord>
-  swarmDownload(request: SwarmDownload): Promise<JsonRecord>
+  swarmDownload(request: SwarmTransferRequest): Promise<JsonRecord>
   swarmControl(request: {
     readonly action: string
     readonly torrentId?: string
@@ -27,16 +28,6 @@ export interface SwarmOperations {
   /** Unless it's a dry run, the person is asked first. */
   swarmPublish(publication: SwarmPublication): Promise<JsonRecord>
   swarmGetGlobalPyramid(): Promise<JsonRecord>
-}
-
-export interface SwarmDownload {
-  readonly magnet?: string
-  readonly torrentPath?: string
-  readonly repoId?: string
-  readonly webseedUrl?: string
-  readonly displayName?: string
-  readonly pathInRepo?: string
-  readonly sha256?: string
 }
 
 export interface SwarmConfig {
@@ -81,7 +72,7 @@ export function swarmOperations(
     return told
   }
 
-  const download = async (request: SwarmDownload): Promise<JsonRecord> => {
+  const download = async (request: SwarmTransferRequest): Promise<JsonRecord> => {
     const { magnet, pathInRepo, repoId, sha256, torrentPath, webseedUrl } = request
     if (!repoId || magnet || torrentPath) return ask('localModelSwarmAddTransfer', { ...request })
     const repo = await ask('localModelSwarmRepoInfo', { repoId })

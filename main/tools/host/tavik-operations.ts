@@ -24,7 +24,7 @@ export interface FastPathTest {
   readonly conversationId?: string
 }
 
-interface Delegation {
+export interface Delegation {
   readonly target: DelegateName
   readonly prompt: string
   readonly description?: string

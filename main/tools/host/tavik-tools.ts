@@ -1,3 +1,4 @@
+import { controlPlaneStatusApp } from '../../host/schemes/control-plane-status-app.ts'
 import { boolean, type HostTool, number, object, oneOf, string } from './host-tool.ts'
 
 const modes = ['read_only', 'worktree_patch', 'in_place'] as const
@@ -89,6 +90,7 @@ export const tavikTools: readonly HostTool[] = [
   },
   {
     name: 'GetExternalDelegatesStatus',
+    resourceUri: controlPlaneStatusApp.uri,
     description:
       'Returns installation, authentication, version, quota, and warm-pool readiness status for sovereign external coding delegates (`antigravity` and `claude`).',
     properties: {},

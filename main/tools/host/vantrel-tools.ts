@@ -15,11 +15,15 @@ const tools: readonly HostTool[] = [
 /** All that outside agents can do with this program, as MCP clients are told of it. */
 export const vantrelMcpTools = tools.map(describeTool)
 
-/** Not for agents that work for one of ours: they would begin agents of their own without end. */
+/**
+ * Not for agents that work for one of ours: they would begin agents of their own without end, or make rules that answer the
+ * person in a model's place.
+ */
 export const toolsHiddenFromChildren: ReadonlySet<string> = new Set([
   'CreateSession',
   'CreateWorkspace',
   'DelegateToExternalAgent',
+  'RegisterFastPathRule',
 ])
 
 /** Calls a tool. Fails with a message for the agent when it's unknown, when an argument is wrong or when the host fails. */

@@ -1,5 +1,6 @@
 import type { EngineApi, EnginePlugin } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import type { Feature } from '../../host/feature.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import type { SessionFolders } from './agent-servers.ts'
@@ -41,6 +42,11 @@ export class ConnectedServers implements Feature<SessionFolders> {
     return this.#services
   }
 
+  /** Where agents and programs on this computer reach this one; 0 while they can't. */
+  get port(): number {
+    return this.#current?.host.port ?? 0
+  }
+
   async plugins(host: SessionFolders): Promise<readonly EnginePlugin[]> {
     const { projectServersPlugin } = await import('./agent-servers.ts')
     return [projectServersPlugin(host, async () => (await this.open()).store)]
@@ -76,10 +82,13 @@ export class ConnectedServers implements Feature<SessionFolders> {
     return this.#current
   }
 
-  /** An engine that hasn't started yet gets them when it does. */
+  /**
+   * An engine that hasn't started yet gets them when it does. Programs of servers may lie where only the person's login
+   * shell finds them.
+   */
   #equipAgents(): void {
     if (!this.#isEngineUp) return
-    Promise.all([this.open(), this.#options.engine()])
+    Promise.all([this.open(), this.#options.engine(), resolveLoginShellEnv()])
       .then(([{ agents }, engine]) => agents.apply(engine))
       .catch((error) => logNonFatalError('connectedServers', error, 'equip-agents'))
   }

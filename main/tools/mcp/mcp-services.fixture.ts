@@ -24,6 +24,7 @@ export async function startTestServices() {
       person: () => person,
       notify: () => {},
       confirmCommand: async () => false,
+      quoteForeignText: async (_, text) => `> ${text}`,
       turns: {
         runTurn: async () => ({ ok: true, ending: 'finished', reply: 'Done.', errorText: '' }),
         steer: async () => ({ ok: true }),

@@ -8,7 +8,7 @@ import type { DictationEvent } from '#shared/ipc/calls/voice.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { startFilesPeer } from '#test/peers/files.ts'
 import { installTranscribePeer } from '#test/peers/transcribe.ts'
-import { Dictation } from './dictation.ts'
+import { DesktopDictationController } from './dictation.ts'
 import { type TranscribeModel, transcribeModels } from './transcribe-models.ts'
 
 const weights = Buffer.from('weights')
@@ -35,7 +35,7 @@ async function startDictation({ config = '{}', permission = 'granted' as ReturnT
   })
   vi.stubEnv('HF_ENDPOINT', hub.url)
   const events: DictationEvent[] = []
-  const dictation = new Dictation({
+  const dictation = new DesktopDictationController({
     places: { platform: 'linux', arch: 'x64', env: process.env, homeDir },
     media: { microphone: () => permission, askMicrophone: async () => false },
     logger: { info() {}, warn() {} },

@@ -16,7 +16,7 @@ import { DictationSession } from './dictation-session.ts'
 import { changeDictationSettings, dictationLanguages, readDictationSettings } from './dictation-settings.ts'
 import { TranscribeModelFiles } from './model-files.ts'
 import { transcribeModels } from './transcribe-models.ts'
-import { type Recording, TranscribeServer } from './transcribe-server.ts'
+import { type Recording, TranscribeLocalSupervisor } from './transcribe-server.ts'
 
 export interface DictationOptions {
   readonly places: SearchPlaces
@@ -29,12 +29,12 @@ export interface DictationOptions {
 }
 
 /** Writes down what a person says, with a model on this computer. */
-export class Dictation implements Feature {
+export class DesktopDictationController implements Feature {
   readonly invokes = dictationInvokes(() => this)
   readonly #options: DictationOptions
   readonly #settingsFile: string
   readonly #models: TranscribeModelFiles
-  readonly #server: TranscribeServer
+  readonly #server: TranscribeLocalSupervisor
   #settings: DictationSettings | undefined
   #session: DictationSession | null = null
 
@@ -43,7 +43,7 @@ export class Dictation implements Feature {
     this.#options = options
     this.#settingsFile = path.join(places.homeDir, '.vantrel/desktop/dictation.json')
     this.#models = new TranscribeModelFiles(path.join(places.homeDir, '.vantrel/models/cohere-transcribe-2'), models)
-    this.#server = new TranscribeServer(places, this.#models, logger)
+    this.#server = new TranscribeLocalSupervisor(places, this.#models, logger)
   }
 
   get settings(): DictationSettings {
@@ -142,7 +142,7 @@ export class Dictation implements Feature {
 
 const noText = { text: '', result: null }
 
-const dictationInvokes = invokeFamily<DictationCalls, Dictation>({
+const dictationInvokes = invokeFamily<DictationCalls, DesktopDictationController>({
   dictationGetStatus: async (dictation) => ({ status: await dictation.getState() }),
   dictationSetConfig: async (dictation, change) => ({ status: await dictation.changeSettings(change) }),
   async dictationDownloadModel(dictation, { modelId }) {

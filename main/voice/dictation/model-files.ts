@@ -3,8 +3,8 @@ import path from 'node:path'
 import type { DictationModelId } from '#shared/contracts/status.ts'
 import type { DictationDownload, DictationModelState } from '#shared/ipc/calls/voice.ts'
 import { repositoryFileUrl } from '../../models/catalogue/hugging-face.ts'
-import { checkFile } from '../../models/store/check-file.ts'
-import { downloadFromWeb } from '../../models/store/download-from-web.ts'
+import { hashFileWithProgress } from '../../models/store/check-file.ts'
+import { downloadRangeToPartFile } from '../../models/store/download-from-web.ts'
 import { ModelDownloadError, ModelVerificationError } from '../../models/store/errors.ts'
 import { type TranscribeModel, type TranscribeModelFile, transcribeModels } from './transcribe-models.ts'
 
@@ -99,7 +99,7 @@ export class TranscribeModelFiles {
     const totalBytes = file.expectedBytes ?? model.expectedBytes
     const { signal } = this.#closed
     await mkdir(path.dirname(target), { recursive: true })
-    await downloadFromWeb(
+    await downloadRangeToPartFile(
       {
         variantId,
         file: {
@@ -130,7 +130,7 @@ export class TranscribeModelFiles {
 }
 
 async function checkDigest(variantId: string, filePath: string, expectedSha256: string, signal: AbortSignal) {
-  const { sha256: actualSha256 } = await checkFile(filePath, { signal, intervalMs: 1000, onProgress() {} })
+  const { sha256: actualSha256 } = await hashFileWithProgress(filePath, { signal, intervalMs: 1000, onProgress() {} })
   if (actualSha256 === expectedSha256) return
   await rm(filePath, { force: true })
   const fileName = path.basename(filePath, '.part')

@@ -25,7 +25,7 @@ interface Running {
 }
 
 /** The program that writes down speech. It runs from the first recording on, with one model at a time. */
-export class TranscribeServer {
+export class TranscribeLocalSupervisor {
   readonly #places: SearchPlaces
   readonly #models: TranscribeModelFiles
   readonly #logger: Pick<DesktopLogger, 'info' | 'warn'>

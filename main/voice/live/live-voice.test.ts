@@ -3,8 +3,8 @@ import type { ShellMedia } from '#platform/shell/types.ts'
 import { startLiveVoicePeer } from '#test/peers/live-voice.ts'
 import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { liveVoice } from './live-voice.ts'
-import { createVoiceToken } from './session-token.ts'
-import { resolveVoiceKey } from './voice-key.ts'
+import { createGeminiEphemeralToken } from './session-token.ts'
+import { resolveGeminiApiKey } from './voice-key.ts'
 
 function slot(secret: string | null = null): SecretSlot {
   return {
@@ -47,6 +47,19 @@ test('pages get a token for one conversation, never the key', async () => {
   expect(await call('voiceSetApiKey', { apiKey: '  ' })).toMatchObject({ ok: true, source: 'env' })
 })
 
+test('a token of a gateway is good there', async () => {
+  const { call, service } = await startService()
+  await call('voiceSetApiKey', { apiKey: 'right' })
+  vi.stubEnv('VANTREL_VOICE_GATEWAY_ORIGIN', 'https://gateway.example')
+  expect(await call('voiceMintSessionToken')).toMatchObject({ transport: 'gemini_direct', serviceOrigin: service.url })
+  vi.stubEnv('VANTREL_VOICE_GATEWAY_TOKEN_PREFIX', 'auth_tokens/')
+  expect(await call('voiceMintSessionToken')).toMatchObject({
+    transport: 'ai_gateway',
+    serviceOrigin: 'https://gateway.example',
+    model: 'google/gemini-3.8-live',
+  })
+})
+
 test.each([
   [{ GEMINI_API_KEY: 'a', GOOGLE_API_KEY: 'b' }, {}, 'a'],
   [{ GEMINI_API_KEY: '', GOOGLE_API_KEY: 'b' }, { GOOGLE_API_KEY: 'c' }, 'c'],
@@ -55,7 +68,10 @@ test.each([
   onTestFinished(() => void vi.unstubAllEnvs())
   for (const name of ['GEMINI_API_KEY', 'GOOGLE_API_KEY']) vi.stubEnv(name, undefined)
   for (const [name, value] of Object.entries(own)) vi.stubEnv(name, value)
-  expect(await resolveVoiceKey(slot(), async () => shell as Record<string, string>)).toEqual({ apiKey, source: 'env' })
+  expect(await resolveGeminiApiKey(slot(), async () => shell as Record<string, string>)).toEqual({
+    apiKey,
+    source: 'env',
+  })
 })
 
 test('gives up on a service that does not answer', async () => {
@@ -63,7 +79,9 @@ test('gives up on a service that does not answer', async () => {
     (_, init) => new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(init.signal?.reason))),
   )
   onTestFinished(() => void vi.restoreAllMocks())
-  await expect(createVoiceToken({ apiKey: 'a', origin: 'http://127.0.0.1', timeoutMs: 20 })).rejects.toMatchObject({
+  await expect(
+    createGeminiEphemeralToken({ apiKey: 'a', origin: 'http://127.0.0.1', timeoutMs: 20 }),
+  ).rejects.toMatchObject({
     code: 'request_timeout',
   })
 })

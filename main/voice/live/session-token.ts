@@ -14,7 +14,7 @@ export interface TokenRequest {
 }
 
 /** Makes a token that is good for one conversation, so that no page ever sees the key. */
-export async function createVoiceToken({ apiKey, origin, timeoutMs = 10_000 }: TokenRequest) {
+export async function createGeminiEphemeralToken({ apiKey, origin, timeoutMs = 10_000 }: TokenRequest) {
   const now = Date.now()
   const expireTime = isoAfter(now, expireMinutes)
   const body = JSON.stringify({

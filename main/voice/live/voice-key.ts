@@ -11,7 +11,7 @@ export interface VoiceKey {
 }
 
 /** The key of the settings, else the environment's or that of the person's shell, else the engine's own. */
-export async function resolveVoiceKey(secret: SecretSlot, readShell = resolveLoginShellEnv): Promise<VoiceKey> {
+export async function resolveGeminiApiKey(secret: SecretSlot, readShell = resolveLoginShellEnv): Promise<VoiceKey> {
   const saved = secret.load()?.trim()
   if (saved) return { apiKey: saved, source: 'desktop_secret' }
   const own = keyIn(process.env)

@@ -9,7 +9,6 @@ import type {
   McpServerConfig,
   McpServerStatus,
   PermissionReply,
-  PermissionRule,
   PromptFile,
   SavedRule,
   SessionInfo,
@@ -33,11 +32,6 @@ export interface EngineDefinition {
   readonly plugins: readonly EnginePlugin[]
   /** Variables of the program's environment that hold secrets: commands and MCP servers don't inherit them. */
   readonly privateVariables?: readonly string[]
-  /**
-   * What the person wants to be asked about, or forbids, at this moment. It holds also where an agent's own rules allow
-   * more; saved answers count as ever.
-   */
-  readonly rules?: () => readonly PermissionRule[]
 }
 /** `engine.json`, overlaid member by member with `config.content`. */
 export interface EngineConfig {
@@ -59,6 +53,15 @@ export interface EngineApi {
   readonly model: { readonly list: () => Op<{ readonly data: readonly ModelRecord[] }> }
   /** Begins with server.connected. */
   readonly events: { readonly subscribe: () => Stream.Stream<EngineEvent> }
+  /** Sessions that were at work when the last run of the program was cut off. Their turns aren't resumed. */
+  readonly cutOff: readonly SessionInfo[]
+  /** What somebody has said and no session has yet. It outlives a crash. */
+  readonly accepted: {
+    /** Keeps a prompt, in whatever form the host reads, until a message is made of it. It comes back as JSON. */
+    readonly add: (i: { prompt: object }) => Op<{ readonly id: string }>
+    /** What the last run of the program has left, oldest first. To be called before anything is added. */
+    readonly left: () => Op<readonly { readonly id: string; readonly prompt: string }[]>
+  }
   readonly sessions: SessionOperations
   readonly permission: {
     /** Fails with `not_found` when the request is no longer open. */
@@ -135,12 +138,18 @@ export interface SessionOperations {
     files?: readonly PromptFile[]
     /** False: it's only kept, and nobody answers it. */
     resume?: boolean
+    /** The accepted prompt that this message is made of. Fails with `not_found` when another one was. */
+    accepted?: string
+    /** This message and all later ones go for it, if the session rests. */
+    replaces?: string
   }) => Op<{ readonly id: string }>
   readonly synthetic: (i: {
     sessionID: string
     text: string
     resume: boolean
     metadata?: Readonly<Record<string, Json>>
+    /** As for a prompt. */
+    accepted?: string
   }) => Op<{ readonly id: string }>
   /** Done when the session is idle. */
   readonly wait: (i: { sessionID: string }) => Op<void>
@@ -148,17 +157,27 @@ export interface SessionOperations {
   readonly interrupt: (i: { sessionID: string; resume: false }) => Op<void>
   /** Returns when accepted; wait covers it. */
   readonly compact: (i: { sessionID: string }) => Op<void>
-  readonly fork: (i: { sessionID: string }) => Op<SessionInfo>
+  /** `metadata` in place of the original's. */
+  readonly fork: (i: { sessionID: string; metadata?: Readonly<Record<string, Json>> }) => Op<SessionInfo>
   readonly revert: {
-    /** Only notes what to revert. */
-    readonly stage: (i: { sessionID: string; messageID: string; files: boolean }) => Op<void>
-    readonly commit: (i: { sessionID: string }) => Op<{ readonly skippedFiles: readonly string[] }>
+    /**
+     * Takes back the message and all later ones; with `files` also what they did to files. Whatever comes into the session
+     * next makes it final.
+     */
+    readonly stage: (i: { sessionID: string; messageID: string; files: boolean }) => Op<RevertedFiles>
+    /** Puts back what was taken back last. Fails with `not_found` when that is final. */
+    readonly undo: (i: { sessionID: string }) => Op<RevertedFiles>
   }
   /** `sessionID` is "global" for forms without a session. */
   readonly form: {
     readonly reply: (i: { sessionID: string; formID: string; answer: Readonly<Record<string, Json>> }) => Op<void>
     readonly cancel: (i: { sessionID: string; formID: string; message?: string }) => Op<void>
   }
+}
+
+export interface RevertedFiles {
+  /** Where somebody else has changed the same places, and what can't be changed any more. */
+  readonly skippedFiles: readonly string[]
 }
 
 /** Fails with `not_found` when a message that it names is gone. */

@@ -25,7 +25,8 @@ export interface EngineEventData {
   'session.renamed': InSession & { title: string }
   'session.moved': InSession & { directory: string }
   /** The message and all later ones are gone. Files in `skippedFiles` were left as the agent had changed them. */
-  'session.reverted': InMessage & { files: boolean; skippedFiles: readonly string[] }
+  /** With `putBack` the turns are there again. */
+  'session.reverted': InMessage & { files: boolean; skippedFiles: readonly string[]; putBack?: true }
   /** Idle to running. */
   'session.execution.started': InSession
   /** Running to idle: exactly one of succeeded, interrupted and failed. */
@@ -59,8 +60,12 @@ export interface EngineEventData {
     action: string
     resources: readonly string[]
     message: string
-    /** "always" would be no more than "once" here: the user is asked each time. */
-    eachTime?: true
+    /** Why the user is asked, in sentences. */
+    reasons: readonly string[]
+    /** What "always" would allow. Nothing: it would be no more than "once", and the user is asked each time. */
+    always: readonly string[]
+    /** The model's call that waits for the answer. */
+    callID?: string
   }
   /** Also "reject" when the call was interrupted. */
   'permission.replied': InSession & { requestID: string; reply: PermissionReply }
@@ -69,7 +74,7 @@ export interface EngineEventData {
   /** Also when the call was interrupted. */
   'form.cancelled': InSession & { id: string }
   'shell.created': { info: ShellInfo }
-  'shell.exited': { id: string; exit?: number; status: ShellInfo['status'] }
+  'shell.exited': { info: ShellInfo }
   /** Record and output file are gone. */
   'shell.deleted': { id: string }
   'experimental.job.updated': { info: JobInfo }

@@ -39,6 +39,8 @@ export interface PluginHandle {
   }
   readonly permission: {
     readonly hook: HookInto<{ evaluate: PermissionEvaluateEvent }>
+    /** Makes something a question, or forbids it, also where an agent's own rules allow it. Saved answers count as ever. */
+    readonly restrict: (rule: PermissionRule) => void
     /** Rules, hooks, question to the user. */
     readonly assert: (request: PermissionRequest) => Effect.Effect<void, EngineToolError>
     /**
@@ -88,6 +90,8 @@ export interface SessionHooks {
     readonly agent: string
     readonly kind: 'title' | 'primary'
     model: EngineModelRef
+    /** Holds for this session in place of the offered one, as when another computer runs the model. */
+    record?: ModelRecord
   }
   /** Before every main request. What is left is sent. */
   context: {
@@ -232,16 +236,20 @@ export interface PermissionRequest {
   /** Saved as rules when the answer is "always"; none: asked again. */
   readonly save?: readonly string[]
   readonly metadata?: Readonly<Record<string, unknown>>
-  /** The user is asked whatever rules, saved answers and hooks allow. */
-  readonly confirm?: true
 }
 export interface PermissionEvaluateEvent {
   readonly sessionID: string
   readonly action: string
   readonly resources: readonly string[]
   readonly metadata: Readonly<Record<string, unknown>>
+  /** The tool call that asks. */
+  readonly callID?: string
   effect: PermissionEffect
   message: string
+  /** Why the user is asked, in sentences. */
+  reasons: readonly string[]
+  /** The answer holds for this once: "always" isn't offered, and no saved answer settles the question. */
+  eachTime: boolean
 }
 export interface ShellCreateEvent {
   readonly command: string

@@ -8,6 +8,8 @@ export interface SessionInfo {
   readonly model?: EngineModelRef
   readonly location: Location
   readonly metadata: Readonly<Record<string, Json>>
+  /** Its end was taken back, and nothing has been said since. */
+  readonly canPutBack?: true
   /** Epoch milliseconds, as everywhere. */
   readonly time: { readonly created: number; readonly updated: number }
 }
@@ -170,6 +172,8 @@ export interface ShellInfo {
   pid?: number
   exit?: number
   signal?: string
+  /** The exit codes of all parts of the command's last pipe, where the shell can tell them. */
+  pipe?: readonly number[]
   time: { started: number; completed?: number }
 }
 /** The engine itself makes the first two. */

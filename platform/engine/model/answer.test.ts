@@ -82,6 +82,27 @@ test('a text that comes as a list', () => {
   ])
 })
 
+test.each<Json>([
+  'Hello.',
+  { choices: 'Hello.' },
+  { choices: ['Hello.'] },
+  { choices: [{ delta: 'Hello.' }] },
+  { choices: [{ delta: { reasoning: 7 } }] },
+  { choices: [{ delta: { tool_calls: 'read' } }] },
+])('an answer of which nothing can be read has failed: %j', (chunk) => {
+  const answer = collectAnswer('msg_00000001', () => {})
+  answer.take(chunk)
+  answer.take({ choices: [{ delta: {}, finish_reason: 'stop' }] })
+  expect(answer.end).toThrow("The model's answer can't be read: ")
+})
+
+test('an answer without an end is cut off', () => {
+  const answer = collectAnswer('msg_00000001', () => {})
+  const chunk = { choices: [{ delta: { content: 'x'.repeat(1_000_000) } }] }
+  expect([1, 2, 3].map(() => answer.take(chunk))).toEqual([false, false, true])
+  expect(answer.end().finish).toBe('length')
+})
+
 test('unknown fields add up', () => {
   const answer = collectAnswer('msg_00000001', () => {})
   const deltas: Json[] = [

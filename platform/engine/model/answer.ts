@@ -5,8 +5,8 @@ import { brokenOff, incompleteStream, reportedFailure, unreadable } from './fail
 
 /** Puts an answer together from its chunks. Both functions throw a `ModelFailure` when there is no complete answer. */
 export interface AnswerCollector {
-  /** Takes a chunk of a stream, or a completion as a whole, and tells at once what it brings. */
-  readonly take: (chunk: Json) => void
+  /** Takes a chunk of a stream, or a completion as a whole, and tells at once what it brings. True when that is enough. */
+  readonly take: (chunk: Json) => boolean
   readonly end: () => CollectedAnswer
 }
 
@@ -18,6 +18,9 @@ export type CollectedAnswer = Pick<Answer, 'finish' | 'providerMetadata' | 'call
 }
 
 type Fields = Readonly<Record<string, Json>>
+
+/** In characters. Nobody reads a longer one, and a model that doesn't come to an end would fill the memory. */
+const longestAnswer = 2_000_000
 
 /** Finish reasons that tell of a fault of the provider. */
 const faults: ReadonlySet<string> = new Set(['error', 'network_error', 'insufficient_system_resource'])
@@ -36,6 +39,8 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
   const calls: Call[] = []
   const metadata: Record<string, Json> = {}
   let hasSpoken = false
+  /** The first thing that can't be read. It tells nothing as long as something else can. */
+  let strange: Json | undefined
   let finishReason: string | undefined
   let usage: Fields | undefined
   let characters = 0
@@ -49,6 +54,7 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
     if (text) receive({ type: 'text', delta: text })
     characters += thought.length + text.length
     if (Array.isArray(tool_calls)) for (const call of tool_calls) if (isRecord(call)) takeCall(call)
+    if (!isListOfRecords(tool_calls) || ![reasoning_content, reasoning].every(isText)) strange ??= message
     merge(metadata, others)
   }
 
@@ -91,20 +97,27 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
 
   return {
     take(chunk) {
-      if (!isRecord(chunk)) return
+      const choices = isRecord(chunk) ? chunk.choices : chunk
+      if (!isListOfRecords(choices)) strange ??= chunk
+      if (!isRecord(chunk)) return false
       if (chunk.error) throw reportedFailure(chunk.error)
       if (isRecord(chunk.usage)) usage = chunk.usage
-      const choice = Array.isArray(chunk.choices) ? chunk.choices[0] : undefined
-      if (!isRecord(choice)) return
+      const choice = Array.isArray(choices) ? choices[0] : undefined
+      if (!isRecord(choice)) return false
       if (choice.error) throw reportedFailure(choice.error)
       const message = choice.delta ?? choice.message
       if (isRecord(message)) takeMessage(message)
+      else if (message !== null && message !== undefined) strange ??= choice
       hasSpoken ||= isRecord(message)
       finishReason = textOf(choice.finish_reason) || finishReason
       if (finishReason && faults.has(finishReason)) throw brokenOff(finishReason)
       if (finishReason && !hasSpoken) throw unreadable(choice)
+      if (characters <= longestAnswer) return false
+      finishReason = 'length'
+      return true
     },
     end() {
+      if (strange !== undefined && characters === 0 && calls.length === 0) throw unreadable(strange)
       if (!finishReason) throw incompleteStream()
       for (const call of calls) if (!call.named) announce(call, '')
       const cutOff = finishReason === 'length' || finishReason === 'content_filter' ? finishReason : undefined
@@ -146,6 +159,10 @@ function merge(target: Record<string, Json>, source: Fields) {
   }
 }
 
+/** Or nothing, as in the next one. */
+const isListOfRecords = (value: Json | undefined) =>
+  value === null || value === undefined || (Array.isArray(value) && value.every(isRecord))
+const isText = (value: Json | undefined) => value === null || value === undefined || typeof value === 'string'
 const textOf = (value: Json | undefined) => (typeof value === 'string' ? value : '')
 const isEmpty = (fields: object) => Object.keys(fields).length === 0
 const isRecord = (value: Json | undefined): value is Fields => Predicate.isObject(value)

@@ -5,19 +5,20 @@ import { eventReader } from './sse.ts'
 /** How long a stream may stay open after its last event. */
 const lingerMs = 1000
 
-/** Hands on the chunks of an answer as they arrive; one that isn't streamed is a single chunk. */
-export async function readResponse(response: Response, take: (chunk: Json) => void, signal: AbortSignal) {
+/** Hands on the chunks of an answer as they arrive, until `take` has enough; one that isn't streamed is a single chunk. */
+export async function readResponse(response: Response, take: (chunk: Json) => boolean, signal: AbortSignal) {
   if (!response.ok) throw await statusFailure(response)
   const failed = (error: unknown) => Promise.reject(connectionFailure(error, signal))
   if (response.headers.get('content-type')?.startsWith('application/json')) {
-    return take(parseJson(await response.text().catch(failed)))
+    take(parseJson(await response.text().catch(failed)))
+    return
   }
   if (!response.body) return
 
   let done = false
   const readEvents = eventReader((data) => {
     if (data === '[DONE]') done = true
-    else if (!done) take(parseJson(data))
+    else done ||= take(parseJson(data))
   })
   const reader = response.body.getReader()
   const decoder = new TextDecoder()

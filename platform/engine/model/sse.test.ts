@@ -12,3 +12,12 @@ test('events are read the same wherever the stream is cut', () => {
     expect(events).toEqual(['{"a":1}', 'first\n second'])
   }
 })
+
+test('a line without an end is no event', () => {
+  const read = eventReader(() => {})
+  const piece = `data: ${'x'.repeat(1_000_000)}`
+  const readOn = () => {
+    for (;;) read(piece)
+  }
+  expect(readOn).toThrow("can't be read")
+})

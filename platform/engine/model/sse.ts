@@ -1,6 +1,12 @@
+import { unreadable } from './failure.ts'
+
+/** In characters. What goes on for longer without an end is no event, and would fill the memory. */
+const longestLine = 2_000_000
+
 /**
  * Reads a stream of server-sent events piece by piece, cut anywhere, and hands on the data of each event. Names, ids and
  * comments are skipped, and so is an event that the stream's end cuts off.
+ * Throws when a line doesn't end.
  */
 export function eventReader(receive: (data: string) => void): (text: string) => void {
   let begun = '' // a line whose end hasn't arrived
@@ -25,5 +31,6 @@ export function eventReader(receive: (data: string) => void): (text: string) => 
       take(line.endsWith('\r') ? line.slice(0, -1) : line)
     }
     begun += text.slice(start)
+    if (begun.length > longestLine) throw unreadable(begun)
   }
 }

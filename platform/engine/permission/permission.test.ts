@@ -29,7 +29,7 @@ test('the user answers once, for always, with a refusal, or not at all', async (
   await engine.prompt('Look')
   const first = await engine.event('permission.asked')
   expect(first).toMatchObject({ action: 'external_directory', resources: [`${outside}/*`] })
-  expect(first.eachTime).toBeUndefined()
+  expect(first.always).toEqual(first.resources)
   await reply(first.id, 'once')
   await engine.event('permission.asked', 3)
   await reply((await engine.event('permission.asked', 2)).id, 'always')
@@ -101,14 +101,16 @@ test('the tool of a plugin asks for a path as the own ones do', async () => {
   await rm(outside, { recursive: true })
 })
 
-test('plugins ask too: hooks can refuse, and what must be confirmed is', async () => {
+test('plugins ask too: hooks can refuse, and ask in spite of a saved answer', async () => {
   let plugin!: PluginHandle
   engine = await startTestEngine({
     plugin: (handle) => {
       plugin = handle
       plugin.permission.hook('evaluate', (event) => {
         if (event.action === 'broken') return Effect.fail(new Error('Out of order.'))
-        event.effect = event.action === 'forbidden' ? 'deny' : 'allow'
+        event.effect = ({ forbidden: 'deny', pay: 'ask' } as const)[event.action] ?? 'allow'
+        event.reasons = ['It costs money.']
+        event.eachTime = true
       })
     },
   })
@@ -120,12 +122,12 @@ test('plugins ask too: hooks can refuse, and what must be confirmed is', async (
     )
   expect(await assert({ action: 'external_directory' })).toBe('allowed')
   expect(await assert({ action: 'broken' })).toBe('Out of order.')
-  expect(await assert({ action: 'forbidden', confirm: true })).toBe('Permission denied: forbidden.')
+  expect(await assert({ action: 'forbidden' })).toBe('Permission denied: forbidden.')
 
   for (const number of [1, 2]) {
-    const paying = assert({ confirm: true, save: ['10'] })
+    const paying = assert({ save: ['10'] })
     const asked = await engine.event('permission.asked', number)
-    expect(asked).toMatchObject({ message: 'Pay?', eachTime: true })
+    expect(asked).toMatchObject({ message: 'Pay?', reasons: ['It costs money.'], always: [] })
     await reply(asked.id, 'always')
     expect(await paying).toBe('allowed')
   }

@@ -1,12 +1,12 @@
 import { Deferred, Effect } from 'effect'
 import { EngineError, EngineToolError } from '../contract/common.ts'
-import type { EngineDefinition } from '../contract/engine.ts'
-import type { PermissionRequest } from '../contract/plugin.ts'
-import type { PermissionReply } from '../contract/records.ts'
+import type { PermissionEvaluateEvent, PermissionRequest } from '../contract/plugin.ts'
+import type { PermissionReply, PermissionRule, SavedRule } from '../contract/records.ts'
 import { newID } from '../ids.ts'
 import type { EngineParts, Permission } from '../parts.ts'
 import { storeOp } from '../store/database.ts'
 import { chosenModel } from '../turn/chosen-model.ts'
+import { RunningCall } from '../turn/running-call.ts'
 import { deniesTool, effectOf, rulesToSave } from './rules.ts'
 
 interface Question {
@@ -14,30 +14,37 @@ interface Question {
   readonly request: PermissionRequest
   /** Whether the rules ask, so that a saved one may answer; a hook's question is for the user alone. */
   readonly byRule: boolean
+  /** What "always" stores. */
+  readonly toSave: readonly Omit<SavedRule, 'id'>[]
   readonly answer: Deferred.Deferred<void, EngineToolError>
 }
 
 type Needs = Pick<EngineParts, 'agents' | 'catalogue' | 'config' | 'events' | 'hooks' | 'store'>
 
-export function makePermission(needs: Needs, rulesOfHost: EngineDefinition['rules']): Permission {
+export function makePermission(needs: Needs): Permission {
   const { agents, events, hooks, store } = needs
   const open = new Map<string, Question>()
+  const restrictions: PermissionRule[] = []
 
   const ruledEffect = (request: PermissionRequest) => {
     const session = store.sessions.get(request.sessionID)
-    return effectOf(request, session && agents.get(session.agent), store.permissionRules.list, rulesOfHost?.())
+    return effectOf(request, session && agents.get(session.agent), store.permissionRules.list, restrictions)
   }
 
   const assert = Effect.fnUntraced(function* (request: PermissionRequest) {
-    const { sessionID, action, resources, metadata = {}, message = '', confirm } = request
+    const { sessionID, action, resources, metadata = {}, message = '' } = request
     const ruled = ruledEffect(request)
-    const event = {
+    const call = yield* RunningCall
+    const event: PermissionEvaluateEvent = {
       sessionID,
       action,
       resources,
       metadata,
-      effect: confirm && ruled === 'allow' ? 'ask' : ruled,
+      callID: call?.id,
+      effect: ruled,
       message,
+      reasons: [],
+      eachTime: false,
     }
     const session = store.sessions.get(sessionID)
     yield* hooks
@@ -47,20 +54,26 @@ export function makePermission(needs: Needs, rulesOfHost: EngineDefinition['rule
     if (event.effect === 'deny') {
       // The request's own message is a question, no reason.
       const reason = event.message === message ? '' : event.message
-      return yield* new EngineToolError({ message: reason || `Permission denied: ${action}.` })
+      return yield* refused('rule', reason || `Permission denied: ${action}.`)
     }
-    if (event.effect === 'ask' || confirm) yield* ask(request, event.message, ruled === 'ask' && !confirm)
+    if (event.effect === 'ask') yield* ask(request, event, ruled === 'ask' && !event.eachTime, call?.outermostID)
   })
 
-  const ask = (request: PermissionRequest, message: string, byRule: boolean) =>
+  const ask = (
+    request: PermissionRequest,
+    { eachTime, message, reasons }: PermissionEvaluateEvent,
+    byRule: boolean,
+    callID?: string,
+  ) =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
         const { sessionID, action, resources } = request
-        const question: Question = { id: newID('per'), request, byRule, answer: Deferred.makeUnsafe() }
+        const toSave = eachTime ? [] : rulesToSave(request)
+        const question: Question = { id: newID('per'), request, byRule, toSave, answer: Deferred.makeUnsafe() }
         open.set(question.id, question)
-        const eachTime = request.confirm || rulesToSave(request).length === 0
-        const asked = { sessionID, id: question.id, action, resources, message }
-        events.publish('permission.asked', { ...asked, ...(eachTime && { eachTime }) })
+        const always = toSave.map(({ resource }) => resource)
+        const asked = { sessionID, id: question.id, action, resources, message, reasons, always }
+        events.publish('permission.asked', { ...asked, ...(callID && { callID }) })
         return question
       }),
       ({ answer }) => Deferred.await(answer),
@@ -72,20 +85,18 @@ export function makePermission(needs: Needs, rulesOfHost: EngineDefinition['rule
     if (!open.delete(id)) return
     events.publish('permission.replied', { sessionID: request.sessionID, requestID: id, reply })
     const rejected = ['The user rejected this action.', message?.trim()].filter(Boolean).join(' ')
-    Deferred.doneUnsafe(
-      answer,
-      reply === 'reject' ? Effect.fail(new EngineToolError({ message: rejected })) : Effect.void,
-    )
+    Deferred.doneUnsafe(answer, reply === 'reject' ? Effect.fail(refused('user', rejected)) : Effect.void)
   }
 
   return {
     assert,
+    restrict: (rule) => restrictions.push(rule),
     hides: deniesTool,
     reply: ({ sessionID, requestID, decision, message }) =>
       storeOp(() => {
         const question = open.get(requestID)
         if (question?.request.sessionID !== sessionID) throw notFound('This request is no longer open.')
-        if (decision === 'always') rulesToSave(question.request).forEach(store.permissionRules.add)
+        if (decision === 'always') question.toSave.forEach(store.permissionRules.add)
         settle(question, decision, message)
         if (decision !== 'always') return
         for (const other of open.values()) {
@@ -101,5 +112,9 @@ export function makePermission(needs: Needs, rulesOfHost: EngineDefinition['rule
     },
   }
 }
+
+/** The call comes to nothing, but hasn't failed: whoever looks at its end can tell by the metadata. */
+const refused = (refusedBy: 'user' | 'rule', message: string) =>
+  new EngineToolError({ message, metadata: { refusedBy } })
 
 const notFound = (message: string) => new EngineError({ code: 'not_found', message })

@@ -25,14 +25,17 @@ test.each([
   // A backtracking match of this one never ends.
   { ask: `external_directory ${'a'.repeat(99)}`, saved: `external_directory ${'a*'.repeat(40)}b`, effect: 'ask' },
   { ask: 'question', rules: ['question * deny'], effect: 'deny' },
-  { ask: 'shell rm', rules: ['shell * allow'], host: ['shell * ask'], effect: 'ask' },
-  { ask: 'shell rm', saved: 'shell rm', host: ['shell * ask'], effect: 'allow' },
-  { ask: 'shell rm', rules: ['* * deny'], host: ['shell * ask'], effect: 'deny' },
-])('$ask: $effect (rules $rules, host $host, saved $saved)', ({ ask, rules = [], host = [], saved, effect }) => {
-  const [action = '', ...resources] = ask.split(' ')
-  const savedRules = saved ? [{ id: 'rule_1', ...rule(saved) }] : []
-  expect(effectOf({ action, resources }, agent(...rules), () => savedRules, host.map(rule))).toBe(effect)
-})
+  { ask: 'shell rm', rules: ['shell * allow'], restricted: ['shell * ask'], effect: 'ask' },
+  { ask: 'shell rm', saved: 'shell rm', restricted: ['shell * ask'], effect: 'allow' },
+  { ask: 'shell rm', rules: ['* * deny'], restricted: ['shell * ask'], effect: 'deny' },
+])(
+  '$ask: $effect (rules $rules, restricted $restricted, saved $saved)',
+  ({ ask, rules = [], restricted = [], saved, effect }) => {
+    const [action = '', ...resources] = ask.split(' ')
+    const savedRules = saved ? [{ id: 'rule_1', ...rule(saved) }] : []
+    expect(effectOf({ action, resources }, agent(...rules), () => savedRules, restricted.map(rule))).toBe(effect)
+  },
+)
 
 test('"always" allows no more than what was asked', () => {
   const saved = (action: string, asked: string, save = asked) =>

@@ -11,20 +11,20 @@ const baseRules: readonly PermissionRule[] = [
 type Asked = Pick<PermissionRequest, 'action' | 'resources' | 'save'>
 
 /**
- * The strictest effect that any of the resources has. What an agent may do, the host's rules can still question. A saved
+ * The strictest effect that any of the resources has. What an agent may do, restrictions can still question. A saved
  * rule answers a question, but never lifts a refusal.
  */
 export function effectOf(
   { action, resources }: Asked,
   agent: AgentRecord | undefined,
   saved: () => readonly SavedRule[],
-  ofHost: readonly PermissionRule[] = [],
+  restrictions: readonly PermissionRule[] = [],
 ): PermissionEffect {
   const rules = [...baseRules, ...(agent?.permissions ?? [])]
   const effects = (resources.length > 0 ? resources : ['']).map((resource) => {
     const covers = (rule: SavedRule | PermissionRule) => fits(rule.action, action) && fits(rule.resource, resource)
     const own = rules.findLast(covers)?.effect
-    const effect = own === 'allow' ? (ofHost.findLast(covers)?.effect ?? own) : own
+    const effect = own === 'allow' ? (restrictions.findLast(covers)?.effect ?? own) : own
     return effect === 'ask' && saved().some(covers) ? 'allow' : effect
   })
   return (['deny', 'ask'] as const).find((effect) => effects.includes(effect)) ?? 'allow'

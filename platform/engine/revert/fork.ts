@@ -2,13 +2,15 @@ import type { SessionInfo } from '../contract/records.ts'
 import { newID } from '../ids.ts'
 import { endAnswer } from '../store/end-answer.ts'
 import type { EngineStore } from '../store/store.ts'
+import { commitRevert } from './revert.ts'
 
 /** A root session with the same past. What is still being answered counts as interrupted there. */
 export function forkSession(store: EngineStore, session: SessionInfo): SessionInfo {
-  const { parentID: _, ...rest } = session
+  const { canPutBack: _, parentID: __, ...rest } = session
   const now = Date.now()
   const fork: SessionInfo = { ...rest, id: newID('ses'), time: { created: now, updated: now } }
   store.write(() => {
+    commitRevert(store, session.id)
     store.sessions.add(fork)
     const ids = new Map<string, string>()
     for (const message of store.transcript.read(session.id)) {

@@ -1,4 +1,4 @@
-import { readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
@@ -6,18 +6,19 @@ import { startTestEngine } from '../test-engine.ts'
 
 const write = (path: string, content: string) => ({ call: 'write', input: { path, content } })
 
-test('reverting puts files back, but leaves alone what somebody else has changed since', async () => {
+test('a turn that was taken back comes again as it was, with what somebody else has written since', async () => {
   const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
     answers: [
-      [write('a.txt', 'first'), write('b.txt', 'first')],
+      [write('a.txt', 'first\n'), write('b.txt', 'first\n')],
       ['Done.'],
-      [write('a.txt', 'second'), write('b.txt', 'second'), write('new.txt', 'second')],
-      [write('a.txt', 'third')],
+      [write('a.txt', 'second\n'), write('b.txt', 'second\n'), write('new.txt', 'second')],
+      [write('a.txt', '1\n2\n3\n')],
       ['Done.'],
       ['Hello.'],
     ],
   })
   const at = (name: string) => join(folder, name)
+  const read = (name: string) => readFile(at(name), 'utf8')
   const { revert } = engine.sessions
   await writeFile(at('a.txt'), 'mine', { mode: 0o640 })
   await ask('Write')
@@ -25,27 +26,44 @@ test('reverting puts files back, but leaves alone what somebody else has changed
   await writeFile(at('b.txt'), 'also mine')
 
   const before = await transcript()
-  const { id: messageID } = before.findLast(({ type }) => type === 'user')!
-  await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))
-  expect(await transcript()).toEqual(before)
-  expect(await Effect.runPromise(revert.commit({ sessionID }))).toEqual({ skippedFiles: [at('b.txt')] })
-  const told = { sessionID, messageID, files: true, skippedFiles: [at('b.txt')] }
-  expect(await event('session.reverted')).toEqual(told)
-  expect(await readFile(at('a.txt'), 'utf8')).toBe('first')
-  expect(await readFile(at('b.txt'), 'utf8')).toBe('also mine')
+  const place = before.findLastIndex(({ type }) => type === 'user')
+  const messageID = before[place]!.id
+  const skipped = { skippedFiles: [at('b.txt')] }
+  expect(await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))).toEqual(skipped)
+  expect(await event('session.reverted')).toEqual({ sessionID, messageID, files: true, ...skipped })
+  expect(await Promise.all(['a.txt', 'b.txt'].map(read))).toEqual(['first\n', 'also mine'])
   await expect(stat(at('new.txt'))).rejects.toThrow('ENOENT')
-  expect(await transcript()).toEqual(
-    before.slice(
-      0,
-      before.findIndex(({ id }) => id === messageID),
-    ),
-  )
-  expect(await Effect.runPromise(revert.commit({ sessionID }))).toEqual({ skippedFiles: [] })
+  expect(await transcript()).toEqual(before.slice(0, place))
 
-  await rm(at('a.txt'))
+  await writeFile(at('new.txt'), 'mine')
+  const taken = { skippedFiles: [at('new.txt')] }
+  expect(await Effect.runPromise(revert.undo({ sessionID }))).toEqual(taken)
+  expect(await event('session.reverted', 2)).toMatchObject(taken)
+  expect(await Promise.all(['a.txt', 'b.txt', 'new.txt'].map(read))).toEqual(['1\n2\n3\n', 'also mine', 'mine'])
+  expect(await transcript()).toEqual(before)
+  await expect(Effect.runPromise(revert.undo({ sessionID }))).rejects.toThrow('Nothing was taken back')
+  await close()
+})
+
+test('what is said next makes it final, and the model hears nothing of the turn', async () => {
+  const { engine, model, sessionID, ask, transcript, close } = await startTestEngine({
+    answers: [['Hello.'], ['Done.'], ['As you like.']],
+  })
+  const { get, revert } = engine.sessions
   await ask('Hi')
-  await Effect.runPromise(revert.stage({ sessionID, messageID: before[0]!.id, files: false }))
-  await Effect.runPromise(revert.commit({ sessionID }))
+  await ask('Paint it red')
+  const [first, , , second] = await transcript()
+  await Effect.runPromise(revert.stage({ sessionID, messageID: second!.id, files: true }))
+  expect(await Effect.runPromise(get({ sessionID }))).toMatchObject({ canPutBack: true })
+  await ask('Paint it blue')
+  const said = model.requests
+    .at(-1)!
+    .body.messages.slice(1)
+    .map(({ content }) => content)
+  expect(said).toEqual(['Hi', 'Hello.', 'Paint it blue'])
+  await expect(Effect.runPromise(revert.undo({ sessionID }))).rejects.toThrow('Nothing was taken back')
+
+  await Effect.runPromise(revert.stage({ sessionID, messageID: first!.id, files: false }))
   expect(await transcript()).toEqual([])
   await close()
 })
@@ -76,10 +94,13 @@ test("what others did to a file between the agent's edits stays, or the file is 
   await writeFile(a, `0\n${await readFile(a, 'utf8')}`)
 
   const messageID = (await transcript())[0]!.id
-  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
-  expect(await Effect.runPromise(engine.sessions.revert.commit({ sessionID }))).toEqual({ skippedFiles: [b] })
+  const { revert } = engine.sessions
+  const left = await Promise.all([a, b].map((path) => readFile(path, 'utf8')))
+  expect(await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))).toEqual({ skippedFiles: [b] })
   expect(await readFile(a, 'utf8')).toBe('0\n1\n2\nthree\n4\nfive\n6\n7\n')
   expect(await readFile(b, 'utf8')).toBe('1\n2\nthree3\n4\n5\n6\nseven\n')
+  expect(await Effect.runPromise(revert.undo({ sessionID }))).toEqual({ skippedFiles: [] })
+  expect(await Promise.all([a, b].map((path) => readFile(path, 'utf8')))).toEqual(left)
   await close()
 })
 
@@ -96,8 +117,8 @@ test('files whose changes are too old, or those of the original session, are nam
   for (let turn = 0; turn <= keptTurns; turn++) await ask('Write')
   const revertAll = async (sessionID: string) => {
     const [first] = await Effect.runPromise(sessions.context({ sessionID }))
-    await Effect.runPromise(sessions.revert.stage({ sessionID, messageID: first!.id, files: true }))
-    return (await Effect.runPromise(sessions.revert.commit({ sessionID }))).skippedFiles
+    const undone = await Effect.runPromise(sessions.revert.stage({ sessionID, messageID: first!.id, files: true }))
+    return undone.skippedFiles
   }
   const fork = await Effect.runPromise(sessions.fork({ sessionID }))
   const [old, recent] = [join(folder, 'old.txt'), join(folder, 'new.txt')]

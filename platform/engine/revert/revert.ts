@@ -1,9 +1,7 @@
 import { rmSync } from 'node:fs'
-import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
-import type { Op } from '../contract/engine.ts'
+import type { RevertedFiles } from '../contract/engine.ts'
 import type { EngineParts } from '../parts.ts'
-import { storeOp } from '../store/database.ts'
 import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
@@ -11,57 +9,86 @@ import { restoreFile } from '../tools/text-file.ts'
 import { contentOf } from './file-journal.ts'
 import { takeBack } from './take-back.ts'
 
-export function stageRevert(store: EngineStore, sessionID: string, revert: StagedRevert): void {
-  if (store.transcript.place(sessionID, revert.messageID) === undefined) {
-    throw new EngineError({ code: 'not_found', message: `There is no message ${revert.messageID} in this session.` })
+type Needs = Pick<EngineParts, 'events'> & { store: EngineStore }
+
+/** Files first, here and on the way back: when it is cut off, it can be repeated as a whole. */
+export function stageRevert(
+  { events, store }: Needs,
+  sessionID: string,
+  revert: Pick<StagedRevert, 'messageID' | 'files'>,
+): RevertedFiles {
+  const { messageID } = revert
+  commitRevert(store, sessionID)
+  if (store.transcript.place(sessionID, messageID) === undefined) {
+    throw new EngineError({ code: 'not_found', message: `There is no message ${messageID} in this session.` })
   }
-  store.sessions.stageRevert(sessionID, revert)
+  const changes = revert.files ? store.fileChanges.since(sessionID, messageID) : []
+  const skippedFiles = lead(store.fileChanges, changes, 'back')
+  store.sessions.stageRevert(sessionID, { ...revert, skippedFiles })
+  store.transcript.releaseContext(sessionID)
+  events.publish('session.reverted', { sessionID, ...revert, skippedFiles })
+  return { skippedFiles }
 }
 
-/** Files first: when it is cut off, it can be repeated as a whole. */
-export const commitRevert = (
-  { events, store }: Pick<EngineParts, 'events'> & { store: EngineStore },
-  sessionID: string,
-): Op<{ readonly skippedFiles: readonly string[] }> =>
-  Effect.gen(function* () {
-    const revert = yield* storeOp(() => store.sessions.stagedRevert(sessionID))
-    if (!revert) return { skippedFiles: [] }
-    const { fileChanges } = store
-    const changes = revert.files ? yield* storeOp(() => fileChanges.since(sessionID, revert.messageID)) : []
-    const skippedFiles = yield* storeOp(() => restoreFiles(fileChanges, changes))
-    yield* storeOp(() =>
-      store.write(() => {
-        fileChanges.forget(changes)
-        store.transcript.deleteFrom(sessionID, revert.messageID)
-        store.sessions.stageRevert(sessionID, undefined)
-      }),
-    )
-    events.publish('session.reverted', { sessionID, ...revert, skippedFiles })
-    return { skippedFiles }
+/** Takes the stage away, as if nothing had been taken back. */
+export function undoRevert({ events, store }: Needs, sessionID: string): RevertedFiles {
+  const staged = store.sessions.stagedRevert(sessionID)
+  if (!staged) throw new EngineError({ code: 'not_found', message: 'Nothing was taken back that could come again.' })
+  const { files, messageID, skippedFiles: leftAlone } = staged
+  const changes = files ? store.fileChanges.since(sessionID, messageID) : []
+  const taken = changes.filter(({ path }) => !leftAlone.includes(path))
+  const skippedFiles = lead(store.fileChanges, taken, 'forth')
+  store.sessions.stageRevert(sessionID, undefined)
+  store.transcript.releaseContext(sessionID)
+  events.publish('session.reverted', { sessionID, messageID, files, skippedFiles, putBack: true })
+  return { skippedFiles }
+}
+
+/** Deletes what was taken back. To be called before anything is added to the transcript. */
+export function commitRevert({ fileChanges, sessions, transcript, write }: EngineStore, sessionID: string): void {
+  const staged = sessions.stagedRevert(sessionID)
+  if (!staged) return
+  write(() => {
+    if (staged.files) fileChanges.forget(fileChanges.since(sessionID, staged.messageID))
+    transcript.deleteFrom(sessionID, staged.messageID)
+    sessions.stageRevert(sessionID, undefined)
   })
+}
 
 /**
- * Gives the files that were left alone: others have changed the same places, the changes are too old or another session's,
- * or the files can't be written.
+ * Leads files back to what they were before the agent's changes, or forth again. Gives those that were left alone: others
+ * have changed the same places, the changes are too old or another session's, or the files can't be written.
  */
-function restoreFiles(store: FileChangeStore, changes: readonly FileChange[]): string[] {
+function lead(store: FileChangeStore, changes: readonly FileChange[], direction: 'back' | 'forth'): string[] {
   const ofFiles = Map.groupBy(changes, ({ path }) => path)
-  return [...ofFiles].filter(([path, ofFile]) => !putBack(store, path, ofFile)).map(([path]) => path)
+  const isLeftAlone = ([path, ofFile]: [string, readonly FileChange[]]) => {
+    if (ofFile.some(({ forgotten }) => forgotten)) return true
+    const steps =
+      direction === 'forth'
+        ? ofFile.map(({ before, after }) => ({ from: before, to: after }))
+        : ofFile.toReversed().map(({ before, after }) => ({ from: after, to: before }))
+    return !leadFile(store, path, steps, ofFile[0]!.mode)
+  }
+  return [...ofFiles].filter(isLeftAlone).map(([path]) => path)
 }
 
-/** Takes the agent's changes back one by one, the newest first. What others have changed between them and since stays. */
-function putBack(store: FileChangeStore, path: string, changes: readonly FileChange[]): boolean {
-  if (changes.some(({ forgotten }) => forgotten)) return false
+/** Hashes of what a file held; none when there was no file. */
+interface Step {
+  readonly from: string | undefined
+  readonly to: string | undefined
+}
+
+/** Takes one step after the other. What others have changed between them and since stays. */
+function leadFile(store: FileChangeStore, path: string, steps: readonly Step[], mode = 0o644): boolean {
   const now = contentOf(path)
   if (now === 'not covered') return false
-  const { before, mode = 0o644 } = changes[0]!
   // Also when this was cut off and is repeated.
-  if (hashIn(now?.data) === before) return true
+  if (hashIn(now?.data) === steps.at(-1)!.to) return true
   let content: Content = now?.data
-  for (const change of changes.toReversed()) {
-    const earlier = without(store, change, content)
-    if (earlier === 'unfit') return false
-    content = earlier
+  for (const step of steps) {
+    const next = afterStep(store, step, content)
+    if (next === 'unfit') return false
+    content = next
   }
   try {
     if (content) restoreFile(path, content, now?.mode ?? mode)
@@ -75,11 +102,11 @@ function putBack(store: FileChangeStore, path: string, changes: readonly FileCha
 /** Of a file; undefined when there is none. */
 type Content = Uint8Array | undefined
 
-function without(store: FileChangeStore, { before, after }: FileChange, now: Content): Content | 'unfit' {
-  const former = before === undefined ? undefined : store.content(before)
-  if (hashIn(now) === after) return former
-  const left = after === undefined ? undefined : store.content(after)
-  const text = now && left && former && takeBack({ before: asText(former), after: asText(left) }, asText(now))
+function afterStep(store: FileChangeStore, { from, to }: Step, now: Content): Content | 'unfit' {
+  const wanted = to === undefined ? undefined : store.content(to)
+  if (hashIn(now) === from) return wanted
+  const left = from === undefined ? undefined : store.content(from)
+  const text = now && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(now))
   return text === undefined ? 'unfit' : Buffer.from(text, 'latin1')
 }
 

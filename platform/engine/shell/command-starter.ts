@@ -22,10 +22,16 @@ export function startByHelper(start: Omit<CommandStart, 'id'>): Promise<StartedC
   const id = ++lastID
   const command: Command = { started: Promise.withResolvers(), ended: Promise.withResolvers() }
   commands.set(id, command)
-  helper ??= openHelper()
-  setWorking(helper, true)
-  helper.send({ id, ...start } satisfies CommandStart)
+  const starter = openStarter()
+  setWorking(starter, true)
+  starter.send({ id, ...start } satisfies CommandStart)
   return command.started.promise
+}
+
+/** The process that starts commands. The first one would wait for it, so it may be opened as soon as one is to come. */
+export function openStarter(): ChildProcess {
+  helper ??= openHelper()
+  return helper
 }
 
 function openHelper(): ChildProcess {
@@ -48,5 +54,6 @@ function openHelper(): ChildProcess {
     }
   })
   opened.on('error', () => {})
+  if (commands.size === 0) setWorking(opened, false)
   return opened
 }

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
 import { type StartedCommand, startByHelper } from './command-starter.ts'
+import { watchPipe } from './pipe-codes.ts'
 
 /** How long processes that were asked to end may take until they are killed. */
 const patienceMs = 2000
@@ -27,6 +28,8 @@ export interface ProcessEnd {
   /** As a shell reports it: 128 and the signal's number for a process that a signal ended. */
   readonly exit: number
   readonly signal?: string
+  /** The exit codes of all parts of the command's last pipe, where the shell can tell them. */
+  readonly pipe?: readonly number[]
 }
 
 /** The user's shell. */
@@ -40,9 +43,12 @@ export function defaultShell(env: NodeJS.ProcessEnv): string {
  * file: nothing is lost when this process is busy or crashes, and whoever shortens the file sees it go on from there.
  */
 export async function startCommand(event: ShellCreateEvent, outputFile: string): Promise<ShellProcess> {
-  const { command, cwd, env, shell } = event
+  const { command, cwd, shell } = event
   if (!(await isFolder(cwd))) throw new Error(`there is no folder ${cwd}.`)
   await mkdir(dirname(outputFile), { recursive: true })
+  // What a hook has put in the place of the shell, a sandbox or a container, may find no files of ours.
+  const isOwnShell = shell === defaultShell(event.env)
+  const { codes, env } = isOwnShell ? await watchPipe(event, `${outputFile}.pipe`) : { env: event.env }
   const byWindows = process.platform === 'win32' && /cmd(\.exe)?$/i.test(shell)
   const { pid, ended } = await startByHelper({
     program: shell,
@@ -53,8 +59,10 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
     outputFile,
   })
   void endFlood(pid, outputFile)
-  return { pid, ended: endOf(pid, ended) }
+  return { pid, ended: endOf(pid, ended).then(async (end) => withPipe(end, await codes?.())) }
 }
+
+const withPipe = (end: ProcessEnd, pipe: ProcessEnd['pipe']): ProcessEnd => ({ ...end, ...(pipe && { pipe }) })
 
 async function endOf(pid: number, ended: StartedCommand['ended']): Promise<ProcessEnd> {
   const { exit, signal } = await ended

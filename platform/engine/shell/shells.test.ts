@@ -73,7 +73,7 @@ test('an interrupted call ends its command', async () => {
   await engine.prompt('Run it')
   const { info } = await engine.event('shell.created')
   await engine.interrupt()
-  expect(await engine.event('shell.exited')).toMatchObject({ id: info.id, status: 'killed' })
+  expect(await engine.event('shell.exited')).toMatchObject({ info: { id: info.id, status: 'killed' } })
   expect(await isAlive(info.pid!)).toBe(false)
 })
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Effect, Fiber, type Scope } from 'effect'
+import { Effect, Fiber, type Scope, Stream } from 'effect'
 import { EngineError, EngineToolError, engineNames } from '../contract/common.ts'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
 import type { ShellInfo } from '../contract/records.ts'
@@ -8,6 +8,7 @@ import { newID } from '../ids.ts'
 import type { EngineParts, Shells, StoredShell } from '../parts.ts'
 import { storeOp } from '../store/database.ts'
 import { chosenModel } from '../turn/chosen-model.ts'
+import { openStarter } from './command-starter.ts'
 import { removeOldFiles } from './old-files.ts'
 import { followOutput, readPart } from './output.ts'
 import {
@@ -91,11 +92,11 @@ export const makeShells = Effect.fnUntraced(function* (
       Effect.ensuring(Effect.sync(() => running.delete(id))),
     )
 
-  const ended = Effect.fnUntraced(function* (id: string, how: Pick<ShellInfo, 'status' | 'exit' | 'signal'>) {
+  const ended = Effect.fnUntraced(function* (id: string, how: Pick<ShellInfo, 'status' | 'exit' | 'signal' | 'pipe'>) {
     const { info, ...rest } = shells.get(id)!
     const shell = { ...rest, info: { ...info, ...how, time: { ...info.time, completed: Date.now() } } }
     yield* save(shell).pipe(logged('The end of a shell could not be stored.'))
-    events.publish('shell.exited', { id, exit: how.exit, status: how.status })
+    events.publish('shell.exited', { info: shell.info })
     if (shell.background) yield* tellListeners(shell)
     // By their ends: whoever waited for a long command has yet to read its output.
     const over = [...shells.values()]
@@ -147,6 +148,13 @@ export const makeShells = Effect.fnUntraced(function* (
       { concurrency: 'unbounded', discard: true },
     ),
   )
+
+  // A model takes a moment to write its first command.
+  const firstCommand = events.subscribe().pipe(
+    Stream.filter(({ type, data }) => type === 'session.tool.input.started' && data.name === 'shell'),
+    Stream.take(1),
+  )
+  yield* Effect.forkScoped(Stream.runForEach(firstCommand, () => Effect.sync(openStarter)))
 
   const find = (id: string, directory?: string) =>
     Effect.suspend(() => {

@@ -41,7 +41,7 @@ function open(path: string): Database {
     db.exec(`PRAGMA page_size = ${pageSize}; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL`)
     migrate(db, write)
     // No start gets on without these. Damage elsewhere spoils only a part.
-    for (const table of ['session', 'inbox', 'shell', 'permission_rule']) db.exec(`SELECT * FROM ${table}`)
+    for (const table of ['session', 'inbox', 'accepted', 'shell', 'permission_rule']) db.exec(`SELECT * FROM ${table}`)
   } catch (error) {
     db.close()
     throw error
@@ -63,14 +63,15 @@ function emptyLog(db: DatabaseSync): void {
 }
 
 /** Runs a synchronous piece of work on the store as an operation; what it throws becomes an `EngineError`. */
-export const storeOp = <A>(run: () => A): Op<A> =>
-  Effect.try({
-    try: run,
-    catch: (cause) =>
-      cause instanceof EngineError
-        ? cause
-        : new EngineError({ code: 'storage', message: `The session database failed: ${messageOf(cause)}`, cause }),
-  })
+export const storeOp = <A>(run: () => A): Op<A> => Effect.try({ try: run, catch: storageError })
+
+/** The same for work that also reads or writes files. */
+export const storePromise = <A>(run: () => Promise<A>): Op<A> => Effect.tryPromise({ try: run, catch: storageError })
+
+const storageError = (cause: unknown): EngineError =>
+  cause instanceof EngineError
+    ? cause
+    : new EngineError({ code: 'storage', message: `The session database failed: ${messageOf(cause)}`, cause })
 
 function transactions(db: DatabaseSync): Pick<Database, 'write' | 'afterCommit'> {
   let waiting: (() => void)[] | undefined

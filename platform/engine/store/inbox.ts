@@ -1,5 +1,6 @@
 import type { StoredMessage } from '../parts.ts'
 import type { Database } from './database.ts'
+import type { LongMessages } from './long-messages.ts'
 
 /** Messages that were accepted and wait for the point at which they may join the transcript. */
 export interface Inbox {
@@ -20,16 +21,20 @@ export interface WaitingMessage {
   readonly resume: boolean
 }
 
-export function makeInbox({ sql }: Database): Inbox {
+export function makeInbox({ sql }: Database, longMessages: LongMessages): Inbox {
   return {
-    waiting: (sessionID) =>
-      sql.all`SELECT data, resume FROM inbox WHERE session_id = ${sessionID} ORDER BY id`.map((row) => ({
-        message: JSON.parse(String(row.data)) as WaitingMessage['message'],
-        resume: row.resume === 1,
-      })),
+    waiting(sessionID) {
+      const known = longMessages.known()
+      const dataOf = (id: string) => String(sql.get`SELECT data FROM inbox WHERE id = ${id}`?.data)
+      return sql.all`SELECT id, resume FROM inbox WHERE session_id = ${sessionID} ORDER BY id`.map((row) => {
+        const id = String(row.id)
+        const message = (known.get(id) ?? longMessages.read(dataOf(id))) as WaitingMessage['message']
+        return { message, resume: row.resume === 1 }
+      })
+    },
     add: (sessionID, { message, resume }) =>
       void sql.run`INSERT INTO inbox (id, session_id, type, data, resume) VALUES
-        (${message.id}, ${sessionID}, ${message.type}, ${JSON.stringify(message)}, ${resume ? 1 : 0})`,
+        (${message.id}, ${sessionID}, ${message.type}, ${longMessages.write(message)}, ${resume ? 1 : 0})`,
     remove: (sessionID, messageID) =>
       void sql.run`DELETE FROM inbox WHERE session_id = ${sessionID} AND id = ${messageID}`,
     wantsAnswer: (sessionID) =>

@@ -2,8 +2,12 @@ import { EngineError } from '../contract/common.ts'
 import type { TranscriptPart } from '../contract/engine.ts'
 import type { Outcome, StoredAnswer, StoredMessage, StoredPart } from '../parts.ts'
 import type { Database } from './database.ts'
+import type { LongMessages } from './long-messages.ts'
 
-/** Transcripts. An answer's parts have rows of their own, since they grow while the answer arrives. */
+/**
+ * Transcripts. An answer's parts have rows of their own, since they grow while the answer arrives. Of what was taken back
+ * and may be put back nobody reads anything.
+ */
 export interface MessageStore {
   /** The whole transcript or a part of it, oldest first. Throws when a message that the part names is gone. */
   readonly read: (sessionID: string, part?: TranscriptPart) => readonly StoredMessage[]
@@ -38,22 +42,34 @@ const keptContexts = 8
 
 interface MessageRow {
   id: string
-  data: string
+  /** Null for a long message that is known. */
+  data: string | null
   part: string | null
 }
 
-export function makeMessageStore({ sql, write, afterCommit }: Database): MessageStore {
+export function makeMessageStore({ sql, write, afterCommit }: Database, longMessages: LongMessages): MessageStore {
   const contexts = new Map<string, { compaction?: ContextMessages['compaction']; messages: StoredMessage[] }>()
 
-  const readFrom = (sessionID: string, seq: number, end = Number.MAX_SAFE_INTEGER): StoredMessage[] =>
-    messagesOf(
-      sql.iterate`
-      SELECT message.id, message.data, part.data AS part FROM message LEFT JOIN part ON part.message_id = message.id
-      WHERE session_id = ${sessionID} AND seq >= ${seq} AND seq < ${end} ORDER BY seq, idx` as Iterable<MessageRow>,
-    )
+  /** The place of the first message that was taken back. */
+  const endOf = (sessionID: string): number => {
+    const row = sql.get`SELECT seq FROM message
+      WHERE id = (SELECT revert ->> 'messageID' FROM session WHERE id = ${sessionID})`
+    return Number(row?.seq ?? Number.MAX_SAFE_INTEGER)
+  }
+
+  const readFrom = (sessionID: string, seq: number, end = endOf(sessionID)): StoredMessage[] => {
+    const known = longMessages.known()
+    const rows = sql.iterate`
+      SELECT message.id, part.data AS part,
+        CASE WHEN message.id NOT IN (SELECT value FROM json_each(${JSON.stringify([...known.keys()])})) THEN message.data END AS data
+      FROM message LEFT JOIN part ON part.message_id = message.id
+      WHERE session_id = ${sessionID} AND seq >= ${seq} AND seq < ${end} ORDER BY seq, idx`
+    return messagesOf(rows as Iterable<MessageRow>, (id, data) => known.get(id) ?? longMessages.read(data!))
+  }
 
   const place: MessageStore['place'] = (sessionID, messageID) => {
-    const row = sql.get`SELECT seq FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
+    const row = sql.get`SELECT seq FROM message
+      WHERE id = ${messageID} AND session_id = ${sessionID} AND seq < ${endOf(sessionID)}`
     return row && Number(row.seq)
   }
 
@@ -65,7 +81,7 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
 
   const readPart = (sessionID: string, { after, before, last }: TranscriptPart) => {
     const start = after === undefined ? 0 : knownPlace(sessionID, after) + 1
-    const end = before === undefined ? Number.MAX_SAFE_INTEGER : knownPlace(sessionID, before)
+    const end = before === undefined ? endOf(sessionID) : knownPlace(sessionID, before)
     if (last === undefined) return readFrom(sessionID, start, end)
     const first = sql.get`SELECT min(seq) AS seq FROM (SELECT seq FROM message
       WHERE session_id = ${sessionID} AND seq >= ${start} AND seq < ${end} ORDER BY seq DESC LIMIT ${last})`
@@ -73,14 +89,17 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
   }
 
   const readStoredContext = (sessionID: string) => {
-    const newest = sql.get`SELECT seq, data FROM message WHERE session_id = ${sessionID} AND type = 'compaction'
-      ORDER BY seq DESC LIMIT 1`
+    const newest = sql.get`SELECT seq, data FROM message
+      WHERE session_id = ${sessionID} AND type = 'compaction' AND seq < ${endOf(sessionID)} ORDER BY seq DESC LIMIT 1`
     if (!newest) return { messages: readFrom(sessionID, 0) }
     const compaction = JSON.parse(String(newest.data)) as Extract<StoredMessage, { type: 'compaction' }>
     const kept = compaction.keepID === undefined ? undefined : place(sessionID, compaction.keepID)
     const messages = readFrom(sessionID, kept ?? Number(newest.seq))
     return { compaction, messages: messages.filter((message) => message.type !== 'compaction') }
   }
+
+  const dataOf = (message: StoredMessage): string =>
+    message.type === 'assistant' ? JSON.stringify({ ...message, content: undefined }) : longMessages.write(message)
 
   const saveAnswer = (answer: StoredAnswer): void => {
     sql.run`UPDATE message SET data = ${dataOf(answer)} WHERE id = ${answer.id}`
@@ -105,8 +124,8 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
     },
     releaseContext: (sessionID) => void contexts.delete(sessionID),
     lastOutcome(sessionID) {
-      const row = sql.get`SELECT data FROM message WHERE session_id = ${sessionID} AND type = 'idle'
-        ORDER BY seq DESC LIMIT 1`
+      const row = sql.get`SELECT data FROM message
+        WHERE session_id = ${sessionID} AND type = 'idle' AND seq < ${endOf(sessionID)} ORDER BY seq DESC LIMIT 1`
       return row && (JSON.parse(String(row.data)) as Extract<StoredMessage, { type: 'idle' }>).outcome
     },
     append(sessionID, message) {
@@ -136,17 +155,13 @@ export function makeMessageStore({ sql, write, afterCommit }: Database): Message
   }
 }
 
-function dataOf(message: StoredMessage): string {
-  return JSON.stringify(message.type === 'assistant' ? { ...message, content: undefined } : message)
-}
-
 /** Rows come ordered by message and part, one for each part. */
-function messagesOf(rows: Iterable<MessageRow>): StoredMessage[] {
+function messagesOf(rows: Iterable<MessageRow>, read: (id: string, data: string | null) => StoredMessage) {
   const messages: StoredMessage[] = []
   let last: StoredMessage | undefined
   for (const { id, data, part } of rows) {
     if (last?.id !== id) {
-      last = JSON.parse(data) as StoredMessage
+      last = read(id, data)
       if (last.type === 'assistant') last.content = []
       messages.push(last)
     }

@@ -140,4 +140,10 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
       DROP TABLE inbox;
       ALTER TABLE inbox_entry RENAME TO inbox;
     `),
+  (db) =>
+    db.exec(`
+      CREATE TABLE accepted (id TEXT PRIMARY KEY, prompt TEXT, file TEXT) STRICT, WITHOUT ROWID;
+      -- It meant something that was cut off and can be done again.
+      UPDATE session SET revert = NULL;
+    `),
 ]

@@ -25,9 +25,13 @@ export interface SessionStore {
   readonly stageRevert: (id: string, revert: StagedRevert | undefined) => void
 }
 
+/** What was taken back and may be put back. */
 export interface StagedRevert {
+  /** The first message of it. */
   readonly messageID: string
   readonly files: boolean
+  /** They were left alone, and have to be again. */
+  readonly skippedFiles: readonly string[]
 }
 
 interface SessionRow {
@@ -123,6 +127,7 @@ function sessionOf(row: SessionRow): SessionInfo {
       row.model_id !== null && { model: { providerID: row.provider_id, id: row.model_id } }),
     location: { directory: row.directory },
     metadata: JSON.parse(row.metadata) as Record<string, Json>,
+    ...(row.revert !== null && { canPutBack: true }),
     time: { created: row.created, updated: row.updated },
   }
 }

@@ -215,12 +215,12 @@ test('what subagents did to files is reverted with the turn, once they have ende
   await engine.ask('Let it write')
   await engine.event('session.tool.success', 2)
   const messageID = (await engine.transcript())[0]!.id
-  await runPromise(revert.stage({ sessionID, messageID, files: true }))
-  await expect(runPromise(revert.commit({ sessionID }))).rejects.toThrow('A subagent is running.')
+  const undo = () => runPromise(revert.stage({ sessionID, messageID, files: true }))
+  await expect(undo()).rejects.toThrow('A subagent is running.')
 
   goOn.resolve()
   await engine.event('session.execution.succeeded', 3)
   await engine.wait()
-  expect(await runPromise(revert.commit({ sessionID }))).toEqual({ skippedFiles: [] })
+  expect(await undo()).toEqual({ skippedFiles: [] })
   expect(await readdir(engine.folder)).not.toContain('a.txt')
 })

@@ -15,7 +15,7 @@ export interface FileAccess extends Pick<EngineParts, 'paths'> {
 type AskingCall = Pick<ToolContext, 'sessionID' | 'location'>
 
 /** Actions that may look at what the engine keeps for a session without asking. */
-const readingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
+const lookingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
 
 /**
  * Asks for permission to leave the session's folder, if a path does, and then for each action on all the paths. Gives
@@ -36,19 +36,23 @@ export const openPaths = Effect.fnUntraced(function* (
     return yield* refusal(`The working folder ${location.directory} isn't there any more: it was moved or deleted.`)
   }
 
+  const isLook = actions.every((action) => lookingActions.has(action))
   const free = [home]
-  if (actions.every((action) => readingActions.has(action))) {
+  if (isLook) {
     for (const kept of [paths.shells, paths.toolOutput]) free.push(yield* realLocation(join(kept, sessionID)))
   }
   const outside = opened.filter((path) => !free.some((folder) => isInside(folder, path)))
+  const folders = new Set(yield* Effect.forEach(outside, folderOf))
+  const wholeFolders = [...folders].map((folder) => slashed(join(folder, '*')))
   if (outside.length > 0) {
-    const folders = new Set(yield* Effect.forEach(outside, folderOf))
-    const resources = [...folders].map((folder) => slashed(join(folder, '*')))
-    yield* permission.assert({ sessionID, action: 'external_directory', resources, save: resources })
+    const metadata = { changes: !isLook, paths: outside.map(slashed) }
+    const asked = { action: 'external_directory', resources: wholeFolders, save: wholeFolders }
+    yield* permission.assert({ sessionID, ...asked, metadata })
   }
 
   const resources = opened.map((path) => slashed(isInside(home, path) ? relative(home, path) || '.' : path))
-  for (const action of actions) yield* permission.assert({ sessionID, action, resources, save: resources })
+  const save = [...resources.filter((path) => !isAbsolute(path)), ...wholeFolders]
+  for (const action of actions) yield* permission.assert({ sessionID, action, resources, save })
   return opened
 })
 

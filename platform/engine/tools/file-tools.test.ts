@@ -189,6 +189,12 @@ deleted file mode 100644\n--- a/a.ts\n+++ /dev/null\n@@ -1,2 +0,0 @@\n-one\n-2\n
   expect(String(long).split('\n').slice(-3)).toEqual([`+${line}`, '\\ 704 more lines: +704 −0', ''])
 })
 
+test.skipIf(process.platform === 'win32')('a file name with a line feed counts as one', async () => {
+  await files({ 'project/a\nb.ts': 'one\n' })
+  expect(await call('glob', { pattern: '*.ts' })).toBe('"a\\nb.ts"')
+  expect(await call('grep', { pattern: 'one', include: '*.ts' })).toBe('"a\\nb.ts":1:one')
+})
+
 test('glob and grep leave out what the project ignores', async () => {
   await files({
     'project/src/a.ts': 'const a = 1\r\n',
@@ -210,6 +216,8 @@ test('glob and grep leave out what the project ignores', async () => {
   expect(await call('grep', { pattern: 'const a', include: '*' })).toBe('src/a.ts:1:const a = 1')
   expect(await call('grep', { pattern: 'const', include: 'src/**/*.js' })).toBe('src/b.js:1:const b = 1')
   expect(await call('grep', { pattern: 'a:\\n' })).toBe('.ci/[id]/c.yml:1:a:')
+  await files({ 'project/photo.png': 'const\n\0' })
+  expect(await call('grep', { pattern: 'const', path: 'photo.png' })).toMatch('photo.png: binary file matches')
   expect(await call('grep', { pattern: 'a', path: 'nowhere' })).toBe('Error: File not found: nowhere')
   expect(await call('grep', { pattern: '(' })).toMatch('Error: The search failed:')
 })

@@ -5,6 +5,7 @@ import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep } from './ripgrep.ts'
+import { shownName } from './search-lines.ts'
 
 const limit = 200
 
@@ -30,13 +31,14 @@ export const globTool = (needs: FileAccess): ToolDefinition => ({
     if (/^\.\.([/\\]|$)/.test(wanted)) {
       return yield* refusal(`"${pattern}" leads out of the folder that is searched. Name another one as path.`)
     }
-    const { lines, more } = yield* ripgrep({
+    const { found, more } = yield* ripgrep({
       cwd,
       arguments: ['--files', '--sortr=modified'],
+      finds: 'files',
       limit,
-      only: { glob: wanted, lines: 'files' },
+      only: wanted,
     })
-    const files = lines.map((file) => join(folder, file))
+    const files = found.map((file) => shownName(join(folder, file)))
     if (files.length === 0) return { content: `No files match "${pattern}".` }
     if (more) files.push(`(Only the newest ${limit}. Narrow the pattern to see others.)`)
     return { content: files.join('\n'), metadata: { truncated: more } }

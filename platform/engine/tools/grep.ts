@@ -5,7 +5,7 @@ import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep, type Search } from './ripgrep.ts'
-import { fileOf } from './search-lines.ts'
+import { fileOf, shownName } from './search-lines.ts'
 
 const limit = 200
 /** In characters; the rest of a longer line is left out. */
@@ -35,7 +35,7 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
     })
     const cwd = context.location.directory
     const wanted = include ? filesLike(include) : undefined
-    const { lines, more } = yield* ripgrep({
+    const { found, more } = yield* ripgrep({
       cwd,
       arguments: [
         '--line-number',
@@ -52,13 +52,14 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
         '--',
         place,
       ],
+      finds: 'matches',
       limit,
       only: wanted?.only,
     })
-    if (lines.length === 0) return { content: 'No matches found.' }
-    const found = lines.map((line) => line.replace(/^\.\//, '')).sort(byFile)
-    if (more) found.push(`(Only ${lines.length} of the matches. Narrow the search to see others.)`)
-    return { content: found.join('\n'), metadata: { truncated: more } }
+    if (found.length === 0) return { content: 'No matches found.' }
+    const lines = found.toSorted(byFile).map(lineOf)
+    if (more) lines.push(`(Only ${found.length} of the matches. Narrow the search to see others.)`)
+    return { content: lines.join('\n'), metadata: { truncated: more } }
   }),
 })
 
@@ -69,8 +70,14 @@ function filesLike(include: string): Pick<Search, 'arguments' | 'only'> {
   const name = /\[|\{[^}]*\//.test(include) ? '*' : basename(include)
   return {
     arguments: [`--type-add=included:${name}`, '--type=included'],
-    only: { glob: include, lines: 'matches' },
+    only: include,
   }
+}
+
+function lineOf(match: string): string {
+  const name = fileOf(match)
+  if (name === match) return match
+  return `${shownName(name.replace(/^\.\//, ''))}:${match.slice(name.length + 1)}`
 }
 
 /** The search looks into several files at once, so their order is a matter of chance. */

@@ -1,19 +1,21 @@
 import { Effect } from 'effect'
 import { EngineToolError, engineNames } from '../contract/common.ts'
-import type { LineFilter } from './search-lines.ts'
+import type { FoundKind } from './search-lines.ts'
 import type { SearchNews, SearchWork } from './search-process.ts'
 import { restSearchProcess, takeSearchProcess } from './search-processes.ts'
 
 export interface Search {
   readonly cwd: string
   readonly arguments: readonly string[]
+  readonly finds: FoundKind
   readonly limit: number
-  /** Which lines of the output to keep; all when left out. */
-  readonly only?: LineFilter
+  /** Leaves only files that fit this glob. */
+  readonly only?: string
 }
 
 export interface Found {
-  readonly lines: readonly string[]
+  /** Names of files, or matches: the name, `nameEnd`, and the line with its number. */
+  readonly found: readonly string[]
   /** There was more than the limit, or no time to find it. */
   readonly more: boolean
 }
@@ -24,6 +26,7 @@ const timeLimitMs = 60_000
 /** Files that the project's own ignore files name are left out, also where there is no repository. */
 const everySearch = [
   '--no-config',
+  '--null',
   '--no-require-git',
   '--hidden',
   '--glob=!.git',
@@ -38,12 +41,12 @@ export const ripgrep = (search: Search): Effect.Effect<Found, EngineToolError> =
   })
 
 async function run(search: Search, signal: AbortSignal): Promise<Found> {
-  const { cwd, arguments: rest, limit, only } = search
+  const { cwd, arguments: rest, finds, limit, only } = search
   const { rgPath } = await import('@vscode/ripgrep')
   signal.throwIfAborted()
   // A glob may come from a model and take for ever, and nothing but the end of its process stops it.
   const helper = takeSearchProcess()
-  const lines: string[] = []
+  const found: string[] = []
   const end = Promise.withResolvers<Extract<SearchNews, { type: 'ended' }> | 'late'>()
   let pid: number | undefined
   let isGivenUp = false
@@ -54,7 +57,7 @@ async function run(search: Search, signal: AbortSignal): Promise<Found> {
     helper.kill('SIGKILL')
   }
   const hear = (news: SearchNews) => {
-    if (news.type === 'found') lines.push(...news.lines)
+    if (news.type === 'found') found.push(...news.found)
     else if (news.type === 'ended') end.resolve(news)
     else {
       pid = news.pid
@@ -66,18 +69,18 @@ async function run(search: Search, signal: AbortSignal): Promise<Found> {
   signal.addEventListener('abort', interrupt)
   const lose = () => end.reject(new Error('it was cut off.'))
   helper.on('message', hear).once('close', lose)
-  const work: SearchWork = { program: rgPath, arguments: [...everySearch, ...rest], cwd, limit: limit + 1, only }
+  const work: SearchWork = { program: rgPath, arguments: [...everySearch, ...rest], cwd, finds, limit: limit + 1, only }
   helper.send(work)
   let hasEnded = false
   try {
     const ended = await end.promise
     hasEnded = ended !== 'late'
-    const more = ended === 'late' || lines.length > limit
-    if (lines.length > 0) return { lines: lines.slice(0, limit), more }
+    const more = ended === 'late' || found.length > limit
+    if (found.length > 0) return { found: found.slice(0, limit), more }
     if (ended === 'late') throw new Error('it took too long. Search in a smaller folder, or for something simpler.')
     // It also complains of single files that it can't read, beside what it found in the others.
     if (ended.code !== null && ended.code !== 0 && ended.code !== 1) throw new Error(ended.complaint)
-    return { lines, more }
+    return { found, more }
   } finally {
     clearTimeout(limiting)
     signal.removeEventListener('abort', interrupt)

@@ -1,17 +1,49 @@
 import { relative, resolve } from 'node:path'
 import { globMatcher } from './glob-matcher.ts'
 
-/** Only the lines of files that fit a glob. */
-export interface LineFilter {
-  readonly glob: string
-  /** A line is the name of a file, or a match in one: path:line:text. */
-  readonly lines: 'files' | 'matches'
+/** Between the name of a file, which may hold anything else, and what was found in it. */
+export const nameEnd = '\0'
+
+/** What ripgrep prints: names of files, or matches, which begin with one. */
+export type FoundKind = 'files' | 'matches'
+
+/** Cuts the output of ripgrep, with `--null`, into what it has found. */
+export class FoundReader {
+  readonly #kind: FoundKind
+  #begun = ''
+
+  constructor(kind: FoundKind) {
+    this.#kind = kind
+  }
+
+  take(text: string): string[] {
+    const arrived = this.#begun + text
+    const found: string[] = []
+    let start = 0
+    for (;;) {
+      const name = arrived.indexOf(nameEnd, start)
+      const end = this.#kind === 'files' || name < 0 ? name : arrived.indexOf('\n', name)
+      if (end < 0) break
+      found.push(arrived.slice(start, end).replace(/\r$/, ''))
+      start = end + 1
+    }
+    this.#begun = arrived.slice(start)
+    return found
+  }
+
+  /** Of a single file that is no text, it only says that something was found. */
+  end(): string[] {
+    return this.#begun.split('\n').filter(Boolean)
+  }
 }
 
-export function lineFilter({ glob, lines }: LineFilter, cwd: string): (line: string) => boolean {
+/** Leaves only what was found in files that fit a glob. */
+export function inFilesLike(glob: string, cwd: string): (found: string) => boolean {
   const fits = globMatcher(glob)
-  return (line) => fits(relative(cwd, resolve(cwd, lines === 'files' ? line : fileOf(line))))
+  return (found) => fits(relative(cwd, resolve(cwd, fileOf(found))))
 }
 
-/** The file of a match. */
-export const fileOf = (match: string) => match.slice(0, match.search(/:\d+:/))
+export const fileOf = (found: string): string => found.split(nameEnd, 1)[0]!
+
+/** A name as a model reads it: on one line. */
+export const shownName = (name: string): string => (/[\r\n]/.test(name) ? JSON.stringify(name) : name)

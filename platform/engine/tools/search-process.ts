@@ -1,20 +1,22 @@
 import { spawn } from 'node:child_process'
-import { type LineFilter, lineFilter } from './search-lines.ts'
+import { type FoundKind, FoundReader, inFilesLike } from './search-lines.ts'
 
 /** What `ripgrep.ts` asks of this process, one after the other. */
 export interface SearchWork {
   readonly program: string
   readonly arguments: readonly string[]
   readonly cwd: string
-  /** After so many lines the search ends. */
+  readonly finds: FoundKind
+  /** When it has found so much, the search ends. */
   readonly limit: number
-  readonly only: LineFilter | undefined
+  /** Leaves only files that fit it. */
+  readonly only: string | undefined
 }
 
 /** First comes the id of the process, if it can be started, then whatever is found, and last how the process ended. */
 export type SearchNews =
   | { readonly type: 'started'; readonly pid: number }
-  | { readonly type: 'found'; readonly lines: readonly string[] }
+  | { readonly type: 'found'; readonly found: readonly string[] }
   | { readonly type: 'ended'; readonly code: number | null; readonly complaint: string }
 
 const tell = (news: SearchNews) => process.send?.(news)
@@ -29,8 +31,9 @@ process.on('message', (work: SearchWork) => {
   }
 })
 
-function search({ program, arguments: given, cwd, limit, only }: SearchWork): void {
-  const keep = only ? lineFilter(only, cwd) : () => true
+function search({ program, arguments: given, cwd, finds, limit, only }: SearchWork): void {
+  const keep = only === undefined ? () => true : inFilesLike(only, cwd)
+  const reader = new FoundReader(finds)
   const ripgrep = spawn(program, given, { cwd, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
   if (ripgrep.pid !== undefined) tell({ type: 'started', pid: ripgrep.pid })
 
@@ -39,19 +42,22 @@ function search({ program, arguments: given, cwd, limit, only }: SearchWork): vo
     complaint += text
   })
   let count = 0
-  let begun = ''
   ripgrep.stdout.setEncoding('utf8').on('data', (text: string) => {
     if (count >= limit) return
-    const arrived = (begun + text).split(/\r?\n/)
-    begun = arrived.pop() ?? ''
-    const lines = arrived.filter(keep).slice(0, limit - count)
-    if (lines.length === 0) return
-    count += lines.length
-    tell({ type: 'found', lines })
+    const found = reader
+      .take(text)
+      .filter(keep)
+      .slice(0, limit - count)
+    if (found.length === 0) return
+    count += found.length
+    tell({ type: 'found', found })
     if (count >= limit) ripgrep.kill()
   })
   ripgrep.once('error', ({ message }) => {
     complaint += message
   })
-  ripgrep.once('close', (code) => tell({ type: 'ended', code, complaint: complaint.trim() }))
+  ripgrep.once('close', (code) => {
+    if (count === 0) tell({ type: 'found', found: reader.end() })
+    tell({ type: 'ended', code, complaint: complaint.trim() })
+  })
 }

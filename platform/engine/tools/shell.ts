@@ -73,4 +73,11 @@ const hasEnded = Effect.fnUntraced(function* (shell: ShellInfo, limitMs: number)
   }
 })
 
-const metadataOf = ({ id, pid, file, exit, status }: ShellInfo) => ({ shellID: id, pid, file, exit, status })
+const metadataOf = ({ id, pid, file, exit, pipe, status }: ShellInfo) => ({
+  shellID: id,
+  pid,
+  file,
+  exit,
+  status,
+  ...(pipe && { pipe }),
+})

@@ -48,7 +48,8 @@ export const subagentTool = (needs: Needs): ToolDefinition => {
         return yield* refusal('There are too many subagents above you already. Do this yourself.')
       }
       const resources = [agent.id]
-      yield* permission.assert({ sessionID: parentID, action: 'subagent', resources, save: resources })
+      const metadata = { model: input.model }
+      yield* permission.assert({ sessionID: parentID, action: 'subagent', resources, save: resources, metadata })
 
       const named = input.model ? yield* modelNamed(needs, input.model) : undefined
       const childID = yield* (

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import { EngineError, type EngineModelRef } from '../contract/common.ts'
+import type { SessionHooks } from '../contract/plugin.ts'
 import type { SessionInfo } from '../contract/records.ts'
 import type { EngineParts } from '../parts.ts'
 
@@ -18,11 +19,12 @@ export const resolveModel = Effect.fnUntraced(function* (
 ) {
   const model = chosenModel(needs, session)
   if (!model) return yield* new EngineError({ code: 'model', message: 'No model is selected.' })
-  const event = { sessionID: session.id, agent: session.agent, kind, model }
+  const event: SessionHooks['experimental.model.resolve'] = { sessionID: session.id, agent: session.agent, kind, model }
   yield* needs.hooks.run('experimental.model.resolve', event, model.providerID)
   const { resolve } = needs.catalogue
-  if (event.model.providerID !== model.providerID) return yield* resolve(model)
-  return yield* Effect.catch(resolve(event.model), () => resolve(model))
+  const isOfAnother = event.model.providerID !== model.providerID
+  const found = yield* isOfAnother ? resolve(model) : Effect.catch(resolve(event.model), () => resolve(model))
+  return event.record?.id === found.model.id ? { ...found, model: event.record } : found
 })
 
 /** "<provider>/<model>"; the model's own id may hold more slashes. */

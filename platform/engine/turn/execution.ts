@@ -44,12 +44,16 @@ export const execute = Effect.fnUntraced(function* (needs: Needs, turn: Turn, re
 /** Moves what waits into the transcript. Only here: nothing may come between a tool call and its result. */
 const takeIn = Effect.fnUntraced(function* (needs: Needs, sessionID: string, restore: Restore) {
   const { events, hooks, store } = needs
-  for (const { message } of store.inbox.waiting(sessionID)) {
+  for (const waiting of store.inbox.waiting(sessionID)) {
+    let { message } = waiting
     if (message.type === 'user') {
       const prompt = { text: message.text }
       const model = chosenModel(needs, store.sessions.get(sessionID)!)
       yield* restore(hooks.run('prompt', { sessionID, prompt }, model?.providerID))
-      message.text = prompt.text
+      if (prompt.text !== message.text) {
+        message = { ...message, text: prompt.text }
+        yield* store.longMessages.prepare(message)
+      }
     }
     store.write(() => {
       store.inbox.remove(sessionID, message.id)

@@ -1,6 +1,7 @@
 import { Cause, Effect, Exit, Fiber } from 'effect'
 import type { EngineError } from '../contract/common.ts'
 import type { EngineParts, Outcome } from '../parts.ts'
+import { commitRevert } from '../revert/revert.ts'
 import { storeOp } from '../store/database.ts'
 import { endAnswer } from '../store/end-answer.ts'
 import type { WaitingMessage } from '../store/inbox.ts'
@@ -13,7 +14,7 @@ export interface Runner {
   /** Executions by session, with the time of their start. */
   readonly active: () => ReadonlyMap<string, { readonly since: number; readonly turn: Turn }>
   /** Stores the message. One that wants an answer starts an execution, or is taken up by the one that runs. */
-  readonly admit: (sessionID: string, waiting: WaitingMessage) => void
+  readonly admit: (sessionID: string, waiting: WaitingMessage, insteadOf?: Replaced) => void
   /** Runs work that is no turn, such as a compaction, in an idle session. A prompt that comes meanwhile waits for its end. */
   readonly upkeep: <A, E>(sessionID: string, work: Effect.Effect<A, E>) => Fiber.Fiber<A, E | EngineError>
   readonly isIdle: (sessionID: string) => boolean
@@ -22,6 +23,14 @@ export interface Runner {
   readonly onIdle: (listener: (sessionID: string, outcome: Outcome) => void) => void
   /** Interrupts everything. Nothing starts any more. */
   readonly stop: Effect.Effect<void>
+}
+
+/** What goes when a message is stored. */
+export interface Replaced {
+  /** Id of the accepted prompt that it came from. */
+  readonly accepted?: string
+  /** Of a session at rest, this message and all later ones. */
+  readonly replaces?: string
 }
 
 /** A hook or a tool that doesn't let go can't keep the program from quitting. */
@@ -121,10 +130,13 @@ export function makeRunner({
     isIdle,
     wait,
     active: () => executions,
-    admit(sessionID, waiting) {
+    admit(sessionID, waiting, { accepted, replaces } = {}) {
       storeLastEnd(sessionID)
       const starts = waiting.resume && !stopped && !executions.has(sessionID)
       store.write(() => {
+        commitRevert(store, sessionID)
+        if (accepted) store.accepted.take(accepted)
+        if (replaces && isIdle(sessionID)) store.transcript.deleteFrom(sessionID, replaces)
         store.inbox.add(sessionID, waiting)
         if (starts) store.sessions.setRunning(sessionID, true)
         else if (isIdle(sessionID)) joinWaiting(store, sessionID)

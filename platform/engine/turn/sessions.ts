@@ -8,14 +8,14 @@ import type { SessionInfo } from '../contract/records.ts'
 import { newID } from '../ids.ts'
 import type { EngineParts, Sessions } from '../parts.ts'
 import { forkSession } from '../revert/fork.ts'
-import { commitRevert, stageRevert } from '../revert/revert.ts'
+import { commitRevert, stageRevert, undoRevert } from '../revert/revert.ts'
 import { storeOp } from '../store/database.ts'
 import type { WaitingMessage } from '../store/inbox.ts'
 import type { EngineStore } from '../store/store.ts'
 import { transcriptView } from '../store/transcript-view.ts'
 import { resolveModel } from './chosen-model.ts'
 import { execute } from './execution.ts'
-import { makeRunner } from './runner.ts'
+import { makeRunner, type Replaced } from './runner.ts'
 import { nameSession, untitled } from './title.ts'
 import { makeToolCalls } from './tool-calls.ts'
 
@@ -89,6 +89,18 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     return (i: I): Op<A> => storeOp(() => run(known(i.sessionID), i))
   }
 
+  /** The same on one at rest: whoever works would go on changing files, and report to somebody who knows nothing of it. */
+  const atRest = <I extends { sessionID: string }, A>(run: (session: SessionInfo, i: I) => A) =>
+    on((session, i: I) => {
+      const { id } = session
+      const isAtWork = !runner.isIdle(id)
+      if (isAtWork || store.sessions.family(id).some((member) => runner.active().has(member))) {
+        const who = isAtWork ? 'The session' : 'A subagent'
+        throw new EngineError({ code: 'unavailable', message: `${who} is running. Stop it to revert.` })
+      }
+      return run(session, i)
+    })
+
   const create = (session: Pick<SessionInfo, 'location'> & Partial<SessionInfo>): SessionInfo => {
     const { directory } = session.location
     if (!isAbsolute(directory)) {
@@ -109,10 +121,12 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     return created
   }
 
-  const admit = (sessionID: string, waiting: WaitingMessage) => {
-    runner.admit(sessionID, waiting)
+  const admit = Effect.fnUntraced(function* (sessionID: string, waiting: WaitingMessage, insteadOf?: Replaced) {
+    yield* storeOp(() => known(sessionID))
+    yield* store.longMessages.prepare(waiting.message)
+    yield* storeOp(() => runner.admit(sessionID, waiting, insteadOf))
     return { id: waiting.message.id }
-  }
+  })
 
   return {
     list: (filter) => storeOp(() => ({ data: store.sessions.list(filter) })),
@@ -139,25 +153,28 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       storeArrived(id)
       return transcriptView(store.transcript.read(id, { after, before, last }))
     }),
-    prompt: on(({ id }, { text, files, resume = true }) => {
-      const time = { created: Date.now() }
-      return admit(id, { message: { type: 'user', id: newID('msg'), text, files, time }, resume })
-    }),
-    synthetic: on(({ id }, { text, resume, metadata }) => {
-      const time = { created: Date.now() }
-      return admit(id, { message: { type: 'synthetic', id: newID('msg'), text, metadata, time }, resume })
-    }),
+    prompt: ({ sessionID, accepted, replaces, text, files, resume = true }) =>
+      Effect.suspend(() => {
+        const message = { type: 'user', id: newID('msg'), text, files, time: { created: Date.now() } } as const
+        return admit(sessionID, { message, resume }, { accepted, replaces })
+      }),
+    synthetic: ({ sessionID, accepted, text, resume, metadata }) =>
+      Effect.suspend(() => {
+        const message = { type: 'synthetic', id: newID('msg'), text, metadata, time: { created: Date.now() } } as const
+        return admit(sessionID, { message, resume }, { accepted })
+      }),
     wait: (i) => Effect.andThen(on(() => {})(i), runner.wait(i.sessionID)),
     interrupt: (i) => Effect.andThen(on(() => {})(i), runner.interrupt(i.sessionID)),
     compact: on((session) => {
+      commitRevert(store, session.id)
       compaction.asked.add(session.id)
       if (runner.isIdle(session.id)) compactNow(session)
     }),
     fork: (i) =>
       Effect.gen(function* () {
-        const session = yield* on((original) => {
+        const session = yield* on((original, { metadata }: typeof i) => {
           storeArrived(original.id)
-          return forkSession(store, original)
+          return forkSession(store, metadata ? { ...original, metadata } : original)
         })(i)
         const { id: sessionID, title, agent, location } = session
         events.publish('session.created', { sessionID, title, agent, directory: location.directory, location })
@@ -165,20 +182,10 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
         return session
       }),
     revert: {
-      stage: on((session, { messageID, files }) => stageRevert(store, session.id, { messageID, files })),
-      commit: (i) =>
-        Effect.flatten(
-          on(({ id }) => {
-            if (!runner.isIdle(id)) {
-              throw new EngineError({ code: 'unavailable', message: 'The session is running. Stop it to revert.' })
-            }
-            // It would go on changing files, and report to somebody who knows nothing of it.
-            if (store.sessions.family(id).some((member) => runner.active().has(member))) {
-              throw new EngineError({ code: 'unavailable', message: 'A subagent is running. Stop it to revert.' })
-            }
-            return Fiber.join(runner.upkeep(id, Effect.uninterruptible(commitRevert({ events, store }, id))))
-          })(i),
-        ),
+      stage: atRest((session, { messageID, files }) =>
+        stageRevert({ events, store }, session.id, { messageID, files }),
+      ),
+      undo: atRest(({ id }) => undoRevert({ events, store }, id)),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),
     afterCall: toolCalls.afterCall,

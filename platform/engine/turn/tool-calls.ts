@@ -4,6 +4,7 @@ import type { EngineToolResult, RegisteredTool, ToolCallEvent, ToolContext } fro
 import type { ResultPart, ToolState } from '../contract/records.ts'
 import type { EngineHooks, EngineParts, StoredAnswer, StoredCall } from '../parts.ts'
 import type { EngineStore } from '../store/store.ts'
+import { RunningCall } from './running-call.ts'
 import type { Restore } from './turn.ts'
 
 export interface ToolCalls {
@@ -122,9 +123,10 @@ export function makeToolCalls(
     if (!tool) return yield* fail(`Unknown tool "${event.tool}".`)
     const input = yield* decode(tool, event.input)
     const abort = new AbortController()
-    const result = yield* tool
-      .execute(input, contextOf(call, abort.signal))
-      .pipe(Effect.onInterrupt(() => Effect.sync(() => abort.abort())))
+    const result = yield* tool.execute(input, contextOf(call, abort.signal)).pipe(
+      Effect.provideService(RunningCall, { id: call.id, outermostID: call.outermost.id }),
+      Effect.onInterrupt(() => Effect.sync(() => abort.abort())),
+    )
     return yield* tools.bound(event, result)
   })
 

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import { startChatModelPeer } from '#test/peers/chat-model.ts'
-import type { EngineToolResult, PluginHandle, ToolDefinition } from '../contract/plugin.ts'
+import { defaultModel, type EngineToolResult, type PluginHandle, type ToolDefinition } from '../contract/plugin.ts'
 import { startTestEngine } from '../test-engine.ts'
 
 let engine: Awaited<ReturnType<typeof startTestEngine>>
@@ -294,6 +294,7 @@ test('a model that a hook chooses in vain is ignored, and a cut answer says so',
     plugin: (plugin) => {
       plugin.session.hook('experimental.model.resolve', (event) => {
         event.model = { providerID: 'test', id: 'no longer there' }
+        event.record = defaultModel('test', 'no longer there')
       })
       plugin.session.hook('context', ({ contextTokens }) => void windows.push(contextTokens))
     },
@@ -303,6 +304,21 @@ test('a model that a hook chooses in vain is ignored, and a cut answer says so',
   expect(windows).toEqual([32768])
   expect(await engine.event('session.answer.cut')).toMatchObject({ reason: 'length' })
   expect(engine.events.at(-1)).toMatchObject({ type: 'session.execution.succeeded' })
+})
+
+test('a session can have a window of its own', async () => {
+  const windows: number[] = []
+  await start({
+    answers: [['Done.']],
+    plugin: (plugin) => {
+      plugin.session.hook('experimental.model.resolve', (event) => {
+        event.record = { ...defaultModel('test', 'small'), limit: { context: 8192, output: 1024 } }
+      })
+      plugin.session.hook('context', ({ contextTokens }) => void windows.push(contextTokens))
+    },
+  })
+  await engine.ask('Go')
+  expect(windows).toEqual([8192])
 })
 
 test('prompts of a running session and corrections of its last answer belong to one execution', async () => {

@@ -235,9 +235,9 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   }
 }
 
-/** Nothing but a title. Until the page is there the title bar shows its address, up to the question mark. */
+/** Black and empty, with a title. Until the page is there the title bar shows its address, up to the question mark. */
 function emptyPage(title: string): string {
-  const head = '<meta charset="utf-8"><meta name="color-scheme" content="dark"><style>body { display: none }</style>'
+  const head = '<meta charset="utf-8"><meta name="color-scheme" content="dark"><style>html { background: #000 }</style>'
   const page = `${head}<title>${title.replaceAll('<', '&lt;')}</title>`
   return `data:text/html,${encodeURIComponent(title)}?${encodeURIComponent(page)}`
 }

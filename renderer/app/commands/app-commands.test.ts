@@ -52,7 +52,11 @@ test('a prompt goes to the host with what is needed of its attachments', async (
   const answer = await run(SubmitAppPrompt({ conversationId: ' c ', text: ' ', attachments: [image], model: '' }))
   expect(answer).toEqual({ _tag: 'SubmitAck', accepted: true, conversationId: 'c' })
   const { previewData: _, width: __, ...sent } = image
-  const prompt = { method: 'submit', text: 'Analyze the attached image.', attachments: [sent] }
+  const prompt = {
+    method: 'submit',
+    text: 'Analyze the attached image.',
+    attachments: [{ ...sent, mime_type: sent.mimeType }],
+  }
   expect(posted).toEqual([{ ...prompt, id: expect.stringMatching(/^bare_/), conversationId: 'c' }])
   expect(await run(SubmitAppPrompt({ text: ' ' }))).toMatchObject({ accepted: false })
   expect(posted).toHaveLength(1)
@@ -87,7 +91,7 @@ test('without an account a conversation of this machine is loaded: that of befor
   expect(result).toMatchObject({ earlier: 'last', messages: [{ id: 'last' }] })
   const again = await run(LoadAppConversation({ accountId: '', conversationId: 'c', gen: 1, shown: 2 }))
   expect(again.result.messages.map(({ id }) => id)).toEqual(['first', 'last'])
-  const front = await run(LoadEarlierMessages({ conversationId: 'c', before: 'last' }))
+  const front = await run(LoadEarlierMessages({ conversationId: 'c', before: 'last', wanted: 0 }))
   expect(front).toMatchObject({ before: 'last', earlier: '', messages: [{ id: 'first' }] })
 
   answers = {}

@@ -26,7 +26,7 @@ const run = <Answer>({ work }: Run<Answer>, answered: object) => {
 }
 
 test('a preview shows text, or why there is none', async () => {
-  const load = (answered: object) => run(LoadAppChatInfoFile({ path: 'a' }), answered)
+  const load = (answered: object) => run(LoadAppChatInfoFile({ path: 'a', mode: 'file', hasChanges: false }), answered)
   const text = await load({ ok: true, relPath: 'a', content: 'Hi', truncated: true })
   expect(text).toMatchObject({ ok: true, content: 'Hi', truncated: true })
   expect(await load({ ok: true, binary: true })).toMatchObject({ ok: false, error: 'This file is not text.' })

@@ -4,7 +4,7 @@ import type { Run } from '#platform/page/index.ts'
 import { CloudSync, withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { LoadAppConversation } from '../model/commands/conversations.ts'
-import { SaveAppUserMessage } from '../model/commands/turns.ts'
+import { NotePartlyHere } from '../model/commands/turns.ts'
 import { appCommands } from './app-commands.ts'
 import { CloudWriter } from './cloud-writer.ts'
 
@@ -35,6 +35,6 @@ test('a conversation that began without an account is whole after the person has
   }
   // Of very long prompts the cloud has the beginning.
   expect(await load()).toEqual(['Cellar', long])
-  await run(SaveAppUserMessage({ conversationId: 'c', turnId: 't', text: 'Cellar', cwd: '', hasBeginningHere: true }))
+  await run(NotePartlyHere({ conversationId: 'c', accountId: 'a' }))
   expect(await load()).toEqual(['Roof', 'Cellar', long])
 })

@@ -2,10 +2,8 @@ import { Effect, Layer, Option, Schema } from 'effect'
 import { ChatMessage } from '#shared/contracts/chat-session.ts'
 import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { maybeFlag, number, recordReader, text } from '#shared/json/readers.ts'
+import { maybeFlag, maybeText, number, recordReader, text } from '#shared/json/readers.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
-import { readStoredStringList, writeStoredStringList } from '../../base/stored-lists.ts'
-import { cloudRequest } from '../../cloud/http-json.ts'
 import { CloudSync, type CloudTranscript, type ReadHere } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { replyIdOf } from '../../cloud/sync/event-messages.ts'
@@ -23,20 +21,24 @@ import {
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
 import { type FoundConversation, LONGEST_CLOUD_LIST, mergeConversationSummaries } from '../model/conversations.ts'
-import { joinBeginning } from '../model/join-beginning.ts'
+import { joinTranscripts } from '../model/join-transcripts.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
 import { localToAppMessages, toAppMessages } from '../model/stored-messages.ts'
 import type { AppMessage } from '../model/transcript.ts'
+import { readPartlyHere } from './partly-here.ts'
+import { readUnsent } from './unsent.ts'
 
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(
   HydrateAppConvex.layer(
-    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before }) {
+    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before: shown, wantsUnsent }) {
+      const unsent = wantsUnsent ? yield* readUnsent(accountId || awaitedAccountId || '') : undefined
+      const before = shown ?? unsent?.place ?? undefined
       const known = yield* accountId ? resumeInCloud(accountId, before) : latestHere(before?.conversationId)
       const latest = awaitedAccountId ? yield* joinRemembered(awaitedAccountId, known) : known
-      return AppMsg.ConvexHydrated({ result: { accountId, ...latest } })
+      return AppMsg.ConvexHydrated({ result: { accountId, ...latest, unsent } })
     }),
   ),
   LoadAppConversation.layer(({ accountId, conversationId, gen, shown = 0 }) =>
@@ -46,8 +48,8 @@ export const conversationCommands = Layer.mergeAll(
       }),
     ),
   ),
-  LoadEarlierMessages.layer(({ conversationId, before }) =>
-    Effect.map(loadHere(conversationId, 0, before), (loaded) =>
+  LoadEarlierMessages.layer(({ conversationId, before, wanted }) =>
+    Effect.map(loadHere(conversationId, wanted, before), (loaded) =>
       AppMsg.EarlierMessagesLoaded({
         conversationId,
         before,
@@ -77,16 +79,18 @@ export const conversationCommands = Layer.mergeAll(
   SetAppConversation.layer((conversation) =>
     Effect.sync(() => void postDesktopMessage({ method: 'setConversation', ...conversation })),
   ),
-  UpdateAppConversationMeta.layer(({ accountId, id, ...change }) => {
-    // Of a conversation here the host sees to that itself.
-    if (accountId && change.archived) postDesktopMessage({ method: 'interrupt', conversationId: id })
-    return Effect.map(
-      accountId
-        ? Effect.isSuccess(cloudRequest('PATCH', `/api/v1/conversations/${encodeURIComponent(id)}/meta`, change))
-        : Effect.map(askHost('ideUpdateLocalConversation', { id, ...change }), ({ ok }) => ok),
-      (ok) => AppMsg.SidebarMetaSettled({ id, ok }),
-    )
-  }),
+  UpdateAppConversationMeta.layer(
+    Effect.fnUntraced(function* ({ accountId, ownerId, id, ...change }) {
+      const cloud = yield* CloudSync
+      // Of a conversation here the host sees to that itself.
+      if (accountId && change.archived) postDesktopMessage({ method: 'interrupt', conversationId: id })
+      const { ok } = accountId ? { ok: true } : yield* askHost('ideUpdateLocalConversation', { id, ...change })
+      const concerned = accountId || ownerId
+      if (ok && concerned)
+        cloud.changeEntry({ accountId: concerned, conversationId: id, isSent: accountId !== '' }, change)
+      return AppMsg.SidebarMetaSettled({ id, ok })
+    }),
+  ),
 )
 
 const TYPING_PAUSE_MS = 120
@@ -95,6 +99,7 @@ interface Loaded {
   messages: readonly AppMessage[]
   /** Asks for what stands in front of them. */
   earlier?: string
+  canPutBack?: boolean
   lastEventSeq?: number
 }
 
@@ -108,7 +113,7 @@ export const latestInCloud = Effect.fnUntraced(function* (
   const cloud = yield* CloudSync
   const latest = yield* Effect.promise(() => cloud.loadLatestConversation(accountId, shownBefore))
   if (!latest) return { conversationId: '', messages: [] }
-  return { ...latest, messages: yield* completed(latest) }
+  return { ...latest, messages: yield* completeTranscript(latest) }
 })
 
 /** What is said from now on belongs into the account, as does what was said before and isn't there yet. */
@@ -126,7 +131,7 @@ const joinRemembered = Effect.fnUntraced(function* (accountId: string, { convers
 /** What was said on other devices only the browser may remember. */
 const loadKnown = Effect.fnUntraced(function* (conversationId: string, wanted: number) {
   const here = yield* loadHere(conversationId, wanted)
-  return here?.messages.length === 0 ? ((yield* loadFromCloud(conversationId)) ?? here) : here
+  return here?.messages.length === 0 && !here.canPutBack ? ((yield* loadFromCloud(conversationId)) ?? here) : here
 })
 
 /** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
@@ -154,18 +159,20 @@ export const loadFromCloud = Effect.fnUntraced(function* (
   const cloud = yield* CloudSync
   const snapshot = yield* Effect.promise(() => cloud.loadConversationSnapshot(accountId, conversationId))
   if (!snapshot) return accountId ? yield* loadHere(conversationId) : null
-  return { lastEventSeq: snapshot.lastEventSeq, messages: yield* completed(snapshot) }
+  return { lastEventSeq: snapshot.lastEventSeq, messages: yield* completeTranscript(snapshot) }
 })
 
-/**
- * With what only the host has. Without the cloud, the browser knows also what was said on other devices, and the host every
- * turn that ran here: the longer transcript is shown.
- */
-const completed = Effect.fnUntraced(function* ({ conversationId, isFromHere, messages: told }: CloudTranscript) {
+/** With what only the host has: it knows every turn that ran here, also those that were said without the account. */
+export const completeTranscript = Effect.fnUntraced(function* ({
+  conversationId,
+  isFromHere,
+  messages: told,
+}: CloudTranscript) {
   const messages = toAppMessages(told, conversationId)
-  if (!isFromHere) return yield* wholePrompts(conversationId, yield* addBeginning(conversationId, messages))
+  const isPartlyHere = isFromHere || readPartlyHere().has(conversationId)
+  if (!isPartlyHere && !messages.some(isCut)) return messages
   const here = (yield* loadHere(conversationId))?.messages ?? []
-  return here.length > messages.length ? here : messages
+  return wholePrompts(isPartlyHere ? joinTranscripts(messages, here) : messages, here)
 })
 
 /** The list, and the end of the newest conversation. */
@@ -181,7 +188,10 @@ export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Ef
 const listHere = Effect.fnUntraced(function* (after?: LocalConversationPlace) {
   const reply = yield* askHost('ideListLocalConversations', { after })
   if (!reply.ok) return null
-  const conversations = listOf(reply.conversations, readSummary).toSorted((a, b) => b.updatedMs - a.updatedMs)
+  const accounts = readPartlyHere()
+  const conversations = listOf(reply.conversations, readSummary)
+    .map((summary) => ({ ...summary, accountId: summary.accountId ?? accounts.get(summary.id) }))
+    .toSorted((a, b) => b.updatedMs - a.updatedMs)
   return { conversations, ...(reply.hasMore && placeAtEnd(conversations)) }
 })
 
@@ -209,51 +219,49 @@ export const loadHere = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Loaded | null> {
   let messages: ChatMessage[] = []
   let before = end
+  let canPutBack = false
   do {
     const reply = yield* askHost('ideLoadLocalConversation', { id, before })
     if (!reply.ok) return null
     messages = [...listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message))), ...messages]
     before = textOf(reply.earlier)
+    canPutBack ||= reply.canPutBack === true
   } while (before && messages.length < wanted)
-  return { messages: localToAppMessages(messages, id), ...(before && { earlier: before }) }
+  return { messages: localToAppMessages(messages, id), canPutBack, ...(before && { earlier: before }) }
 })
 
 export const lastSaidHere: ReadHere = async (conversationId) => {
-  const { messages = [] } = (await Effect.runPromise(loadHere(conversationId))) ?? {}
+  const here = await Effect.runPromise(loadHere(conversationId))
+  const messages = here?.messages ?? []
   const prompt = messages.findLast(({ role }) => role === 'user')
   const reply = messages.findLast(({ role, streaming }) => role === 'assistant' && !streaming)
+  const said = reply && { text: reply.text, activity: reply.activity, errorText: reply.errorText }
+  const isAnswer = reply && prompt && messages.indexOf(reply) > messages.indexOf(prompt)
   return {
+    // Without an answer nobody knows that it has ended.
+    isRunning: !here || messages.at(-1)?.streaming === true,
     ...(prompt && {
-      prompt: { text: prompt.text, attachments: prompt.attachments, title: conversationTitleFromText(prompt.text) },
+      prompt: {
+        text: prompt.text,
+        attachments: prompt.attachments,
+        title: conversationTitleFromText(prompt.text),
+        ...(said && isAnswer && { answer: { ...said, ending: reply.stopped ? 'interrupted' : 'finished' } }),
+      },
     }),
-    ...(reply && { reply: { text: reply.text, activity: reply.activity, errorText: reply.errorText } }),
+    ...(said && { reply: said }),
   }
 }
 
-/** Conversations whose beginning is on this machine alone. */
-const BEGUN_HERE_KEY = 'vx.conversations.begunHere.v1'
-const MOST_BEGUN_HERE = 200
-
-export function noteBeginningHere(conversationId: string): void {
-  const others = readStoredStringList(BEGUN_HERE_KEY).filter((id) => id !== conversationId)
-  writeStoredStringList(BEGUN_HERE_KEY, [conversationId, ...others].slice(0, MOST_BEGUN_HERE))
-}
-
-const addBeginning = (conversationId: string, messages: readonly AppMessage[]) =>
-  readStoredStringList(BEGUN_HERE_KEY).includes(conversationId)
-    ? Effect.map(loadHere(conversationId), (here) => joinBeginning(messages, here?.messages ?? []))
-    : Effect.succeed(messages)
-
 /** Of very long prompts the cloud has the beginning. Those that were sent from here, the host knows. */
-const wholePrompts = Effect.fnUntraced(function* (conversationId: string, messages: readonly AppMessage[]) {
-  const isCut = ({ role, text }: AppMessage) => role === 'user' && text.length * 3 > TEXT_BYTES
-  if (!messages.some(isCut)) return messages
-  const here = (yield* loadHere(conversationId))?.messages.filter(isCut) ?? []
+function wholePrompts(messages: readonly AppMessage[], here: readonly AppMessage[]): readonly AppMessage[] {
+  const known = here.filter(isCut)
   return messages.map((message) => {
-    const whole = isCut(message) && here.find(({ text }) => storedPrompt(text) === message.text)
+    const whole = isCut(message) && known.find(({ text }) => storedPrompt(text) === message.text)
     return whole ? { ...message, text: whole.text, rawText: whole.rawText } : message
   })
-})
+}
+
+const isCut = ({ role, text }: AppMessage) => role === 'user' && text.length * 3 > TEXT_BYTES
 
 const decodeMessage = Schema.decodeUnknownOption(ChatMessage)
 
@@ -265,6 +273,7 @@ const readSummary = recordReader<ConversationSummary>({
   updatedMs: number(),
   pinned: maybeFlag,
   projectId: () => undefined,
+  accountId: maybeText,
 })
 
 function readFound(value: unknown): FoundConversation | null {

@@ -23,6 +23,14 @@ export const pageCommands = Layer.mergeAll(
   // Called without arguments, a command has none.
   page.FocusComposer.layer(({ force = false } = {}) => onceDrawn(() => focusInput(force))),
   page.FocusField.layer(({ testId, select }) => onceDrawn(() => focusField(testId, select === true))),
+  page.FocusChat.layer(({ id }) => onceDrawn(() => focusField(rowOf(id), false))),
+  page.FocusNextChat.layer(({ id }) =>
+    Effect.suspend(() => {
+      const ids = [...document.querySelectorAll<HTMLElement>(CHAT_ROWS)].map(({ dataset }) => dataset.testid)
+      const next = ids[ids.indexOf(rowOf(id)) + 1] ?? 'app-new-chat'
+      return onceDrawn(() => focusField(next, false))
+    }),
+  ),
   page.RevealElement.layer(({ testId }) => onceDrawn(() => revealElement(testId))),
   page.FollowThread.layer(() => onceDrawn(followThread)),
 
@@ -44,6 +52,9 @@ export const pageCommands = Layer.mergeAll(
   page.RefreshCloud.layer(() => CloudSync.use((cloud) => Effect.sync(() => cloud.refresh()))),
   page.ForgetCloudAccess.layer(() => CloudSync.use((cloud) => Effect.sync(() => cloud.forget()))),
 )
+
+const CHAT_ROWS = '[data-testid^="app-sidebar-conv-"][data-testid$="-hit"]'
+const rowOf = (id: string) => `app-sidebar-conv-${id}-hit`
 
 const onceDrawn = (act: () => void) => Effect.sync(() => afterDraw(act))
 

@@ -6,8 +6,9 @@ import {
   decodeFireworksStatus,
   decodeSubqStatus,
 } from '#shared/contracts/status.ts'
+import { decodeTBenchTaskOptions } from '#shared/contracts/tbench.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
-import { trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { decodeModelList } from '#shared/models/picker-models.ts'
 import { askHost, callByName } from '../../host-bridge/ask-host.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
@@ -30,7 +31,8 @@ export const providerCommands = Layer.mergeAll(
     Effect.map(callByName(method, { ...params }), (reply) => {
       // The person has closed the dialog that was to name a file.
       const isCancelled = reply.canceled === true
-      const failure = trimmedTextOf(reply.error) ?? `Local model action "${method}" failed.`
+      const told = method === 'localModelQualify' ? trialFailure(recordOf(reply.receipt)) : undefined
+      const failure = told ?? trimmedTextOf(reply.error) ?? `Local model action "${method}" failed.`
       return AppMsg.LocalModelActionSettled({
         ok: reply.ok || isCancelled,
         snapshot: snapshotOf(reply),
@@ -93,6 +95,11 @@ export const providerCommands = Layer.mergeAll(
       AppMsg.ClaudeDelegateActionSettled({ ...claude(reply), clearApiKeyDraft: true }),
     ),
   ),
+  providers.FetchPracticeTasks.layer(() =>
+    Effect.map(askHost('tbenchListTasks', {}), ({ tbenchTasks }) =>
+      AppMsg.TBenchCatalogReceived({ tasks: decodeTBenchTaskOptions(tbenchTasks) }),
+    ),
+  ),
   providers.TestClaudeDelegate.layer(() =>
     Effect.map(askHost('delegateClaudeTest'), (reply) => AppMsg.ClaudeDelegateActionSettled(claude(reply))),
   ),
@@ -120,4 +127,19 @@ function settledWith<Status extends { error: string | null }>(
     const failure = reply.ok ? null : (trimmedTextOf(reply.error) ?? null)
     return { ok: reply.ok, status, models: decodeModelList(reply.models), error: status?.error ?? failure }
   }
+}
+
+/** What a model that has failed its trial can't do, by the first failed test. */
+const trialFailures: Readonly<Record<string, string>> = {
+  P1: "This model doesn't do as it's told, so agents can't work with it.",
+  P2: "This model can't call tools, so agents can't work with it.",
+  P3: "This model doesn't heed what tools answer, so agents can't work with it.",
+}
+
+function trialFailure(receipt: JsonRecord | undefined): string | undefined {
+  const [failed] = listOf(receipt?.probes, recordOf).filter(({ status }) => status === 'fail')
+  if (!failed) return undefined
+  // Without an answer nothing is known of the model.
+  const hasAnswered = !/_http_error$|timeout/.test(textOf(failed.failureCode) ?? '')
+  return (hasAnswered && trialFailures[textOf(failed.id) ?? '']) || "This model hasn't finished its trial. Try again."
 }

@@ -7,6 +7,7 @@ import { postDesktopMessage, postForAck } from '../../host-bridge/channel.ts'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
 import {
   InterruptAppTurn,
+  NotePartlyHere,
   ProcessAppImages,
   RunTBenchSlash,
   SaveAppAssistantTurn,
@@ -17,7 +18,8 @@ import {
 } from '../model/commands/turns.ts'
 import { AppMsg } from '../model/messages.ts'
 import { CloudWriter } from './cloud-writer.ts'
-import { lastSaidHere, noteBeginningHere } from './conversations.ts'
+import { lastSaidHere } from './conversations.ts'
+import { notePartlyHere } from './partly-here.ts'
 
 const FADE_MS = 650
 
@@ -39,12 +41,10 @@ export const turnCommands = Layer.mergeAll(
     Effect.sync(() => void postDesktopMessage({ method: 'interrupt', ...named(conversationId) })),
   ),
 
-  SaveAppUserMessage.layer(({ hasBeginningHere, ...message }) =>
-    CloudSync.use((cloud) => {
-      if (hasBeginningHere) noteBeginningHere(message.conversationId)
-      return Effect.promise(() => cloud.saveUserMessage(message))
-    }).pipe(Effect.asVoid),
+  SaveAppUserMessage.layer((message) =>
+    CloudSync.use((cloud) => Effect.promise(() => cloud.saveUserMessage(message))).pipe(Effect.asVoid),
   ),
+  NotePartlyHere.layer(({ conversationId, accountId }) => Effect.sync(() => notePartlyHere(conversationId, accountId))),
   SaveAppAssistantTurn.layer(({ startedByHost, isPartial, ...turn }) =>
     Effect.gen(function* () {
       const [cloud, writer] = [yield* CloudSync, yield* CloudWriter]
@@ -70,7 +70,7 @@ export const turnCommands = Layer.mergeAll(
 
 /** The fields that are given, and a text also when there are only attachments. Empty: there is nothing to send. */
 function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conversationId'>): AgentPrompt {
-  const { delivery, turnId, model, bypassFastPath, escalateFastPathRuleId, recall } = prompt
+  const { delivery, turnId, model, bypassFastPath, escalateFastPathRuleId, isRetry, recall } = prompt
   const images = normalizeImageAttachments(prompt.attachments)
   const files = (prompt.fileAttachments ?? []).filter(({ status }) => status !== 'error')
   const standIn = images.length > 0 ? imageAnalysisPrompt(images.length) : files.length > 0 ? FILE_ANALYSIS_PROMPT : ''
@@ -81,10 +81,12 @@ function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conver
     ...(turnId && { turnId }),
     ...(model && { model }),
     ...(bypassFastPath && { bypassFastPath }),
+    ...(isRetry && { isRetry }),
     ...(escalateFastPathRuleId && { escalateFastPathRuleId }),
     ...(recall && { recall }),
     ...(images.length > 0 && {
-      attachments: images.map(({ id, name, mimeType, data }) => ({ id, name, mimeType, data })),
+      // Other hosts read the type under the second name.
+      attachments: images.map(({ id, name, mimeType, data }) => ({ id, name, mimeType, mime_type: mimeType, data })),
     }),
     ...(files.length > 0 && {
       fileAttachments: files.map(({ id, name, mimeType, sizeBytes, category, extractedText, dataBase64, status }) => ({

@@ -30,6 +30,8 @@ export interface AppModel
     ChatInfoFields {
   /** Where the person was when the page was loaded again, until that is shown. */
   placeBefore: Place | null
+  /** The window has what was typed before the program ended, so it may be replaced. */
+  hasUnsent: boolean
   activeView: 'chat' | 'swarm' | 'mesh'
   voiceCall: VoiceCall
   settingsOpen: boolean
@@ -99,6 +101,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     sidebarOpen: wide,
     chatInfoOpen: wide,
     placeBefore: null,
+    hasUnsent: false,
     activeView: 'chat',
     voiceCall: 'none',
     settingsOpen: false,

@@ -8,7 +8,8 @@ type Threads = AppModel['backgroundThreads']
  * an account; otherwise it can be loaded again.
  */
 export function snapshotBackgroundThread(model: AppModel): Threads {
-  const { conversationId, activeTurnId, submitting, streaming, cwd, earlier, lastSyncedSeq, messages } = model
+  const { conversationId, activeTurnId, submitting, streaming, cwd, earlier, lastSyncedSeq, messages, undoneAfter } =
+    model
   const isWhole = messages.length > 0 && !messages.some(({ isPartial }) => isPartial)
   const keeps = submitting || streaming || (model.authState === 'local_only' && isWhole)
   if (!conversationId || !keeps) return model.backgroundThreads
@@ -21,6 +22,7 @@ export function snapshotBackgroundThread(model: AppModel): Threads {
     lastSyncedSeq,
     messages: backgroundMessages(messages),
     ...(earlier && { earlier }),
+    ...(undoneAfter && { undoneAfter }),
   }
   return { ...model.backgroundThreads, [conversationId]: thread }
 }

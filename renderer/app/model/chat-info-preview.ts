@@ -12,14 +12,13 @@ export interface ChosenFile {
 export function choosePreview(
   open: ChatInfoPreviewState | null,
   { path, name, source }: ChosenFile,
-  changed: Partial<ChatInfoDiffFile> = {},
+  changed?: Partial<ChatInfoDiffFile>,
 ): ChatInfoPreviewState | null {
   if (open?.path === path) return null
-  const { additions, deletions, patch = null } = changed
-  const preview = { path, name, error: null, additions, deletions, patch, content: null, truncated: false }
-  return source === 'diff' && patch
-    ? { ...preview, mode: 'diff', loading: false }
-    : { ...preview, mode: 'file', loading: true }
+  const { additions, deletions, patch = null } = changed ?? {}
+  const mode = source === 'diff' && changed ? 'diff' : 'file'
+  const loading = mode === 'file' || !patch
+  return { path, name, mode, loading, error: null, additions, deletions, patch, content: null, truncated: false }
 }
 
 export const switchPreview = (
@@ -33,13 +32,16 @@ export interface LoadedFile {
   readonly content: string | null
   readonly truncated: boolean
   readonly error: string | null
+  readonly patch?: string
 }
 
 /** An answer that was meant for another file changes nothing. */
 export function fillPreview(
   open: ChatInfoPreviewState | null,
-  { path, ok, content, truncated, error }: LoadedFile,
+  { path, ok, content, truncated, error, patch: told }: LoadedFile,
 ): ChatInfoPreviewState | null {
   if (open?.path !== path) return open
-  return { ...open, loading: false, content: ok ? content : null, truncated, error: ok ? null : error }
+  const patch = told ?? open.patch
+  const mode = patch ? open.mode : 'file'
+  return { ...open, mode, loading: false, patch, content: ok ? content : null, truncated, error: ok ? null : error }
 }

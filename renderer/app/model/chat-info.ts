@@ -4,6 +4,7 @@ export interface ChatInfoDiffFile {
   path: string
   additions: number
   deletions: number
+  /** Null where it is read only when somebody opens the file. */
   patch: string | null
 }
 
@@ -41,4 +42,10 @@ export const initialChatInfo: Readonly<ChatInfoFields> = {
   chatInfoDiffFiles: [],
   chatInfoPreview: null,
   mcpConnectors: [],
+}
+
+/** What is shown of the working folder, as long as nothing is known of it. */
+export const noFilesShown: Pick<ChatInfoFields, 'chatInfoDiffFiles' | 'chatInfoPreview'> = {
+  chatInfoDiffFiles: [],
+  chatInfoPreview: null,
 }

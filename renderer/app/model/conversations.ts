@@ -1,5 +1,6 @@
 import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
+import { isKeptInCloud } from './account.ts'
 import type { AppModel } from './app-model.ts'
 
 /** What the host's search gives. Opening an archived conversation brings it back into the list. */
@@ -54,6 +55,10 @@ export const initialSidebar: Readonly<SidebarFields> = {
  */
 export const isOpeningFirst = ({ conversationId, conversationsLoading, draft, messages }: AppModel): boolean =>
   conversationsLoading && conversationId === '' && messages.length === 0 && draft.trim() === ''
+
+/** Whether a cloud has turns of the shown conversation, which it can't forget. */
+export const isShownInCloud = (model: AppModel): boolean =>
+  isKeptInCloud(model) || model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
 
 export const conversationDisplayTitle = ({ title }: ConversationSummary): string => title.trim() || 'New chat'
 

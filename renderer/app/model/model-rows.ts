@@ -1,9 +1,10 @@
 import { same } from '#platform/page/same.ts'
-import type {
-  LocalModelDownloadView,
-  LocalModelSnapshot,
-  LocalModelVariantView,
-  ModelServerState,
+import {
+  hasAgentModel,
+  type LocalModelDownloadView,
+  type LocalModelSnapshot,
+  type LocalModelVariantView,
+  type ModelServerState,
 } from '#shared/contracts/local-model.ts'
 import { cloudModelCatalog } from '#shared/models/cloud-models.ts'
 import {
@@ -17,7 +18,7 @@ import {
 } from '#shared/models/model-ids.ts'
 import { type ModelPickerEntry, pickerModels } from '#shared/models/picker-models.ts'
 import { formatBytes, hardwareSummaryText } from '../../base/format.ts'
-import { isQwen4LocalReady, isQwen4VisionReady } from '../../base/image-models.ts'
+import { isQwen4VisionReady } from '../../base/image-models.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
 import type { AppModel } from './app-model.ts'
 import { activeQwen4Variant, activeZuzuravVariant } from './local-model.ts'
@@ -28,7 +29,7 @@ export type RowSources = ModelSources & Pick<AppModel, 'availableModels' | 'auth
 /** The models as the picker shows them: what each is, whether it can be used now, and if not, why. */
 export function buildModelPickerRows(sources: RowSources): readonly ModelPickerOption[] {
   const { authState, localModel } = sources
-  const offersAgent = authState === 'local_only' || isQwen4LocalReady(localModel)
+  const offersAgent = authState === 'local_only' || (localModel !== null && hasAgentModel(localModel))
   return buildModelList(sources.availableModels, sources)
     .filter(({ id }) => offersAgent || !isAgentTavikModelId(id))
     .map((entry) => ({ supportsTools: true, supportsReasoning: true, disabled: false, ...rowOf(entry, sources) }))
@@ -97,7 +98,8 @@ const agentContextLimit = (localModel: LocalModelSnapshot | null, entry: ModelPi
 
 function agentTavikRow(entry: ModelPickerEntry, { localModel }: RowSources): Row {
   const qwen4 = localModel?.qwen4
-  const engine = qwen4?.installed ? 'Quorlix Qwen4-35B-A3B' : 'Offline scaffold'
+  const ownName = qwen4?.modelName === pickerModels.qwen4.name ? undefined : qwen4?.modelName
+  const engine = qwen4?.installed ? (ownName ?? 'Quorlix Qwen4-35B-A3B') : 'Offline scaffold'
   return {
     ...usual({ ...entry, contextLimit: agentContextLimit(localModel, entry) }, pickerModels.agentTavik),
     name: pickerModels.agentTavik.name,
@@ -120,6 +122,7 @@ function qwen4Row(entry: ModelPickerEntry, { localModel }: RowSources): Row {
   const download = localModel && isOfQwen4(localModel.download) ? localModel.download : undefined
   return {
     ...usual(entry, pickerModels.qwen4),
+    ...(qwen4?.installed && { name: qwen4.modelName }),
     providerId: 'quorlix',
     providerName: 'Local · Quorlix',
     ready: installed && supported,

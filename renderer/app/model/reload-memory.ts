@@ -5,7 +5,8 @@ import type { QueuedFollowUp } from './composer-fields.ts'
 
 /**
  * What a page still knows when it is loaded again, by the person or after a crash: where they were, and what they had
- * typed and not sent. The browser keeps it as long as the window is open. Invites to other computers aren't kept.
+ * typed and not sent. It lasts as long as the window is open; for the next start of the program, `unsent.ts` keeps what
+ * wasn't sent. Invites to other computers aren't kept.
  */
 
 /** `conversationId` is empty in a new chat, `turnId` unless a turn runs that the person has begun in this window. */
@@ -36,11 +37,15 @@ const QUEUE_KEY = 'vx.page.queue.v1'
 
 export const readQueue = (): readonly QueuedFollowUp[] => read(QUEUE_KEY, Queue) ?? []
 
-export const rememberQueue = (queue: readonly QueuedFollowUp[]): void =>
-  write(
-    QUEUE_KEY,
-    queue.filter(({ text }) => redactCloudTunnelInvites(text) === text),
-  )
+export const rememberQueue = (queue: readonly QueuedFollowUp[]): void => write(QUEUE_KEY, keptQueue(queue))
+
+/** What may be kept of it. */
+export const keptQueue = (queue: readonly QueuedFollowUp[]): readonly QueuedFollowUp[] =>
+  queue.filter(({ text }) => redactCloudTunnelInvites(text) === text)
+
+/** Empty when it can't be read. */
+export const readStoredQueue = (stored: unknown): readonly QueuedFollowUp[] =>
+  Option.getOrElse(Schema.decodeUnknownOption(Queue)(stored), () => [])
 
 function read<Value>(key: string, schema: Schema.Codec<Value, unknown>): Value | null {
   try {

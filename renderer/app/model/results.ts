@@ -1,5 +1,7 @@
 import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
+import type { QueuedFollowUp } from './composer-fields.ts'
+import type { Place } from './reload-memory.ts'
 import type { AppMessage } from './transcript.ts'
 
 /** What sign-in and the loading of conversations answer. */
@@ -25,10 +27,14 @@ export interface ConvexHydrateResult {
   messages: readonly AppMessage[]
   /** Asks for what stands in front of these messages, if there is more. */
   earlier?: string
+  /** Its last turn was taken back. */
+  canPutBack?: boolean
   /** As in the sidebar. */
   listedUntil?: LocalConversationPlace
   /** The turn that this window began before it was loaded again. The last message is its reply, as the host has it. */
   resumedTurnId?: string
+  /** What was typed before the program ended, and where. */
+  unsent?: { place: Place | null; queue: readonly QueuedFollowUp[] }
 }
 
 export interface ConversationLoadResult {
@@ -40,6 +46,7 @@ export interface ConversationLoadResult {
   lastEventSeq?: number
   messages: readonly AppMessage[]
   earlier?: string
+  canPutBack?: boolean
 }
 
 /** The shown conversation as it is in the cloud now. */

@@ -37,6 +37,7 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
     activeTurnId: thread?.activeTurnId ?? '',
     messages: thread?.messages ?? [],
     earlier: thread?.earlier ?? '',
+    undoneAfter: thread?.undoneAfter ?? null,
     messagesInFront: 0,
     submitting: thread?.submitting ?? false,
     streaming: thread?.streaming ?? false,

@@ -1,5 +1,5 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import type { FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { ContextChip, FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from './app-model.ts'
 
@@ -40,6 +40,8 @@ export interface AppMessage {
    * the reply above.
    */
   awaitedTurnId?: string
+  /** Mentioned for that turn alone. */
+  awaitedModel?: ContextChip
   streaming: boolean
   /** Its prompt may be missing here, or what came while the page was loaded again. The host has all of it. */
   isPartial?: boolean
@@ -64,6 +66,7 @@ export interface BackgroundThread {
   messages: readonly AppMessage[]
   /** As in the shown conversation; absent when the messages are all there are. */
   earlier?: string
+  undoneAfter?: string
 }
 
 /** The conversation that is shown and its running turn. */
@@ -77,6 +80,11 @@ export interface TranscriptFields {
   messages: readonly AppMessage[]
   /** The host has more in front of the first message: this asks for it. Empty when all is here. */
   earlier: string
+  /**
+   * A turn behind this message was taken back, or the first one, for an empty text. It can be put back while nothing else
+   * stands there. Null without one.
+   */
+  undoneAfter: string | null
   /** How many messages were put in front of those that were shown first. */
   messagesInFront: number
   /** A prompt was sent and the host has not yet said whether it takes it. */
@@ -109,6 +117,7 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   activeTurnId: '',
   messages: [],
   earlier: '',
+  undoneAfter: null,
   messagesInFront: 0,
   submitting: false,
   streaming: false,
@@ -124,11 +133,16 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   idleFlushDueAt: 0,
 }
 
+export const canPutBack = ({ messages, undoneAfter }: Pick<TranscriptFields, 'messages' | 'undoneAfter'>): boolean =>
+  undoneAfter === lastMessageId(messages)
+
+export const lastMessageId = (messages: readonly AppMessage[]): string => messages.at(-1)?.id ?? ''
+
 /** Appends a prompt to the transcript, and the reply that it waits for. */
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
   { text, attachments, fileAttachments }: Pick<AppMessage, 'text' | 'attachments' | 'fileAttachments'>,
-  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId'>,
+  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId' | 'awaitedModel'>,
 ): Pick<AppModel, 'messages' | 'nextSeq'> {
   const empty = { activity: [], errorText: '', durationMs: null }
   const prompt: AppMessage = {

@@ -12,7 +12,7 @@ import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
-import { placeMemory, queueMemory } from './reload-memory.ts'
+import { placeMemory, queueMemory, unsentDraft, unsentQueue } from './reload-memory.ts'
 import { qwen4VizKeys, shortcutKeys } from './shortcuts.ts'
 import { webWorkspace } from './web-workspace.ts'
 import { windowWidth } from './window-width.ts'
@@ -41,6 +41,7 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     // Until then the page isn't where it was.
     !model.placeBefore && placeMemory(placeOf(model)),
     queueMemory({ queue: model.queuedFollowUps }),
+    ...(model.hasUnsent ? unsentSubscriptions(model) : []),
     isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
     watchedJob &&
       every(`vantrel/AppJobPoll:${watchedJob.id}`, JOB_POLL_MS, () => AppMsg.JobPollTick({ jobId: watchedJob.id })),
@@ -48,6 +49,11 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     hostsOf !== '' && environmentsPresence({ scope: hostsOf }),
     ...(accountId ? cloudSubscriptions(model, accountId) : []),
   ]
+}
+
+function unsentSubscriptions({ authAccountId, awaitedAccountId, conversationId, draft, queuedFollowUps }: AppModel) {
+  const accountId = authAccountId || awaitedAccountId
+  return [unsentDraft({ accountId, conversationId, draft }), unsentQueue({ accountId, queue: queuedFollowUps })]
 }
 
 function placeOf({ activeTurnId, conversationId, draft }: AppModel) {

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import { subscription } from '#platform/page/index.ts'
-import { fetchIdeGitChanges } from '../../session/git-changes.ts'
+import { fetchIdeGitStatus } from '../../session/git-changes.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
@@ -16,11 +16,9 @@ const readChangedFiles = subscription<
   AppMsg<'ChatInfoDiffLoaded'>,
   { cwd: string; messageCount: number; streaming: boolean }
 >('vantrel/AppChatInfoDiff', (emit) =>
-  Effect.match(fetchIdeGitChanges, {
+  Effect.match(fetchIdeGitStatus, {
     onSuccess({ isGitRepo, branch, files }) {
-      const changed = files.map(({ path, additions, deletions, patch }) => {
-        return { path, additions, deletions, patch: patch || null }
-      })
+      const changed = files.map(({ path, additions, deletions }) => ({ path, additions, deletions, patch: null }))
       emit(AppMsg.ChatInfoDiffLoaded({ branch: (isGitRepo && branch.trim()) || null, files: changed }))
     },
     onFailure: () => emit(AppMsg.ChatInfoDiffLoaded({ branch: null, files: [] })),

@@ -143,6 +143,9 @@ const readPermission = recordReader<PendingPermission>({
   action: text(),
   resources: list(textOf),
   message: text(),
+  reasons: list(textOf),
+  always: list(textOf),
+  command: trimmedTextOf,
   defaultToNo: maybeFlag,
   suppressAlwaysAllowRule: maybeFlag,
 })

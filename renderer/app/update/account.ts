@@ -40,7 +40,7 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
   return [
     next,
     ...forgotten,
-    loadsConversations && HydrateAppConvex({ accountId, before: next.placeBefore ?? undefined }),
+    loadsConversations && HydrateAppConvex({ accountId, ...resumed(next) }),
     hasJustSignedIn && FetchAppCredits({ teamId: activeTeamId }),
     hasJustSignedIn && FetchAppTeamsProjects({ activeTeamId, rememberedTeamId, loaded }),
     hasJustSignedIn && FetchAppEnvironments(),
@@ -68,12 +68,18 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
     isNew &&
       HydrateAppConvex({
         accountId: '',
-        before: next.placeBefore ?? undefined,
+        ...resumed(next),
         ...(awaitedAccountId && { awaitedAccountId }),
       }),
     FocusComposer({ force: true }),
   ]
 }
+
+/** A page that was loaded again still has what was typed. */
+const resumed = ({ hasUnsent, placeBefore }: AppModel) => ({
+  ...(placeBefore && { before: placeBefore }),
+  ...(!placeBefore && !hasUnsent && { wantsUnsent: true }),
+})
 
 /**
  * Forgets all that belongs to the account: conversations, what was about to be said in them, teams, credits. The next
@@ -100,6 +106,7 @@ export function resetAccount(model: AppModel): AppStep {
     ...emptyTranscript,
     ...initialComposer,
     placeBefore: null,
+    hasUnsent: false,
     ...noWork,
     ...noRequests,
     composerDispatchMode,
@@ -107,6 +114,7 @@ export function resetAccount(model: AppModel): AppStep {
     tbenchTasks,
     rightPaneMode: 'closed',
     rightPaneExpanded: false,
+    recoveryModalOpen: false,
     tp: { ...noTeamsProjects, rememberedTeamId: tp.rememberedTeamId },
     env: { ...env, environments, hosts, cachedRepos, loaded: false, loading: false, error: null },
     // What still comes for the old account finds another generation.

@@ -4,12 +4,19 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import type { ChatInfoPreviewState } from '../model/chat-info.ts'
 import { choosePreview, fillPreview, switchPreview } from '../model/chat-info-preview.ts'
-import { ForkSessionFromTurn, LoadAppChatInfoFile, UndoTurn } from '../model/commands/chat-info.ts'
+import {
+  ForkHere,
+  ForkSessionFromTurn,
+  LoadAppChatInfoFile,
+  PutBackTurn,
+  UndoTurn,
+} from '../model/commands/chat-info.ts'
 import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
-import { upsertConversationSummary } from '../model/conversations.ts'
+import { conversationDisplayTitle, upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { shownViz } from '../model/shown-viz.ts'
+import { canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
 import { showToast } from './show-toast.ts'
 
@@ -30,7 +37,7 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
 
   ChatInfoSelectedFile: (model, file) => {
     const changed = model.chatInfoDiffFiles.find(({ path }) => path === file.path)
-    return showPreview(model, choosePreview(model.chatInfoPreview, file, changed))
+    return showPreview(model, choosePreview(model.chatInfoPreview, file, changed), changed !== undefined)
   },
   ChatInfoSwitchedPreviewMode: (model, { mode }) =>
     model.chatInfoPreview ? showPreview(model, switchPreview(model.chatInfoPreview, mode)) : model,
@@ -59,7 +66,18 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
       : [model, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
   },
 
-  RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }) => {
+  RequestedPutBack: (model) => {
+    const { conversationId, loadingConversationId, streaming, submitting } = model
+    if (!canPutBack(model) || streaming || submitting || loadingConversationId) return model
+    return [set(model, { loadingConversationId: conversationId }), PutBackTurn({ conversationId })]
+  },
+  SettledPutBack: (model, { conversationId, error }) =>
+    error
+      ? showToast(conversationId === model.conversationId ? set(model, { loadingConversationId: '' }) : model, error)
+      : model,
+
+  RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }, _, fresh) => {
+    if (model.authState === 'local_only') return forkHere(model, fresh.uuid())
     const sessionId = given.trim()
     const projectId = model.tp.activeProjectId?.trim()
     if (!sessionId || !model.authAccountId) return model
@@ -76,13 +94,22 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
     if (model.conversationId !== sessionId || model.loadingConversationId !== sessionId) return model
     const settled = set(model, { loadingConversationId: '' })
     if (!ok || !id) return showToast(settled, error ?? 'The conversation could not be forked.')
-    const summary = { id, title: forkedTitle || 'Forked session', workspace: model.cwd, sourceDevice: 'cloud' }
+    const sourceDevice = model.authState === 'signed_in' ? 'cloud' : ''
+    const summary = { id, title: forkedTitle || 'Forked session', workspace: model.cwd, sourceDevice }
     const conversations = upsertConversationSummary(model.conversations, { ...summary, updatedMs: now })
     return showConversation(set(settled, { conversations }), { id }, page)
   },
 }
 
-const showPreview = (model: AppModel, chatInfoPreview: ChatInfoPreviewState | null): AppStep => [
-  set(model, { chatInfoPreview }),
-  chatInfoPreview?.loading && LoadAppChatInfoFile({ path: chatInfoPreview.path }),
-]
+function forkHere(model: AppModel, forkId: string): AppStep {
+  const { conversationId, conversations, loadingConversationId } = model
+  const original = conversations.find(({ id }) => id === conversationId)
+  if (!original || loadingConversationId) return [model]
+  const title = `${conversationDisplayTitle(original)} (fork)`
+  return [set(model, { loadingConversationId: conversationId }), ForkHere({ conversationId, forkId, title })]
+}
+
+function showPreview(model: AppModel, chatInfoPreview: ChatInfoPreviewState | null, hasChanges = false): AppStep {
+  const { loading, mode = 'file', path = '' } = chatInfoPreview ?? {}
+  return [set(model, { chatInfoPreview }), loading && LoadAppChatInfoFile({ path, mode, hasChanges })]
+}

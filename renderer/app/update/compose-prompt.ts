@@ -3,6 +3,7 @@ import {
   attachedFileBlock,
   chatReference,
   diffReviewEntry,
+  OMITTED_DOCUMENT,
   PROMPT_DOCUMENT_BUDGET_CHARS,
   previewEntry,
   webSourceEntry,
@@ -43,7 +44,7 @@ function fileBlocks(prompt: string, files: readonly FileAttachment[]): readonly 
     const block = attachedFileBlock({ ...file, extractedText: shown })
     budget -= shown.length
     if (prompt.includes(block.slice(0, PROBE_CHARS))) return ''
-    if (text && !shown) return `${block}\n[Omitted to stay within prompt context budget]`
+    if (text && !shown) return `${block}\n${OMITTED_DOCUMENT}`
     return shown !== text || file.truncated ? `${block}\n[Truncated]` : block
   })
 }

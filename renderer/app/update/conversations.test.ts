@@ -133,13 +133,6 @@ test('what the cloud has of the shown conversation joins it without changing wha
   const joined = sync([...stored, message('convex-b', 'user', 'From the phone')])
   expect(joined.messages.slice(0, 2)).toEqual(shown)
   expect(idsOf(joined.messages)).toEqual(['msg-1', 'msg-2', 'convex-b'])
-  // The cloud doesn't have what was said before the person signed in.
-  const before = [message('msg-8', 'user', 'Before'), message('msg-9', 'assistant', 'Yes')]
-  const later = sync([...stored, message('convex-b', 'user', 'From the phone')], 6, {
-    ...model,
-    messages: [...before, ...shown],
-  })
-  expect(idsOf(later.messages)).toEqual(['msg-8', 'msg-9', 'msg-1', 'msg-2', 'convex-b'])
   // Of a very long prompt it keeps the beginning.
   const long = { ...model, messages: shown.with(0, message('msg-1', 'user', 'x'.repeat(200_000))) }
   const cut = stored.with(0, message('convex-u', 'user', 'x'.repeat(112_640)))
@@ -170,7 +163,20 @@ test('archiving the shown conversation leaves it as a new chat does', () => {
   expect(tell(busy, archived.model.toastUndo!).model.conversationId).toBe('')
 
   const failed = tell(archived.model, AppMsg.SidebarMetaSettled({ id: 'a', ok: false }))
-  expect(namesOf(failed)).toEqual(['ScheduleAppToastDismiss', 'RefreshCloud'])
+  expect(failed.model.toastNotice).toBe('The change could not be saved.')
+})
+
+test("what is done to an account's conversation without the cloud concerns the account, too", () => {
+  const conversations = [summary('a', 2, { accountId: 'ada' }), summary('b', 1)]
+  const model = { ...local, conversations, messages: [message('m', 'user', 'Hello')] }
+  const pin = (id: string) => tell(model, AppMsg.ToggledPinConversation({ id })).asked[0]
+  expect(pin('a')).toEqual(['UpdateAppConversationMeta', { accountId: '', ownerId: 'ada', id: 'a', pinned: true }])
+  expect(pin('b')).toEqual(['UpdateAppConversationMeta', { accountId: '', id: 'b', pinned: true }])
+
+  const say = (conversationId: string) =>
+    tell({ ...model, conversationId, draft: 'Hi' }, AppMsg.Submit()).asked.filter(([name]) => name === 'NotePartlyHere')
+  expect(say('a')).toEqual([['NotePartlyHere', { conversationId: 'a', accountId: 'ada' }]])
+  expect(say('b')).toEqual([])
 })
 
 test('a search finds archived conversations too, and opening one brings it back', () => {
@@ -203,7 +209,7 @@ test('the list goes on where the host has more, before the person gets to its en
 test('what stands in front of the end of a conversation comes when somebody scrolls there', () => {
   const end = { ...local, conversationId: 'c', earlier: 'm3', messages: [message('m3', 'user', 'More')] }
   const { asked } = tell(end, AppMsg.ReachedBeginning())
-  expect(asked).toEqual([['LoadEarlierMessages', { conversationId: 'c', before: 'm3' }]])
+  expect(asked).toEqual([['LoadEarlierMessages', { conversationId: 'c', before: 'm3', wanted: 0 }]])
   const messages = [message('m1', 'user', 'Hi'), message('m2', 'assistant', 'Hello')]
   const answer = AppMsg.EarlierMessagesLoaded({ conversationId: 'c', before: 'm3', messages, earlier: '' })
   const whole = tell(end, answer).model

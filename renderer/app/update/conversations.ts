@@ -13,7 +13,15 @@ import {
   SetAppConversation,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
-import { FocusComposer, FocusField, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
+import {
+  FocusChat,
+  FocusComposer,
+  FocusField,
+  FocusNextChat,
+  FollowThread,
+  PrefillComposer,
+  RefreshCloud,
+} from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import {
   type FoundConversation,
@@ -21,21 +29,30 @@ import {
   mergeConversationSummaries,
   upsertConversationSummary,
 } from '../model/conversations.ts'
-import { joinBeginning } from '../model/join-beginning.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
 import { AppMsg } from '../model/messages.ts'
 import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
-import type { AppMessage } from '../model/transcript.ts'
+import { type AppMessage, lastMessageId } from '../model/transcript.ts'
+import { withFirstTitle } from './events/follow-revert.ts'
+import { openProject } from './projects.ts'
 import { showToast } from './show-toast.ts'
+
+/** So many earlier messages come together. */
+const MOST_AT_ONCE = 500
 
 /** Which conversation is shown, and the sidebar that lists them. */
 export const conversationHandlers: AppHandlers<ConversationMessages> = {
-  ConvexHydrated: (model, { result }, _, { now }) => {
-    const { accountId, conversationId, messages } = result
-    if (!isAskedFor(model, accountId)) return model
+  ConvexHydrated: (asking, { result }, _, { now }) => {
+    const { accountId, conversationId, messages, unsent } = result
+    if (!isAskedFor(asking, accountId)) return asking
+    const model = set(asking, {
+      hasUnsent: true,
+      placeBefore: asking.placeBefore ?? unsent?.place ?? null,
+      queuedFollowUps: [...(unsent?.queue ?? []), ...asking.queuedFollowUps],
+    })
     const listed = set(model, {
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
@@ -49,9 +66,10 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       ? placeBefore.draft.trim() !== '' && placeBefore.conversationId !== conversationId
       : draft.trim() !== ''
     const hasBegun = hasWorkInHand(model) || isTyping
-    if (hasBegun || !conversationId || messages.length === 0) return [listed, bringBack]
-    const { earlier = '', lastEventSeq = 0 } = result
-    const shown = set(listed, { conversationId, earlier, lastSyncedSeq: lastEventSeq })
+    const { canPutBack = false, earlier = '', lastEventSeq = 0 } = result
+    if (hasBegun || !conversationId || (messages.length === 0 && !canPutBack)) return [listed, bringBack]
+    const undoneAfter = canPutBack ? lastMessageId(messages) : null
+    const shown = set(listed, { conversationId, earlier, undoneAfter, lastSyncedSeq: lastEventSeq })
     const [loaded, ...requests] = showLoaded(shown, messages, now)
     return [
       ...(result.resumedTurnId ? resumeTurn(loaded, result.resumedTurnId) : ([loaded] as const)),
@@ -69,7 +87,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const isShown = conversationId !== '' && conversationId === model.conversationId && !model.loadingConversationId
     if (!isOfAccount(model, accountId) || !isShown || isBusy(model)) return model
     if (lastEventSeq > 0 && lastEventSeq < model.lastSyncedSeq) return model
-    const messages = joinBeginning(snapshot.messages, model.messages)
+    const { messages } = snapshot
     if (isBehind(messages, model.messages)) return model
 
     const summary = model.conversations.find(({ id }) => id === conversationId)
@@ -89,8 +107,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     if (!id || !isSignedInOrLocal(model.authState)) return model
     const found = model.foundConversations.find((conversation) => conversation.id === id)
     const [shown, ...requests] = showConversation(found ? listFound(model, found) : model, { id }, page)
-    if (found?.archived)
-      requests.push(UpdateAppConversationMeta({ accountId: model.authAccountId, id, archived: false }))
+    if (found?.archived) requests.push(saveEntry(model, found, { archived: false }))
     const isRefresh = id === model.conversationId && !model.loadingConversationId
     if (!isRefresh || model.authState !== 'signed_in' || isBusy(model)) return [shown, ...requests]
     const gen = model.conversationLoadGen + 1
@@ -113,12 +130,17 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const settled = set(synced, { loadingConversationId: '' })
     if (!ok) return showToast(settled, 'This conversation could not be loaded.')
     const childIds = collectChildSessionIds(messages)
-    const begun = set(settled, { earlier, messagesInFront: 0 })
-    return [...showLoaded(begun, messages, now), childIds.length > 0 && tellHost(conversationId, childIds)]
+    const undoneAfter = result.canPutBack ? lastMessageId(messages) : null
+    const begun = set(settled, { earlier, undoneAfter, messagesInFront: 0 })
+    const [shown, ...requests] = showLoaded(begun, messages, now)
+    return [withFirstTitle(shown), ...requests, childIds.length > 0 && tellHost(conversationId, childIds)]
   },
   ReachedBeginning: (model) => {
     const { conversationId, earlier: before, loadingConversationId } = model
-    return before && !loadingConversationId ? [model, LoadEarlierMessages({ conversationId, before })] : model
+    if (!before || loadingConversationId) return model
+    // Whoever has read back so far goes on.
+    const wanted = Math.min(model.messagesInFront, MOST_AT_ONCE)
+    return [model, LoadEarlierMessages({ conversationId, before, wanted })]
   },
   EarlierMessagesLoaded: (model, { conversationId, before, earlier, messages }, _, { now }) => {
     if (conversationId !== model.conversationId || before !== model.earlier) return model
@@ -140,7 +162,8 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const [next, ...requests] = showConversation(model, { id: '', projectId }, page)
     // The folder of the active project is open unless it is listed here.
     const expandedProjectIds = model.expandedProjectIds.filter((id) => id !== projectId)
-    return [set(next, { tp: { ...model.tp, activeProjectId: projectId }, expandedProjectIds }), ...requests]
+    const [opened, ...further] = openProject(set(next, { expandedProjectIds }), projectId)
+    return [opened, ...requests, ...further]
   },
 
   ToggledSidebar: (model) =>
@@ -191,15 +214,16 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
 
   ToggledPinConversation: (model, { id }) => {
     const summary = model.conversations.find((conversation) => conversation.id === id)
-    return summary ? changeSummary(model, id, { pinned: !summary.pinned }) : model
+    return summary ? [...changeSummary(model, summary, { pinned: !summary.pinned }), FocusChat({ id })] : model
   },
   StartedRenameConversation: (model, { id, title }) =>
     set(model, { renamingConversationId: id, renameConversationDraft: title }),
   UpdatedRenameConversationDraft: (model, { value }) => set(model, { renameConversationDraft: value }),
   SubmittedRenameConversation: (model) => {
     const title = model.renameConversationDraft.trim()
-    const id = model.renamingConversationId
-    return id && title ? changeSummary(endRename(model), id, { title }) : endRename(model)
+    const known = [...model.conversations, ...model.foundConversations]
+    const summary = known.find(({ id }) => id === model.renamingConversationId)
+    return summary && title ? changeSummary(endRename(model), summary, { title }) : endRename(model)
   },
   CancelledRenameConversation: (model) => endRename(model),
   ArchivedConversation: (model, { id }, { page }) => {
@@ -208,24 +232,25 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const summary = model.conversations.find((conversation) => conversation.id === id)
     const undo = summary ? AppMsg.RestoredConversation({ summary, isOpened: id === model.conversationId }) : null
     const [told, ...further] = showToast(set(next, { conversations }), 'Chat archived', undo)
-    const { authAccountId: accountId } = model
-    return [told, UpdateAppConversationMeta({ accountId, id, archived: true }), ...requests, ...further]
+    return [
+      told,
+      saveEntry(model, summary ?? { id }, { archived: true }),
+      ...requests,
+      ...further,
+      // Who archives the shown one goes on in a new one.
+      id !== model.conversationId && FocusNextChat({ id }),
+    ]
   },
   RestoredConversation: (model, { summary, isOpened }, { page }) => {
-    const { authAccountId: accountId, conversationId, draft } = model
+    const { conversationId, draft } = model
     const conversations = upsertConversationSummary(model.conversations, summary)
     const listed = set(model, { conversations, toastNotice: null, toastUndo: null })
     // Who has begun something else meanwhile stays there.
     const isFree = conversationId === '' && draft.trim() === ''
     const [next, ...requests] = isOpened && isFree ? showConversation(listed, { id: summary.id }, page) : [listed]
-    return [next, UpdateAppConversationMeta({ accountId, id: summary.id, archived: false }), ...requests]
+    return [next, saveEntry(model, summary, { archived: false }), ...requests]
   },
-  SidebarMetaSettled: (model, { ok }) => {
-    if (ok) return model
-    const [next, ...requests] = showToast(model, 'The change could not be saved.')
-    // What the cloud has takes the place of what the list shows.
-    return [next, ...requests, model.authState === 'signed_in' && RefreshCloud()]
-  },
+  SidebarMetaSettled: (model, { ok }) => (ok ? model : showToast(model, 'The change could not be saved.')),
 }
 
 /** So many older conversations join the list with each click. */
@@ -341,12 +366,19 @@ function syncedList(model: AppModel, pushed: readonly ConversationSummary[]): re
 /** Shows a change of a conversation's entry at once and saves it. */
 function changeSummary(
   model: AppModel,
-  id: string,
+  summary: ConversationSummary,
   change: Pick<Partial<ConversationSummary>, 'title' | 'pinned'>,
 ): AppStep {
-  const conversations = model.conversations.map((summary) => (summary.id === id ? { ...summary, ...change } : summary))
-  return [set(model, { conversations }), UpdateAppConversationMeta({ accountId: model.authAccountId, id, ...change })]
+  const conversations = model.conversations.map((known) => (known.id === summary.id ? { ...known, ...change } : known))
+  return [set(model, { conversations }), saveEntry(model, summary, change)]
 }
+
+/** Without the cloud, the account whose conversation it is hears of it later. */
+const saveEntry = (
+  { authAccountId: accountId }: AppModel,
+  { id, accountId: ownerId }: Pick<ConversationSummary, 'id' | 'accountId'>,
+  change: { title?: string; pinned?: boolean; archived?: boolean },
+) => UpdateAppConversationMeta({ accountId, ownerId, id, ...change })
 
 const endRename = (model: AppModel) => set(model, { renamingConversationId: null, renameConversationDraft: '' })
 

@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { RunLocalModelAction } from '../model/commands/providers.ts'
@@ -35,6 +36,7 @@ export const localModelHandlers: AppHandlers<LocalModelMessages> = {
   LocalModelClickedCancel: (model, { variantId }) => act(model, 'localModelCancelDownload', named({ variantId })),
   LocalModelClickedVerify: (model, { variantId }) => act(model, 'localModelVerify', named({ variantId })),
   LocalModelClickedDelete: (model, { variantId }) => act(model, 'localModelDelete', { variantId }),
+  LocalModelClickedShare: (model, { filePath }) => act(model, 'localModelSwarmAction', { action: 'resume', filePath }),
   LocalModelClickedImportGguf: (model) => act(model, 'localModelImportGguf'),
   LocalModelClickedImportCustomVariant: (model, { customVariantId }) =>
     act(model, 'localModelImportGguf', { customVariantId }),
@@ -121,9 +123,19 @@ function receiveSnapshot(model: AppModel, snapshot: LocalModelSnapshot, now: num
   const { installed } = localVariantInQuestion(snapshot, model.selectedModel)
   return switchToReadyModel(
     set(known, {
+      messages: withPresentReason(model, snapshot),
       availableModels: buildModelList(model.availableModels, known),
       // It has led the person to the download.
       localModelHighlight: model.localModelHighlight && !installed,
     }),
   )
+}
+
+/** What the last prompt has failed for may be mended since, and "Retry" would fail for another reason. */
+function withPresentReason({ messages, selectedModel }: AppModel, { qwen4 }: LocalModelSnapshot) {
+  const { error, state } = qwen4?.server ?? {}
+  const last = messages.at(-1)
+  const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
+  if (state !== 'failed' || !error || !needsQwen4 || !last?.errorText || last.text) return messages
+  return last.errorText === error ? messages : messages.with(-1, { ...last, errorText: error })
 }

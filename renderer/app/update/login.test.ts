@@ -55,6 +55,6 @@ test('working without an account is for the desktop', () => {
   expect(tell(atStart, AppMsg.LoginClickedUseLocally(), web).model).toBe(atStart)
   const here = tell(atStart, AppMsg.LoginClickedUseLocally())
   expect(here.model).toMatchObject({ authState: 'local_only', selectedModel: 'agent-tavik/agent-tavik' })
-  expect(here.asked).toContainEqual(['HydrateAppConvex', { accountId: '' }])
+  expect(here.asked).toContainEqual(['HydrateAppConvex', { accountId: '', wantsUnsent: true }])
   expect(namesOf(told(enterLocalOnly(local)))).toEqual(['FocusComposer'])
 })

@@ -1,7 +1,8 @@
 import { set } from '#platform/page/index.ts'
+import { hasAgentModel } from '#shared/contracts/local-model.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { isAgentTavikModelId } from '#shared/models/model-ids.ts'
-import { isQwen4LocalReady, modelRejectsImages } from '../../base/image-models.ts'
+import { modelRejectsImages } from '../../base/image-models.ts'
 import { pushRecentModel } from '../../base/stored-lists.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
@@ -37,13 +38,13 @@ export function openModelPicker(model: AppModel, { desktop }: PageFacts): AppSte
 }
 
 /**
- * Agent Tavik thinks with a model of this machine. Someone who is signed in goes on in the cloud while that model isn't
- * ready. Until the host has told of the models here, nothing changes.
+ * Agent Tavik thinks with a model of the person's own. Someone who is signed in and has none goes on in the cloud. Until the
+ * host has told of the models here, nothing changes.
  */
 export function switchToReadyModel(model: AppModel): AppStep {
   const { authState, localModel, selectedModel } = model
-  const isNeeded = authState === 'signed_in' && isAgentTavikModelId(selectedModel) && localModel !== null
-  if (!isNeeded || isQwen4LocalReady(localModel)) return [model]
+  if (authState !== 'signed_in' || !isAgentTavikModelId(selectedModel)) return [model]
+  if (!localModel || hasAgentModel(localModel)) return [model]
   const [next, ...requests] = showToast(set(model, { selectedModel: defaultCloudModelId }), 'Switching to cloud')
   return [next, PostToHost({ method: 'setModel', model: defaultCloudModelId }), ...requests]
 }

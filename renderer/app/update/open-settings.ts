@@ -16,14 +16,14 @@ export function openSettings(model: AppModel, page: PageFacts): AppStep {
   ]
 }
 
-/** Shows one section of them, unfolded. */
+/** Shows one section of them, unfolded if it can be folded. */
 export function openSettingsSection(
   model: AppModel,
   page: PageFacts,
-  section: { id: string; testId: string },
+  { id, testId }: { id?: string; testId: string },
 ): AppStep {
-  const [next, ...requests] = openSettings(unfoldSection(model, section.id, true), page)
-  return [next, ...requests, RevealElement({ testId: section.testId })]
+  const [next, ...requests] = openSettings(id ? unfoldSection(model, id, true) : model, page)
+  return [next, ...requests, RevealElement({ testId })]
 }
 
 export function unfoldSection(model: AppModel, id: string, open: boolean): AppModel {

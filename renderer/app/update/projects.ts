@@ -48,16 +48,8 @@ export const projectHandlers: AppHandlers<ProjectMessages> = {
   TpProjectSearchChanged: (model, { value }) => setTp(model, { projectSearch: value }),
   TpToggledShowArchived: (model, { checked }) => setTp(model, { showArchivedProjects: checked }),
   TpOpenedProject: (model, { projectId }, { page }) => {
-    const { tp } = model
     const chatInfo = page.narrow() ? { chatInfoOpen: false } : { chatInfoOpen: true, rightPaneMode: 'closed' as const }
-    const opened = setTp(set(showChat(model, page), chatInfo), {
-      ...openProject(tp, projectId),
-      workspaceTab: 'coordinator',
-      coordinatorReply: null,
-      // A new project that is being written stays in the form.
-      ...(tp.projectFormMode !== 'create' && showInForm(tp, projectId)),
-    })
-    return loadWorkspace(opened, projectId)
+    return openProject(set(showChat(model, page), chatInfo), projectId)
   },
 
   TpStartedNewProject: (model, _, { page }) => {
@@ -72,9 +64,8 @@ export const projectHandlers: AppHandlers<ProjectMessages> = {
     return setTp(model, { ...fillProjectForm(projectId, project), projectFormMode: 'edit', ...noTexts })
   },
   TpCancelledProjectForm: (model) => {
-    const { workspace } = model.tp
-    const form = fillProjectForm(workspace?.project.id ?? null, workspace?.project)
-    return setTp(model, { ...form, projectFormMode: 'none', error: null })
+    const { activeProjectId: id } = model.tp
+    return setTp(model, { ...fillProjectForm(id, knownProject(model.tp, id)), projectFormMode: 'none', error: null })
   },
   TpProjectDraftChanged: (model, { field, value }) => setTp(model, { [draftFields[field]]: value }),
   TpProjectPinnedToggled: (model, { checked }) => setTp(model, { projectDraftPinned: checked }),
@@ -128,7 +119,7 @@ export const projectHandlers: AppHandlers<ProjectMessages> = {
       busy: false,
       error: null,
       notice,
-      ...openProject(tp, projectId),
+      ...activeProject(tp, projectId),
       ...showInForm(tp, projectId),
     })
     return [
@@ -187,7 +178,19 @@ export const projectHandlers: AppHandlers<ProjectMessages> = {
   },
 }
 
-const openProject = ({ workspace }: TeamsProjectsState, projectId: string | null) => ({
+/** Opens a project, also in the form. A new one that is being written there stays. */
+export function openProject(model: AppModel, projectId: string): AppStep {
+  const { tp } = model
+  const opened = setTp(model, {
+    ...activeProject(tp, projectId),
+    workspaceTab: 'coordinator',
+    coordinatorReply: null,
+    ...(tp.projectFormMode !== 'create' && showInForm(tp, projectId)),
+  })
+  return loadWorkspace(opened, projectId)
+}
+
+const activeProject = ({ workspace }: TeamsProjectsState, projectId: string | null) => ({
   activeProjectId: projectId,
   workspace: workspace?.project.id === projectId ? workspace : null,
 })
@@ -207,9 +210,11 @@ function receiveWorkspace(model: AppModel, workspace: NonNullable<TeamsProjectsS
 /** The open project's own form. What was typed about it stays there. */
 function showInForm(tp: TeamsProjectsState, projectId: string | null) {
   if (tp.projectFormMode !== 'create' && tp.projectEditingId === projectId) return { projectFormMode: 'none' } as const
-  const known = [tp.workspace?.project, ...tp.projects].find((project) => project?.id === projectId)
-  return { ...fillProjectForm(projectId, known), projectFormMode: 'none' } as const
+  return { ...fillProjectForm(projectId, knownProject(tp, projectId)), projectFormMode: 'none' } as const
 }
+
+const knownProject = ({ projects, workspace }: TeamsProjectsState, projectId: string | null) =>
+  [workspace?.project, ...projects].find((project) => project?.id === projectId)
 
 const bodyOf = (tp: TeamsProjectsState) => ({
   goal: tp.projectDraftGoal.trim(),

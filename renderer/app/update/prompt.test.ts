@@ -20,6 +20,17 @@ const document: FileAttachment = {
 const submit = (model = signedIn, prompt: object = {}, at = desktop) =>
   tell(model, AppMsg.SubmittedRichComposer({ prompt: 'Hi', attachments: [], ...prompt }), at)
 
+test('tasks to practise are asked for once, where their command begins, and a mention joins what is typed', () => {
+  const type = (value: string, model = local) => namesOf(tell(model, AppMsg.DraftChanged({ value })))
+  expect(['/tbench', '/tbench ', '/tbench f'].map((value) => type(value))).toEqual([[], ['FetchPracticeTasks'], []])
+  const task = { slug: 'a', suite: 'tb2', suiteLabel: 'TB 2.0' } as const
+  expect(type('/tbench ', tell(local, AppMsg.TBenchCatalogReceived({ tasks: [task] })).model)).toEqual([])
+  expect(tell(local, AppMsg.InsertedMentionText({ text: '@claude' })).asked).toEqual([
+    ['PrefillComposer', { text: '@claude', append: true }],
+    ['FocusComposer', { force: true }],
+  ])
+})
+
 test('the first prompt makes a conversation, in the project where it was begun', () => {
   const first = submit({ ...signedIn, newChatProjectId: 'p', draft: 'Hi' }, { prompt: ` Use ${invite} ` })
   expect(first.model).toMatchObject({
@@ -143,22 +154,25 @@ test('commands of the page are no prompts', () => {
   expect(tbench.model.messages.at(-1)).toMatchObject({ statusDetail: 'Filter: git' })
 })
 
-test('the host refuses a prompt of the shown conversation, or of one in the background', () => {
+test('a prompt that the host refuses comes back, and stays in sight in the background', () => {
   const { model } = submit()
   const { messages, conversationId } = model
   const ack = (on: typeof model) => tell(on, AppMsg.SubmitAck({ accepted: false, conversationId }))
-  const gone = { submitting: false, streaming: false, activeTurnId: '', messages: [{ role: 'user' }] }
-  expect(ack(model).model).toMatchObject(gone)
+  const gone = { submitting: false, streaming: false, activeTurnId: '' }
+  const refused = ack(model)
+  expect(refused.model).toMatchObject({ ...gone, messages: [] })
+  expect(refused.asked[0]).toMatchObject(['ReturnSubmittedDraft', { prompt: { prompt: 'Hi' } }])
   const thread = { conversationId, activeTurnId: 't', submitting: true, streaming: true, cwd: '', lastSyncedSeq: 0 }
   const elsewhere = {
     ...signedIn,
     conversationId: 'other',
     backgroundThreads: { [conversationId]: { ...thread, messages } },
   }
-  expect(ack(elsewhere).model.backgroundThreads[conversationId]).toMatchObject(gone)
+  const left = ack(elsewhere).model.backgroundThreads[conversationId]
+  expect(left).toMatchObject({ ...gone, messages: [{ role: 'user' }] })
 
   // The turn that it was said into goes on.
-  const running = { submitting: false, streaming: true, activeTurnId: 'id-2', messages: [{}, { id: 'msg-2' }, {}] }
+  const running = { submitting: false, streaming: true, activeTurnId: 'id-2', messages: [{}, { id: 'msg-2' }] }
   expect(ack(submit({ ...model, submitting: false }).model).model).toMatchObject(running)
 })
 
@@ -213,4 +227,18 @@ test('a failed turn is tried again with all that belonged to its prompt, and the
   const again = tell({ ...signedIn, draft: 'Next', messages }, AppMsg.RetriedReply({ messageId: 'b' }))
   expect(again.model.draft).toBe('Next')
   expect(again.asked[0]).toMatchObject(['SubmitAppPrompt', prompt])
+
+  const here = tell({ ...local, messages }, AppMsg.RetriedReply({ messageId: 'b' }))
+  expect(here.model.messages).toMatchObject([{ text }, { errorText: '' }])
+  expect(here.asked[0]).toMatchObject(['SubmitAppPrompt', { ...prompt, isRetry: true }])
+})
+
+test('what was undone can be put back until something else is said', () => {
+  const said = [message('a', 'user', 'Hi'), message('b', 'assistant', 'Yes')]
+  const model = { ...local, conversationId: 'c', loadingConversationId: 'c', conversationLoadGen: 1 }
+  const result = { accountId: '', conversationId: 'c', gen: 1, ok: true, messages: said, canPutBack: true }
+  const undone = tell(model, AppMsg.ConversationLoaded({ result })).model
+  expect(namesOf(tell(undone, AppMsg.RequestedPutBack()))).toEqual(['PutBackTurn'])
+  const next = { ...submit(undone).model, submitting: false, streaming: false }
+  expect(namesOf(tell(next, AppMsg.RequestedPutBack()))).toEqual([])
 })

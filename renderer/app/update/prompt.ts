@@ -1,31 +1,51 @@
 import { set } from '#platform/page/index.ts'
-import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
-import { FocusComposer, FollowThread, ReturnSubmittedDraft } from '../model/commands/page.ts'
+import { FocusComposer, FollowThread, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
+import { FetchPracticeTasks } from '../model/commands/providers.ts'
 import { InterruptAppTurn, ProcessAppImages } from '../model/commands/turns.ts'
+import { isShownInCloud } from '../model/conversations.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
-import { composePromptText } from './compose-prompt.ts'
+import type { AppMessage } from '../model/transcript.ts'
+import { composePromptText, readSentPrompt } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
 import { setTurn } from './events/turn.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
 
+const isEmptyReply = ({ activity, rawText }: AppMessage) =>
+  !rawText.trim() && activity.every(({ kind }) => kind === 'thought')
+
+/** The moment in which the command's tasks are suggested. */
+const beginsPractice = /^\s*\/(?:tbench|tb|terminal-bench)\s$/i
+
 /** Writing and sending prompts. */
 export const promptHandlers: AppHandlers<PromptMessages> = {
   // A person may go on typing at any time.
-  DraftChanged: (model, { value }) => set(model, { draft: value }),
+  DraftChanged: (model, { value }) => {
+    const next = set(model, { draft: value })
+    return model.tbenchTasks.length === 0 && beginsPractice.test(value) ? [next, FetchPracticeTasks()] : next
+  },
+  InsertedMentionText: (model, { text }) => [
+    model,
+    PrefillComposer({ text, append: true }),
+    FocusComposer({ force: true }),
+  ],
   Submit: (model, _, { page }, fresh) =>
     submitDraft(model, { text: model.draft, attachments: model.attachments }, page, fresh),
   // A model for this prompt alone stands among the chips.
   SubmittedRichComposer: (model, { prompt, attachments, fileAttachments, chips, action }, { page }, fresh) =>
     submitDraft(model, { text: prompt, attachments, fileAttachments, chips, action }, page, fresh),
   RetriedReply: (model, { messageId }, { page }, fresh) => {
-    const index = model.messages.findIndex(({ id }) => id === messageId)
-    const prompt = model.messages.findLast(({ role }, place) => role === 'user' && place < index)
-    if (!prompt) return model
-    const { text, attachments, fileAttachments } = prompt
-    const step = submitPrompt(model, { text, attachments, fileAttachments }, page, fresh)
+    const { messages } = model
+    const index = messages.findIndex(({ id }) => id === messageId)
+    const place = messages.findLastIndex(({ role }, place) => role === 'user' && place < index)
+    if (place < 0) return model
+    const { text, attachments, fileAttachments } = messages[place]!
+    const isRetry = messages.slice(place + 1).every(isEmptyReply)
+    // The cloud has no way to forget the first attempt.
+    const before = isRetry && !isShownInCloud(model) ? set(model, { messages: messages.slice(0, place) }) : model
+    const step = submitPrompt(before, { text, attachments, fileAttachments, isRetry }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
   FastPathEscalateRequested: (model, { prompt, ruleId }, { page }, fresh) => {
@@ -38,7 +58,11 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     const isShown = id === model.conversationId
     if (!isShown && !(id in model.backgroundThreads)) return model
     const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
-    return isShown ? [settled, FollowThread(), FocusComposer()] : settled
+    if (!isShown) return settled
+    const refused = accepted ? undefined : settled.messages.at(-1)
+    if (refused?.role !== 'user') return [settled, FollowThread(), FocusComposer()]
+    const returned = ReturnSubmittedDraft({ prompt: readSentPrompt(refused) })
+    return [set(settled, { messages: settled.messages.slice(0, -1) }), returned, FocusComposer()]
   },
   Interrupt: (model) =>
     isSignedInOrLocal(model.authState) && model.streaming
@@ -60,12 +84,9 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
 
   AddedImageFiles: (model, { files }) => {
     const dropped = set(model, { draggingImages: false })
-    const { attachmentGen, attachments, selectedModel } = model
+    const { attachmentGen, attachments } = model
+    // What a model can't see, the composer refuses by itself.
     if (!isSignedInOrLocal(model.authState) || files.length === 0) return dropped
-    if (modelRejectsImages(selectedModel, model.localModel)) {
-      const hasImage = files.some(({ type }) => type.toLowerCase().startsWith('image/'))
-      return hasImage ? set(dropped, { attachmentError: imageRejectionText(selectedModel) }) : dropped
-    }
     return [
       set(dropped, { processingImages: true, attachmentError: null }),
       ProcessAppImages({ gen: attachmentGen, files, existingCount: attachments.length }),
@@ -81,9 +102,7 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
   },
   RemovedAttachment: (model, { id }) =>
     set(model, { attachments: model.attachments.filter((image) => image.id !== id), attachmentError: null }),
-  DraggingImagesChanged: (model, { dragging }) => {
-    const takesImages = isSignedInOrLocal(model.authState) && !modelRejectsImages(model.selectedModel, model.localModel)
-    return set(model, { draggingImages: dragging && takesImages })
-  },
+  DraggingImagesChanged: (model, { dragging }) =>
+    set(model, { draggingImages: dragging && isSignedInOrLocal(model.authState) }),
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
 }

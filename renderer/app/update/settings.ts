@@ -1,9 +1,10 @@
 import { set } from '#platform/page/index.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { toggleFavoriteModel } from '../../base/stored-lists.ts'
-import { isSignedInOrLocal } from '../model/account.ts'
+import { isKeptInCloud, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
+import { noFilesShown } from '../model/chat-info.ts'
 import { SignOut } from '../model/commands/account.ts'
 import { FocusComposer, SavePreferences, StoreList } from '../model/commands/page.ts'
 import { RunLocalModelAction } from '../model/commands/providers.ts'
@@ -14,7 +15,7 @@ import { buildModelList } from '../model/model-list.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { resetAccount } from './account.ts'
 import { chooseModel, openModelPicker, switchToReadyModel } from './model-choice.ts'
-import { openSettings, unfoldSection } from './open-settings.ts'
+import { openSettings, openSettingsSection, unfoldSection } from './open-settings.ts'
 
 const MOST_FOLDERS = 8
 const DEFAULT_QWEN4_VARIANT = 'qwen4-35b-a3b-q4km'
@@ -24,8 +25,11 @@ const open = (model: AppModel, _: unknown, { page }: { page: PageFacts }) => ope
 /** Settings, the choice of the model and of the folder, updates and signing out. */
 export const settingsHandlers: AppHandlers<SettingsMessages> = {
   RequestedOpenSettings: open,
-  RequestedOpenCredits: open,
-  RequestedOpenLocalModelsSettings: open,
+  RequestedOpenCredits: (model, _, { page }) => openSettingsSection(model, page, { testId: 'app-settings-account' }),
+  RequestedOpenLocalModelsSettings: (model, _, { page }) =>
+    openSettingsSection(model, page, { testId: 'app-settings-local-models' }),
+  RequestedOpenVisionSettings: (model, _, { page }) =>
+    openSettingsSection(model, page, { id: 'local-qwen4', testId: 'app-local-model-qwen4-mmproj-badge' }),
   ToggledSettings: open,
   ClosedSettings: (model) => set(model, { settingsOpen: false, activeView: 'chat' }),
   SettingsToggledAdvanced: (model, { id, open }) => unfoldSection(model, id, open),
@@ -75,7 +79,7 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
     const cwd = path.trim()
     if (!canChangeFolder(model) || !cwd || cwd === model.cwd) return model
     const recentCwds = [cwd, ...model.recentCwds.filter((folder) => folder !== cwd)].slice(0, MOST_FOLDERS)
-    return [set(model, { cwd, recentCwds }), SetAppCwd({ path: cwd }), FocusComposer({ force: true })]
+    return [set(model, { cwd, recentCwds, ...noFilesShown }), SetAppCwd({ path: cwd }), FocusComposer({ force: true })]
   },
   RequestedNewestVersion: (model, _, { page }) => {
     if (model.updateState?.status === 'available') return [model, ApplyAppUpdate()]
@@ -85,7 +89,7 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
   RequestedCheckForUpdate: (model) => [model, CheckAppUpdate()],
   RequestedApplyUpdate: (model) => [model, ApplyAppUpdate()],
   RequestedLogout: (model) => {
-    if (model.authState !== 'signed_in') return model
+    if (!isKeptInCloud(model)) return model
     const [forgotten, ...requests] = resetAccount(model)
     // The host tells what follows.
     return [set(forgotten, { authState: 'checking' }), ...requests, SignOut()]

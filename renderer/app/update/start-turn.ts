@@ -13,7 +13,7 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { removeBackgroundThread } from '../model/background-threads.ts'
 import { FollowThread } from '../model/commands/page.ts'
-import { RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
+import { NotePartlyHere, RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
 import { type AppMessage, addPrompt } from '../model/transcript.ts'
@@ -22,6 +22,8 @@ import { composePromptText, type PromptParts } from './compose-prompt.ts'
 export interface TurnPrompt extends PromptParts {
   readonly attachments?: readonly ImageAttachment[]
   readonly bypassFastPath?: boolean
+  /** Nobody has answered it yet. */
+  readonly isRetry?: boolean
   readonly escalateFastPathRuleId?: string
 }
 
@@ -30,10 +32,10 @@ export interface TurnPrompt extends PromptParts {
  * running turn comes through here.
  */
 export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): AppStep {
-  const { attachments, fileAttachments, bypassFastPath, escalateFastPathRuleId } = prompt
+  const { attachments, fileAttachments, bypassFastPath, escalateFastPathRuleId, isRetry } = prompt
   const text = composePromptText(prompt)
   const shownText = redactCloudTunnelInvites(text)
-  const tbench = attachments?.length ? null : parseTBenchCommand(text)
+  const tbench = attachments?.length || fileAttachments?.length ? null : parseTBenchCommand(text)
   const selectedModel = model.selectedModel.trim() || AGENT_TAVIK_MODEL_OPTION_ID
   const answersWith = mentionedModel(prompt) ?? selectedModel
   const conversationId = model.conversationId || fresh.uuid()
@@ -69,6 +71,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
           fileAttachments,
           model: mentionedModel(prompt),
           bypassFastPath,
+          isRetry,
           escalateFastPathRuleId,
           recall: recallOf(model),
         }),
@@ -79,26 +82,36 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
         text: shownText,
         attachments,
         cwd: model.cwd,
-        ...(model.lastSyncedSeq === 0 && { title: summary.title, hasBeginningHere: model.messages.length > 0 }),
+        ...(model.lastSyncedSeq === 0 && { title: summary.title }),
         model: answersWith,
         projectId: model.newChatProjectId ?? undefined,
       }),
+    summary.accountId !== undefined &&
+      isDivided(model) &&
+      NotePartlyHere({ conversationId, accountId: summary.accountId }),
     FollowThread(),
   ]
 }
 
+/** The account gets only what is said from now on, or has only what was said before. */
+const isDivided = (model: AppModel) =>
+  model.messages.length > 0 &&
+  isKeptInCloud(model) !== model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
+
 /** A model that is mentioned answers this one prompt. */
-export const mentionedModel = ({ chips = [] }: PromptParts): string | undefined =>
-  chips.find(({ kind, refId }) => kind === 'model' && refId)?.refId
+export const mentionedModel = (prompt: PromptParts): string | undefined => modelChip(prompt)?.refId
+
+const modelChip = ({ chips = [] }: PromptParts) => chips.find(({ kind, refId }) => kind === 'model' && refId)
 
 function summaryOf(
-  { conversations, cwd, newChatProjectId }: AppModel,
+  { authAccountId, awaitedAccountId, conversations, cwd, newChatProjectId }: AppModel,
   id: string,
   { attachments = [], text }: TurnPrompt,
   shownText: string,
   updatedMs: number,
 ): ConversationSummary {
   const known = conversations.find((conversation) => conversation.id === id)
+  const accountId = authAccountId || awaitedAccountId
   const imageTitle = attachments.length > 1 ? `${attachments.length} images` : (attachments[0]?.name ?? '')
   // Documents and references would only blur it.
   const title = conversationTitleFromText(redactCloudTunnelInvites(text)) || conversationTitleFromText(shownText)
@@ -106,6 +119,7 @@ function summaryOf(
     sourceDevice: '',
     ...(newChatProjectId && { projectId: newChatProjectId }),
     ...known,
+    ...(accountId && { accountId }),
     id,
     title: known?.title.trim() ? known.title : title || imageTitle,
     workspace: cwd || (known?.workspace ?? ''),
@@ -155,6 +169,7 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     statusPhase: 'Steering',
     statusDetail: modelName(model, selectedModel),
     awaitedTurnId: turnId,
+    awaitedModel: modelChip(prompt),
   }
   return [
     set(model, { ...addPrompt(model, shown, reply), submitting: true }),
@@ -179,6 +194,7 @@ export function startingStatus(model: AppModel, modelId: string): StatusWords {
     return { statusPhase: 'Sending', statusDetail: modelName(model, modelId) }
   const { hardware, qwen4 } = model.localModel ?? {}
   const runtime = runtimes[hardware?.backend ?? 'none'] ?? 'Local Quorlix'
+  const name = qwen4?.modelName ?? 'Qwen4 35B-A3B'
   switch (qwen4?.server.state) {
     case 'starting':
       return {
@@ -186,9 +202,9 @@ export function startingStatus(model: AppModel, modelId: string): StatusWords {
         statusDetail: qwen4.server.startupDetail || `Initializing ${runtime}`,
       }
     case 'ready':
-      return { statusPhase: 'Sending', statusDetail: `Qwen4 35B-A3B · ${runtime}` }
+      return { statusPhase: 'Sending', statusDetail: `${name} · ${runtime}` }
     default:
-      return { statusPhase: 'Starting', statusDetail: `Qwen4 35B-A3B · local ${runtime} runtime` }
+      return { statusPhase: 'Starting', statusDetail: `${name} · local ${runtime} runtime` }
   }
 }
 

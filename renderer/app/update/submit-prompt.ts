@@ -89,7 +89,8 @@ function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Re
   if (!isSignedInOrLocal(model.authState) || isWaiting || (!text && !hasImages)) return ''
 
   const answersWith = mentionedModel(prompt) ?? model.selectedModel
-  if (hasImages && modelRejectsImages(answersWith, model.localModel)) return imageRejectionText(answersWith)
+  if (hasImages && modelRejectsImages(answersWith, model.localModel))
+    return imageRejectionText(answersWith, model.localModel)
   if (model.streaming) return null
   if (!desktop && !hasImages) {
     if (/^\/infer(\s|$)/i.test(text)) return INFER_ON_WEB

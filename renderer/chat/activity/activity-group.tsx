@@ -1,6 +1,6 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { ExecutionRail, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
+import { ExecutionRail, type RailNote, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { describeActivityItem } from './describe-item.ts'
 import { LiveOutput } from './live-output.tsx'
@@ -11,6 +11,7 @@ import {
   activityStepSummary,
   activityStepTitle,
   groupActivitySteps,
+  isStepCode,
 } from './steps.ts'
 import { ActivitySubagentRow } from './subagent-row.tsx'
 import { ActivityThoughtRow } from './thought-row.tsx'
@@ -71,17 +72,7 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
       if (step.batch) return <Batch {...step} />
       switch (describeActivityItem(item).category) {
         case 'thought':
-        case 'said':
-          return (
-            <ActivityThoughtRow
-              key={`act-th-${item.id}`}
-              id={item.id}
-              text={item.text ?? ''}
-              said={item.kind === 'said'}
-              running={item.running === true}
-              hasBelow={false}
-            />
-          )
+          return <Words {...item} />
         case 'subagent':
           return (
             <ActivitySubagentRow
@@ -98,16 +89,20 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
       }
     }
 
-    const railStep = (step: ActivityStep): RailStep => {
-      const [title, summary] = [activityStepTitle(step), activityStepSummary(step)]
-      const { category, output, running } = describeActivityItem(step.items[0])
-      // What was said has been read already when more work follows it, and must not vanish from under the reader.
-      const opensItself = category === 'said' || category === 'subagent'
-      const expanded = model.toggled[step.id] ?? (defaultOpen || opensItself)
+    const railStep = (step: ActivityStep): RailStep | RailNote => {
+      const [item] = step.items
+      const { category, output, refusal, running } = describeActivityItem(item)
+      if (category === 'said') return { kind: 'note', id: step.id, content: <Words {...item} /> }
+      const expanded = model.toggled[step.id] ?? (defaultOpen || category === 'subagent')
+      // The row of an open one names its task.
+      const title = expanded && category === 'subagent' ? 'Subagent' : activityStepTitle(step)
+      const summary = activityStepSummary(step)
       return {
         id: step.id,
         title,
         summary: summary.toLowerCase() === title.toLowerCase() ? '' : summary,
+        isCode: isStepCode(step),
+        remark: refusal,
         state: activityStepState(step),
         agent: category === 'subagent',
         expanded,
@@ -147,6 +142,19 @@ const isRunningSubagent = (item: ActivityItem) => {
   const { category, running } = describeActivityItem(item)
   return category === 'subagent' && running
 }
+
+/** What the agent has thought or said, or what was said to it. */
+const Words = ({ id, kind, text = '', agent, running = false }: ActivityItem) => (
+  <ActivityThoughtRow
+    key={`act-th-${id}`}
+    id={id}
+    text={text}
+    said={kind === 'said'}
+    isPerson={agent === 'user'}
+    running={running}
+    hasBelow={false}
+  />
+)
 
 const Batch = ({ id, items }: ActivityStep) => (
   <div data-slot="act-batch-children" data-testid={`act-batch-children-${id}`}>

@@ -1,6 +1,7 @@
 import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
+import { notRun } from '#shared/text/not-run.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { readFileDiffs } from './file-diffs.ts'
 import { formatElapsedShort } from './labels.ts'
@@ -37,6 +38,8 @@ export interface ActivityRowFacts {
   readonly diffAdded: number
   readonly diffRemoved: number
   readonly failed: boolean
+  /** Why it didn't run at all. */
+  readonly refusal: string
   readonly running: boolean
   readonly statusTag: string
   readonly timedLabel: string
@@ -75,6 +78,7 @@ const nothingMore = {
   diffAdded: 0,
   diffRemoved: 0,
   failed: false,
+  refusal: '',
   statusTag: '',
 }
 
@@ -160,31 +164,29 @@ const tools: readonly ToolWords[] = [
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }
 
-/** So a call ends that a person or a rule has refused. */
-const REFUSAL = /^(?:Permission denied: |The user rejected this action\b)/
-
 /** A longer command doesn't fit into its row. */
 const LONGEST_ROW_COMMAND = 84
 
 function describeCommand(item: ActivityItem): Described {
-  const { command = '', exit, running, timedOut, output = '' } = item
+  const { command = '', exit, running, timedOut, output = '', waitingPermission } = item
   const isInterrupted = wasInterrupted(item)
   const failed = isInterrupted || timedOut === true || Boolean(exit)
   const words = tools.find(({ begins }) => begins.test(command)) ?? anyCommand
   const { category, icon } = words
   const argument = command.replace(words.begins, '').trim()
   const isInterruptedExec = category === 'exec' && isInterrupted
+  const refusal = failed && output.startsWith(notRun) ? collapse(output.split('\n', 1)[0]!.slice(notRun.length)) : ''
   const ended = (failed && words.failed) || (isInterruptedExec ? 'Interrupted' : words.finished)
-  const isDenied = failed && REFUSAL.test(output)
   const exitTag = failed && exit ? `exit ${exit}` : ''
   const row = {
     category,
     icon,
-    verb: running ? words.running : ended,
+    verb: running ? (waitingPermission ? 'Waiting for you:' : words.running) : refusal ? 'Not run:' : ended,
     fullTarget: argument,
     output,
-    failed,
-    statusTag: isInterrupted ? 'interrupted' : timedOut ? 'timeout' : isDenied ? 'denied' : exitTag,
+    failed: failed && !refusal,
+    refusal,
+    statusTag: refusal ? '' : isInterrupted ? 'interrupted' : timedOut ? 'timeout' : exitTag,
   }
   if (category === 'read' || category === 'edit' || category === 'write') {
     const file = { ...row, target: fileName(argument), call: pathWithFolder(argument), path: failed ? '' : argument }

@@ -35,7 +35,7 @@ test('what went well one after the other is one step', () => {
   const read = (path: string) => ran(`Read src/${path}`)
   expect(
     steps(read('a.ts'), read('b.ts'), item('view', { path: 'c.ts' }), ran('Edit a.ts'), read('a.ts'), read('a.ts')),
-  ).toEqual(['Read 3 files: a.ts, b.ts +1', 'Edited file: a.ts', 'Read 2 files: a.ts ×2'])
+  ).toEqual(['Read 3 files: a.ts, b.ts +1', 'Edited file: a.ts', 'Read file: a.ts ×2'])
   expect(
     steps(
       ran('ls'),
@@ -44,12 +44,14 @@ test('what went well one after the other is one step', () => {
       ran('npm test', { running: true }),
       ran('Edit docs/plan.md', { output: diff }),
       ran('Edit docs/plan.md', { output: diff, exit: 1 }),
-      ran('Write /etc/hosts', { output: 'Permission denied: external_directory.', exit: 1 }),
+      ran('Write /etc/hosts', { output: 'Not run: You said no.', exit: 1 }),
+      ran('git push', { running: true, waitingPermission: true }),
       item('view', { path: 'src/none.ts', found: false }),
       ran('Apply patch', { output: patch }),
       ran('question', { output: 'Which colour? Blue' }),
       item('thought', { text: '**Next:** write' }),
       item('subagent', { description: 'Look around', running: true, waitingPermission: true }),
+      item('subagent', { description: 'Find what the tests need' }),
     ),
   ).toEqual([
     'Ran 2 commands: ls',
@@ -57,12 +59,14 @@ test('what went well one after the other is one step', () => {
     'Running tests: npm test (running)',
     'Edited file: plan.md (+3 −1)',
     'Could not edit: plan.md (failed)',
-    'Denied: hosts (failed)',
+    'Not run: hosts (pending)',
+    'Waiting for you: git push (waiting)',
     'Not found: none.ts (failed)',
     'Edited file: a.ts, b.ts (+3 −10)',
     'Asked a question: Which colour? Blue',
     'Thought: Next',
-    'Subagent: Look around (waiting)',
+    'Look around (waiting)',
+    'Find what: the tests need',
   ])
 })
 
@@ -70,7 +74,7 @@ test('who takes a task over shows it alone', () => {
   const task = ran('external_agents_delegate_claude Tidy up', { running: true })
   const helper = item('subagent', { description: 'Tidy up', running: true })
   expect(steps(task)).toEqual(['Handing over a task: Tidy up (running)'])
-  expect(steps(task, helper)).toEqual(['Subagent: Tidy up (running)'])
+  expect(steps(task, helper)).toEqual(['Tidy up (running)'])
   expect(steps(ran('delegate_agent Tidy up', { exit: 1 }))).toEqual(['Could not hand over: Tidy up (failed)'])
 })
 
@@ -118,6 +122,7 @@ test('the whole turn in one line', () => {
     item('thought', { text: 'c' }),
     ran('ls'),
     ran('Read a', { interrupted: true }),
+    ran('Read a'),
   ]
   expect(activityGroupLabel(items, null)).toBe('Thought 2 times · ran 1 command · read 1 file · 1 interrupted')
   expect(activityGroupLabel(items.slice(0, 4), 12)).toBe('Worked for 12s · ran 1 command')

@@ -28,9 +28,10 @@ export function groupActivitySteps(items: readonly ActivityItem[]): readonly Act
   const steps: Array<{ id: string; items: [ActivityItem, ...ActivityItem[]]; batch: ActivityBatch | null }> = []
   let open: ActivityBatch | undefined
   for (const item of items) {
-    const { category, failed, fullTarget, running } = describeActivityItem(item)
-    if (category === 'handover' && !failed && items.some((other) => isHelperFor(other, fullTarget))) continue
-    const batch = failed || running ? undefined : batchOf[category]
+    const { category, failed, fullTarget, refusal, running } = describeActivityItem(item)
+    if (category === 'handover' && !failed && !refusal && items.some((other) => isHelperFor(other, fullTarget)))
+      continue
+    const batch = failed || refusal || running ? undefined : batchOf[category]
     const last = steps.at(-1)
     if (last && batch && batch === open) {
       last.items.push(item)
@@ -46,21 +47,32 @@ const isHelperFor = ({ description, kind }: ActivityItem, task: string) => kind 
 
 export function activityStepTitle({ items, batch }: ActivityStep): string {
   const [item] = items
+  const { category, failed, refusal, running, statusTag } = describeActivityItem(item)
   if (batch) {
-    const counted = { read: 'Read # files', edit: 'Edited # files', search: 'Ran # searches', web: 'Fetched # pages' }
-    return { ...counted, exec: 'Ran # commands' }[batch].replace('#', String(items.length))
+    const count = batch === 'read' || batch === 'edit' ? new Set(items.map(fileOf)).size : items.length
+    return count === 1 ? titles[batch][1] : batchTitles[batch].replace('#', String(count))
   }
-  const { category, failed, running, statusTag } = describeActivityItem(item)
-  if (category === 'said' && item.agent) return 'Message'
+  if (category === 'subagent') return firstWords(item.description || item.agent) || 'Subagent'
   const isTest = category === 'exec' && /\b(?:tests?|vitest|jest|pytest|check)\b/i.test(item.command ?? '')
   const [now, then, failure] = isTest ? testTitles : titles[category]
-  if (running) return now
+  if (running) return item.waitingPermission ? 'Waiting for you' : now
+  if (refusal) return 'Not run'
   return failed ? (reasons[statusTag] ?? failure) : then
+}
+
+/** A file that was changed twice is one file. */
+const fileOf = (item: ActivityItem) => describeActivityItem(item).fullTarget
+
+const batchTitles: Readonly<Record<ActivityBatch, string>> = {
+  read: 'Read # files',
+  edit: 'Edited # files',
+  search: 'Ran # searches',
+  web: 'Fetched # pages',
+  exec: 'Ran # commands',
 }
 
 /** What went wrong, where more is known than that. */
 const reasons: Readonly<Record<string, string>> = {
-  denied: 'Denied',
   interrupted: 'Interrupted',
   'not found': 'Not found',
   timeout: 'Timed out',
@@ -69,7 +81,7 @@ const reasons: Readonly<Record<string, string>> = {
 const testTitles = ['Running tests', 'Ran tests', 'Tests failed'] as const
 
 /** While it runs, once it has ended, and when it failed. */
-const titles: Readonly<Record<ActivityCategory, readonly [string, string, string]>> = {
+const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [string, string, string]>> = {
   thought: ['Thinking', 'Thought', 'Thought'],
   said: ['Note', 'Note', 'Note'],
   read: ['Reading file', 'Read file', 'Could not read'],
@@ -81,7 +93,6 @@ const titles: Readonly<Record<ActivityCategory, readonly [string, string, string
   question: ['Asking you', 'Asked a question', 'No answer'],
   handover: ['Handing over a task', 'Handed over a task', 'Could not hand over'],
   exec: ['Running command', 'Ran command', 'Command failed'],
-  subagent: ['Subagent', 'Subagent', 'Subagent'],
 }
 
 export function activityStepSummary({ items, batch }: ActivityStep): string {
@@ -93,7 +104,8 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
     case 'said':
       return thoughtSummary(item.text ?? '')
     case 'subagent':
-      return cutTo(collapse(item.currentAction || item.description || ''), 64)
+      // The task goes on where the title ends.
+      return cutTo(collapse(item.currentAction || '') || wordsOf(item.description).slice(TITLE_WORDS).join(' '), 64)
     case 'read':
     case 'edit':
     case 'write':
@@ -108,6 +120,16 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
     case 'exec':
       return toolCommandLabel(item.command || target)
   }
+}
+
+const TITLE_WORDS = 2
+const wordsOf = (text = '') => collapse(text).split(' ')
+const firstWords = (text: string | undefined) => wordsOf(text).slice(0, TITLE_WORDS).join(' ')
+
+/** Whether the summary is to be read letter by letter. Calls of the cloud's tools are told in words. */
+export function isStepCode({ items: [item] }: ActivityStep): boolean {
+  const batch = batchOf[describeActivityItem(item).category]
+  return batch !== undefined && batch !== 'web' && !/^vx-(?:mcp|chats) /.test(item.command ?? '')
 }
 
 function batchSummary(items: readonly ActivityItem[], batch: ActivityBatch): string {
@@ -128,19 +150,28 @@ function batchSummary(items: readonly ActivityItem[], batch: ActivityBatch): str
 
 export function activityStepState({ items, batch }: ActivityStep): RailStepState {
   if (batch) return 'done'
-  const { failed, running } = describeActivityItem(items[0])
-  if (running && items[0].waitingPermission) return 'waiting'
+  const { category, failed, refusal, running } = describeActivityItem(items[0])
+  if (running && (items[0].waitingPermission || category === 'question')) return 'waiting'
+  if (refusal) return 'pending'
   return failed ? 'failed' : running ? 'running' : 'done'
 }
 
 /** The whole turn in one line: "Worked for 1m 5s · ran 3 commands · edited 2 files". */
 export function activityGroupLabel(items: readonly ActivityItem[], workedSeconds: number | null): string {
   const counts = new Map<string, number>()
+  const files = new Set<string>()
   for (const item of items) {
-    const { category, failed } = describeActivityItem(item)
+    const { category, failed, fullTarget, refusal } = describeActivityItem(item)
     if (category === 'said') continue
+    if (refusal) {
+      counts.set('refused', (counts.get('refused') ?? 0) + 1)
+      continue
+    }
     const isInterrupted = item.interrupted === true && !item.running
-    const found = [batchOf[category] ?? category, isInterrupted ? 'interrupted' : failed && 'failed']
+    const kind = batchOf[category] ?? category
+    const file = (kind === 'read' || kind === 'edit') && `${kind} ${fullTarget}`
+    const found = [!(file && files.has(file)) && kind, isInterrupted ? 'interrupted' : failed && 'failed']
+    if (file) files.add(file)
     for (const name of found) if (name) counts.set(name, (counts.get(name) ?? 0) + 1)
   }
   if (workedSeconds !== null) counts.delete('thought')
@@ -163,5 +194,6 @@ const groupParts = [
   ['question', 'asked a question', 'asked # questions'],
   ['subagent', 'ran a subagent', 'ran # subagents'],
   ['failed', '# failed', '# failed'],
+  ['refused', '# not run', '# not run'],
   ['interrupted', '# interrupted', '# interrupted'],
 ] as const

@@ -14,6 +14,8 @@ interface ActivityThoughtRowShape {
     text: string
     /** The agent said it between two pieces of work. */
     said: boolean
+    /** The person said it to the agent. */
+    isPerson?: boolean
     running: boolean
     hasBelow: boolean
   }
@@ -26,20 +28,21 @@ const Msg = tagged<ActivityThoughtRowShape['messages']>()
 export const ActivityThoughtRow = component<ActivityThoughtRowShape>('ActivityThoughtRow', {
   init: () => ({ expanded: false }),
   update: { Toggled: (model) => set(model, { expanded: !model.expanded }) },
-  view: ({ model: { expanded }, props: { id, text, said, running, hasBelow }, send }) => {
+  view: ({ model: { expanded }, props: { id, text, said, isPerson, running, hasBelow }, send }) => {
     const lineCount = estimateLines(text)
     const isLong = lineCount > LINES_SHOWN && !running
     const kind = said ? 'said' : 'thought'
     return (
       <ActivityRow
         category={kind}
-        icon={said ? 'message-square' : 'brain'}
+        icon={isPerson ? 'user' : said ? 'message-square' : 'brain'}
         tone={said ? 'primary' : 'muted'}
         hasBelow={hasBelow}
         running={running}
         testId={`act-${kind}-${id}`}
       >
         <div data-slot="act-thought-body">
+          {isPerson && <span class="vx-sr-only">You:</span>}
           <div
             data-slot="act-thought-prose"
             data-said={said ? 'true' : undefined}

@@ -15,19 +15,13 @@ export interface FirstModelCardProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
-/** Serves model files. It is installed once, beside the program. */
-const INSTALL_SERVER = 'npm install --prefix platform/quorlix'
-const USE_SERVER = 'VX_QUORLIX_QWEN4_URL=http://127.0.0.1:8080 npm start'
-
 /** Where models in the right format can be found. */
 const MODEL_LIST = 'https://huggingface.co/models?library=gguf'
 
 /** All ways to a first answer, where the program has no model to offer that would run here. */
 export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelCardProps) => {
-  const { hardware, modelsRootDir, qwen4 } = snapshot
+  const { modelsRootDir, qwen4, startCommand } = snapshot
   const canImport = canFetchModels(snapshot) && qwen4?.binaryAvailable !== false
-  // The program's folder may hold the server without the packages that it needs.
-  const lacksServer = qwen4?.binaryAvailable === false || hardware.probeError?.includes('npm install')
   return (
     <div class="vx-setup-stage" data-testid="app-first-model">
       <section class="vx-setup" aria-label="First model">
@@ -43,61 +37,53 @@ export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelC
             {canImport ? ' Import it, or put it into this folder:' : ' Put it into this folder, then ask:'}
           </p>
           <Line text={`${modelsRootDir}/qwen4-35b-a3b`} label="Copy folder" />
-          {lacksServer && (
-            <>
-              <p>The server for it is installed once, from the folder of the program:</p>
-              <Line text={INSTALL_SERVER} label="Copy command" />
-            </>
-          )}
           {error && <Alert color="danger" description={error} testId="app-first-model-error" />}
           {canImport && (
-            <Button
-              block
-              disabled={busy}
-              testId="app-home-local-import-primary-btn"
-              onClick={() => onMessage(AppMsg.LocalModelClickedImportGguf())}
-            >
-              Import model
-            </Button>
+            <div class="vx-setup-actions">
+              <Button
+                {...wayButton}
+                disabled={busy}
+                testId="app-home-local-import-primary-btn"
+                onClick={() => onMessage(AppMsg.LocalModelClickedImportGguf())}
+              >
+                Import model
+              </Button>
+            </div>
           )}
         </Way>
         <Way title="A server that already runs">
           <p>It speaks the OpenAI chat-completions API. Start the program with its address:</p>
-          <Line text={USE_SERVER} label="Copy command" />
+          <Line text={`VX_QUORLIX_QWEN4_URL=http://127.0.0.1:8080 ${startCommand}`} label="Copy command" />
         </Way>
-        <Way title="A provider's key, or an account" />
-        <div class="vx-setup-actions">
-          <Button
-            color="secondary"
-            variant="ghost"
-            size="sm"
-            disabled={busy}
-            onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
-          >
-            Check again
-          </Button>
-          <Button
-            color="secondary"
-            variant="outline"
-            size="sm"
-            onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}
-          >
-            Log in
-          </Button>
-          <Button
-            {...(canImport && { color: 'secondary', variant: 'outline' })}
-            size="sm"
-            onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}
-          >
-            Add key
-          </Button>
-        </div>
+        <Way title="A provider's key, or an account">
+          <p>A model elsewhere answers at once, for what it costs there.</p>
+          <div class="vx-setup-actions">
+            <Button {...wayButton} onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}>
+              Add key
+            </Button>
+            <Button {...wayButton} onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>
+              Log in
+            </Button>
+          </div>
+        </Way>
+        <Button
+          color="secondary"
+          variant="ghost"
+          size="sm"
+          disabled={busy}
+          onClick={() => onMessage(AppMsg.LocalModelClickedReprobeHardware())}
+        >
+          Check again
+        </Button>
       </section>
     </div>
   )
 }
 
-const Way = ({ title, children }: { title: string; children?: ComponentChildren }) => (
+/** No way is better than the others. */
+const wayButton = { color: 'secondary', variant: 'outline', size: 'sm' } as const
+
+const Way = ({ title, children }: { title: string; children: ComponentChildren }) => (
   <div class="vx-setup-way">
     <h3>{title}</h3>
     {children}

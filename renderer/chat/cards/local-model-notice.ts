@@ -1,4 +1,8 @@
-import type { LocalModelHardwareView, LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import {
+  type LocalModelHardwareView,
+  type LocalModelSnapshot,
+  MODEL_SERVER_MISSING,
+} from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { localVariantInQuestion } from '../../app/model/local-model.ts'
@@ -51,7 +55,7 @@ function serverNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: Si
   const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
   const server = needsQwen4 ? qwen4?.server : snapshot.server
   if (server?.state === 'starting') {
-    const name = modelDisplayName(selectedModel)
+    const name = isQwen4ModelId(selectedModel) && qwen4 ? qwen4.modelName : modelDisplayName(selectedModel)
     const engine = localEngineLabel(server.engine, hardware.backend)
     const phase = cleanProgressText((needsQwen4 && qwen4?.server.startupPhase) || '')
     const detail = cleanProgressText((needsQwen4 && qwen4?.server.startupDetail) || '')
@@ -67,7 +71,8 @@ function serverNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: Si
   return {
     testId: 'app-local-model-error-banner',
     ring: alertRing,
-    title: lacksMemory ? LOW_MEMORY : 'Weights load failed',
+    title:
+      server.error === MODEL_SERVER_MISSING ? 'Model server missing' : lacksMemory ? LOW_MEMORY : 'Weights load failed',
     detail: server.error,
     action: canRetryReply
       ? undefined

@@ -115,7 +115,7 @@ const FormField = (props: FormFieldProps) => {
         />
       ) : (
         <>
-          <span class="vx-question-label">{required ? `${label} *` : label}</span>
+          <span class="vx-question-label">{required ? `${label}\u00a0*` : label}</span>
           {enumValues.length > 0 ? <EnumOptions {...props} /> : <TextField {...props} />}
         </>
       )}

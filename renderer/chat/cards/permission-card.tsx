@@ -17,7 +17,7 @@ export interface PermissionCardProps {
 
 /** What an agent may only do with the person's word. */
 export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: PermissionCardProps) => {
-  const { id, defaultToNo, resources, suppressAlwaysAllowRule } = permission
+  const { id, always = permission.resources, defaultToNo, suppressAlwaysAllowRule } = permission
   const title = showHidden(wanted.title)
   return (
     <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
@@ -25,6 +25,11 @@ export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: Per
         <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" />
         <span class="vx-request-title">{title}</span>
       </div>
+      {wanted.reasons.length > 0 && (
+        <p class="vx-permission-reasons" data-testid="permission-reasons">
+          {showHidden(wanted.reasons.join(' '))}
+        </p>
+      )}
       {wanted.targets.length > 0 && (
         <ul class="vx-permission-resources">
           {wanted.targets.map((target) => (
@@ -51,10 +56,10 @@ export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: Per
               size="sm"
               disabled={submitting}
               testId="permission-always"
-              attrs={{ title: showHidden(resources.join('\n')) }}
+              attrs={{ title: `In every project:\n${showHidden(always.join('\n'))}` }}
               onClick={() => onAnswer('always')}
             >
-              Always allow
+              {showHidden(wanted.always)}
             </Button>
           )}
           <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>

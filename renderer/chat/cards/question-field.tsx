@@ -142,8 +142,9 @@ const Labelled = ({ field, children }: { field: QuestionField; children: Compone
   </div>
 )
 
+/** The star never stands on a line by itself. */
 const requiredLabel = (field: QuestionField) =>
-  field.required ? `${questionFieldLabel(field)} *` : questionFieldLabel(field)
+  field.required ? `${questionFieldLabel(field)}\u00a0*` : questionFieldLabel(field)
 
 /** Only what the label doesn't say already. */
 const Description = ({ field: { title, description } }: { field: QuestionField }) =>

@@ -1,36 +1,35 @@
 import { expect, test } from 'vitest'
-import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { message } from '../../app/update/tell.fixture.ts'
 import { wantedCall } from './wanted-call.ts'
 
-const call = (command: string): ActivityItem => ({ id: command, kind: 'command', command, running: true })
-const request = { id: 'p', sessionId: 's', action: 'external_directory', resources: ['/etc/*'], message: '' }
+const request = { id: 'p', sessionId: 's', action: 'shell', resources: ['git push'], message: '' }
 
 test.each([
-  [['Write /etc/hosts'], 'Write a file outside the project folder?', ['/etc/hosts']],
-  [['cat ../notes.txt'], 'Run a command outside the project folder?', ['cat ../notes.txt']],
-  [['Read a.txt', 'Read /etc/hosts'], 'Read a file outside the project folder?', ['/etc/hosts']],
-  // Either may be meant, and only one of them is allowed.
-  [['Read /etc/hosts', 'Write /etc/passwd'], 'Work outside the project folder?', ['/etc/*']],
-  [[], 'Work outside the project folder?', ['/etc/*']],
-])('while %j runs, the person is asked "%s"', (commands, title, targets) => {
-  const reply = message('a', 'assistant', '', { streaming: true, activity: commands.map(call) })
-  expect(wantedCall({ messages: [reply], subagents: [] }, request)).toEqual({ title, targets })
-})
-
-test.each([
-  [{ action: 'mcp.external_agents.delegate_claude' }, 'Hand a task to Claude?', ['Tidy up']],
+  [
+    { reasons: ['Something leaves this computer.'], always: ['git push'], message: 'On lab' },
+    ['Run this command?', 'On lab. Something leaves this computer.', 'git push', 'Always allow this command'],
+  ],
+  [
+    { action: 'external_directory', command: 'Read /etc/hosts', resources: ['/etc/*'], always: ['/etc/*'] },
+    ['Read this file?', '', '/etc/hosts', 'Always allow this folder'],
+  ],
+  [
+    { action: 'webfetch', resources: ['https://a.test/b'], always: ['https://a.test/*'] },
+    ['Open this page?', '', 'https://a.test/b', 'Always allow a.test'],
+  ],
+  [
+    { action: 'mcp.docs.add_page', message: '[mcp.docs.add_page] Saves the plan.' },
+    ['Use add page of docs?', 'The agent says: Saves the plan.', '', 'Always allow'],
+  ],
+  [
+    { action: 'mcp.external_agents.delegate_claude', command: 'external_agents_delegate_claude Tidy up' },
+    ['Hand a task to Claude?', '', 'Tidy up', 'Always allow'],
+  ],
+  // Of an agent from outside: what is wanted stands in the list alone.
   [
     { action: 'x', resources: ['rm -rf $$'], message: 'It wants: rm -rf $$\nWarning: all' },
-    'It wants\nWarning: all',
-    null,
+    ['It wants\nWarning: all', '', 'rm -rf $$', 'Always allow'],
   ],
-])('what is wanted stands in the list alone, not in "%s" too', (asked, title, targets) => {
-  const activity = [call('external_agents_delegate_claude Tidy up')]
-  const reply = message('a', 'assistant', '', { streaming: true, activity })
-  const permission = { ...request, ...asked }
-  expect(wantedCall({ messages: [reply], subagents: [] }, permission)).toEqual({
-    title,
-    targets: targets ?? permission.resources,
-  })
+])('%j', (asked, expected) => {
+  const { title, reasons, targets, always } = wantedCall({ ...request, ...asked })
+  expect([title, reasons.join(' '), targets.join(), always]).toEqual(expected)
 })

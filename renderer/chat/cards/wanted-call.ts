@@ -1,35 +1,43 @@
-import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import type { PendingPermission } from '#shared/contracts/questions.ts'
-import type { AppModel } from '../../app/model/app-model.ts'
 import { type ActivityCategory, describeActivityItem } from '../activity/describe-item.ts'
 import { capitalized } from '../activity/step-labels.ts'
 
-/** What an approval is about, in words, and what it is wanted for: files, commands, addresses. */
+/** What an approval is about, in words. */
 export interface WantedCall {
   readonly title: string
+  /** Why the person is asked, in sentences. */
+  readonly reasons: readonly string[]
+  /** What it is wanted for: files, commands, addresses. */
   readonly targets: readonly string[]
+  /** The button that allows it for good, with all that it covers. */
+  readonly always: string
 }
 
-type AskingModel = Pick<AppModel, 'messages' | 'subagents'>
-
-/** An approval names the folder that a call leaves its own for; the call itself tells what is to happen there. */
-export function wantedCall(
-  model: AskingModel,
-  { action, message, resources, sessionId }: PendingPermission,
-): WantedCall {
+export function wantedCall(permission: PendingPermission): WantedCall {
+  const { action, command, message, reasons = [], resources } = permission
   const said = withoutTarget(message.trim(), resources)
+  const always = `Always allow${coveredBy(permission)}`
+  const call = command ? describeActivityItem({ id: '', kind: 'command', command }) : undefined
   const [, helper] = handover.exec(action) ?? []
   if (helper) {
-    const tasks = runningCalls(model, sessionId).filter(({ category }) => category === 'handover')
-    const targets = tasks.length > 0 ? tasks.map(({ fullTarget }) => fullTarget) : resources
-    return { title: said || `Hand a task to ${capitalized(helper)}?`, targets }
+    const targets = call ? [call.fullTarget] : resources
+    return { title: `Hand a task to ${capitalized(helper)}?`, reasons, targets, always }
   }
-  const call = action === 'external_directory' ? callOutside(model, sessionId, resources) : undefined
-  const title = said || (call && titlesOutside[call.category]) || titles[action]
+  const [, server, tool] = /^mcp\.([^.]+)\.(.+)$/.exec(action) ?? []
+  if (server && tool) {
+    const why = said.replace(`[${action}]`, () => '').trim()
+    const title = `Use ${tool.replaceAll('_', ' ')} of ${server}?`
+    return { title, reasons: [...reasons, ...(why ? [`The agent says: ${why}`] : [])], targets: [], always }
+  }
+  const isOutside = action === 'external_directory'
+  const title = (isOutside && call && titlesOutside[call.category]) || titles[action]
   return {
-    title: title || `Allow ${action.replaceAll('_', ' ')}?`,
-    targets: call ? [call.fullTarget] : resources,
+    title: title || said || `Allow ${action.replaceAll('_', ' ')}?`,
+    // Where it happens, or for whom.
+    reasons: title && said ? [`${said.replace(/^\[(.+)\] \w+$/, '$1')}.`, ...reasons] : reasons,
+    targets: isOutside && call ? [call.fullTarget] : resources,
+    always,
   }
 }
 
@@ -39,41 +47,28 @@ const handover = new RegExp(`^mcp\\.${EXTERNAL_AGENTS}\\.delegate_(\\w+)$`)
 const withoutTarget = (message: string, [target]: readonly string[]) =>
   target ? message.replace(`: ${target}`, () => '') : message
 
-function runningCalls({ messages, subagents }: AskingModel, sessionId: string) {
-  const subagent = subagents.find(({ id }) => id === sessionId)
-  const activity: readonly ActivityItem[] = subagent?.activity ?? messages.findLast(isGrowing)?.activity ?? []
-  return activity.map(describeActivityItem).filter(({ running }) => running)
+/** Nothing for agents from outside, who keep their own rules. */
+function coveredBy({ action, always: [first = ''] = [] }: PendingPermission): string {
+  if (!first) return ''
+  if (action === 'shell' || action === 'bash') return ' this command'
+  if (action === 'webfetch') return ` ${URL.parse(first)?.host ?? 'this site'}`
+  if (!['external_directory', 'read', 'edit', 'write', 'glob', 'grep'].includes(action)) return ' this'
+  return first.endsWith('/*') ? ' this folder' : ' this file'
 }
-
-/** The one call of the session that can be meant; none when there are several. */
-function callOutside(model: AskingModel, sessionId: string, folders: readonly string[]) {
-  const calls = runningCalls(model, sessionId).filter(({ category }) => titlesOutside[category])
-  const inFolder = calls.filter(({ fullTarget }) =>
-    folders.some((folder) => fullTarget.includes(folder.replace(/[\\/]?\*+$/, ''))),
-  )
-  const [call, ...others] = inFolder.length > 0 ? inFolder : calls
-  return others.length === 0 ? call : undefined
-}
-
-const isGrowing = ({ activity, streaming }: AppModel['messages'][number]) => streaming && activity.length > 0
 
 const titlesOutside: Readonly<Partial<Record<ActivityCategory, string>>> = {
-  read: 'Read a file outside the project folder?',
-  search: 'Search outside the project folder?',
-  glob: 'List files outside the project folder?',
-  edit: 'Change a file outside the project folder?',
-  write: 'Write a file outside the project folder?',
-  exec: 'Run a command outside the project folder?',
+  read: 'Read this file?',
+  search: 'Search here?',
+  glob: 'List files here?',
 }
 
-/** For requests that say nothing themselves. */
 const titles: Readonly<Record<string, string>> = {
-  external_directory: 'Work outside the project folder?',
+  external_directory: 'Look outside the project folder?',
   shell: 'Run this command?',
   read: 'Read this file?',
   edit: 'Change this file?',
   write: 'Write this file?',
-  patch: 'Change these files?',
   webfetch: 'Open this page?',
   websearch: 'Search the web?',
+  delegate_agent: 'Hand this task to another agent?',
 }

@@ -31,25 +31,25 @@ export const ActiveWorkSection = ({ items }: { items: readonly ChatInfoWorkItem[
       testId="chat-info-active-work"
       aside={<span class="vx-info-aside">{items.length}</span>}
     >
-      {/* biome-ignore lint/a11y/useSemanticElements: rows are items by themselves, also inside other elements */}
-      <div role="list" aria-label="Active Work">
+      <ul aria-label="Active Work">
         {items.map((item) => (
           <WorkBlock key={`work-${item.kind}-${item.id}`} {...item} />
         ))}
-      </div>
+      </ul>
     </InfoSection>
   )
 
 const WorkBlock = (item: ChatInfoWorkItem) => {
   const { id, kind, title, status, detail, elapsed, expanded = false, stopping = false, onSelect, onStop } = item
   return (
-    <div
+    <li
       class="vx-info-work"
       data-status={status}
       data-expanded={expanded ? 'true' : undefined}
       data-testid={`chat-info-work-${kind}-${id}`}
     >
       <Row
+        isInItem
         ring={workItemRing(item)}
         title={title}
         subtitle={onSelect && detail}
@@ -78,7 +78,7 @@ const WorkBlock = (item: ChatInfoWorkItem) => {
         onSelect={onSelect}
       />
       {expanded && <WorkDetails {...item} />}
-    </div>
+    </li>
   )
 }
 

@@ -108,6 +108,22 @@ test('a subagent can be told more while it works', async () => {
   expect(sent).toEqual([{ subagentId: 's', text: 'Only in src' }])
 })
 
+test('a connector that waits for a sign-in says so', async () => {
+  const server = { id: 't', name: 'tracker', displayName: 'Tracker', enabled: true, transport: 'http' }
+  const mcpState = { servers: [server], excludedServerIds: [], signInRequiredServerIds: ['t'] }
+  const connected = { name: 'tracker', status: 'connected', error: '' }
+  hostGlobals.__vxIdeBridge = {
+    platform: 'desktop',
+    invokeIde: async (name) => (name === 'mcpListState' ? { ok: true, mcpState } : { ok: true, servers: [connected] }),
+  }
+  onTestFinished(() => {
+    hostGlobals.__vxIdeBridge = undefined
+  })
+  open({ cwd: '/p', mcpConnectors: [server] })
+  const ring = () => find('right-sidebar-connectors')?.querySelector('[role=img]')?.ariaLabel
+  await vi.waitFor(() => expect(ring()).toBe('Needs a sign-in'))
+})
+
 test('files that only the unloaded beginning of a long chat names are listed, too', async () => {
   const said = { role: 'user', text: '', turn: 1, thinking: '', tools: [], ending: null, streaming: false }
   const piece = (name: string, earlier?: string) => ({

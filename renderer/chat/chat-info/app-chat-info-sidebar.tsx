@@ -1,14 +1,17 @@
-import { component, derive, memo, tagged } from '#platform/page/index.ts'
+import { component, derive, every, memo, once, set, tagged } from '#platform/page/index.ts'
 import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { chosenContextLimit } from '../../app/model/model-rows.ts'
 import type { RsiLoop } from '../../rsi/records.ts'
-import { loopOf } from '../../rsi/reply-reports.ts'
+import { findLatestRsiLoop } from '../../rsi/reply-reports.ts'
 import { LoopSection } from '../../rsi/view/loop-section.tsx'
 import { activeAdapterServer, SurgicalLoraSection } from '../../rsi/view/surgical-lora.tsx'
+import { lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
 import { type EarlierOutputs, earlierOutputs } from '../commands/earlier-outputs.ts'
+import { LoadToolServers, type ToolsState, toolServersChanged } from '../commands/tools-commands.ts'
+import { describeServer } from '../settings/describe-server.ts'
 import type { AppPartProps } from '../shell/app-part.ts'
 import { listedFiles, sumOfChanges } from './changed-files.ts'
 import type { ChatInfoPreviewProps } from './chat-info-preview.tsx'
@@ -21,31 +24,60 @@ import { workItems } from './work-items.tsx'
 
 interface SidebarShape {
   props: AppPartProps
-  model: EarlierOutputs
-  messages: { ReadEarlier: { earlier: EarlierOutputs } }
+  model: { readonly earlier: EarlierOutputs; readonly tools: ToolsState }
+  messages: {
+    ReadEarlier: { earlier: EarlierOutputs }
+    /** Tool servers may stand otherwise than before. */
+    ToolsChanged: {}
+    LoadedTools: { tools: ToolsState }
+  }
   events: {}
 }
 const Msg = tagged<SidebarShape['messages']>()
 
+/** How often one looks whether a server that is being connected has answered. */
+const connectingMs = 2000
+
 /** What belongs to the shown conversation. While a reply grows, it has nothing to draw. */
 export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', {
-  init: () => ({ conversationId: '', outputs: [] }),
-  subscriptions: (_, { model: { conversationId, earlier } }) => [
-    earlier !== '' && earlierOutputs({ conversationId, before: earlier }).as((earlier) => Msg.ReadEarlier({ earlier })),
-  ],
-  update: { ReadEarlier: (_, { earlier }) => earlier },
-  view: ({ model: earlier, props: { model, desktop, onMessage } }) => (
+  init: () => ({
+    earlier: { conversationId: '', outputs: [] },
+    tools: { state: null, connections: [] },
+  }),
+  subscriptions({ tools }, { model: { conversationId, cwd, earlier, mcpConnectors, streaming } }) {
+    const usesTools = mcpConnectors.some(({ enabled }) => enabled)
+    const changed = Msg.ToolsChanged()
+    return [
+      earlier !== '' &&
+        earlierOutputs({ conversationId, before: earlier }).as((earlier) => Msg.ReadEarlier({ earlier })),
+      usesTools && once(`chat/Tools:${streaming}:${cwd}`, changed),
+      usesTools && toolServersChanged().as(() => changed),
+      mcpConnectors.some(({ id }) => standingOf(id, tools)?.ring.state === 'working') &&
+        every('chat/Connecting', connectingMs, () => changed),
+    ]
+  },
+  update: {
+    ReadEarlier: (model, { earlier }) => set(model, { earlier }),
+    ToolsChanged: (model, _, { model: { cwd } }) => [
+      model,
+      LoadToolServers({ folder: cwd }).as((tools) => Msg.LoadedTools({ tools })),
+    ],
+    LoadedTools: (model, { tools }) => set(model, { tools }),
+  },
+  view: ({ model: { earlier, tools }, props: { model, desktop, onMessage } }) => (
     <Panel
       {...pick(model, shownFields)}
       local={desktop || model.authState === 'local_only'}
       running={model.streaming || model.submitting}
+      lacksModel={desktop && (needsLocalModel(model) || lacksAnyModel(model))}
       stats={model.messages.findLast(({ stats }) => stats)?.stats}
       contextLimit={chosenContextLimit(model)}
       outputs={allOutputs(
         outputsOf(model.messages),
         earlier.conversationId === model.conversationId ? earlier.outputs : none,
       )}
-      loop={loopOf(model.messages)}
+      tools={tools}
+      loop={findLatestRsiLoop(model.messages)}
       adapterPath={activeAdapterServer(model)?.activeLoraPath}
       scorecard={activeAdapterServer(model)?.activeSurgicalScorecard}
       accountConversation={model.authState === 'signed_in' ? model.conversationId : ''}
@@ -71,10 +103,13 @@ interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
   /** Agents work on this machine. */
   readonly local: boolean
   readonly running: boolean
+  /** Nothing can answer yet. */
+  readonly lacksModel: boolean
   /** How the newest reply went of which that is known. */
   readonly stats: TurnStats | undefined
   readonly contextLimit: number | undefined
   readonly outputs: readonly ChatInfoOutputItem[]
+  readonly tools: ToolsState
   readonly loop: RsiLoop | null
   /** With it the local model answers. */
   readonly adapterPath: string | null | undefined
@@ -118,12 +153,23 @@ const Panel = memo((props: PanelProps) => {
   )
 })
 
-function scopeOf({ tp, env, chatInfoGitBranch, cwd, local, running, onMessage: send }: PanelProps): ChatInfoScope {
+function scopeOf({
+  tp,
+  env,
+  chatInfoGitBranch,
+  cwd,
+  lacksModel,
+  local,
+  running,
+  onMessage: send,
+}: PanelProps): ChatInfoScope {
+  const project = tp.projects.find(({ id }) => id === tp.activeProjectId)
   const place = {
-    projectName: tp.projects.find(({ id }) => id === tp.activeProjectId)?.name,
+    projectName: project?.name,
+    onOpenProject: project && (() => send(AppMsg.TpOpenedProject({ projectId: project.id }))),
     folderPath: cwd,
     branchName: chatInfoGitBranch,
-    statusLabel: running ? 'Working' : 'Ready',
+    statusLabel: running ? 'Working' : lacksModel ? 'No model' : 'Ready',
   }
   if (local) {
     // An agent at work keeps its folder.
@@ -161,7 +207,7 @@ function previewOf({
 
 /** Without any that is switched on, there is nothing to tell of connectors. */
 function connectorsOf(props: PanelProps): Partial<ChatInfoSidebarProps> {
-  const { chatInfoConnectorsOpen, mcpConnectors, onMessage: send } = props
+  const { chatInfoConnectorsOpen, mcpConnectors, tools, onMessage: send } = props
   const enabled = mcpConnectors.filter((connector) => connector.enabled)
   if (enabled.length === 0) return {}
   const openSettings = () => send(AppMsg.RequestedOpenSettings())
@@ -170,13 +216,21 @@ function connectorsOf(props: PanelProps): Partial<ChatInfoSidebarProps> {
       id,
       name,
       provider: 'custom_mcp',
-      connected: true,
+      standing: standingOf(id, tools),
       onSelect: openSettings,
     })),
     connectorsOpen: chatInfoConnectorsOpen,
     onToggleConnectors: () => send(AppMsg.ChatInfoToggledConnectors()),
     onConnectTools: openSettings,
   }
+}
+
+/** As the settings show it; undefined until it is known. */
+function standingOf(serverId: string, { state, connections }: ToolsState) {
+  const server = state?.servers.find(({ id }) => id === serverId)
+  if (!state || !server) return
+  const connection = connections.find(({ name }) => name === server.name)
+  return describeServer(server, state, connection)
 }
 
 const pick = <Item extends object, Field extends keyof Item>(item: Item, fields: readonly Field[]) =>

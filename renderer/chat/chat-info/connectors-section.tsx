@@ -2,7 +2,7 @@ import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
-import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 
 /** An outside service that agents can use. */
 export interface ChatInfoConnector {
@@ -10,7 +10,9 @@ export interface ChatInfoConnector {
   readonly name: string
   /** Such as `github`, `slack` or `custom_mcp`. */
   readonly provider: string
-  readonly connected: boolean
+  readonly connected?: boolean
+  /** Tells more than `connected`. */
+  readonly standing?: { readonly ring: StatusRingProps; readonly text: string }
 }
 
 export interface ConnectorsSectionProps {
@@ -42,12 +44,19 @@ export const ConnectorsSection = ({ connectors, open = true, onToggle, onConnect
       </h2>
       {open && connectors.length > 0 && (
         <RowList label="Connectors" dividers={false}>
-          {connectors.map(({ id, name, provider, connected, onSelect }) => (
+          {connectors.map(({ id, name, provider, connected, standing, onSelect }) => (
             <Row
               key={`info-conn-${id}`}
               icon={providerIcon(provider)}
               title={name}
-              control={connected && <StatusRing state="semantic" tone="ok" />}
+              attrs={{ title: standing?.text }}
+              control={
+                standing ? (
+                  <StatusRing {...standing.ring} label={standing.text} />
+                ) : (
+                  connected && <StatusRing state="semantic" tone="ok" />
+                )
+              }
               mainTestId={`right-sidebar-connector-${id}`}
               onSelect={onSelect}
             />

@@ -7,6 +7,9 @@ import {
   type LoadedFile,
   switchPreview,
 } from '../../app/model/chat-info-preview.ts'
+import type { RsiLoopOverride } from '../../rsi/loop-overrides.ts'
+import type { RsiLoop } from '../../rsi/records.ts'
+import { LoopSection } from '../../rsi/view/loop-section.tsx'
 import { readThreadFile, readThreadTelemetry, type ThreadTelemetry } from '../commands/thread-telemetry.ts'
 import { ChatInfoSidebar } from './chat-info-sidebar.tsx'
 import { type ChatInfoOutputItem, uniqueByName } from './output-item.ts'
@@ -36,6 +39,8 @@ interface ThreadRightSidebarShape {
     isMobile?: boolean
     /** The files that the transcript names. */
     messageOutputs: readonly ChatInfoOutputItem[]
+    /** Takes the place of the one that the session's messages tell of. */
+    rsiLoop?: RsiLoop | null
   }
   model: ThreadTelemetry & {
     loadedKey: string
@@ -57,6 +62,7 @@ interface ThreadRightSidebarShape {
     SwitchedPreviewMode: { mode: ChatInfoPreviewState['mode'] }
     ClosedPreview: {}
     SettledFilePreview: LoadedFile
+    ChangedRsiLoop: { override: RsiLoopOverride }
   }
   events: {
     RequestedOpenEnvironments: {}
@@ -64,6 +70,7 @@ interface ThreadRightSidebarShape {
     RequestedOpenProject: { projectId: string }
     RequestedOpenExternalUrl: { url: string }
     RequestedClose: {}
+    RsiLoopMutated: { override: RsiLoopOverride }
   }
 }
 type Props = ThreadRightSidebarShape['props']
@@ -91,6 +98,7 @@ export const ThreadRightSidebar = component<ThreadRightSidebarShape>('ThreadRigh
     gitBranch: null,
     prUrl: null,
     prNumber: null,
+    rsiLoop: null,
   }),
   subscriptions: ({ loadedKey }, props) => {
     const key = loadKey(props)
@@ -121,11 +129,13 @@ export const ThreadRightSidebar = component<ThreadRightSidebarShape>('ThreadRigh
       model.preview ? showPreview(model, switchPreview(model.preview, mode), props) : model,
     ClosedPreview: (model) => set(model, { preview: null }),
     SettledFilePreview: (model, file) => set(model, { preview: fillPreview(model.preview, file) }),
+    ChangedRsiLoop: (model, changed) => [model, Event.RsiLoopMutated(changed)],
   },
   view: ({ model, props, send }) => {
     const { contextPct, outputTokens, modeLabel, messageOutputs, projectId } = props
     const { additions, deletions, changedFileCount, diffFiles, preview, prUrl, prNumber } = model
     const openSettings = () => send(Msg.ClickedOpenSettings())
+    const loop = props.rsiLoop ?? model.rsiLoop
     return (
       <ChatInfoSidebar
         testId="thread-right-sidebar"
@@ -166,6 +176,16 @@ export const ThreadRightSidebar = component<ThreadRightSidebarShape>('ThreadRigh
         }
         connectors={model.connectors.map((connector) => ({ ...connector, onSelect: openSettings }))}
         connectorsOpen={model.connectorsOpen}
+        extraSections={
+          loop && (
+            <LoopSection
+              key={loop.loopId}
+              loop={loop}
+              conversationId={props.signedIn ? props.sessionId : ''}
+              onRsiLoopMutated={(changed) => send(Msg.ChangedRsiLoop(changed))}
+            />
+          )
+        }
         onToggleFilesExpanded={() => send(Msg.ToggledOutputsExpanded())}
         onToggleConnectors={() => send(Msg.ToggledConnectors())}
         onConnectTools={openSettings}

@@ -1,6 +1,8 @@
 import { Effect } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
+import type { RsiLoop } from '../../rsi/records.ts'
+import { loopOfSnapshot } from '../../rsi/reply-reports.ts'
 import type { ChatInfoConnector } from '../chat-info/connectors-section.tsx'
 import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from '../chat-info/output-item.ts'
 
@@ -14,6 +16,8 @@ export interface ThreadTelemetry {
   readonly gitBranch: string | null
   readonly prUrl: string | null
   readonly prNumber: number | null
+  /** As the session's messages tell it. */
+  readonly rsiLoop: RsiLoop | null
 }
 
 export interface ThreadToRead {
@@ -33,16 +37,18 @@ export const readThreadTelemetry = ({ sessionId, signedIn, isEmptyChat, projectI
       ofProject: readJson(project && `/api/projects/${project}/mcp/connectors`),
       diff: readJson(session && `/api/workspace/diff?sessionId=${session}`),
       git: readJson(session && `/api/workspace/git/status?sessionId=${session}`),
+      snapshot: readJson(session && `/api/sessions/${session}/snapshot`),
     },
     { concurrency: 'unbounded' },
   ).pipe(
-    Effect.map(({ connections, ofProject, diff, git }): ThreadTelemetry => {
+    Effect.map(({ connections, ofProject, diff, git, snapshot }): ThreadTelemetry => {
       return {
         connectors: connectorsOf(connections, ofProject),
         ...changesOf(diff),
         gitBranch: trimmedTextOf(git.branch) ?? null,
         prUrl: trimmedTextOf(git.prUrl) ?? null,
         prNumber: numberOf(git.prNumber) ?? null,
+        rsiLoop: loopOfSnapshot(snapshot),
       }
     }),
   )

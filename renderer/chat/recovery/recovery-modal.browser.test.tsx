@@ -73,6 +73,9 @@ test('a key that is refused can be corrected', async () => {
 
   show(AccountRecoveryModal, { open: true, accountId }, services)
   await vi.waitFor(() => expect(find('unlock-input')).not.toBeNull())
+  expect(find('warning')).toBeNull()
+  await click('refresh-btn')
+  await shows('warning', 'nobody can open the encryption keys')
   await userEvent.fill(find('unlock-input')!, key.slice(0, -1))
   await click('unlock-btn')
   await shows('error', 'Recovery key length mismatch')
@@ -81,6 +84,7 @@ test('a key that is refused can be corrected', async () => {
   await userEvent.keyboard('{Enter}')
   await shows('notice', 'Device unlocked with recovery key.')
   await shows('status', '2 active devices')
+  expect(find('warning')).toBeNull()
   expect(find('unlock-input')).toHaveProperty('value', '')
 })
 

@@ -162,6 +162,12 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
           <p class="vx-recovery-caption">
             It unlocks the encryption keys of your account on another device. Chats aren't encrypted with it.
           </p>
+          {isLockedHere(model, account) && (
+            <p class="vx-recovery-caption" data-testid="account-recovery-warning">
+              Without this key, a passkey or an unlocked device, nobody can open the encryption keys of your account
+              again, and neither can we. Your chats stay readable.
+            </p>
+          )}
           <p class="vx-recovery-caption">Recovery key — masked by default and excluded from chat</p>
           <code class="vx-recovery-key" data-testid="account-recovery-key-value">
             {model.revealed && generatedKey ? generatedKey : maskRecoveryKey(generatedKey)}
@@ -235,6 +241,9 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
     )
   },
 })
+
+const isLockedHere = ({ loadedForAccount, isUnlocked, e2eeEnabled }: Model, account: AccountInput | null) =>
+  account !== null && loadedForAccount === account.accountId && e2eeEnabled && !isUnlocked
 
 function statusLine(model: Model, account: AccountInput | null): string {
   const { loadedForAccount, isUnlocked, e2eeEnabled, deviceCount } = model

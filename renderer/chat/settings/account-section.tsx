@@ -9,7 +9,13 @@ import type { AppPartProps } from '../shell/app-part.ts'
 
 /** Who is signed in, and what they can spend. */
 export const AccountSection = ({ model, onMessage }: AppPartProps) => {
+  const logOut = (
+    <Button color="secondary" variant="outline" size="sm" onClick={() => onMessage(AppMsg.RequestedLogout())}>
+      Log out
+    </Button>
+  )
   if (model.authState !== 'signed_in') {
+    const isAwaited = model.awaitedAccountId !== ''
     return (
       <SettingsSection
         title="Account"
@@ -17,12 +23,20 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
         rows={
           <Row
             size="settings"
-            title="Working on this machine"
-            subtitle="Agents run without an account. Log in for cloud models and other devices."
+            title={isAwaited ? 'The cloud can’t be reached' : 'Working on this machine'}
+            subtitle={
+              isAwaited
+                ? 'Your account will have what is said meanwhile.'
+                : 'Agents run without an account. Log in for cloud models and other devices.'
+            }
             control={
-              <Button size="sm" onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>
-                Log in
-              </Button>
+              isAwaited ? (
+                logOut
+              ) : (
+                <Button size="sm" onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>
+                  Log in
+                </Button>
+              )
             }
           />
         }
@@ -41,11 +55,7 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
           size="settings"
           title={name}
           subtitle={authEmail === name ? undefined : authEmail}
-          control={
-            <Button color="secondary" variant="outline" size="sm" onClick={() => onMessage(AppMsg.RequestedLogout())}>
-              Log out
-            </Button>
-          }
+          control={logOut}
         />,
         <Row
           key="credits"

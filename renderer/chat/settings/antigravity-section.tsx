@@ -102,6 +102,12 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
         onMessage={(message) => send(Msg.Toggled({ message }))}
       >
         {toggle('Hand tasks to it', status.enabled, (enabled) => ({ enabled }))}
+        {status.enabled && (
+          <Alert
+            color="info"
+            description="It also follows settings and hooks that it finds in a project. Hand it only projects that you trust."
+          />
+        )}
         <AntigravitySignIn
           status={status}
           config={config}
@@ -168,7 +174,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
           </SettingsField>
           {place === 'program' && alert}
           <div class="vx-settings-actions">
-            {!status.installed && (
+            {(!status.installed || canUpdate(status)) && (
               <Button
                 color="secondary"
                 variant="outline"
@@ -177,7 +183,8 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
                 loading={status.installInProgress}
                 onClick={() => ask(askAntigravity('delegateAntigravityInstallCli', {}))}
               >
-                Install
+                {status.installed ? 'Update' : 'Install'}
+                {status.installPercent !== undefined && ` · ${status.installPercent} %`}
               </Button>
             )}
             <Button
@@ -218,6 +225,10 @@ const modes = [
 /** Models are known only after a first run. */
 const withChosen = (items: readonly { value: string; label: string }[], chosen: string) =>
   items.some(({ value }) => value === chosen) ? items : [...items, { value: chosen, label: chosen }]
+
+/** Not the one that the person has chosen, nor while nobody says where there is a newer one. */
+const canUpdate = ({ binarySource, latestAvailableVersion, minVersionMet }: AntigravityDelegateStatus) =>
+  !minVersionMet && binarySource !== 'custom' && latestAvailableVersion !== null
 
 function stateOf(status: AntigravityDelegateStatus): ProviderState {
   const { access, activeRuns, configured, detectedVersion, enabled, installed, ready } = status

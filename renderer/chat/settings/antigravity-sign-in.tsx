@@ -54,7 +54,7 @@ export const AntigravitySignIn = component<SignInShape>('AntigravitySignIn', {
             onClear={() => ask(askAntigravity('delegateAntigravityClearApiKey', {}))}
           />
         )}
-        {status.authMode === 'vertex_adc' && (
+        {(status.authMode === 'vertex_adc' || (status.authMode === 'oauth_business' && !status.loginInProgress)) && (
           <TextForm
             label="Cloud project"
             action="Save"

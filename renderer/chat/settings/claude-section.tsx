@@ -135,10 +135,13 @@ export const ClaudeSection = ({ model, status, onMessage }: ClaudeSectionProps) 
   )
 }
 
-function stateOf({ activeRuns, configured, detectedVersion, enabled, ready }: ClaudeDelegateStatus): ProviderState {
+function stateOf(status: ClaudeDelegateStatus): ProviderState {
+  const { activeRuns, binaryPath, checkedAtMs, configured, detectedVersion, enabled, ready } = status
   if (!enabled) return { ring: { state: 'idle' }, text: 'Off' }
   if (activeRuns > 0) return { ring: { state: 'working' }, text: `${activeRuns} at work` }
   if (ready)
     return { ring: { state: 'semantic', tone: 'ok' }, text: ['Ready', detectedVersion].filter(Boolean).join(' · ') }
-  return { ring: { state: 'semantic', tone: 'warn' }, text: configured ? 'Not ready' : 'Needs a sign-in' }
+  const isMissing = checkedAtMs > 0 && !binaryPath
+  const text = isMissing ? 'Not installed' : configured ? 'Not ready' : 'Needs a sign-in'
+  return { ring: { state: 'semantic', tone: 'warn' }, text }
 }

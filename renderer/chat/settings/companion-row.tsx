@@ -19,6 +19,9 @@ export interface CompanionRowProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
+/** It stands beside the description, as it is for all files. */
+const sizeInWords = / \(\+?[\d.]+ GiB\)/
+
 /** A file that adds an ability to a model. Switched on, it is loaded if need be. */
 export const CompanionRow = ({ name, companion, canFetch, busy, testId, onMessage, ...actions }: CompanionRowProps) => {
   const { active, description, enabled, error, expectedBytes, installed } = companion
@@ -27,7 +30,7 @@ export const CompanionRow = ({ name, companion, canFetch, busy, testId, onMessag
     <Row
       size="settings"
       title={name}
-      subtitle={error ?? description}
+      subtitle={error ?? description.replace(sizeInWords, '')}
       subtitleTone={error ? 'alert' : undefined}
       control={
         <>

@@ -13,7 +13,7 @@ export const PermissionsSection = ({ model, desktop, onMessage }: AppPartProps) 
       rows={
         <SwitchRow
           title="Ask before tool actions"
-          subtitle="Commands and changes of files wait for your word. Reading doesn't."
+          subtitle="Every change waits for your word, not only what can't be taken back."
           checked={model.interactiveApprovals}
           onChange={(enabled) => onMessage(AppMsg.SettingsToggledApprovals({ enabled }))}
         />

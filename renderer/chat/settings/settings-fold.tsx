@@ -23,8 +23,10 @@ export const SettingsFold = ({ id, openIds, name, ring, state, testId, onMessage
     <Collapsible open={open}>
       {({ root, panel }) =>
         root(
-          <div class="vx-settings-fold" data-testid={testId}>
+          // biome-ignore lint/a11y/useSemanticElements: as the list around it
+          <div class="vx-settings-fold" role="listitem" data-testid={testId}>
             <Row
+              isInItem
               size="settings"
               title={name}
               ring={ring}

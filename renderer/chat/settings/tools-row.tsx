@@ -4,7 +4,7 @@ import { overflowMenu } from '../../ui/controls/dropdown-menu.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SwitchControl } from '../../ui/controls/switch-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+import { describeServer } from './describe-server.ts'
 
 export interface ToolsRowProps {
   readonly server: McpServerRecord
@@ -19,11 +19,8 @@ export interface ToolsRowProps {
 
 /** A server: how it stands, and all that can be done with it. */
 export const ToolsRow = ({ server, state, connection, busy, ...on }: ToolsRowProps) => {
-  const { id, displayName, enabled, name, transport } = server
-  const isOffHere = state.excludedServerIds.includes(id)
-  const wantsSignIn =
-    state.signInRequiredServerIds.includes(id) || (server.oauth !== undefined && !server.hasAccessToken)
-  const { ring, text } = describeState({ enabled, isOffHere, wantsSignIn, connection })
+  const { displayName, enabled, name, transport } = server
+  const { ring, text, isOffHere, wantsSignIn } = describeServer(server, state, connection)
   return (
     <Row
       size="settings"
@@ -93,27 +90,3 @@ function variablesOf({ env = {}, headers = {} }: McpServerRecord): string[] {
 }
 
 const quoted = (text: string) => (/^[^\s"']+$/.test(text) ? text : JSON.stringify(text))
-
-interface Standing {
-  readonly enabled: boolean
-  readonly isOffHere: boolean
-  readonly wantsSignIn: boolean
-  readonly connection?: ToolServer
-}
-
-function describeState({ enabled, isOffHere, wantsSignIn, connection }: Standing): {
-  readonly ring: StatusRingProps
-  readonly text: string
-} {
-  if (!enabled) return { ring: { state: 'idle' }, text: 'Off' }
-  if (isOffHere) return { ring: { state: 'idle' }, text: 'Off in this project' }
-  if (wantsSignIn) return { ring: { state: 'semantic', tone: 'warn' }, text: 'Needs a sign-in' }
-  if (connection?.status === 'connected') return { ring: { state: 'semantic', tone: 'ok' }, text: 'Connected' }
-  if (connection?.status === 'failed') {
-    return { ring: { state: 'semantic', tone: 'alert' }, text: shorten(connection.error) || 'Could not connect' }
-  }
-  return { ring: { state: 'working' }, text: 'Connecting' }
-}
-
-/** Programs write a lot before they give up. */
-const shorten = (text: string) => (text.length > 200 ? `${text.slice(0, 200).trimEnd()}…` : text)

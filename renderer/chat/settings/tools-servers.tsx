@@ -101,7 +101,7 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
             key="add"
             size="settings"
             label="Add a server"
-            subtitle="Agents ask before they use its tools."
+            subtitle="Agents ask before they change anything with it."
             control={
               <DropdownMenu
                 triggerLabel="Add"

@@ -19,13 +19,15 @@ export interface VariantRowProps {
 
 /** One file of a model: whether it is here, and all that can be done with it. */
 export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: VariantRowProps) => {
-  const { id, name, installed } = variant
+  const { filePath, id, name, installed } = variant
   const transfer = transferOf(snapshot, variant)
   const isManaged = canFetchModels(snapshot)
   const step = isManaged ? nextStep(variant, transfer?.phase) : null
   return (
-    <div class="vx-variant">
+    // biome-ignore lint/a11y/useSemanticElements: as the list around it
+    <div class="vx-variant" role="listitem">
       <Row
+        isInItem
         size="settings"
         title={name}
         subtitle={factsOf(variant, snapshot.hardware.reason)}
@@ -60,6 +62,9 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
                     : [
                         { label: 'Check the file', message: AppMsg.LocalModelClickedVerify({ variantId: id }) },
                         { label: 'Try it out', message: AppMsg.LocalModelClickedQualify({ variantId: id }) },
+                        ...(filePath && isUnshared(snapshot, filePath)
+                          ? [{ label: 'Share', message: AppMsg.LocalModelClickedShare({ filePath }) }]
+                          : []),
                         {
                           label: 'Delete',
                           danger: true,
@@ -76,6 +81,9 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
     </div>
   )
 }
+
+const isUnshared = ({ swarmSeeding }: LocalModelSnapshot, file: string) =>
+  swarmSeeding?.torrents?.some(({ filePath, state }) => state === 'unshared' && filePath === file) === true
 
 /** A failure or the end of the program has cut it off. */
 const isCutOff = ({ downloadedBytes, state }: LocalModelVariantView) =>

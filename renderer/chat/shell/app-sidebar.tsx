@@ -1,4 +1,5 @@
 import { memo } from '#platform/page/index.ts'
+import { isKeptInCloud } from '../../app/model/account.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { conversationDisplayTitle, type FoundConversation } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
@@ -52,6 +53,7 @@ export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarPro
       update={model.updateState}
       appVersion={model.appVersion}
       localOnly={model.authState === 'local_only'}
+      hasAccount={isKeptInCloud(model)}
       accountLabel={model.authLabel.trim() || model.authEmail.trim() || 'Account'}
       accountEmail={model.authEmail.trim()}
       credits={creditsOf(model)}
@@ -81,6 +83,8 @@ interface ThreadsProps extends ThreadNews, ConversationsToSort {
   readonly update: AppModel['updateState']
   readonly appVersion: string | null
   readonly localOnly: boolean
+  /** Also while the cloud can't be reached. */
+  readonly hasAccount: boolean
   readonly accountLabel: string
   readonly accountEmail: string
   readonly credits: string | undefined
@@ -176,13 +180,14 @@ const Threads = memo((props: ThreadsProps) => {
           appVersion={props.appVersion ?? undefined}
           updateAvailable={update?.status === 'available'}
           entries={props.accountMenu}
-          authAction={localOnly ? 'sign-in' : 'sign-out'}
+          authAction={props.hasAccount ? 'sign-out' : 'sign-in'}
           workspaces={localOnly ? [] : visibleTeams(props.teams).map(({ id, name }) => ({ id, label: name }))}
           activeWorkspaceId={props.activeTeamId}
           testId="app-account-menu-trigger"
           onPicked={({ action }) => {
             const picked = props.accountMenu.find(({ value }) => value === action)
-            onMessage(picked?.message ?? (localOnly ? AppMsg.RequestedSignInFromLocalOnly() : AppMsg.RequestedLogout()))
+            const way = props.hasAccount ? AppMsg.RequestedLogout() : AppMsg.RequestedSignInFromLocalOnly()
+            onMessage(picked?.message ?? way)
           }}
           onPickedWorkspace={({ id }) => onMessage(AppMsg.TpPickedTeamContext({ teamId: id }))}
         />

@@ -1,6 +1,6 @@
 import { Layer } from 'effect'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { component } from '#platform/page/index.ts'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../ui/kit.css'
@@ -18,17 +18,19 @@ import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { AppView } from './app-view.tsx'
 import { AppHeader } from './header.tsx'
 
+beforeEach(() => page.viewport(1152, 800))
+
 const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
 
 /** The page's program without a host, as it is after some time of use. */
-function open(model: Partial<AppModel>) {
+function open(model: Partial<AppModel>, narrow = false) {
   const program = component<AppShape>('Program', {
     init: () => ({ ...local, ...model }),
     update: appHandlers,
     subscriptions: () => [shortcutKeys],
     view: AppView,
   })
-  show(program, { page: desktop }, services)
+  show(program, { page: { ...desktop, narrow: () => narrow } }, services)
 }
 
 const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
@@ -97,6 +99,29 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
   await userEvent.keyboard('{Control>}.{/Control}')
   await click('app-new-chat')
   await expect.poll(() => find('app-input')!.textContent).toBe('Hi')
+})
+
+test('a panel that covers the conversation has the keys, and Escape closes it alone', async () => {
+  await page.viewport(680, 600)
+  open({ conversations, sidebarOpen: false, chatInfoOpen: false, streaming: true }, true)
+  await hasFocus('app-input')
+  await click('app-sidebar-toggle')
+  await hasFocus('app-sidebar')
+  await userEvent.keyboard('a{Escape}')
+  await hasFocus('app-input')
+  expect(find('app-sidebar')!.checkVisibility()).toBe(false)
+
+  await userEvent.keyboard('{Control>}i{/Control}')
+  await hasFocus('app-chat-info-sidebar')
+  await userEvent.keyboard('b{Enter}{Escape}')
+  await hasFocus('app-input')
+  expect([find('app-chat-info-sidebar'), find('app-input')!.textContent]).toEqual([null, ''])
+  expect(find('app-stop')).not.toBeNull()
+
+  await click('app-sidebar-toggle')
+  await click('app-account-menu-trigger')
+  await click('account-menu-item-settings')
+  await hasFocus('app-settings')
 })
 
 test('an earlier prompt comes back as it was typed', async () => {

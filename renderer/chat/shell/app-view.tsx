@@ -3,7 +3,6 @@ import { isSignedInOrLocal } from '../../app/model/account.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
-import { LogoMark } from '../../ui/icons/logo-mark.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { AccountRecoveryModal } from '../recovery/recovery-modal.tsx'
 import { AppSidebar } from './app-sidebar.tsx'
@@ -23,7 +22,6 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
   if (model.authState === 'checking') {
     return (
       <main class="vx-app-checking" data-testid="app-auth-checking">
-        <LogoMark variant="glyph" size={56} />
         <LoadingRing size={18} />
       </main>
     )
@@ -84,5 +82,6 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
     ),
     sidebarBackdropTestId: 'app-sidebar-backdrop',
     onCloseSidebar: () => send(AppMsg.ClosedSidebar()),
+    onClosePane: () => pane && send(pane.closed),
   })
 }

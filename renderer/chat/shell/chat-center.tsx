@@ -1,8 +1,10 @@
 import { isModalOpen, Port, port } from '#platform/page/index.ts'
-import type { AppModel } from '../../app/model/app-model.ts'
 import { isOpeningFirst } from '../../app/model/conversations.ts'
+import { AppMsg } from '../../app/model/messages.ts'
+import { canPutBack } from '../../app/model/transcript.ts'
 import { workingDirLabel } from '../../composer/pickers/working-dir-label.ts'
 import { FollowThreadEnd } from '../../session/follow-thread.ts'
+import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { FirstModelCard } from '../cards/first-model-card.tsx'
 import { isModelUnknown, lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
@@ -20,7 +22,7 @@ export interface ChatCenterProps extends AppPartProps {
 
 /** The shown conversation, and where the person goes on with it. */
 export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProps) => {
-  const hasMessages = model.messages.length > 0
+  const hasMessages = model.messages.length > 0 || canPutBack(model)
   const isOpening = isOpeningFirst(model)
   const isNew = !hasMessages && !model.loadingConversationId && !isOpening
   const needsSetup = desktop && isNew && needsLocalModel(model)
@@ -48,9 +50,7 @@ export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProp
         ) : isOpening || (desktop && isModelUnknown(model)) ? (
           <div class="vx-app-empty" />
         ) : (
-          <p class="vx-app-empty" data-testid="app-empty">
-            {invitation(model)}
-          </p>
+          <Invitation cwd={model.cwd} onChoose={desktop ? () => onMessage(AppMsg.RequestedPickCwd()) : undefined} />
         )}
         <div class="vx-app-composer-wrap">
           <div class="vx-app-composer-col">
@@ -64,11 +64,20 @@ export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProp
   )
 }
 
-/** What an empty chat says. */
-function invitation({ cwd }: AppModel): string {
-  if (!cwd) return 'What shall be done?'
-  const folder = workingDirLabel(cwd)
-  return `What shall be done in ${folder === '~' ? 'your home folder' : folder}?`
+/** What an empty chat says. The home folder is no project: there one may want to choose another first. */
+const Invitation = ({ cwd, onChoose }: { cwd: string; onChoose?: () => void }) => {
+  const folder = cwd && workingDirLabel(cwd)
+  const isProject = folder !== '' && folder !== '~'
+  return (
+    <div class="vx-app-empty">
+      <p data-testid="app-empty">What shall be done{isProject && ` in ${folder}`}?</p>
+      {!isProject && onChoose && (
+        <Button color="secondary" variant="outline" size="sm" testId="app-empty-choose-folder" onClick={onChoose}>
+          Choose folder
+        </Button>
+      )}
+    </div>
+  )
 }
 
 interface Layout {

@@ -28,7 +28,7 @@ const headerMenu: readonly MenuEntry[] = [
     icon: 'audio-lines',
     testId: 'app-header-voice-btn',
     message: AppMsg.ToggledVoiceView(),
-    isShown: ({ voiceCall }, desktop) => desktop && voiceCall === 'none',
+    isShown: ({ voiceCall }) => voiceCall === 'none',
   },
   {
     value: 'voice-mute',
@@ -54,6 +54,7 @@ const headerMenu: readonly MenuEntry[] = [
     testId: 'app-header-approvals-btn',
     message: AppMsg.ToggledApprovalsDrawer(),
     isShown: ({ authState }) => authState === 'signed_in',
+    isOn: ({ rightPaneMode }) => rightPaneMode === 'approvals',
   },
   {
     value: 'surgery',

@@ -5,7 +5,7 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import type { QueuedFollowUp } from '../../app/model/composer-fields.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
-import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
+import { imageRejectionText, missingProjector, modelRejectsImages } from '../../base/image-models.ts'
 import type { PageCommand } from '../../composer/model.ts'
 import { VXComposer } from '../../composer/view/composer.tsx'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
@@ -29,13 +29,13 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
   return (
     <LiveVoice model={model} onMessaged={({ message }) => onMessage(message)}>
       {(live) => (
-        <Dictation inCall={live?.voiceDuplexActive ?? false}>
+        <Dictation inCall={live.voiceDuplexActive}>
           {(dictation) => (
             <FileMentions draft={model.draft} folder={model.cwd}>
               {(mentionFiles) => (
                 <VXComposer
                   key={model.accountGen}
-                  {...(dictation && live?.voiceState === 'off' ? dictation : live)}
+                  {...(dictation && live.voiceState === 'off' ? dictation : live)}
                   {...mentionSources(model)}
                   mentionFiles={mentionFiles}
                   sessionId={model.conversationId}
@@ -45,14 +45,19 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
                   autoFocus
                   promptHistory={promptHistory(model.messages)}
+                  earlierHistory={model.earlier}
                   running={streaming}
                   dispatchMode={model.composerDispatchMode}
                   queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
                   submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
                   sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
                   attachDisabledReason={
-                    modelRejectsImages(selectedModel, model.localModel) ? imageRejectionText(selectedModel) : undefined
+                    modelRejectsImages(selectedModel, model.localModel)
+                      ? imageRejectionText(selectedModel, model.localModel)
+                      : undefined
                   }
+                  canEnableAttach={missingProjector(selectedModel, model.localModel) !== undefined}
+                  onRequestedEnableAttach={() => onMessage(AppMsg.RequestedOpenVisionSettings())}
                   canReadPages={authState === 'signed_in'}
                   allowFolderAttach={desktop}
                   showModeSwitcher={desktop}
@@ -66,6 +71,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   stopTestId="app-stop"
                   onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
                   onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
+                  onRequestedEarlierHistory={() => onMessage(AppMsg.ReachedBeginning())}
                   onStopped={() => onMessage(AppMsg.Interrupt())}
                   onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
                   onRequestedRemoveQueued={({ id }) => onMessage(AppMsg.RequestedRemoveQueued({ id }))}

@@ -16,7 +16,7 @@ export const Requests = ({ model, onMessage }: { model: AppModel; onMessage: (me
         <PermissionCard
           key={`permission-${permission.id}`}
           permission={permission}
-          wanted={wantedCall(model, permission)}
+          wanted={wantedCall(permission)}
           submitting={model.permissionSubmittingId === permission.id}
           onAnswer={(decision) => {
             const { id, sessionId } = permission

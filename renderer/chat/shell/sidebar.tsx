@@ -163,6 +163,7 @@ const ThreadLists = ({ pinnedThreads, folders, threads, more, ...props }: Sideba
 const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folder }: ThreadFolder) => (
   <section class="vx-sidebar-folder" data-active={presentAttr(active)}>
     <Row
+      isInItem
       className="vx-sidebar-row"
       icon="folder"
       title={name}
@@ -195,8 +196,10 @@ const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folde
 const ThreadList = ({ label, threads }: { label: string; threads: readonly ThreadItem[] }) => (
   <RowList label={label} dividers={false}>
     {threads.map(({ id, title, subtitle, state, current, testId, menu, below, onSelect }) => (
-      <div key={id}>
+      // biome-ignore lint/a11y/useSemanticElements: as the list around it
+      <div key={id} role="listitem">
         <Row
+          isInItem
           className="vx-sidebar-row"
           title={title}
           subtitle={subtitle}

@@ -44,8 +44,27 @@ export const UpdateBanner = ({ update, onApply, onRetry }: UpdateBannerProps) =>
   )
 }
 
+export interface FloatingUpdateBannerProps {
+  readonly update: UpdateState
+  readonly onReload: () => void
+}
+
+/** The same for a page in a browser, which is new once it is loaded again. */
+export const FloatingUpdateBanner = ({ update, onReload }: FloatingUpdateBannerProps) =>
+  update.status === 'available' && (
+    <div class="vx-update vx-update--floating" role="status" aria-live="polite" data-testid="web-update-banner">
+      <p class="vx-update-headline">
+        <Icon name="download" size={14} />
+        <span class="vx-update-text">{updateHeadline(update)}</span>
+      </p>
+      <Button color="secondary" variant="outline" size="sm" testId="web-update-reload" onClick={onReload}>
+        Reload
+      </Button>
+    </div>
+  )
+
 /** Null while there is nothing to tell. */
-export function updateHeadline({ status, ...update }: UpdateState): string | null {
+function updateHeadline({ status, ...update }: UpdateState): string | null {
   switch (status) {
     case 'available': {
       const commit = update.channel === 'dev' ? update.latestCommit.slice(0, 7) : ''

@@ -1,4 +1,6 @@
 import type { ComponentChildren } from 'preact'
+import { Port } from '#platform/page/index.ts'
+import { CoveringPanel } from './covering-panel.ts'
 import { SidebarEdge } from './sidebar-edge.tsx'
 import './viewport-frame.css'
 
@@ -17,6 +19,7 @@ export interface ViewportFrame {
   readonly overlays?: ComponentChildren
   readonly sidebarBackdropTestId?: string
   readonly onCloseSidebar: () => void
+  readonly onClosePane: () => void
 }
 
 /** Lays out the workspace: the header, and below it sidebar, centre and right pane. */
@@ -29,26 +32,32 @@ export const renderAppViewportFrame = (frame: ViewportFrame) => (
     data-focus-mode={frame.focusMode ? 'true' : undefined}
   >
     {frame.header}
-    <div class="vx-app-body">
-      {frame.sidebarOpen && (
-        <button
-          type="button"
-          class="vx-sidebar-backdrop"
-          data-slot="sidebar-backdrop"
-          aria-label="Close sidebar"
-          data-testid={frame.sidebarBackdropTestId ?? 'mobile-sidebar-backdrop'}
-          onClick={() => frame.onCloseSidebar()}
-        />
-      )}
-      {frame.sidebar}
-      <SidebarEdge />
-      <div class="vx-app-main">
-        <div class="vx-app-content-split" data-right-pane-mode={frame.rightPaneMode}>
-          {frame.center}
-          {frame.rightPanel}
+    <Port
+      of={CoveringPanel}
+      args={{ sidebarOpen: frame.sidebarOpen, rightPane: frame.rightPaneMode }}
+      on={(panel) => (panel === 'sidebar' ? frame.onCloseSidebar() : frame.onClosePane())}
+    >
+      <div class="vx-app-body">
+        {frame.sidebarOpen && (
+          <button
+            type="button"
+            class="vx-sidebar-backdrop"
+            data-slot="sidebar-backdrop"
+            aria-label="Close sidebar"
+            data-testid={frame.sidebarBackdropTestId ?? 'mobile-sidebar-backdrop'}
+            onClick={() => frame.onCloseSidebar()}
+          />
+        )}
+        {frame.sidebar}
+        <SidebarEdge />
+        <div class="vx-app-main">
+          <div class="vx-app-content-split" data-right-pane-mode={frame.rightPaneMode}>
+            {frame.center}
+            {frame.rightPanel}
+          </div>
         </div>
       </div>
-    </div>
+    </Port>
     {frame.overlays}
   </div>
 )

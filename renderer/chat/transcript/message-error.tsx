@@ -73,5 +73,10 @@ export function errorHeadline(error: string): string {
   const lines = (extractErrorText(error) || error).split('\n').map((line) => line.trim())
   const line = lines.find(Boolean) ?? ''
   const words = line.split(/\s+/)
-  return words.length > MOST_WORDS ? `${words.slice(0, MOST_WORDS - 1).join(' ')}…` : line
+  return words.length > MOST_WORDS
+    ? `${words
+        .slice(0, MOST_WORDS - 1)
+        .join(' ')
+        .replace(/[,:;]$/, '')}…`
+    : line
 }

@@ -12,11 +12,11 @@ import { type TurnSurroundings, workingStatus } from './working-status.ts'
 
 /** What rows need to know of the program around them. */
 export interface ProgramOfRows {
-  /** The place of the first prompt; -1 without one. */
-  readonly firstPrompt: number
+  /** Something was asked before the last message. */
+  readonly isAsked: boolean
   /** Empty without an account. */
   readonly forkFrom: string
-  /** Also while the network is missing. */
+  /** A cloud has turns of the conversation. */
   readonly hasAccount: boolean
   readonly streaming: boolean
   readonly busy: boolean
@@ -27,13 +27,14 @@ export interface ProgramOfRows {
 interface PassageShape {
   props: ProgramOfRows & {
     messages: readonly AppMessage[]
-    /** How many messages stand before it, and the last one of them. */
-    start: number
+    /** Stands in front of it. */
     before: AppMessage | undefined
     /** Of the running turn, which is in the last passage; null for all others. */
     surroundings: TurnSurroundings | null
     /** It is in sight from the beginning. */
     drawnAtOnce: boolean
+    /** Copies the conversation up to the message at this place of the passage. */
+    onFork: (place: number) => void
   }
   model: { isDrawn: boolean }
   messages: { HasTurn: {} }
@@ -57,30 +58,29 @@ export const Passage = component<PassageShape>('Passage', {
   ),
 })
 
-function drawRow({ messages, start, before, surroundings, ...program }: PassageShape['props'], place: number) {
-  const { busy, firstPrompt, forkFrom, hasAccount, loop, send, streaming } = program
+function drawRow({ messages, before, surroundings, ...program }: PassageShape['props'], place: number) {
+  const { busy, isAsked, forkFrom, hasAccount, loop, send, streaming } = program
   const message = messages[place]!
   const { id, stats } = message
   const earlier = messages[place - 1] ?? before
-  const followsPrompt = firstPrompt >= 0 && firstPrompt < start + place
+  const isEnd = !busy && isAsked && surroundings !== null && place === messages.length - 1
+  // The cloud has no way to forget a turn, and this machine copies a conversation only as a whole.
+  const canChangeEnd = !hasAccount && isEnd
   const answeredByRule = stats?.fastPath && !streaming && earlier?.role === 'user'
   return (
     <MessageRow
       key={id}
       message={message}
       past={surroundings === null || place < messages.length - 1}
-      canRetry={failureOf(message) !== '' && !busy && followsPrompt}
-      canFork={forkFrom !== ''}
-      // The cloud has no way to forget a turn.
-      canUndo={!hasAccount && !busy && followsPrompt && surroundings !== null && place === messages.length - 1}
+      canRetry={failureOf(message) !== '' && isEnd}
+      canFork={forkFrom !== '' || canChangeEnd}
+      canUndo={canChangeEnd}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}
       conversationId={forkFrom}
       onRetry={() => send(AppMsg.RetriedReply({ messageId: id }))}
-      onFork={() =>
-        send(AppMsg.RequestedForkFromTurn({ sessionId: forkFrom, replySeq: start + place + 1, turnId: id }))
-      }
+      onFork={() => program.onFork(place)}
       onUndo={() => send(AppMsg.RequestedUndoTurn())}
       onEscalate={() =>
         send(

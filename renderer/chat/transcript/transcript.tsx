@@ -1,19 +1,22 @@
 import { derive, type Here, memo, Port, perItem } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { PendingPermission } from '#shared/contracts/questions.ts'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
-import { isKeptInCloud } from '../../app/model/account.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
+import { isShownInCloud } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { requestsIn } from '../../app/model/requests.ts'
-import type { AppMessage } from '../../app/model/transcript.ts'
+import { type AppMessage, canPutBack } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
-import { loopOf } from '../../rsi/reply-reports.ts'
+import { findLatestRsiLoop } from '../../rsi/reply-reports.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { EarlierMessages, KeepPlace } from './earlier-messages.tsx'
 import { Passage, type ProgramOfRows } from './passage.tsx'
+import { UndoneTurn } from './undone-turn.tsx'
 import type { TurnSurroundings } from './working-status.ts'
 import './transcript.css'
 
@@ -23,17 +26,30 @@ type Program = Pick<Here<AppShape>, 'model' | 'send'>
 export const Transcript = ({ model, send }: Program) => (
   <Messages
     key={model.conversationId}
-    messages={model.messages}
+    messages={withWaitingCalls(model.messages, model.conversationId, model.pendingPermissions)}
     earlier={model.earlier}
     inFront={model.messagesInFront}
+    canPutBack={canPutBack(model)}
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
-    hasAccount={isKeptInCloud(model)}
+    hasAccount={isShownInCloud(model)}
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
-    loop={loopOf(model.messages)}
+    loop={findLatestRsiLoop(model.messages)}
     surroundings={surroundingsOf(model.selectedModel, askedNow(model), model.localModel)}
     send={send}
   />
+)
+
+/** Calls that wait for the person's word say so. */
+const withWaitingCalls = derive(
+  (messages: readonly AppMessage[], conversationId: string, permissions: readonly PendingPermission[]) => {
+    const commands = requestsIn(conversationId, permissions).flatMap(({ command }) => command ?? [])
+    const last = messages.at(-1)
+    if (!last?.streaming || commands.length === 0) return messages
+    const isWaiting = (item: ActivityItem) => item.running === true && commands.includes(item.command ?? '')
+    const activity = last.activity.map((item) => (isWaiting(item) ? { ...item, waitingPermission: true } : item))
+    return messages.with(-1, { ...last, activity })
+  },
 )
 
 /** What the agent waits for, in words; null when that is nothing. */
@@ -60,18 +76,20 @@ const surroundingsOf = derive(
   },
 )
 
-interface MessagesProps extends Omit<ProgramOfRows, 'firstPrompt'> {
+interface MessagesProps extends Omit<ProgramOfRows, 'isAsked'> {
   readonly messages: readonly AppMessage[]
   /** Of the messages in front of these, which the host has; empty when there are none. */
   readonly earlier: string
   /** So many came later than the others, when somebody scrolled there. */
   readonly inFront: number
+  /** What was taken back stood behind them. */
+  readonly canPutBack: boolean
   readonly surroundings: TurnSurroundings
 }
 
 /** Told from the model: typing, or a toast, doesn't draw the transcript again. */
-const Messages = memo(({ messages, earlier, inFront, surroundings, ...program }: MessagesProps) => {
-  const firstPrompt = messages.findIndex(({ role }) => role === 'user')
+const Messages = memo(({ messages, earlier, inFront, canPutBack, surroundings, ...program }: MessagesProps) => {
+  const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
   // What comes in front doesn't move messages from one passage to another: those would all be drawn again.
   const firstPassage = -Math.ceil(inFront / PASSAGE_LENGTH)
   const placeOf = (passage: number) => Math.max(0, inFront + passage * PASSAGE_LENGTH)
@@ -86,26 +104,32 @@ const Messages = memo(({ messages, earlier, inFront, surroundings, ...program }:
     <Port of={KeepPlace} args={{ inFront }}>
       <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
         {earlier && <EarlierMessages key={earlier} onReached={() => program.send(AppMsg.ReachedBeginning())} />}
-        {passages.map((passage, index) => (
+        {passages.map(({ start, messages: shown }, index) => (
           <Passage
             key={firstPassage + index}
             {...program}
-            {...passage}
-            firstPrompt={firstPrompt}
-            before={messages[passage.start - 1]}
+            isAsked={isAsked}
+            messages={shown}
+            before={messages[start - 1]}
             surroundings={index === passages.length - 1 ? surroundings : null}
             drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
+            onFork={(place) => {
+              const [sessionId, turnId] = [program.forkFrom, shown[place]!.id]
+              program.send(AppMsg.RequestedForkFromTurn({ sessionId, replySeq: start + place + 1, turnId }))
+            }}
           />
         ))}
+        {canPutBack && !program.busy && <UndoneTurn onPutBack={() => program.send(AppMsg.RequestedPutBack())} />}
         <AssistantSelectionToolbar />
       </div>
     </Port>
   )
 })
 
-const PASSAGE_LENGTH = 10
+/** They are drawn together, which holds the page up for a moment. */
+const PASSAGE_LENGTH = 4
 /** The last passage may hold a single word. */
-const PASSAGES_IN_SIGHT = 2
+const PASSAGES_IN_SIGHT = 3
 
 /** The same list as before, while all its messages are the same. */
 const passageFrom = perItem((_: AppMessage) => derive((...messages: readonly AppMessage[]) => messages))

@@ -1,3 +1,4 @@
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
 import type { WorkingRowProps } from './working-row.tsx'
@@ -18,7 +19,9 @@ export function workingStatus(
   { modelName, asked, serverStart }: TurnSurroundings,
 ): WorkingRowProps | null {
   const running = activity.filter((item) => item.running && item.kind !== 'subagent')
-  if (running.some((item) => describeActivityItem(item).category === 'question')) return null // says itself who waits
+  const saysWhoWaits = (item: ActivityItem) =>
+    item.waitingPermission || describeActivityItem(item).category === 'question'
+  if (running.some(saysWhoWaits)) return null
   if (asked !== null) return { label: 'Waiting', detail: asked || modelName }
   if (running.length > 0) return null
   if (text) return { label: 'Responding', detail: modelName }

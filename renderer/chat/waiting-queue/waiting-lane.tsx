@@ -49,7 +49,7 @@ export const WaitingLane = ({ lane, queue, busy, onMove, onRemove }: WaitingLane
     <div class="vx-waiting-lane" data-testid={`waiting-lane-${lane.replace('_', '-')}`}>
       <h3>
         <Icon name={icon} size={14} /> {label}{' '}
-        <Badge color={lane === 'up_now' ? 'warning' : 'secondary'}>{items.length}</Badge>
+        <Badge color={lane === 'up_now' && items.length > 0 ? 'warning' : 'secondary'}>{items.length}</Badge>
       </h3>
       {items.length === 0 && <p>{empty}</p>}
       {items.map(({ item_id: id, text }, index) => (

@@ -14,12 +14,15 @@ function openCloud() {
     up_now: [item('Stop')],
     up_next: [item('Sweep'), item('Paint')],
     asked: [] as object[],
+    /** Changes are answered after it. */
+    ready: Promise.resolve(),
   }
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, init) => {
     const { action, input } = JSON.parse(String(init?.body))
     if (cloud.status !== 200) return Response.json({}, { status: cloud.status })
     if (!action.endsWith('list')) {
       cloud.asked.push(input)
+      await cloud.ready
       if (input.expected_waiting_revision !== cloud.revision) return Response.json({}, { status: 409 })
       cloud.revision++
       if (action.endsWith('enqueue')) cloud.up_next.push(item(input.text))
@@ -49,7 +52,17 @@ test('what waits can be changed, and another device that was faster is noticed',
   await expect
     .poll(() => page.getByTestId('waiting-queue-notice').element().textContent)
     .toContain('Queued into Up next (follow-up).')
-  await expect.element(page.getByTestId('waiting-enqueue-input')).toHaveValue('')
+  const input = page.getByTestId('waiting-enqueue-input')
+  await expect.element(input).toHaveValue('')
+
+  const answer = Promise.withResolvers<void>()
+  cloud.ready = answer.promise
+  await userEvent.fill(input, 'Polish')
+  await userEvent.keyboard('{Enter}')
+  await userEvent.fill(input, 'And then')
+  answer.resolve()
+  await expect.poll(() => textOf('up-next').element().textContent).toContain('Polish')
+  await expect.element(input).toHaveValue('And then')
 
   cloud.revision = 9
   cloud.up_next = [item('Dust')]

@@ -39,7 +39,8 @@ interface WaitingQueueBarShape {
     SubmittedDraft: {}
     MovedItem: { itemId: string; lane: Lane; index: number }
     RemovedItem: { itemId: string }
-    Changed: { answer: WaitingAnswer; notice?: string }
+    /** `sent` is the draft that has become a message. */
+    Changed: { answer: WaitingAnswer; sent?: { draft: string; notice: string } }
   }
   events: {}
 }
@@ -79,21 +80,26 @@ export const WaitingQueueBar = component<WaitingQueueBarShape>('ChatWaitingQueue
     ChangedDraftText: (model, { value: draftText }) => set(model, { draftText }),
 
     SubmittedDraft(model, _, session) {
-      const [lane, text] = [model.draftLane, model.draftText.trim()]
+      const { draftLane: lane, draftText: draft } = model
+      const text = draft.trim()
       if (!text || model.busy) return model
       const { name, kind } = lanes.find((known) => known.lane === lane)!
       const asked = EnqueueWaitingItem({ ...changeOf(model, session), lane, text })
-      return [begin(model), asked.as((answer) => Msg.Changed({ answer, notice: `Queued into ${name} (${kind}).` }))]
+      const sent = { draft, notice: `Queued into ${name} (${kind}).` }
+      return [begin(model), asked.as((answer) => Msg.Changed({ answer, sent }))]
     },
     MovedItem: (model, item, session) =>
       model.busy ? model : [begin(model), MoveWaitingItem({ ...changeOf(model, session), ...item }).as(changed)],
     RemovedItem: (model, item, session) =>
       model.busy ? model : [begin(model), RemoveWaitingItem({ ...changeOf(model, session), ...item }).as(changed)],
-    Changed(model, { answer, notice }, session) {
+    Changed(model, { answer, sent }, session) {
       const settled = set(model, { busy: false })
       if (answer.ok) {
-        const told = notice ? { draftText: '', notice: { text: notice, tone: 'info' } as const } : {}
-        return set(settled, { queue: answer.queue, ...told })
+        const current = set(settled, { queue: answer.queue })
+        if (!sent) return current
+        // The next message may have been begun meanwhile.
+        const draftText = model.draftText === sent.draft ? '' : model.draftText
+        return set(current, { draftText, notice: { text: sent.notice, tone: 'info' } })
       }
       if (!answer.isConflict) return set(settled, { notice: { text: answer.message, tone: 'danger' } })
       return load(set(settled, { notice: { text: CONFLICT, tone: 'warning' } }), session, true)

@@ -10,6 +10,7 @@ import { cloudCommands, cloudCommandsNoop } from './cloud-layers.ts'
 import { connectionCommands as connections } from './connection-commands.ts'
 import { mcpCommands as mcp } from './mcp-commands.ts'
 import { safeSignInAddress } from './open-outside.ts'
+import { ResetCloudSync } from './page-commands.ts'
 import { projectCommands as projects } from './projects/project-commands.ts'
 import { sourceControlCommands as sourceControl } from './projects/source-control-commands.ts'
 import { workCommands as work } from './projects/work-commands.ts'
@@ -140,7 +141,7 @@ test('a refusal is told in the words of the cloud, else in those of the command,
   expect(await run(connections.DisconnectRuntime({ runtimeId: 'r' }))).toEqual(
     failed('Could not disconnect runtime (HTTP 502)', { runtimeId: 'r' }),
   )
-  expect(await run(account.DeleteEnvironment({ id: 'e' }))).toEqual(failed('<html>'))
+  expect(await run(account.DeleteEnvironment({ id: 'e' }))).toEqual(failed('HTTP 502'))
   answer = () => Response.json({ team: { id: 't' } })
   expect(await run(account.CreateTeam({ name: 'T' }))).toMatchObject({ _tag: 'Failed' })
   answer = () => Response.json({})
@@ -218,5 +219,6 @@ test('a page without the cloud asks nobody', async () => {
     _tag: 'Failed',
     runtimeId: 'r',
   })
+  for (const page of [withCloud, withoutCloud]) expect(await run(ResetCloudSync(), page)).toEqual({ _tag: 'Ok' })
   expect(asked).toEqual([])
 })

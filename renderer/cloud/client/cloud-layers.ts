@@ -6,6 +6,7 @@ import { accountCommands } from './account-commands.ts'
 import { connectionCommands } from './connection-commands.ts'
 import { mcpCommands } from './mcp-commands.ts'
 import { SignInWithNostr } from './nostr-sign-in.ts'
+import { ResetCloudSync } from './page-commands.ts'
 import { DesktopHostStateQuery, PlatformCapabilitiesQuery } from './platform-capabilities.ts'
 import { projectCommands } from './projects/project-commands.ts'
 import { projectQueries } from './projects/project-queries.ts'
@@ -35,6 +36,7 @@ const commands = Object.values({
   ...workCommands,
   ...sourceControlCommands,
   SignInWithNostr,
+  ResetCloudSync,
 })
 
 const queries = Object.values({

@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import { command } from '#platform/page/index.ts'
+import { command, hostCommand } from '#platform/page/index.ts'
 import { openExternalUrl } from '../../host-bridge/desktop-calls.ts'
 import {
   clearLocalWorkspaceState,
@@ -7,6 +7,7 @@ import {
   rememberSessionEnvironment,
   type WorkspaceContext,
 } from '../sync/local-workspace.ts'
+import { WriteOutcome } from './write.ts'
 
 /** Loads another page in place of this one. */
 export const NavigateLocation = command<{ href: string }>('vantrel/NavigateLocation', ({ href }) =>
@@ -32,3 +33,11 @@ export const PersistWorkspaceContext = command<
     if (sessionId && activeEnvId !== undefined) rememberSessionEnvironment(sessionId, activeEnvId, accountId)
   }),
 )
+
+const ok = () => Effect.succeed(WriteOutcome.Ok())
+
+/** Marks the place from which a page tries the cloud anew. There is nothing to ask for. */
+export const ResetCloudSync = hostCommand<{}, WriteOutcome>('vantrel/ResetCloudSync', { mode: 'queue' }).hosts({
+  layerBrowser: ok,
+  layerNoop: ok,
+})

@@ -1,8 +1,10 @@
+import { Schema } from 'effect'
 import { expect, test } from 'vitest'
 import { mergeEnvironmentList, normalizeEnvironment } from './environments.ts'
 import { parseGithubRepoSpec } from './github-repo.ts'
 import { normalizeProjectRecord, normalizeProjectWorkspace, normalizeTeamRecord } from './teams.ts'
 import { estimateTokenCost } from './token-cost.ts'
+import { WebContentsResponse, WebSearchResponse } from './web-reader.ts'
 
 test('a record is read from whatever is there of it', () => {
   expect(normalizeTeamRecord({ id: ' t ', name: 'Team', memberCount: '3' })).toEqual({
@@ -81,4 +83,30 @@ test('a repository may be written in many ways, but none leads elsewhere', () =>
 test('tokens that were read before cost less', () => {
   expect(estimateTokenCost(' Google/Gemini-4-Neon', 1_000_000, 100_000, 300_000)).toBe(2_937_500)
   expect(estimateTokenCost('constructor', 1_000_000, Number.NaN, 2_000_000)).toBe(500_000)
+})
+
+test('what the cloud reads and finds on the web is known as foreign', () => {
+  const about = { title: 'News', url: 'https://a.b', origin: 'https://a.b', untrustedSource: true, fetchedAtMs: 1 }
+  const page = {
+    ...about,
+    finalUrl: 'https://a.b/1',
+    contentType: 'text/html',
+    sourceKind: 'html',
+    text: 'A',
+    excerpt: 'A',
+  }
+  const billing = {
+    model: 'exa/search',
+    provider: 'exa',
+    upstreamUsdMicros: 5000,
+    retailUsdMicros: 6000,
+    markupBps: 2000,
+  }
+  const common = { billing, untrustedSource: true, fetchedAtMs: 1 }
+  const contents = { ...common, documents: [{ ...page, charCount: 1, truncated: false }] }
+  expect(Schema.decodeUnknownSync(WebContentsResponse)(contents)).toEqual(contents)
+  const found = { ...common, query: 'news', results: [{ ...about, highlights: ['A'] }], searchTimeMs: 90 }
+  expect(Schema.decodeUnknownSync(WebSearchResponse)(found)).toEqual(found)
+  const trusted = { ...found, results: [{ ...about, untrustedSource: false }] }
+  expect(Schema.decodeUnknownOption(WebSearchResponse)(trusted)).toMatchObject({ _tag: 'None' })
 })

@@ -23,6 +23,8 @@ export const DeclaredEffects = Schema.Struct({
   process: flag,
   delegates: flag,
   ...bounds,
+  /** Of what it reads. */
+  maxRows: Schema.optional(number),
 })
 export interface DeclaredEffects extends Schema.Schema.Type<typeof DeclaredEffects> {}
 

@@ -61,16 +61,62 @@ test('a token that is refused is replaced once, and a turn that is refused is st
   expect(calls.map(({ token }) => token)).toEqual(['Bearer token-1', 'Bearer token-2', 'Bearer token-2'])
 })
 
-test('a person hears that a chat does not get into its project, unless that may still work', async () => {
+test('what is set about a chat shows in every list, and waits until the cloud takes or refuses it', async () => {
   let status = 503
-  answer = ({ path }) => (path ? { status: 'success', value: { lastEventSeq: 1 } } : new Response('{}', { status }))
-  const sync = open()
+  const row = { externalId: 'c', title: 'Hi', lastEventSeq: 1 }
+  const changes: unknown[] = []
+  answer = ({ path, ...change }) => {
+    if (!path) changes.push(change)
+    if (!path) return new Response('{}', { status })
+    return { status: 'success', value: path === 'conversations:list' ? [row] : { lastEventSeq: 1 } }
+  }
+  const without = open()
+  without.enter('fay')
+  await without.saveUserMessage({ ...turn, title: 'Hi', projectId: 'p' })
+  without.changeEntry({ accountId: 'fay', conversationId: 'c', isSent: false }, { title: 'Roof', pinned: true })
+  const shown = { title: 'Roof', pinned: true, projectId: 'p' }
+  expect(without.takeList('fay', [row])).toMatchObject([shown])
+
+  const page = open()
+  page.enter('fay')
   const refused = vi.fn()
-  sync.onProjectRefused(refused)
-  const say = () => sync.saveUserMessage({ ...turn, title: 'Hi', projectId: 'p' })
-  expect([await say(), refused.mock.calls.length]).toEqual([true, 0])
+  page.onRefused(refused)
+  await vi.waitFor(async () => {
+    expect(await page.loadLatestConversation()).toMatchObject({ conversations: [{ ...shown, accountId: 'fay' }] })
+  })
+  expect(refused).not.toHaveBeenCalled()
   status = 403
-  expect([await say(), refused.mock.calls.length]).toEqual([true, 1])
+  // It is sent before the list is asked for.
+  expect(await page.loadLatestConversation()).toMatchObject({ conversations: [{ title: 'Hi' }] })
+  expect(changes.at(-1)).toMatchObject(shown)
+  expect(refused).toHaveBeenCalledExactlyOnceWith(shown)
+})
+
+test('what the cloud refuses to keep stays, and where it was said', async () => {
+  const sync = open()
+  sync.enter('gus')
+  const refused = vi.fn()
+  sync.onRefused(refused)
+  answer = () => ({ status: 'error' })
+  expect(await sync.saveUserMessage({ ...turn, title: 'Hi' })).toBe(false)
+  expect(refused).toHaveBeenCalledOnce()
+
+  const next = open()
+  next.enter('gus')
+  const later = {
+    sequence: 1,
+    turnId: 'later',
+    kind: 'user_message',
+    text: 'And then?',
+    createdMs: Date.now() + 60_000,
+  }
+  const snapshot = { conversation: { externalId: 'c', lastEventSeq: 1 }, events: [later] }
+  answer = ({ path }) => ({ status: 'success', value: path.startsWith('snapshots') ? snapshot : [] })
+  expect(await next.loadLatestConversation()).toMatchObject({
+    conversations: [{ id: 'c', title: 'Hi' }],
+    messages: [{ text: 'Hi' }, { text: 'And then?' }],
+  })
+  expect(operations().filter(Boolean)).toEqual(['app-u:c:t'])
 })
 
 test('what is said without a network outlives the page, and reaches the cloud once, in order', async () => {
@@ -118,7 +164,8 @@ test('what a page had no time to store is stored by the next one, in the same ac
   await vi.waitFor(() => expect(sealing).toHaveBeenCalled())
   sealing.mockRestore()
 
-  const said = { prompt: { text: 'Hi', title: 'Hi' }, reply: { text: 'Hello.', activity: [], errorText: '' } }
+  const heard = { text: 'Hello.', activity: [], errorText: '' }
+  const said = { prompt: { text: 'Hi', title: 'Hi' }, reply: heard, isRunning: false }
   for (const accountId of ['bob', 'eve', 'eve']) {
     const page = open()
     page.enter(accountId)
@@ -133,15 +180,42 @@ test('what a page had no time to store is stored by the next one, in the same ac
 
 test.each([
   ['is busy', () => new Response('', { status: 503 }), [true, ['app-a:c:t', 'app-a:c:t']]],
+  ['only a gateway answers for', () => new Response('<html>', { status: 404 }), [true, ['app-a:c:t', 'app-a:c:t']]],
   ['has the turn', () => ({ status: 'error', errorData: { _tag: 'SyncConflictError' } }), [true, ['app-a:c:t']]],
   ['fails at it', () => Response.json({ status: 'error' }, { status: 560 }), [true, ['app-a:c:t', 'app-a:c:t:min']]],
 ])('a backend that %s costs no words', async (_, refuse, outcome) => {
   answer = () => (calls.length === 1 ? refuse() : { status: 'success', value: null })
   const activity = [{ id: 'a', kind: 'command', command: 'ls', output: '' } as const]
-  expect([await open().saveAssistantTurn({ ...reply, activity }), operations()]).toEqual(outcome)
+  const isTaken = open().saveAssistantTurn({ ...reply, activity })
+  await vi.waitFor(() => expect(calls).not.toEqual([]))
+  dispatchEvent(new Event('online'))
+  expect([await isTaken, operations()]).toEqual(outcome)
 })
 
-/** What lies in the browser of unsent words. */
+test('a turn that ends with the program is over for other devices, too', async () => {
+  const left = open()
+  left.enter('hal')
+  await left.saveUserMessage({ ...turn, title: 'Hi' })
+  calls.length = 0
+  const leave = () => {
+    const key = 'vantrel_left_writes_v1'
+    localStorage.setItem(key, localStorage.getItem(key)!.replace(/"page":"[^"]*"/g, '"page":"gone"'))
+  }
+  const answer = { text: 'Half', activity: [], errorText: '', ending: 'interrupted' }
+  const takeUp = async (isRunning: boolean) => {
+    const page = open()
+    page.enter('hal')
+    await page.saveLeftWrites(async () => ({ prompt: { text: 'Hi', title: 'Hi', answer }, isRunning }))
+    await vi.waitFor(() => expect(page.hasInFlightWrite('c')).toBe(false))
+    return calls.map(({ args }) => [args.output, args.stopReason])
+  }
+  // Another window is open, and still waits for the end.
+  expect(await takeUp(false)).toEqual([])
+  leave()
+  expect([await takeUp(true), await takeUp(false)]).toEqual([[], [['Half', 'interrupted']]])
+})
+
+/** What lies in the browser of Ada's unsent words. */
 async function storedTexts(): Promise<string[]> {
   const opening = indexedDB.open('vantrel_sync_cache_v1')
   await new Promise((resolve) => {
@@ -153,7 +227,9 @@ async function storedTexts(): Promise<string[]> {
     all.onsuccess = resolve
   })
   database.close()
-  return all.result.filter(({ kind }) => kind === 'turnWrite').map(({ value }) => value)
+  return all.result
+    .filter(({ accountId, kind }) => accountId === 'ada' && kind === 'turnWrite')
+    .map(({ value }) => value)
 }
 
 test('events that a snapshot lacks are read in pages', async () => {
@@ -193,4 +269,19 @@ test('texts that the cloud keeps sealed are shown as they read', async () => {
   expect(await sync.openTitles({ threads: [thread] })).toMatchObject({ threads: [{ blockedQuestion: 'Red?' }] })
   pages = {}
   expect(await sync.loadLatestConversation()).toMatchObject(readable)
+})
+
+test('a chat keeps its name when nobody says what the present one reads', async () => {
+  const list = [{ externalId: 'c', title: 'vx_v2:old', lastEventSeq: 1 }]
+  answer = ({ path }) => ({ status: 'success', value: path === 'conversations:list' ? list : null })
+  const nameFor = async () => {
+    const page = open()
+    page.enter('ivy')
+    return (await page.loadLatestConversation())?.conversations[0]?.title
+  }
+  pages = { '/api/v1/conversations?limit=100': { conversations: [{ id: 'c', title: 'Plans' }] } }
+  expect(await nameFor()).toBe('Plans')
+  pages = {}
+  list[0]!.title = 'vx_v2:new'
+  expect([await nameFor(), await nameFor()]).toEqual(['Plans', 'Plans'])
 })

@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { truncateUtf8Bytes } from '#shared/text/bytes.ts'
@@ -9,9 +9,11 @@ import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
 import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
 import { toConversationSummaries } from './conversation-summaries.ts'
-import { type LeftWrite, noteWrite, readLeftWrites } from './left-writes.ts'
+import { type EntryChange, LeftChanges } from './left-changes.ts'
+import { isInHand, type LeftWrite, noteWrite, readLeftWrites } from './left-writes.ts'
 import { LocalCache } from './local-cache.ts'
 import { isSealed, SealedTexts } from './sealed-texts.ts'
+import { SearchableChats } from './searchable-chats.ts'
 import { readSessionSnapshot, readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
 import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
 import {
@@ -52,24 +54,32 @@ export class AppConvexSync {
   readonly #access: ConvexAccess
   readonly #cache: LocalCache
   readonly #writes: TurnWrites
+  readonly #changes: LeftChanges
   /** Turns whose end is written; what still arrives of their text is late. */
   readonly #endedTurns = new Set<string>()
   readonly #sealed = new SealedTexts()
+  readonly #search = new SearchableChats()
+  /** The list that the browser remembers. */
+  #known: Promise<readonly JsonRecord[] | null> = Promise.resolve(null)
 
   constructor(access: ConvexAccess, cache = new LocalCache()) {
     this.#access = access
     this.#cache = cache
     this.#writes = new TurnWrites(access, cache)
+    this.#changes = new LeftChanges(cache, this.#writes)
   }
 
-  /** The page is signed in to this account. What was said in it and not sent is sent now. */
+  /** What is said and done from now on belongs to this account. What was said in it and not sent is sent. */
   enter(accountId: string): void {
+    if (!accountId || accountId === this.#writes.accountId) return
     this.#writes.enter(accountId)
+    this.#changes.begin()
+    this.#known = this.#readKnown(accountId)
   }
 
-  /** Looks for what other windows have left unsent. */
-  takeUp(): Promise<void> {
-    return this.#writes.takeUp()
+  /** Sends what other windows, or those who worked without the cloud, have left. */
+  async takeUp(): Promise<void> {
+    await Promise.all([this.#writes.takeUp(), this.#changes.sendAll()])
   }
 
   // Writing
@@ -85,14 +95,19 @@ export class AppConvexSync {
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
     const write = { ...writeOf('app-u', message), userText: text, ...(title && { title }), events }
-    const onStored = this.#note('prompt', message, { length: message.text.length, isFirst: Boolean(title), projectId })
-    const make = async () => ({
-      operation: write.operation,
-      conversationId,
-      writes: [write],
-      ...(projectId && { projectId }),
-    })
-    return this.#writes.add(conversationId, make, onStored)
+    const { length } = message.text
+    const onStored = this.#note('prompt', message, { length, isFirst: Boolean(title), projectId })
+    this.#note('reply', message, { length })
+    const make = async () => ({ operation: write.operation, conversationId, writes: [write] })
+    const isTaken = this.#writes.add(conversationId, make, onStored)
+    if (projectId) void this.#changes.keep(this.#writes.accountId, conversationId, { projectId })
+    return isTaken
+  }
+
+  /** What a person has set about a conversation on their list. Without the cloud it waits for the next sign-in. */
+  changeEntry(...[{ accountId, conversationId, isSent }, change]: Parameters<CloudSync['changeEntry']>): void {
+    const kept = this.#changes.keep(accountId, conversationId, change)
+    if (isSent) void kept.then(() => this.#changes.sendAll())
   }
 
   /** A turn that is too much for the backend is stored with its reply alone. */
@@ -123,12 +138,17 @@ export class AppConvexSync {
     // What was stored in time comes before it.
     await this.whenKnown()
     for (const write of readLeftWrites().filter((left) => left.accountId === accountId)) {
-      const { prompt, reply } = await readHere(write.conversationId)
+      const hasNoEnding = write.said === 'reply' && !write.ending
+      if (hasNoEnding && (await isInHand(write))) continue
+      const { isRunning, prompt, reply } = await readHere(write.conversationId)
+      const said = prompt?.text.length === write.length ? prompt : undefined
+      if (hasNoEnding && isRunning) continue
       noteWrite(write)()
-      if (write.said === 'reply' && reply) void this.saveAssistantTurn({ ...write, ...reply })
-      else if (write.said === 'prompt' && prompt?.text.length === write.length) {
-        const { title, ...message } = prompt
-        void this.saveUserMessage({ ...write, ...message, ...(write.isFirst && { title }) })
+      if (hasNoEnding) void this.saveAssistantTurn({ ...write, ...(said?.answer ?? nothingSaid) })
+      else if (write.said === 'reply' && reply) void this.saveAssistantTurn({ ...write, ...reply })
+      else if (write.said === 'prompt' && said) {
+        const { text, attachments, title } = said
+        void this.saveUserMessage({ ...write, text, attachments, ...(write.isFirst && { title }) })
       }
     }
   }
@@ -161,9 +181,12 @@ export class AppConvexSync {
     return this.#writes.onFree(hear)
   }
 
-  /** Hears when the cloud won't put a chat into its project. Call the result to end it. */
-  onProjectRefused(hear: () => void): () => void {
-    return this.#writes.onProjectRefused(hear)
+  /** Hears when the cloud won't keep something that was said, or set about a conversation. Call the result to end it. */
+  onRefused(hear: (change: EntryChange | null) => void): () => void {
+    const ends = [this.#writes.onRefused(() => hear(null)), this.#changes.onRefused(hear)]
+    return () => {
+      for (const end of ends) end()
+    }
   }
 
   /** What the cloud tells of a conversation is old when it ends before this event. */
@@ -175,7 +198,9 @@ export class AppConvexSync {
   forget(): void {
     void this.#cache.forgetCopies(this.#writes.accountId)
     this.#writes.leave()
+    this.#changes.begin()
     this.#sealed.forget()
+    this.#search.forget()
   }
 
   #rememberEnd(turn: string) {
@@ -195,13 +220,32 @@ export class AppConvexSync {
   }
 
   /** Conversations as the backend tells them, with titles that can be read. */
-  openTitles(told: unknown): Promise<unknown> {
+  async openTitles(told: unknown): Promise<unknown> {
+    await this.#known
     return this.#sealed.openTitles(told)
   }
 
-  /** The conversations as `openTitles` gives them, for the time without a network. */
-  keepList(accountId: string, rows: unknown): void {
-    this.#keep(accountId, 'conversations', rows)
+  /**
+   * The list as `openTitles` gives it, with what was said and done here and the cloud doesn't have yet. The browser keeps it for
+   * the time without a network.
+   */
+  takeList(accountId: string, told: unknown): readonly JsonRecord[] {
+    const rows = listOf(told, recordOf)
+    const known = this.#sealed.toKeep(rows)
+    this.#keep(accountId, 'conversations', known)
+    if (accountId === this.#writes.accountId) this.#search.takeList(accountId, known)
+    return this.#withOwn(rows)
+  }
+
+  #withOwn(rows: readonly JsonRecord[]): readonly JsonRecord[] {
+    return this.#changes.showIn(withUnsentChats(rows, this.#writes.all))
+  }
+
+  async #readKnown(accountId: string): Promise<readonly JsonRecord[] | null> {
+    const kept = await this.#cache.get(accountId, 'conversations')
+    return Array.isArray(kept) && accountId === this.#writes.accountId
+      ? this.#sealed.fromKept(listOf(kept, recordOf))
+      : null
   }
 
   /** Nothing of somebody who has signed out meanwhile. */
@@ -211,22 +255,24 @@ export class AppConvexSync {
 
   async loadLatestConversation(shownBefore?: string) {
     await this.whenKnown()
-    const known = () => this.#cache.get(this.#writes.accountId, 'conversations')
+    const { accountId } = this.#writes
+    const known = async () => {
+      const rows = (await this.#readKnown(accountId)) ?? (this.#writes.all.length > 0 ? [] : null)
+      return rows && this.#withOwn(rows)
+    }
     const rows = await toldOrKnown(this.#askForList(), known)
-    const unsent = this.#writes.all
-    if (!rows && unsent.length === 0) return null
-    const conversations = withUnsentChats(toConversationSummaries(rows), unsent)
+    if (!rows) return null
+    const conversations = toConversationSummaries(rows, accountId)
     const conversationId = conversationToOpen(conversations, shownBefore)
     const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId) : null
     return { lastEventSeq: 0, messages: [], ...snapshot, conversations, conversationId }
   }
 
-  async #askForList(): Promise<unknown> {
+  async #askForList(): Promise<readonly JsonRecord[] | null> {
     const { accountId } = this.#writes
+    await this.#changes.sendAll()
     const told = await this.query('conversations:list', CONVERSATION_LIST)
-    const rows = told && (await this.openTitles(told))
-    if (rows) this.keepList(accountId, rows)
-    return rows
+    return Array.isArray(told) ? this.takeList(accountId, await this.openTitles(told)) : null
   }
 
   /** From the cloud, or else what this browser knows of it. */
@@ -265,7 +311,10 @@ export class AppConvexSync {
     const read = this.#toMessages(conversationId, { ...snapshot, events, streamDeltas })
     // Later nobody could say how a reply went on that still grows.
     const kept = { conversation: snapshot.conversation, events }
-    if (!read.remoteStreaming) this.#keep(accountId, 'snapshot', kept, conversationId)
+    if (!read.remoteStreaming) {
+      this.#keep(accountId, 'snapshot', kept, conversationId)
+      if (accountId === this.#writes.accountId) this.#search.takeTranscript(accountId, { ...read, conversationId })
+    }
     return read
   }
 
@@ -298,6 +347,9 @@ export class AppConvexSync {
     return events
   }
 }
+
+/** The program has ended before a word came. */
+const nothingSaid = { text: '', activity: [], errorText: '', ending: 'interrupted' }
 
 export const CONVERSATION_LIST = { archived: false, limit: 50 }
 

@@ -71,7 +71,7 @@ const attempt = Effect.fnUntraced(function* (
   if (!forceRefreshToken && isTokenRefused(status, errorData)) return yield* attempt(access, call, true)
   const message = textOf(answer?.errorMessage) ?? `${path} failed (${status})`
   // Something else has answered in its place.
-  const isUnanswered = ok && answer?.status === undefined
+  const isUnanswered = !answer || (ok && answer.status === undefined)
   return yield* new ConvexSyncError({ path, status, message, errorData, isUnanswered })
 })
 

@@ -2,6 +2,7 @@ import { Context, Layer } from 'effect'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { ConversationSummary } from './conversation-summaries.ts'
+import type { EntryChange } from './left-changes.ts'
 
 /** The account's copy of conversations in the cloud. Null where neither the cloud nor this browser knows anything. */
 export interface CloudSync {
@@ -29,6 +30,8 @@ export interface CloudSync {
     turn: SaidInTurn & { conversationId: string; turnId: string; ending: string; cwd: string; model?: string },
     readWhole?: () => Promise<SaidInTurn | null>,
   ): Promise<boolean>
+  /** For the account whose conversation it is. Unless it `isSent`, it waits for the next sign-in. */
+  changeEntry(entry: { accountId: string; conversationId: string; isSent: boolean }, change: EntryChange): void
   /** Stores what earlier pages had no time for when they were left. */
   saveLeftWrites(accountId: string, readHere: ReadHere): Promise<void>
   /** Text of a reply that still grows; sent in batches. */
@@ -54,9 +57,12 @@ export type ReadHere = (conversationId: string) => Promise<{
     readonly attachments?: readonly ImageAttachment[]
     /** Of a conversation that begins with it. */
     readonly title: string
+    readonly answer?: SaidInTurn & { readonly ending: string }
   }
   /** The last one that is complete. */
   readonly reply?: SaidInTurn
+  /** The agent is still at it. */
+  readonly isRunning: boolean
 }>
 
 export interface CloudTranscript {
@@ -91,6 +97,7 @@ export const withoutCloudSync = Layer.succeed(CloudSync)({
   loadConversationSnapshot: async () => null,
   saveUserMessage: async () => false,
   saveAssistantTurn: async () => false,
+  changeEntry() {},
   saveLeftWrites: async () => {},
   bufferStreamDelta() {},
   discardStreamDeltas() {},

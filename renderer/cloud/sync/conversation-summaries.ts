@@ -11,16 +11,19 @@ export interface ConversationSummary {
   updatedMs: number
   pinned?: boolean
   projectId?: string
+  /** Whose cloud has it. What happens to it without the cloud concerns that account, too. */
+  accountId?: string
 }
 
 /** The backend's conversations as the sidebar lists them, newest first: not archived ones, and none without a word. */
-export function toConversationSummaries(rows: unknown): readonly ConversationSummary[] {
+export function toConversationSummaries(rows: unknown, accountId = ''): readonly ConversationSummary[] {
   const byId = new Map<string, ConversationSummary>()
   for (const summary of listOf(rows, readSummary)) {
     const known = byId.get(summary.id)
     if (!known || summary.updatedMs >= known.updatedMs) byId.set(summary.id, summary)
   }
-  return [...byId.values()].toSorted((a, b) => b.updatedMs - a.updatedMs)
+  const newestFirst = [...byId.values()].toSorted((a, b) => b.updatedMs - a.updatedMs)
+  return accountId ? newestFirst.map((summary) => ({ ...summary, accountId })) : newestFirst
 }
 
 function readSummary(value: unknown): ConversationSummary | null {

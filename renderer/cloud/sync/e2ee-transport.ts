@@ -10,6 +10,7 @@ import {
   KeyEpochRecord,
 } from '../../e2ee/devices/registry.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
+import { failureText } from '../failure-text.ts'
 import { cloudRequest } from '../http-json.ts'
 import { type BackendCall, ConvexSyncError, callBackend } from './call-backend.ts'
 
@@ -34,7 +35,11 @@ export const e2eeRegistryOf = (access: ConvexAccess): E2eeRegistry => ({
       const token = await access.fetchSyncToken()
       return token && { accountId: token.accountId, rpc: createE2eeRpcTransport(access) }
     }),
-  post: (path, body) => Effect.runPromise(cloudRequest('POST', path, body)),
+  post: (path, body, failure) =>
+    cloudRequest('POST', path, body).pipe(
+      Effect.mapError((error) => new Error(failureText(error, 'status', failure))),
+      Effect.runPromise,
+    ),
 })
 
 /** The registry of devices and keys in the realtime backend. */

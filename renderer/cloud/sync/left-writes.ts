@@ -12,14 +12,16 @@ export interface LeftWrite {
   readonly turnId: string
   readonly cwd: string
   readonly model: string
-  /** How the turn of a reply has ended. */
+  /** How the turn of a reply has ended. Empty while it runs: if the program ends meanwhile, nobody else says so. */
   readonly ending: string
-  /** Of a prompt: the host may not have got it, and then its last one is another. */
+  /** Of the prompt, unless the turn has ended: the host may not have got it, and then its last one is another. */
   readonly length: number
   /** The prompt has begun the conversation. */
   readonly isFirst: boolean
   /** The conversation belongs into it. */
   readonly projectId: string
+  /** The page that has it in hand. */
+  readonly page: string
 }
 
 const KEY = 'vantrel_left_writes_v1'
@@ -36,7 +38,18 @@ const readWrite = recordReader<LeftWrite>({
   length: number(),
   isFirst: flag(),
   projectId: trimmed(),
+  page: trimmed(),
 })
+
+/** This one. It holds a lock of this name until it is left. */
+const PAGE = `vantrel/page:${crypto.randomUUID()}`
+let isHeld = false
+
+/** Whether the page still sees to it itself. */
+export async function isInHand({ page }: LeftWrite): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query()
+  return page === PAGE || held.some(({ name }) => name === page)
+}
 
 /** In the order in which they were said. */
 export function readLeftWrites(): readonly LeftWrite[] {
@@ -48,7 +61,10 @@ export function readLeftWrites(): readonly LeftWrite[] {
 }
 
 /** Call the result once the words are stored. */
-export function noteWrite(write: LeftWrite): () => void {
+export function noteWrite(said: Omit<LeftWrite, 'page'>): () => void {
+  if (!isHeld) void navigator.locks.request(PAGE, () => new Promise(() => {}))
+  isHeld = true
+  const write = { ...said, page: PAGE }
   const others = () => readLeftWrites().filter(({ said, turnId }) => said !== write.said || turnId !== write.turnId)
   keep([...others(), write].slice(-MOST))
   return () => keep(others())

@@ -1,9 +1,10 @@
 import { Context } from 'effect'
-import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { SealedStore } from './sealed-store.ts'
 
 /** What a browser keeps of an account. */
-export type CacheKind = CopyKind | 'outbox' | 'draft' | 'promptStash' | 'composerDispatchMode' | 'turnWrite'
+export type CacheKind =
+  CopyKind | 'outbox' | 'draft' | 'promptStash' | 'composerDispatchMode' | 'turnWrite' | 'entryChange'
 
 /** Copies of what the cloud has told. */
 type CopyKind = 'conversations' | 'snapshot' | 'environments' | 'desktopHosts'
@@ -16,8 +17,8 @@ export interface TurnWrite {
   readonly conversationId: string
   /** Arguments of `sync:applySync`: the whole turn, and what is sent in its place when that is refused. */
   readonly writes: readonly JsonRecord[]
-  /** The conversation joins it once the backend has it. */
-  readonly projectId?: string
+  /** The backend won't have it. */
+  readonly isRefused?: boolean
   readonly createdAtMs: number
 }
 
@@ -85,12 +86,11 @@ function readTurnWrite(value: unknown): TurnWrite | null {
   const [operation, conversationId] = [textOf(told?.operation), textOf(told?.conversationId)]
   const writes = listOf(told?.writes, recordOf)
   if (!operation || !conversationId || writes.length === 0) return null
-  const projectId = trimmedTextOf(told?.projectId)
   return {
     operation,
     conversationId,
     writes,
-    ...(projectId && { projectId }),
+    ...(told?.isRefused === true && { isRefused: true }),
     createdAtMs: numberOf(told?.createdAtMs) ?? 0,
   }
 }

@@ -1,5 +1,6 @@
 import { Context, Effect } from 'effect'
 import { listOf, recordOf } from '#shared/json/fields.ts'
+import { number, recordReader, text } from '#shared/json/readers.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { hasMobileBridge, subscribeMobileEvents } from '../../host-bridge/phone-bridge.ts'
 import { type CloudRequestOptions, cloudRequest, type HttpJsonError } from '../http-json.ts'
@@ -28,6 +29,24 @@ export interface OutboxFlushResult {
   /** There is no network or no account, so nothing was tried. */
   readonly skipped: boolean
 }
+
+/** What was typed in a conversation and not sent. */
+export interface Draft {
+  readonly sessionId: string
+  readonly text: string
+  readonly attachments: readonly unknown[]
+  readonly updatedAtMs: number
+}
+
+const readDraft = recordReader<Draft>({
+  sessionId: text(),
+  text: text(),
+  attachments: (value) => (Array.isArray(value) ? value : []),
+  updatedAtMs: number(),
+})
+
+/** Under this name lies what was typed without an account. */
+const NOBODY = 'local'
 
 /** For the commands that send such requests. */
 export class Outbox extends Context.Service<Outbox, OfflineOutbox>()('vantrel/OfflineOutbox') {}
@@ -138,6 +157,43 @@ export class OfflineOutbox {
         this.#wakeLater()
       })
     return this.#pass
+  }
+
+  // What isn't sent yet because the person hasn't sent it: of the account, or of the one that is named
+
+  /** A blank text without attachments deletes the draft. */
+  async saveDraft(
+    sessionId: string,
+    { text, attachments = [] }: Pick<Draft, 'text'> & Partial<Draft>,
+    accountId = this.#accountId,
+  ): Promise<void> {
+    const id = sessionId.trim()
+    if (!id) return
+    if (!text.trim() && attachments.length === 0) return this.clearDraft(id, accountId)
+    const draft: Draft = { sessionId: id, text, attachments, updatedAtMs: Date.now() }
+    await this.#cache.set(accountId || NOBODY, 'draft', draft, id)
+  }
+
+  /** Without an id the last one that was saved. */
+  async loadDraft(sessionId = '', accountId = this.#accountId): Promise<Draft | null> {
+    const drafts = listOf(await this.#cache.list(accountId || NOBODY, 'draft'), readDraft)
+    const id = sessionId.trim()
+    const found = id ? drafts.filter((draft) => draft.sessionId === id) : drafts
+    return found.toSorted((a, b) => b.updatedAtMs - a.updatedAtMs)[0] ?? null
+  }
+
+  async clearDraft(sessionId: string, accountId = this.#accountId): Promise<void> {
+    await this.#cache.delete(accountId || NOBODY, 'draft', sessionId.trim())
+  }
+
+  /** Prompts that wait for the end of a turn. */
+  saveQueue(queue: readonly unknown[], accountId = this.#accountId): Promise<void> {
+    const owner = accountId || NOBODY
+    return queue.length > 0 ? this.#cache.set(owner, 'promptStash', queue) : this.#cache.delete(owner, 'promptStash')
+  }
+
+  loadQueue(accountId = this.#accountId): Promise<unknown> {
+    return this.#cache.get(accountId || NOBODY, 'promptStash')
   }
 
   /** Sends when the network or the person comes back. Call the result to end it. */

@@ -18,6 +18,8 @@ const sealedFields = ['title', 'triageSummary', 'blockedQuestion'] as const
  */
 export class SealedTexts {
   readonly #plain = new Map<string, string>()
+  /** The last known name of each conversation, for the time in which nobody says what the present one reads. */
+  readonly #titles = new Map<unknown, string>()
 
   /** Conversations, or a project with some as its threads, with texts that can be read. Anything else stays. */
   async openTitles(value: unknown): Promise<unknown> {
@@ -33,11 +35,31 @@ export class SealedTexts {
       const plain = told.get(row.externalId ?? row.id)
       for (const field of sealedFields) this.#remember(row[field], plain?.[field])
     }
-    return rows.map((row) => {
-      const sealed = sealedFields.filter((field) => isSealed(row[field]))
-      const open = (field: string) => this.#plain.get(String(row[field])) ?? (field === 'title' ? UNKNOWN_TITLE : '')
-      return sealed.length > 0 ? { ...row, ...Object.fromEntries(sealed.map((field) => [field, open(field)])) } : row
-    })
+    return rows.map((row) => this.#openRow(row))
+  }
+
+  #openRow(row: JsonRecord): JsonRecord {
+    const sealed = sealedFields.filter((field) => isSealed(row[field]))
+    if (sealed.length === 0) return row
+    const id = row.externalId ?? row.id
+    const title = this.#plain.get(String(row.title))
+    if (title !== undefined) this.#titles.set(id, title)
+    const open = (field: string) =>
+      field === 'title' ? (title ?? this.#titles.get(id) ?? UNKNOWN_TITLE) : (this.#plain.get(String(row[field])) ?? '')
+    return { ...row, ...Object.fromEntries(sealed.map((field) => [field, open(field)])) }
+  }
+
+  /** Opened conversations as they may be kept: a name that isn't known may be so the next time. */
+  toKeep(rows: readonly JsonRecord[]): readonly JsonRecord[] {
+    return rows.map((row) => (row.title === UNKNOWN_TITLE ? { ...row, title: SEAL } : row))
+  }
+
+  /** Conversations that were kept, whose names are remembered from now on. */
+  fromKept(rows: readonly JsonRecord[]): readonly JsonRecord[] {
+    for (const { externalId, title } of rows) {
+      if (typeof title === 'string' && !isSealed(title) && title !== UNKNOWN_TITLE) this.#titles.set(externalId, title)
+    }
+    return rows.map((row) => this.#openRow(row))
   }
 
   /** Null when nobody says what they say. */
@@ -64,6 +86,7 @@ export class SealedTexts {
 
   forget(): void {
     this.#plain.clear()
+    this.#titles.clear()
   }
 
   #isUnknown(text: unknown): boolean {

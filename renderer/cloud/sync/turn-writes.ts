@@ -1,15 +1,14 @@
-import { Effect } from 'effect'
 import { type JsonRecord, numberOf, recordOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
-import { cloudRequest } from '../http-json.ts'
-import { isPassingFailure } from '../offline-errors.ts'
 import { ConvexSyncError, callBackend, mayPass } from './call-backend.ts'
 import type { LocalCache, TurnWrite } from './local-cache.ts'
 import { WriteQueue } from './write-queue.ts'
 
 /** Without a network nothing else says that the cloud may be reached again. */
 const TRY_AGAIN_MS = 15_000
+/** Of those that were refused, so many stay. */
+const MOST_REFUSED = 200
 
 /** Ends when the person signs out. */
 interface Session {
@@ -18,8 +17,9 @@ interface Session {
 }
 
 /**
- * Brings what was said to the realtime backend, each conversation in its order. Until the backend has taken or refused it,
- * it also lies in the browser: it outlives the page, and the next one goes on with it.
+ * Brings what was said to the realtime backend, each conversation in its order. Until the backend has taken it, it also lies
+ * in the browser: it outlives the page, and the next one goes on with it. What was refused stays there for good, since
+ * nobody else has it.
  */
 export class TurnWrites {
   readonly #access: ConvexAccess
@@ -28,7 +28,7 @@ export class TurnWrites {
   readonly #waiting = new Map<string, TurnWrite>()
   /** The last event that the backend has confirmed of this page's writes, by conversation. */
   readonly #committedSeqs = new Map<string, number>()
-  readonly #projectListeners = new Set<() => void>()
+  readonly #refusalListeners = new Set<() => void>()
   #session: Session = { accountId: '', end: new AbortController() }
   #leftOvers: Promise<void> = Promise.resolve()
   #lastMs = 0
@@ -60,10 +60,13 @@ export class TurnWrites {
   /** Also of windows that have been closed. */
   async takeUp(): Promise<void> {
     const session = this.#session
-    for (const write of await this.#cache.listTurnWrites(session.accountId)) {
-      if (session.end.signal.aborted || this.#waiting.has(write.operation)) continue
+    const writes = await this.#cache.listTurnWrites(session.accountId)
+    const outdated = new Set(writes.filter(({ isRefused }) => isRefused).slice(0, -MOST_REFUSED))
+    for (const { operation } of outdated) await this.#cache.deleteTurnWrite(session.accountId, operation)
+    for (const write of writes) {
+      if (session.end.signal.aborted || this.#waiting.has(write.operation) || outdated.has(write)) continue
       this.#waiting.set(write.operation, write)
-      void this.#run(session, write.conversationId, Promise.resolve(write))
+      if (!write.isRefused) void this.#run(session, write.conversationId, Promise.resolve(write))
     }
   }
 
@@ -92,7 +95,7 @@ export class TurnWrites {
     return this.#run(session, conversationId, stored)
   }
 
-  /** In their order. */
+  /** What the backend doesn't have, in its order. */
   waitingIn(conversationId: string): readonly TurnWrite[] {
     return this.all.filter((write) => write.conversationId === conversationId)
   }
@@ -114,10 +117,10 @@ export class TurnWrites {
     return this.#queue.onFree(hear)
   }
 
-  /** Hears when the cloud won't put a chat into its project. Call the result to end it. */
-  onProjectRefused(hear: () => void): () => void {
-    this.#projectListeners.add(hear)
-    return () => this.#projectListeners.delete(hear)
+  /** Hears when the backend won't keep something. Call the result to end it. */
+  onRefused(hear: () => void): () => void {
+    this.#refusalListeners.add(hear)
+    return () => this.#refusalListeners.delete(hear)
   }
 
   committedSeq(conversationId: string): number {
@@ -128,7 +131,7 @@ export class TurnWrites {
     return this.#queue.run(conversationId, async () => {
       const write = await stored
       const isTaken = await this.#sendOnce(session, write)
-      if (this.#waiting.get(write.operation) === write) this.#waiting.delete(write.operation)
+      if (isTaken && this.#waiting.get(write.operation) === write) this.#waiting.delete(write.operation)
       return isTaken
     })
   }
@@ -140,16 +143,21 @@ export class TurnWrites {
       if (accountId && !(await this.#cache.hasTurnWrite(accountId, write.operation))) return true
       const isTaken = await this.#send(write, signal)
       if (signal.aborted) return false
-      const joined = isTaken && (await joinProject(write))
-      if (joined === 'refused') for (const hear of this.#projectListeners) hear()
-      // Otherwise it stays, to be said again with the next start: the backend knows it then.
-      if (joined !== 'later') await this.#cache.deleteTurnWrite(accountId, write.operation)
+      if (isTaken) await this.#cache.deleteTurnWrite(accountId, write.operation)
+      else await this.#keepRefused(accountId, write)
       return isTaken
     }
     return navigator.locks.request(`vantrel/turn-write:${write.conversationId}`, { signal }, send).catch((error) => {
       if (!signal.aborted) report(error)
       return false
     })
+  }
+
+  async #keepRefused(accountId: string, write: TurnWrite) {
+    const refused = { ...write, isRefused: true }
+    this.#waiting.set(write.operation, refused)
+    await this.#cache.putTurnWrite(accountId, refused)
+    for (const hear of this.#refusalListeners) hear()
   }
 
   async #send({ conversationId, writes }: TurnWrite, signal: AbortSignal): Promise<boolean> {
@@ -181,20 +189,6 @@ export class TurnWrites {
 /** The turn is stored already, though in other words: a shorter write would add a second reply. */
 const isTakenBefore = (error: unknown) =>
   error instanceof ConvexSyncError && error.errorData?._tag === 'SyncConflictError'
-
-async function joinProject({ conversationId, projectId }: TurnWrite): Promise<'joined' | 'refused' | 'later'> {
-  if (!projectId) return 'joined'
-  const path = `/api/v1/conversations/${encodeURIComponent(conversationId)}/meta`
-  return Effect.runPromise(
-    Effect.match(cloudRequest('PATCH', path, { projectId }), {
-      onSuccess: () => 'joined' as const,
-      onFailure(error) {
-        report(error)
-        return isPassingFailure(error) ? ('later' as const) : ('refused' as const)
-      },
-    }),
-  )
-}
 
 const report = (error: unknown) =>
   logNonFatalError('page/cloud', error, error instanceof ConvexSyncError ? error.path : undefined)

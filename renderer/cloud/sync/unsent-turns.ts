@@ -1,38 +1,39 @@
-import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import type { ConversationSummary } from './conversation-summaries.ts'
+import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { TurnWrite } from './local-cache.ts'
 import { readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
 
-/** Chats as they are with what was said and isn't in the cloud yet. */
+/** Chats as they are with what was said and the cloud doesn't have. */
 
-/** With the conversations that have begun meanwhile, newest first. */
-export function withUnsentChats(
-  conversations: readonly ConversationSummary[],
-  unsent: readonly TurnWrite[],
-): readonly ConversationSummary[] {
-  const begun = unsent
-    .filter(({ conversationId }) => !conversations.some(({ id }) => id === conversationId))
-    .map(summaryOf)
-    .filter((summary) => summary !== null)
-  return [...begun.reverse(), ...conversations]
+/** Conversations as the backend tells them, with those that have begun meanwhile. */
+export function withUnsentChats(rows: readonly JsonRecord[], unsent: readonly TurnWrite[]): readonly JsonRecord[] {
+  const known = new Set(rows.map(({ externalId }) => externalId))
+  // Only the first message of a conversation has a title.
+  const begun = unsent.filter(
+    ({ conversationId, writes }) => !known.has(conversationId) && trimmedTextOf(writes[0]?.title),
+  )
+  return [
+    ...rows,
+    ...begun.map(
+      ({ conversationId: externalId, createdAtMs: updatedMs, writes: [{ title, workspace, sourceDevice } = {}] }) => {
+        return { externalId, title, workspace, sourceDevice, updatedMs, lastEventSeq: 1 }
+      },
+    ),
+  ]
 }
 
-/** Only the first message of a conversation has a title. */
-function summaryOf({ conversationId: id, writes, projectId, createdAtMs }: TurnWrite): ConversationSummary | null {
-  const title = trimmedTextOf(writes[0]?.title)
-  if (!title) return null
-  const [workspace, sourceDevice] = [textOf(writes[0]?.workspace) ?? '', textOf(writes[0]?.sourceDevice) ?? '']
-  return { id, title, workspace, sourceDevice, updatedMs: createdAtMs, ...(projectId && { projectId }) }
-}
+/** The events of a turn that the cloud doesn't have find room between two of its own. */
+const STEP = 1e-6
 
-/** The cloud may have a write already whose answer was lost. */
+/** Each turn stands where it was said. The cloud may have a write already whose answer was lost. */
 export function withUnsentTurns(snapshot: SessionSnapshot, unsent: readonly TurnWrite[]): SessionSnapshot {
-  const events = [...snapshot.events]
-  for (const { writes } of unsent) {
+  let { events } = snapshot
+  for (const { writes, createdAtMs } of unsent) {
     const write = writes[0]
-    if (write && !events.some((event) => event.turnId === write.turn && isPrompt(event) === 'userText' in write)) {
-      events.push(...eventsOf(write, events.at(-1)?.sequence ?? 0))
-    }
+    if (!write || events.some((event) => event.turnId === write.turn && isPrompt(event) === 'userText' in write))
+      continue
+    const next = events.findIndex((event) => event.kind === 'user_message' && event.createdMs > createdAtMs)
+    const place = next < 0 ? events.length : next
+    events = events.toSpliced(place, 0, ...eventsOf(write, events[place - 1]?.sequence ?? 0))
   }
   return { ...snapshot, events }
 }
@@ -40,4 +41,6 @@ export function withUnsentTurns(snapshot: SessionSnapshot, unsent: readonly Turn
 const isPrompt = ({ kind, toolName }: TurnEvent) => kind === 'user_message' || toolName === 'attachments'
 
 const eventsOf = ({ events, turn: turnId }: JsonRecord, afterSeq: number) =>
-  listOf(events, recordOf).map((event, index) => readTurnEvent({ ...event, turnId, sequence: afterSeq + index + 1 }))
+  listOf(events, recordOf).map((event, index) =>
+    readTurnEvent({ ...event, turnId, sequence: afterSeq + (index + 1) * STEP }),
+  )

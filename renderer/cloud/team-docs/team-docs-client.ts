@@ -3,7 +3,7 @@ import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#sha
 import { base64Encode } from '#shared/text/base64.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { cloudRequest, type HttpJsonError, type HttpMethod } from '../http-json.ts'
-import { type BackendCall, callBackend } from '../sync/call-backend.ts'
+import { type BackendCall, type ConvexSyncError, callBackend } from '../sync/call-backend.ts'
 import { isSealed } from '../sync/sealed-texts.ts'
 import { pollWithBackoff } from './poll-with-backoff.ts'
 import {
@@ -22,6 +22,10 @@ import {
 export class TeamDocRejectedError extends Data.TaggedError('TeamDocRejectedError')<{ message: string }> {}
 
 const POLL_MS = 2000
+const LIVE_WITHIN_MS = 8000
+
+/** By which the realtime backend says that asking again is no use. */
+const refusals: readonly string[] = ['TeamDocNotFoundError', 'TeamDocAccessDeniedError', 'InvalidTeamDocError']
 
 export type TeamDocAccess = Pick<TeamDoc, 'title' | 'access' | 'memberAccountIds'>
 
@@ -142,7 +146,14 @@ export class TeamDocsClient {
 
   async #callLive(kind: BackendCall['kind'], name: string, args: JsonRecord): Promise<unknown> {
     if (!this.#access || !(await this.#access.getClient())) return null
-    return callBackend(this.#access, { kind, path: `teamDocs:${name}`, args }, { retries: 0 })
+    const late = new Promise<never>((_, reject) => setTimeout(reject, LIVE_WITHIN_MS, new Error('Offline')))
+    const call = callBackend(this.#access, { kind, path: `teamDocs:${name}`, args }, { retries: 0 })
+    return Promise.race([call, late]).catch((error: Error | ConvexSyncError) => {
+      const tag = 'errorData' in error ? textOf(error.errorData?._tag) : undefined
+      throw tag && refusals.includes(tag)
+        ? new TeamDocRejectedError({ message: 'Not saved' })
+        : new Error('Offline', { cause: error })
+    })
   }
 
   /** Leaves the connection once it fails, and never comes back to it. */

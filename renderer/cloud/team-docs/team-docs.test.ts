@@ -11,12 +11,12 @@ const steps: object[] = []
 let grant: (() => object) | undefined
 let refusal: Response | undefined
 const asked: string[] = []
+const { fetch: reallyFetch } = globalThis
 beforeEach(() => {
   steps.length = 0
   asked.length = 0
   refusal = undefined
   grant = undefined
-  const { fetch: reallyFetch } = globalThis
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     const path = String(input).replace('http://localhost', '')
     if (path.startsWith('http')) return reallyFetch(input, init)
@@ -83,6 +83,27 @@ test('a list tells of changes only, and a refused push differs from one without 
   expect(await outcome()).toBe('Error: Offline')
   refusal = Response.json({}, { status: 404 })
   expect(await open().get(summary.docId)).toBeNull()
+})
+
+test('an image that the backend refuses differs from one that it never got', async () => {
+  let _tag: string | undefined = 'TeamDocAccessDeniedError'
+  const backend = await startBackendPeer({
+    functions: {
+      'teamDocs:generateImageUploadUrl'() {
+        throw Object.assign(new Error('No.'), { _tag })
+      },
+    },
+  })
+  grant = backend.grant
+  const access = new ConvexAccess()
+  onTestFinished(async () => {
+    access.clearAuthCache()
+    await backend.close()
+  })
+  const upload = () => open(access).uploadImage(summary.docId, new Blob(['x'], { type: 'image/png' }))
+  await expect(upload()).rejects.toThrow('Not saved')
+  _tag = undefined
+  await expect(upload()).rejects.toThrow('Offline')
 })
 
 test.each([

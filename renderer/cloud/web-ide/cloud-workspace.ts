@@ -1,3 +1,4 @@
+import type { GitWorktree } from '#shared/contracts/git.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { cloudErrorMessage, isGood, type RequestJson, toldBy } from './cloud-call.ts'
@@ -17,13 +18,6 @@ export interface CloudGitSnapshot {
   }[]
   /** By path. */
   readonly patches: Readonly<Record<string, string>>
-}
-
-interface Worktree {
-  readonly path: string
-  readonly branch: string
-  readonly head: string
-  readonly isCurrent: boolean
 }
 
 const noGit: CloudGitSnapshot = {
@@ -47,7 +41,7 @@ export class CloudWorkspace {
   cwd = '/workspace'
   git = noGit
   branches: readonly string[] = []
-  worktrees: readonly Worktree[] = []
+  worktrees: readonly GitWorktree[] = []
 
   constructor(request: RequestJson, sessionId: string) {
     this.#request = request

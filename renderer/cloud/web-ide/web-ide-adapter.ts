@@ -1,3 +1,5 @@
+import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import type { SavedPermission } from '#shared/ipc/calls/permissions.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
@@ -12,7 +14,6 @@ import { buildTranscriptMarkdown, type RecentTool, recentToolsOf, type Transcrip
 import {
   acceptedChanges,
   readSavedPermission,
-  type SavedPermission,
   storedPreferences,
   type WebIdePreferences,
 } from './web-ide-preferences.ts'
@@ -52,17 +53,6 @@ export interface WebIdeOptions {
   readonly initialConversationId?: string
   /** Tells the host the stored settings at once. */
   readonly syncPrefsOnBoot?: boolean
-}
-
-interface WebIdeUsage {
-  readonly sessionId: string
-  readonly model: string
-  readonly inputTokens: number
-  readonly outputTokens: number
-  readonly reasoningTokens: number
-  readonly cacheReadTokens: number
-  readonly cacheWriteTokens: number
-  readonly costUsd: number
 }
 
 const noCounts = {
@@ -110,7 +100,7 @@ export class WebIdeAdapter implements IdeBridge {
   #permissions: readonly SavedPermission[]
   #transcript: readonly TranscriptMessage[] = []
   #recentTools: readonly RecentTool[] = []
-  #usage: WebIdeUsage
+  #usage: SessionUsage
 
   constructor(options: WebIdeOptions) {
     const { initialConversationId = '', permsStorageKey, postAppNative, prefsStorageKey, request } = options
@@ -441,7 +431,7 @@ export class WebIdeAdapter implements IdeBridge {
     this.#write(this.#options.permsStorageKey, permissions)
   }
 
-  #usageWith(told: JsonRecord): WebIdeUsage {
+  #usageWith(told: JsonRecord): SessionUsage {
     const count = (name: keyof typeof noCounts) => (name in told ? (numberOf(told[name]) ?? 0) : this.#usage[name])
     return {
       sessionId: textOf(told.sessionId) ?? this.#workspace.sessionId,

@@ -1,3 +1,4 @@
+import type { SavedPermission } from '#shared/ipc/calls/permissions.ts'
 import { booleanOf, type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 
@@ -55,13 +56,6 @@ export function storedPreferences(stored: unknown): WebIdePreferences {
     panelWidth: panelWidth(numberOf(told.panelWidth) || defaults.panelWidth),
     fontSize: fontSize(numberOf(told.fontSize) || defaults.fontSize),
   }
-}
-
-/** An approval that the person has given for good. */
-export interface SavedPermission {
-  readonly id: string
-  readonly action: string
-  readonly resource: string
 }
 
 export function readSavedPermission(value: unknown): SavedPermission | null {

@@ -2,6 +2,7 @@ import '../../ui/kit.css'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
+import { openLoopCloud } from '../../rsi/scripted-loop.fixture.ts'
 import { handFilesToComposer } from '../../session/composer-bridge.ts'
 import { openSpeech } from '../../voice/chat/speech.fixture.ts'
 import { scriptedHost } from '../scripted-host.fixture.ts'
@@ -64,4 +65,23 @@ test('who has an account finds its recovery key', async () => {
   await userEvent.click(shown('chat-shell-account-trigger'))
   await userEvent.click(page.getByText('Recovery Key / Privacy'))
   await sees('account-recovery-modal', 'Generate recovery key')
+})
+
+test('a self-improvement loop is started below the reply that tells of it, and guided in the panel', async () => {
+  await page.viewport(1200, 800)
+  const cloud = openLoopCloud()
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (path, init) =>
+    Response.json(cloud(String(path), JSON.parse(String(init?.body))) ?? {}),
+  )
+  show(ChatAppShell, { initialConversationId: 'loop' }, scriptedHost())
+  await sees('chat-shell-assistant-msg', 'Faster tests')
+  expect(shown('chat-shell-assistant-msg').element().textContent).not.toContain('loop_id')
+  await userEvent.click(shown('rsi-cal-start-btn'))
+  await sees('rsi-rail-status-label', 'Active')
+  await userEvent.click(shown('rsi-rail-toggle-pause-btn'))
+  await sees('rsi-rail-status-label', 'Paused')
+  await userEvent.click(shown('rsi-rail-raise-cap-btn'))
+  await sees('rsi-rail-budget-readout', '$40.00 / $50.00')
+  await userEvent.click(page.getByText('Adjust in chat'))
+  await sees('chat-shell-input', '/rsi cap rsi_tests $50')
 })

@@ -1,4 +1,4 @@
-import { type Here, memo } from '#platform/page/index.ts'
+import { derive, type Here, memo, perItem } from '#platform/page/index.ts'
 import { composePromptText } from '../../app/update/compose-prompt.ts'
 import { ChatInfoSidebar } from '../../chat/chat-info/chat-info-sidebar.tsx'
 import { fileKindForPath, fileNameOf } from '../../chat/chat-info/output-item.ts'
@@ -11,6 +11,10 @@ import { renderAppViewportFrame } from '../../chat/shell/viewport-frame.tsx'
 import { MarkdownMessage } from '../../chat/transcript/markdown/markdown-message.tsx'
 import { MessageError } from '../../chat/transcript/message-error.tsx'
 import { VXComposer } from '../../composer/view/composer.tsx'
+import type { RsiLoop } from '../../rsi/records.ts'
+import { findLatestRsiLoop, replyReports, type TellingMessage, tellsOfLoop } from '../../rsi/reply-reports.ts'
+import { LoopCards } from '../../rsi/view/loop-cards.tsx'
+import { LoopSection } from '../../rsi/view/loop-section.tsx'
 import { readPrompt } from '../../session/prompt-parts.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
@@ -27,6 +31,7 @@ const voiceItem = { value: 'voice', icon: 'audio-lines', testId: 'chat-shell-men
 export const ChatShellView = ({ model, props, send }: Shell) => {
   const infoShown = model.chatInfoOpen && !model.focusMode
   const isTalking = model.voice?.voiceDuplexActive
+  const accountConversation = props.signedIn === false ? '' : model.conversationId
   const ring = model.streaming ? ({ state: 'working', label: 'Working' } as const) : undefined
   return renderAppViewportFrame({
     platform: model.platform,
@@ -67,8 +72,8 @@ export const ChatShellView = ({ model, props, send }: Shell) => {
       />
     ),
     sidebar: <Threads model={model} props={props} send={send} />,
-    center: <Center model={model} send={send} />,
-    rightPanel: infoShown && <ChatInfo model={model} send={send} />,
+    center: <Center model={model} accountConversation={accountConversation} send={send} />,
+    rightPanel: infoShown && <ChatInfo model={model} accountConversation={accountConversation} send={send} />,
     overlays: (
       <AccountRecoveryModal
         key={`recovery-${props.accountId}`}
@@ -81,6 +86,7 @@ export const ChatShellView = ({ model, props, send }: Shell) => {
     ),
     sidebarBackdropTestId: 'chat-shell-sidebar-backdrop',
     onCloseSidebar: () => send(Msg.ClosedSidebar()),
+    onClosePane: () => send(Msg.ToggledChatInfo()),
   })
 }
 
@@ -165,7 +171,13 @@ const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>
   )
 }
 
-const Center = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
+interface PartProps extends Pick<Shell, 'model' | 'send'> {
+  /** Empty without an account. */
+  readonly accountConversation: string
+}
+
+const Center = ({ model, accountConversation, send }: PartProps) => {
+  const loop = findLatestRsiLoop(repliesOf(model.messages))
   const { conversationId, loadingConversation, messages, platform, streaming, voice } = model
   return (
     <main
@@ -181,7 +193,12 @@ const Center = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
         <div class="vx-app-thread" data-testid="chat-shell-stream">
           <div class="vx-transcript">
             {messages.map((message) => (
-              <MessageRow key={message.id} message={message} />
+              <MessageRow
+                key={message.id}
+                message={message}
+                loop={tellsOfLoop(asReply(message)) ? loop : null}
+                accountConversation={accountConversation}
+              />
             ))}
           </div>
         </div>
@@ -218,21 +235,52 @@ const Center = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
   )
 }
 
-const MessageRow = memo(({ message }: { message: ChatTransportMessage }) => {
-  const { errorText, role, streaming, text } = message
+/** Such a page gets finished turns: what is said in them, and nothing of the work. */
+const asReply = perItem(
+  ({ role, streaming, text }: ChatTransportMessage): TellingMessage => ({
+    role,
+    streaming,
+    text,
+    rawText: text,
+    activity: [],
+  }),
+)
+const repliesOf = derive((messages: readonly ChatTransportMessage[]) => messages.map(asReply))
+
+interface MessageRowProps {
+  readonly message: ChatTransportMessage
+  /** Null when the message has no cards. */
+  readonly loop: RsiLoop | null
+  readonly accountConversation: string
+}
+
+const MessageRow = memo(({ message, loop, accountConversation }: MessageRowProps) => {
+  const { errorText, role } = message
   return (
     <div class="vx-message" data-role={role} data-testid={`chat-shell-${role}-msg`}>
       {role === 'user' ? (
         <div class="vx-prompt">
-          <div class="vx-prompt-text">{shortPrompt(text)}</div>
+          <div class="vx-prompt-text">{shortPrompt(message.text)}</div>
         </div>
       ) : (
-        text && <MarkdownMessage content={text} className="vx-app-reply" streaming={streaming} copyableCode />
+        <Reply reply={asReply(message)} loop={loop} accountConversation={accountConversation} />
       )}
       {errorText && <MessageError text={errorText} detail={errorText} testId="chat-shell-error" />}
     </div>
   )
 })
+
+const Reply = ({ reply, loop, accountConversation }: Omit<MessageRowProps, 'message'> & { reply: TellingMessage }) => {
+  const { calibrations, receipts, text } = replyReports(reply)
+  return (
+    <>
+      {text && <MarkdownMessage content={text} className="vx-app-reply" streaming={reply.streaming} copyableCode />}
+      {tellsOfLoop(reply) && (
+        <LoopCards calibrations={calibrations} receipts={receipts} loop={loop} conversationId={accountConversation} />
+      )}
+    </>
+  )
+}
 
 /** What was typed, or the names of what was sent without a word. */
 function shortPrompt(text: string): string {
@@ -240,8 +288,9 @@ function shortPrompt(text: string): string {
   return typed || attached.map(({ name }) => name).join(', ')
 }
 
-const ChatInfo = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
+const ChatInfo = ({ model, accountConversation, send }: PartProps) => {
   const { diffFiles, connectors, ...place } = model.rightRail
+  const loop = findLatestRsiLoop(repliesOf(model.messages))
   return (
     <ChatInfoSidebar
       testId="chat-shell-info-sidebar"
@@ -258,6 +307,7 @@ const ChatInfo = ({ model, send }: Pick<Shell, 'model' | 'send'>) => {
       filesExpanded={model.chatInfoFilesExpanded}
       connectors={connectors}
       connectorsOpen={model.chatInfoConnectorsOpen}
+      extraSections={loop && <LoopSection key={loop.loopId} loop={loop} conversationId={accountConversation} />}
       onToggleFilesExpanded={() => send(Msg.ToggledChatInfoFiles())}
       onToggleConnectors={() => send(Msg.ToggledChatInfoConnectors())}
     />

@@ -1,4 +1,5 @@
 import { type Tagged, tagged } from '#platform/page/index.ts'
+import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import type { ComposerKeys } from './keys.ts'
 
 /**
@@ -13,6 +14,8 @@ export interface EditorProps {
   readonly prompt: string
   /** Grows when the composer itself changes the prompt; what the person types comes from the editor. */
   readonly promptSyncVersion: number
+  /** What the prompt refers to. In a prompt that the composer has written, those that it names are chips again. */
+  readonly chips: readonly ContextChip[]
   readonly placeholder: string
   readonly ariaLabel: string
   readonly autoFocus: boolean

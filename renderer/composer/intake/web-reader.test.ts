@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { firstHttpsUrl } from './web-reader.ts'
+import { HttpJsonError } from '../../cloud/http-json.ts'
+import { firstHttpsUrl, whyUnread } from './web-reader.ts'
 
 test.each([
   ['See https://www.example.com/a/?q=1.', 'https://www.example.com/a/?q=1', 'example.com/a'],
@@ -13,4 +14,12 @@ test.each([
   ['http://example.com and https://', undefined, undefined],
 ])('%s', (text, url, displayPath) => {
   expect(firstHttpsUrl(text) ?? {}).toEqual(url ? { url, displayPath } : {})
+})
+
+test.each([
+  [{ status: 502, body: '<html>Bad gateway' }, 'Failed to read URL (HTTP 502).'],
+  [{ status: 422, body: '{"error":"This page needs a sign-in."}' }, 'This page needs a sign-in.'],
+  [{ status: 0 }, 'Could not reach the cloud.'],
+])('says why a page could not be read: %j', (answer, reason) => {
+  expect(whyUnread(new HttpJsonError({ message: 'Could not reach the cloud.', ...answer }))).toBe(reason)
 })

@@ -1,8 +1,9 @@
 import { Effect, Option, Schema } from 'effect'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
-import { listOf, recordOf } from '#shared/json/fields.ts'
+import { listOf, parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { controlOrSpacePattern, validatePublicBaseUrl } from '../../base/public-address.ts'
-import { cloudRequest } from '../../cloud/http-json.ts'
+import { cloudRequest, type HttpJsonError } from '../../cloud/http-json.ts'
+import { WebReaderDocument } from '../../cloud/records/web-reader.ts'
 
 const LONGEST_URL = 2048
 const LONGEST_PATH = 44
@@ -44,20 +45,7 @@ function displayPathOf({ host, pathname }: URL): string {
   return path.length > LONGEST_PATH ? `${path.slice(0, LONGEST_PATH - 1)}…` : path
 }
 
-const WebPage = Schema.Struct({
-  url: Schema.String,
-  finalUrl: Schema.String,
-  origin: Schema.String,
-  title: Schema.String,
-  contentType: Schema.String,
-  sourceKind: Schema.Literals(['exa', 'html', 'arxiv', 'pdf', 'text']),
-  text: Schema.String,
-  excerpt: Schema.String,
-  fetchedAtMs: Schema.Number,
-})
-type WebPage = typeof WebPage.Type
-
-const decodePage = Schema.decodeUnknownOption(WebPage)
+const decodePage = Schema.decodeUnknownOption(WebReaderDocument)
 
 export type ReadPage = { readonly chip: ContextChip } | { readonly error: string }
 
@@ -69,10 +57,18 @@ export const readWebPage = (url: string): Effect.Effect<ReadPage> =>
       if (!page) return { error: 'No readable article or document content returned.' }
       return { chip: citationChipFromPage(page, `web-${crypto.randomUUID()}`) }
     }),
-    Effect.catch(({ message }) => Effect.succeed({ error: message || 'Failed to read URL.' })),
+    Effect.catch((error) => Effect.succeed({ error: whyUnread(error) })),
   )
 
-export function citationChipFromPage(page: WebPage, id: string): ContextChip {
+/** In the cloud's own words, if it has found any. */
+export function whyUnread({ body = '', message, status }: HttpJsonError): string {
+  const told = parseRecord(body)
+  const sentence = trimmedTextOf(told?.error) ?? trimmedTextOf(told?.message)
+  if (sentence) return sentence
+  return status > 0 ? `Failed to read URL (HTTP ${status}).` : message || 'Failed to read URL.'
+}
+
+export function citationChipFromPage(page: WebReaderDocument, id: string): ContextChip {
   const { url, finalUrl, origin, title, contentType, sourceKind, text, excerpt, fetchedAtMs } = page
   const label = title.trim() || origin
   return {

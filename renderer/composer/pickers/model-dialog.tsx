@@ -95,7 +95,9 @@ export const ModelDialog = ({ query, sections, active, props, send, id }: ModelD
         {sections.length === 0 && <p data-testid="model-picker-empty">No matching models</p>}
         {sections.map(({ key, title, ofProvider, items }) => (
           <fieldset key={key} aria-label={title} data-section={key}>
-            <h3 data-testid={`model-picker-section-${key}`}>{title}</h3>
+            <p aria-hidden="true" data-testid={`model-picker-section-${key}`}>
+              {title}
+            </p>
             {items.map((row) => (
               <ModelRow
                 key={row.id}

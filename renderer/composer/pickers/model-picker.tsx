@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import { afterDraw, command, component, once, set } from '#platform/page/index.ts'
+import { afterDraw, command, component, once, set, subscription } from '#platform/page/index.ts'
 import { matchesModelQuery } from '../../base/model-labels.ts'
 import { groupModelPickerRows } from './group-models.ts'
 import { ModelDialog } from './model-dialog.tsx'
@@ -10,7 +10,7 @@ import './model-picker.css'
 /** Names the chosen model and lets the person choose another one. */
 export const ModelPicker = component<ModelPickerShape>('ModelPicker', {
   init: ({ selectedModel }) => ({ query: '', activeId: selectedModel }),
-  subscriptions: (_, { open }) => [open && once('ModelPicker/Opened', Msg.Opened())],
+  subscriptions: (_, { open }) => [keySigns(), open && once('ModelPicker/Opened', Msg.Opened())],
   update: {
     ClickedTrigger: (model) => [model, Event.RequestedOpen()],
     Opened: (model, _, { selectedModel }) => [
@@ -45,6 +45,12 @@ export const ModelPicker = component<ModelPickerShape>('ModelPicker', {
       <ModelDialog {...listModels(model, props)} query={model.query} props={props} send={send} id={id} />
     </div>
   ),
+})
+
+/** The signs of its keys stand in a large font file, for which the open dialog would have to wait. */
+const keySigns = subscription<never>('vx-composer/LoadKeySigns', () => {
+  const idle = requestIdleCallback(() => document.fonts.load('1em "Inter Variable"', '↵⌘'))
+  return () => cancelIdleCallback(idle)
 })
 
 type Model = ModelPickerShape['model']

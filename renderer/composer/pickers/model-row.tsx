@@ -63,8 +63,8 @@ export const ModelRow = ({ row, active, selected, favorite, favoriteKey, ...prop
           attrs={{
             tabIndex: -1,
             title: `${favorite ? 'Remove from favorites' : 'Add to favorites'} (${favoriteKey})`,
-            'aria-label': `${favorite ? 'Unfavorite' : 'Favorite'} ${name}`,
-            'aria-pressed': favorite ? 'true' : 'false',
+            // A list of options holds no buttons; the key does the same.
+            'aria-hidden': 'true',
             'data-favorite': favorite ? 'true' : undefined,
           }}
           onClick={props.onToggleFavorite}

@@ -13,6 +13,7 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
       prompt: value,
       submitted: null,
       historyPosition: null,
+      awaitedHistory: '',
       pasteNotice: null,
       mentionIndex: null,
       mentionDismissedForPrompt: value === model.mentionDismissedForPrompt ? value : null,
@@ -57,7 +58,10 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
   },
   RequestedStop: (model) => [model, Event.Stopped()],
   ClickedEnvironments: (model) => [model, Event.RequestedOpenEnvironments()],
+  ClickedEnableAttach: (model) => [model, Event.RequestedEnableAttach()],
   ClickedVoice: (model) => [model, Event.ToggledDictation()],
   ClickedStopVoice: (model) => [model, Event.StoppedVoice()],
+  ClickedCancelDictation: (model) => [model, Event.CancelledDictation()],
+  ClickedVoiceSettings: (model) => [model, Event.RequestedVoiceSettings()],
   SelectedVantrelMode: (model, { mode }) => [model, Event.ChangedVantrelMode({ mode })],
 }

@@ -25,6 +25,21 @@ export function openPopover(model: ComposerModel, props: ComposerProps): Popover
   const index = Math.min(mentionIndex ?? 0, items.length - 1)
   const item = items[index]
   if (!item) return null
-  const isMeant = mentionIndex !== null || item.score < LOOSE_MATCH
+  const isMeant = (mentionIndex !== null || item.score < LOOSE_MATCH) && completionOf(item) !== trigger.query
   return { trigger, items, index, enterPicks: isMeant && (item.kind !== 'slash' || trigger.atPromptStart) }
+}
+
+/** What a command would be when it was picked. Once it is typed in full, Enter has something better to do. */
+function completionOf(item: SuggestionItem): string | null {
+  switch (item.kind) {
+    // Their arguments are suggested next.
+    case 'slash':
+      return item.command === 'tbench' ? null : item.command
+    case 'tbench-subcommand':
+      return item.subcommand === 'load' ? null : item.subcommand
+    case 'tbench-task':
+      return item.slug
+    default:
+      return null
+  }
 }

@@ -12,6 +12,7 @@ export const rewrite = (
     ...draft,
     promptSyncVersion: model.promptSyncVersion + 1,
     historyPosition: null,
+    awaitedHistory: '',
     mentionIndex: null,
     mentionDismissedForPrompt: null,
     dismissedTriggerFrom: null,

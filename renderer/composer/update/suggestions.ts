@@ -1,6 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import { InsertInlineChip } from '../editor/chip-commands.ts'
+import { mentionOf } from '../editor/mention.ts'
 import {
   type ComposerHandlers,
   type ComposerModel,
@@ -35,9 +36,14 @@ export const suggestionHandlers: ComposerHandlers<SuggestionMessages> = {
   },
   CycledPromptSuggestion: (model) => set(model, { suggestionIndex: model.suggestionIndex + 1 }),
 
-  SteppedHistory: (model, { direction }, { promptHistory = [] }) => {
+  SteppedHistory: (model, { direction }, { promptHistory = [], earlierHistory = '' }) => {
     const step = stepPromptHistory(direction, promptHistory, model.historyPosition, model.prompt)
-    if (!step) return model
+    if (!step) {
+      const goesOn = direction === 'backward' && earlierHistory !== '' && isWalking(model)
+      return goesOn
+        ? [set(model, { awaitedHistory: earlierHistory }), Event.RequestedEarlierHistory()]
+        : set(model, { awaitedHistory: '' })
+    }
     const { prompt, position } = step
     // What the person attached stays. What an earlier prompt had comes and goes with it.
     const recalled = promptHistory.flatMap(({ chips }) => chips)
@@ -49,6 +55,10 @@ export const suggestionHandlers: ComposerHandlers<SuggestionMessages> = {
     )
   },
 }
+
+/** The arrows lead from prompt to prompt only while that overwrites nothing. */
+export const isWalking = ({ historyPosition, prompt }: ComposerModel): boolean =>
+  historyPosition?.recalled === prompt || prompt.trim() === ''
 
 function pick(model: ComposerModel, item: SuggestionItem, { trigger }: Popover, props: ComposerProps): ComposerNext {
   const before = model.prompt.slice(0, trigger.from)
@@ -72,16 +82,11 @@ function pick(model: ComposerModel, item: SuggestionItem, { trigger }: Popover, 
     }
     default: {
       const chip = chipFromSuggestion(item)
-      const { id, kind: chipKind, label, detail, refId } = chip
-      const renderedText = item.kind === 'session' ? `@session:${item.refId}` : undefined
+      const mention = mentionOf(chip)
+      const place = { editor: editorTestId(props), from: trigger.from, to: trigger.to }
       return [
         set(model, { chips: joinById(model.chips, [chip]), mentionIndex: null }),
-        InsertInlineChip({
-          editor: editorTestId(props),
-          chip: { nodeKind: 'mentionChip', id, label, chipKind, refId, detail, renderedText },
-          from: trigger.from,
-          to: trigger.to,
-        }),
+        mention && InsertInlineChip({ ...place, chip: mention }),
       ]
     }
   }

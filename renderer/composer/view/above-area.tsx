@@ -20,7 +20,7 @@ export const ComposerAboveArea = ({ model, props, send }: ComposerParts) => (
         <DismissButton label="Dismiss paste notice" onClick={() => send(Msg.DismissedPasteNotice())} />
       </div>
     )}
-    <Images model={model} send={send} />
+    <Images model={model} props={props} send={send} />
     {props.canReadPages && <PageReader model={model} send={send} />}
   </div>
 )
@@ -66,7 +66,7 @@ const Chips = ({ model, send }: Parts) => {
   )
 }
 
-const Images = ({ model, send }: Parts) => {
+const Images = ({ model, props, send }: ComposerParts) => {
   const { attachments, imagesInWork, attachmentError } = model
   if (attachments.length + imagesInWork === 0 && !attachmentError) return null
   return (
@@ -89,6 +89,11 @@ const Images = ({ model, send }: Parts) => {
       {attachmentError && (
         <div class="vx-composer-row vx-composer-error" role="alert" data-testid="vx-attachment-error">
           <span>{attachmentError}</span>
+          {props.canEnableAttach && attachmentError === props.attachDisabledReason && (
+            <Button color="secondary" variant="ghost" size="2xs" onClick={() => send(Msg.ClickedEnableAttach())}>
+              Settings
+            </Button>
+          )}
           <DismissButton label="Dismiss image error" onClick={() => send(Msg.DismissedAttachmentError())} />
         </div>
       )}

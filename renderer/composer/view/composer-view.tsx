@@ -9,6 +9,7 @@ import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestI
 import { MentionPopover } from '../suggest/mention-popover.tsx'
 import { ghostSuggestion } from '../update/ghost-suggestion.ts'
 import { openPopover, type Popover } from '../update/popover.ts'
+import { isWalking } from '../update/suggestions.ts'
 import { ComposerAboveArea } from './above-area.tsx'
 import { ComposerActions } from './actions.tsx'
 import { ComposerAttachControl } from './attach-control.tsx'
@@ -74,6 +75,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
                 testId={editorTestId(props)}
                 prompt={model.prompt}
                 promptSyncVersion={model.promptSyncVersion}
+                chips={model.chips}
                 placeholder={
                   ghost || dictated ? '' : (props.placeholder ?? (model.editing ? 'Edit follow-up' : 'Ask anything'))
                 }
@@ -119,14 +121,13 @@ const isFull = ({ attachments, fileAttachments }: ComposerModel) =>
   attachments.length >= MOST_IMAGES && fileAttachments.length >= MOST_FILES
 
 function keysOf(model: ComposerModel, props: ComposerProps, popover: Popover | null, ghosts: number): ComposerKeys {
-  const { promptHistory = [], queuedTurns = [], running = false } = props
-  const isRecalled = model.historyPosition?.recalled === model.prompt
+  const { promptHistory = [], earlierHistory = '', queuedTurns = [], running = false } = props
   return {
     popover: popover !== null,
     enterPicks: popover?.enterPicks ?? false,
     ghosts,
-    historyBack: promptHistory.length > 0 && (isRecalled || model.prompt.trim() === ''),
-    historyForward: isRecalled,
+    historyBack: (promptHistory.length > 0 || earlierHistory !== '') && isWalking(model),
+    historyForward: model.historyPosition?.recalled === model.prompt,
     hasQueued: queuedTurns.length > 0,
     escape: popover !== null || running || model.editing !== null || ghosts > 0,
   }

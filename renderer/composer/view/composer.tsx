@@ -1,7 +1,14 @@
-import { component, mergeHandlers, Port, port, set } from '#platform/page/index.ts'
+import { component, mergeHandlers, once, Port, port, set } from '#platform/page/index.ts'
 import { citations } from '../citations/citation-channel.ts'
 import { HandedOver } from '../handed-over.ts'
-import { type ComposerMsg, type ComposerShape, initialComposer, Msg } from '../model.ts'
+import {
+  type ComposerModel,
+  type ComposerMsg,
+  type ComposerProps,
+  type ComposerShape,
+  initialComposer,
+  Msg,
+} from '../model.ts'
 import { chatHandlers } from '../update/chats.ts'
 import { fieldHandlers } from '../update/fields.ts'
 import { intakeHandlers } from '../update/intake.ts'
@@ -18,7 +25,11 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
       set(model, { imagesInWork: 0, documentsInWork: 0, ingestingUrl: null, draggingFiles: false, pasteNotice: null }),
   },
   update: mergeHandlers(chatHandlers, fieldHandlers, submitHandlers, suggestionHandlers, intakeHandlers),
-  subscriptions: () => [citations().as(Msg.ReceivedCitation)],
+  subscriptions: (model, props) => [
+    citations().as(Msg.ReceivedCitation),
+    hasAwaitedHistory(model, props) &&
+      once(`vx-composer/GoOnBack:${props.earlierHistory}`, Msg.SteppedHistory({ direction: 'backward' })),
+  ],
   view: (here) => (
     <Port of={ShownChat} args={{ gen: here.props.chatGen, id: here.props.sessionId }} on={here.send}>
       <Port of={HandedOver} on={here.send}>
@@ -27,6 +38,10 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
     </Port>
   ),
 })
+
+/** They may hold no prompt; then the next ones are asked for. */
+const hasAwaitedHistory = ({ awaitedHistory, chat }: ComposerModel, { chatGen, earlierHistory = '' }: ComposerProps) =>
+  awaitedHistory !== '' && awaitedHistory !== earlierHistory && chat.gen === chatGen
 
 /** A port because its messages are drawn at once: nobody sees or goes on with what belongs to another conversation. */
 const ShownChat = port<ComposerMsg, { gen: number | undefined; id: string | undefined }>(

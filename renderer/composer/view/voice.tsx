@@ -35,7 +35,6 @@ export const showsVoiceBar = ({ voiceState = 'off', voiceError }: ComposerProps)
 /** What the program hears, or why it can't. */
 export const VoiceBar = ({ props, send }: Omit<ComposerParts, 'model'>) => {
   const { voiceState = 'off', voiceDuplexActive = false, voiceError, voiceNote, voicePartial = '' } = props
-  const interrupts = voiceState === 'speaking'
   return (
     <div
       class="vx-composer-row"
@@ -53,18 +52,68 @@ export const VoiceBar = ({ props, send }: Omit<ComposerParts, 'model'>) => {
           “{voicePartial.trim()}”
         </span>
       )}
+      {!props.voiceBusy && <VoiceControls props={props} send={send} />}
+    </div>
+  )
+}
+
+const VoiceControls = ({ props: { voiceNeedsKey, voiceState }, send }: Omit<ComposerParts, 'model'>) => {
+  const stop = () => send(Msg.ClickedStopVoice())
+  if (voiceState === 'error') {
+    return (
+      <>
+        {voiceNeedsKey && (
+          <Button
+            color="secondary"
+            variant="ghost"
+            size="2xs"
+            testId="app-voice-settings-btn"
+            onClick={() => send(Msg.ClickedVoiceSettings())}
+          >
+            Settings
+          </Button>
+        )}
+        <Button
+          color="secondary"
+          variant="ghost"
+          size="3xs"
+          uniform
+          testId="composer-voice-dismiss-btn"
+          attrs={{ 'aria-label': 'Dismiss voice error' }}
+          onClick={stop}
+        >
+          <Icon name="x" />
+        </Button>
+      </>
+    )
+  }
+  const interrupts = voiceState === 'speaking'
+  return (
+    <>
+      {voiceState === 'dictating' && (
+        <Button
+          color="secondary"
+          variant="ghost"
+          size="2xs"
+          testId="composer-dictation-cancel-btn"
+          attrs={{ 'aria-label': 'Cancel dictation' }}
+          onClick={() => send(Msg.ClickedCancelDictation())}
+        >
+          Cancel
+        </Button>
+      )}
       <Button
         color="secondary"
         variant="ghost"
         size="2xs"
         testId="composer-voice-stop-btn"
         attrs={{ 'aria-label': interrupts ? 'Interrupt voice' : 'Stop voice' }}
-        onClick={() => send(Msg.ClickedStopVoice())}
+        onClick={stop}
       >
-        <Icon name={interrupts ? 'volume-x' : 'x'} />
+        <Icon name={interrupts ? 'volume-x' : 'stop'} />
         {interrupts ? 'Interrupt' : 'Stop'}
       </Button>
-    </div>
+    </>
   )
 }
 

@@ -133,7 +133,7 @@ export interface E2eeTransportChoice {
 export interface E2eeRegistry {
   /** Rejects when somebody is signed in and the cloud can't be reached. */
   choose(accountId: string | null, signedIn: boolean): Promise<E2eeTransportChoice>
-  /** Posts to the cloud's own address. Rejects with a message for people, and the answer's status, if any. */
-  post(path: string, body: object): Promise<unknown>
+  /** Posts to the cloud's own address. Rejects with a message for people: `failure` where the answer gives no reason. */
+  post(path: string, body: object, failure: string): Promise<unknown>
 }
 export const E2eeRegistry = Context.Service<E2eeRegistry>('vantrel/E2eeRegistry')

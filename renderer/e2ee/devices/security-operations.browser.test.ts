@@ -105,9 +105,11 @@ test('a device is let in by its code and shut out again, and signing out leaves 
   expect(wrong).toEqual({ ok: false, message: `SAS code mismatch: expected ${expectedSasCode}, entered 1.` })
   const other = { ...account, targetDeviceId: 'dev_x', expectedSasCode, qrString }
   expect(await trusted.approvePendingDevice(other)).toMatchObject({ message: expect.stringContaining('not dev_x') })
-  expect(await trusted.approvePendingDevice({ ...account, targetDeviceId, expectedSasCode })).toMatchObject({
-    ok: true,
-  })
+  // The digits alone could be those of a stranger's device.
+  const byDigits = await trusted.approvePendingDevice({ ...account, targetDeviceId, expectedSasCode })
+  expect(byDigits).toEqual({ ok: false, message: "Scan the new device's QR code." })
+  const scanned = { ...account, targetDeviceId, expectedSasCode, qrString }
+  expect(await trusted.approvePendingDevice(scanned)).toMatchObject({ ok: true })
   expect(await added.completeSasApproval(account)).toMatchObject({ ok: true, epoch: 1 })
 
   const own = (await trusted.loadSnapshot(account)).currentDeviceId

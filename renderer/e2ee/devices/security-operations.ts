@@ -185,8 +185,8 @@ export class SecurityOperations {
       if (!device) throw new Error(`Pending device ${targetDeviceId} was not found.`)
       const computed = sasCodeOf(device, manager.accountId)
       if (computed !== entered) throw new Error(`SAS code mismatch: expected ${computed}, entered ${entered}.`)
-      const { deviceId: approvedDeviceId } = await manager.approve(device)
-      return { approvedDeviceId, verifiedSasCode: computed, snapshot: await takeSnapshot(account) }
+      // A stranger's device can be given keys that show the same digits. Only the code carries the keys themselves.
+      throw new Error("Scan the new device's QR code.")
     })
   }
 

@@ -33,7 +33,7 @@ export async function registerTeamCmek(
   }
   const serviceAccountEmail = input.serviceAccountEmail?.trim()
   const body = { kmsKeyResource, kmsProvider: input.kmsProvider, ...(serviceAccountEmail && { serviceAccountEmail }) }
-  return answered(registry.post(pathOf(teamId), body), (answer) => {
+  return answered(registry.post(pathOf(teamId), body, 'CMEK verification failed'), (answer) => {
     const status = textOf(answer.status)
     return {
       cmkKeyId: textOf(answer.cmkKeyId) ?? '',
@@ -61,7 +61,8 @@ export async function evictTeamCmekCache(
 ): Promise<Outcome<{ result: CmekEviction }>> {
   const teamId = id.trim()
   if (!teamId) return { ok: false, message: 'Team ID is required to evict cached CMEK keys.' }
-  return answered(registry.post(`${pathOf(teamId)}/evict`, {}), (answer) => ({
+  const asked = registry.post(`${pathOf(teamId)}/evict`, {}, 'Failed to evict cached CMEK keys')
+  return answered(asked, (answer) => ({
     ok: booleanOf(answer.ok) ?? true,
     teamId: trimmedTextOf(answer.teamId) ?? teamId,
     evictedCount: numberOf(answer.evictedCount) ?? 0,

@@ -2,7 +2,7 @@ import { formatUsdMicros } from '../../base/format.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { agoText, formatCents, microsToCents } from '../labels.ts'
+import { formatCents, formatRelativeAge, microsToCents } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
 import type { CreditLedgerEntry } from '../records.ts'
 import { Awaited, type Shown } from '../view/pieces.tsx'
@@ -32,7 +32,7 @@ export const CreditsTab = (here: Shown) => {
             loading={working.includes(`pay:${cents}`)}
             disabled={isBusy}
             testId={`mesh-credits-add-${cents / 100}`}
-            onClick={() => here.send(Msg.WantedCredits({ cents }))}
+            onClick={() => here.send(Msg.ClickedAddCredits({ cents }))}
           >
             {`${cents === USUAL_AMOUNT ? 'Add ' : '+'}$${cents / 100}`}
           </Button>
@@ -49,7 +49,7 @@ export const CreditsTab = (here: Shown) => {
                   key={entry.entryId}
                   size="settings"
                   title={titleOf(entry)}
-                  subtitle={[agoText(entry.createdAtMs, now), tokensOf(entry)].filter(Boolean).join(' · ')}
+                  subtitle={[formatRelativeAge(entry.createdAtMs, now), tokensOf(entry)].filter(Boolean).join(' · ')}
                   control={`${entry.deltaMicros < 0 ? '−' : '+'}${formatUsdMicros(Math.abs(entry.deltaMicros))}`}
                 />
               ))

@@ -5,7 +5,7 @@ import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { SwitchControl } from '../../ui/controls/switch-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
-import { agoText, formatCents, microsToCents } from '../labels.ts'
+import { formatCents, formatRelativeAge, microsToCents } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
 import type { MeshEarnStatus } from '../records.ts'
 import { Awaited, Figures, type Shown } from '../view/pieces.tsx'
@@ -66,7 +66,7 @@ const Head = ({ earn, model: { working }, send }: EarnProps) => {
           size="sm"
           loading={working.includes('claim')}
           testId="mesh-earn-claim"
-          onClick={() => send(Msg.ClaimedRewards())}
+          onClick={() => send(Msg.ClickedClaimRewards())}
         >
           Claim {formatCents(claimableCents)}
         </Button>
@@ -144,13 +144,13 @@ const Activity = ({ earn: { activity }, model: { now, openActivityId }, send }: 
             id,
             title,
             state,
-            summary: [summary, agoText(atMs, now)].filter(Boolean).join(' · '),
+            summary: [summary, formatRelativeAge(atMs, now)].filter(Boolean).join(' · '),
             ...(receipt && {
               expanded: id === openActivityId,
               details: <code class="vx-mesh-receipt">{receipt}</code>,
             }),
           }))}
-          onToggle={(id) => send(Msg.ToggledActivity({ id }))}
+          onToggle={(id) => send(Msg.ToggledActivityItem({ id }))}
         />
       )
     }

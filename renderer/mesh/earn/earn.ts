@@ -6,28 +6,31 @@ import type { MeshEarnStatus } from '../records.ts'
 import { begin, end, failure, info, load, loaded, success } from '../steps.ts'
 
 export const earnHandlers: MeshHandlers<EarnMessages> = {
-  GotEarnStatus: (model, { answer }) => loaded(model, 'earn', answer, (earn) => ({ earn })),
+  SettledEarnStatus: (model, { answer }) => loaded(model, 'earn', answer, (earn) => ({ earn })),
 
   ChangedPreferences: (model, change) => [
     begin(model, workOf(change)),
-    UpdateEarnPrefs(change).as((answer) => Msg.SavedPreferences({ change, answer })),
+    UpdateEarnPrefs(change).as((answer) => Msg.SettledEarnPrefs({ change, answer })),
   ],
-  SavedPreferences: (model, { change, answer: { value, error } }) => {
+  SettledEarnPrefs: (model, { change, answer: { value, error } }) => {
     const saved = change.enabled === false ? info('Earn mode paused.') : success('Earn preferences saved.')
     const ended = end(model, workOf(change), value ? saved : failure(error))
     const earn = value && ended.earn ? withPreferences(ended.earn, value.preferences) : ended.earn
     return load(set(ended, { earn }), 'earn', 'overview')
   },
 
-  ClaimedRewards: (model) => [begin(model, 'claim'), ClaimSwarmXp().as((answer) => Msg.GotRewards({ answer }))],
-  GotRewards: (model, { answer: { value, error } }) => {
+  ClickedClaimRewards: (model) => [
+    begin(model, 'claim'),
+    ClaimSwarmXp().as((answer) => Msg.SettledClaimRewards({ answer })),
+  ],
+  SettledClaimRewards: (model, { answer: { value, error } }) => {
     const cents = value?.claimedCents ?? microsToCents(value?.claimedMicros ?? value?.grantedMicros ?? 0)
     const got = cents > 0 ? `Claimed ${formatCents(cents)} in credits.` : 'Rewards synced.'
     const reason = error ?? value?.error
     return load(end(model, 'claim', reason ? failure(reason) : success(got)), 'earn', 'credits')
   },
 
-  ToggledActivity: (model, { id }) => set(model, { openActivityId: model.openActivityId === id ? null : id }),
+  ToggledActivityItem: (model, { id }) => set(model, { openActivityId: model.openActivityId === id ? null : id }),
 }
 
 const workOf = ({ classes }: PreferenceChange): Work => (classes ? `class:${Object.keys(classes)}` : 'earning')

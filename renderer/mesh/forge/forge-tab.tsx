@@ -8,9 +8,9 @@ import { SegmentedControl } from '../../ui/controls/segmented-control.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import { agoText } from '../labels.ts'
+import { formatRelativeAge } from '../labels.ts'
 import { type Forge, Msg } from '../page-shape.ts'
-import { modelItems } from '../playground/playground.ts'
+import { playgroundModelOptions } from '../playground/playground.ts'
 import type { MeshForgeJob } from '../records.ts'
 import { Awaited, type Shown } from '../view/pieces.tsx'
 
@@ -64,10 +64,10 @@ export const ForgeTab = (here: Shown) => {
                 size="settings"
                 ring={ringOf(job)}
                 title={job.name}
-                subtitle={`${modeLabels[job.mode]}, ${agoText(job.createdAtMs, now)}`}
+                subtitle={`${modeLabels[job.mode]}, ${formatRelativeAge(job.createdAtMs, now)}`}
                 selected={job === selected}
                 mainTestId={`mesh-forge-job-${job.jobId}`}
-                onSelect={() => here.send(Msg.SelectedJob({ id: job.jobId }))}
+                onSelect={() => here.send(Msg.SelectedForgeJob({ id: job.jobId }))}
               />
             ))}
           </RowList>
@@ -114,7 +114,7 @@ const NewJob = (here: Shown) => {
       data-testid="mesh-forge-new-form"
       onSubmit={(event) => {
         event.preventDefault()
-        if (!isBusy) send(Msg.OrderedJob())
+        if (!isBusy) send(Msg.ClickedCreateForgeJob())
       }}
     >
       <Input
@@ -129,7 +129,7 @@ const NewJob = (here: Shown) => {
       />
       <SelectControl
         value={baseModel}
-        items={modelItems(model.overview)}
+        items={playgroundModelOptions(model.overview)}
         ariaLabel="Base model"
         testId="mesh-forge-new-base-model"
         onPicked={({ value }) => change(here, { baseModel: value })}
@@ -159,7 +159,7 @@ const Job = ({ job, send }: Shown & { job: MeshForgeJob }) => (
         variant="outline"
         size="sm"
         testId="mesh-forge-test"
-        onClick={() => send(Msg.TriedJob({ job }))}
+        onClick={() => send(Msg.ClickedTestForgeJob({ job }))}
       >
         Test
       </Button>

@@ -5,28 +5,29 @@ import type { MeshForgeJob } from '../records.ts'
 import { begin, end, failure, goTo, info, load, loaded, success } from '../steps.ts'
 
 export const forgeHandlers: MeshHandlers<ForgeMessages> = {
-  GotJobs: (model, { answer }) => loaded(model, 'jobs', answer, ({ jobs }) => ({ jobs })),
+  SettledForgeJobs: (model, { answer }) => loaded(model, 'jobs', answer, ({ jobs }) => ({ jobs })),
   ChangedForge: (model, { changes }) => set(model, { forge: set(model.forge, changes) }),
-  SelectedJob: (model, { id }) => [
+  SelectedForgeJob: (model, { id }) => [
     set(model, { forge: set(model.forge, { selectedId: id }) }),
-    FetchForgeJobDetail({ id }).as((answer) => Msg.GotJob({ answer })),
+    FetchForgeJobDetail({ id }).as((answer) => Msg.SettledForgeJobDetail({ answer })),
   ],
   // The list tells of it too, so nobody misses an answer that doesn't come.
-  GotJob: (model, { answer: { value } }) => (value ? set(model, { jobs: withJob(model, value) }) : model),
+  SettledForgeJobDetail: (model, { answer: { value } }) =>
+    value ? set(model, { jobs: withJob(model, value) }) : model,
 
-  OrderedJob: (model) => {
+  ClickedCreateForgeJob: (model) => {
     const { name, baseModel, mode } = model.forge
     if (!name.trim()) return set(model, { notice: { tone: 'warning', text: 'Enter an adapter name first.' } })
     const ordered = CreateForgeJob({ name: name.trim(), baseModel, mode })
-    return [begin(model, 'job'), ordered.as((answer) => Msg.QueuedJob({ answer }))]
+    return [begin(model, 'job'), ordered.as((answer) => Msg.SettledCreateForgeJob({ answer }))]
   },
-  QueuedJob: (model, { answer: { value: job, error } }) => {
+  SettledCreateForgeJob: (model, { answer: { value: job, error } }) => {
     if (!job) return end(model, 'job', failure(error))
     const forge = set(model.forge, { formOpen: false, name: '', selectedId: job.jobId })
     return load(set(end(model, 'job', success('Forge job queued.')), { forge, jobs: withJob(model, job) }), 'jobs')
   },
 
-  TriedJob: (model, { job: { name, baseModel } }) => {
+  ClickedTestForgeJob: (model, { job: { name, baseModel } }) => {
     const prompt = `Evaluate adapter ${name} on a concise test task.`
     const tried = set(model, { playground: set(model.playground, { model: baseModel, prompt }) })
     return goTo(tried, 'playground', info(`Playground has the base model of ${name}.`))

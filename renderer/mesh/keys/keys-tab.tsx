@@ -6,7 +6,7 @@ import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
 import { apiAddress } from '../cloud-address.ts'
-import { agoText, tierItems, tierOf } from '../labels.ts'
+import { formatRelativeAge, tierItems, tierOf } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
 import { clientSample } from '../playground/code-samples.ts'
 import type { MeshApiKey } from '../records.ts'
@@ -28,7 +28,7 @@ export const KeysTab = (here: Shown) => {
           size="sm"
           loading={model.working.includes('new-key')}
           testId="mesh-api-create-key"
-          onClick={() => send(Msg.WantedKey({}))}
+          onClick={() => send(Msg.ClickedCreateApiKey({}))}
         >
           {keys.length === 0 ? 'Create key' : 'New key'}
         </Button>
@@ -39,7 +39,7 @@ export const KeysTab = (here: Shown) => {
           detail="Shown once"
           code={model.newKey.secret}
           testId="mesh-api-new-secret"
-          onDismiss={() => send(Msg.DismissedSecret())}
+          onDismiss={() => send(Msg.DismissedNewlyMintedKey())}
         />
       )}
       <SettingsSection
@@ -63,7 +63,7 @@ export const KeysTab = (here: Shown) => {
                 items={tierItems}
                 ariaLabel="Minimum tier"
                 testId="mesh-api-default-tier"
-                onPicked={({ value }) => send(Msg.ChangedNewKeyTier({ tier: tierOf(value) }))}
+                onPicked={({ value }) => send(Msg.ChangedApiDefaultMinTier({ tier: tierOf(value) }))}
               />
             }
           />,
@@ -102,7 +102,7 @@ const Key = ({ known, model: { now, working }, send }: Shown & { known: MeshApiK
       size="settings"
       ring={isBusy ? { state: 'working' } : { state: 'semantic' }}
       title={label}
-      subtitle={`${prefix}•••• · ${lastUsedAtMs === null ? 'Never used' : `Used ${agoText(lastUsedAtMs, now)}`}`}
+      subtitle={`${prefix}•••• · ${lastUsedAtMs === null ? 'Never used' : `Last used ${formatRelativeAge(lastUsedAtMs, now)}`}`}
       control={
         <>
           <SelectControl
@@ -111,7 +111,7 @@ const Key = ({ known, model: { now, working }, send }: Shown & { known: MeshApiK
             disabled={isBusy}
             ariaLabel={`${label} minimum tier`}
             testId={`mesh-api-key-tier-${keyId}`}
-            onPicked={({ value }) => send(Msg.ChangedKeyTier({ keyId, tier: tierOf(value) }))}
+            onPicked={({ value }) => send(Msg.ChangedApiKeyMinTier({ keyId, tier: tierOf(value) }))}
           />
           <DropdownMenu
             triggerLabel={`More for ${label}`}
@@ -125,7 +125,7 @@ const Key = ({ known, model: { now, working }, send }: Shown & { known: MeshApiK
               { value: 'revoke', label: 'Revoke', danger: true, testId: `mesh-api-revoke-${keyId}` },
             ]}
             onPicked={({ value }) =>
-              send(value === 'revoke' ? Msg.RevokedKey({ keyId }) : Msg.WantedKey({ old: known }))
+              send(value === 'revoke' ? Msg.ClickedRevokeApiKey({ keyId }) : Msg.ClickedCreateApiKey({ old: known }))
             }
           />
         </>

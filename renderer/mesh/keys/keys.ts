@@ -5,16 +5,16 @@ import type { MeshApiKey } from '../records.ts'
 import { begin, end, failure, info, load, loaded, success } from '../steps.ts'
 
 export const keyHandlers: MeshHandlers<KeyMessages> = {
-  GotKeys: (model, { answer }) => loaded(model, 'keys', answer, ({ keys }) => ({ keys })),
-  ChangedNewKeyTier: (model, { tier }) => set(model, { keyTier: tier }),
+  SettledApiKeys: (model, { answer }) => loaded(model, 'keys', answer, ({ keys }) => ({ keys })),
+  ChangedApiDefaultMinTier: (model, { tier }) => set(model, { keyTier: tier }),
 
-  WantedKey: (model, { old }) => {
+  ClickedCreateApiKey: (model, { old }) => {
     const wanted = old
       ? { label: old.label, minTier: old.minTier, rotateKeyId: old.keyId }
       : { label: `Mesh Key ${usableKeys(model).length + 1}`, minTier: model.keyTier }
-    return [begin(model, workOn(old)), CreateApiKey(wanted).as((answer) => Msg.GotKey({ old, answer }))]
+    return [begin(model, workOn(old)), CreateApiKey(wanted).as((answer) => Msg.SettledCreateApiKey({ old, answer }))]
   },
-  GotKey: (model, { old, answer: { value, error } }, _, { now }) => {
+  SettledCreateApiKey: (model, { old, answer: { value, error } }, _, { now }) => {
     if (!value) return end(model, workOn(old), failure(error))
     const { key, secret, rotatedKeyId } = value
     const others = model.keys?.map((known) => (known.keyId === rotatedKeyId ? { ...known, revokedAtMs: now } : known))
@@ -22,19 +22,19 @@ export const keyHandlers: MeshHandlers<KeyMessages> = {
     const changes = { keys: [key, ...(others ?? [])], newKey: { secret, label: key.label } }
     return load(set(ended, changes), 'keys')
   },
-  DismissedSecret: (model) => set(model, { newKey: null }),
+  DismissedNewlyMintedKey: (model) => set(model, { newKey: null }),
 
-  ChangedKeyTier: (model, { keyId, tier }) => [
+  ChangedApiKeyMinTier: (model, { keyId, tier }) => [
     begin(model, `key:${keyId}`),
     UpdateApiKey({ keyId, minTier: tier }).as((answer) =>
-      Msg.ChangedKey({ keyId, answer, done: success('Key privacy tier updated.') }),
+      Msg.SettledUpdateApiKey({ keyId, answer, done: success('Key privacy tier updated.') }),
     ),
   ],
-  RevokedKey: (model, { keyId }) => [
+  ClickedRevokeApiKey: (model, { keyId }) => [
     begin(model, `key:${keyId}`),
-    RevokeApiKey({ keyId }).as((answer) => Msg.ChangedKey({ keyId, answer, done: info('API key revoked.') })),
+    RevokeApiKey({ keyId }).as((answer) => Msg.SettledUpdateApiKey({ keyId, answer, done: info('API key revoked.') })),
   ],
-  ChangedKey: (model, { keyId, done, answer: { value: key, error } }) => {
+  SettledUpdateApiKey: (model, { keyId, done, answer: { value: key, error } }) => {
     const ended = end(model, `key:${keyId}`, key ? done : failure(error))
     if (!key) return ended
     return load(set(ended, { keys: ended.keys?.map((known) => (known.keyId === keyId ? key : known)) ?? null }), 'keys')

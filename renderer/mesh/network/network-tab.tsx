@@ -78,7 +78,7 @@ const NARROW_PX = 720
 const Graph = ({ topology: { edges, nodes }, ...here }: ViewProps) => {
   const { model, send } = here
   const { detailsOpen, graph } = model.network
-  if (nodes.length === 0) return <NoComputers {...here} detail="Pair a computer to join." />
+  if (nodes.length === 0) return <NoComputers {...here} detail="Pair Desktop to join" />
   const selected = nodes.find(({ id }) => id === graph.selectedId)
   return (
     <SplineGraph
@@ -96,7 +96,7 @@ const Graph = ({ topology: { edges, nodes }, ...here }: ViewProps) => {
             node={selected}
             detailsOpen={detailsOpen}
             onDetails={(open) => change(here, { detailsOpen: open })}
-            onTry={() => send(Msg.TriedNode({ id: selected.id }))}
+            onTry={() => send(Msg.ClickedNodeAction({ id: selected.id }))}
           />
         )
       }
@@ -137,7 +137,9 @@ const Swarm = ({ topology: { swarmModels }, model, send }: ViewProps) => {
                       size="sm"
                       loading={model.working.includes(`seed:${id}`)}
                       testId={`mesh-swarm-seed-${id}`}
-                      onClick={() => send(Msg.ToggledSeeding({ modelId: id, action: seeding ? 'pause' : 'resume' }))}
+                      onClick={() =>
+                        send(Msg.ClickedToggleSwarmSeed({ modelId: id, action: seeding ? 'pause' : 'resume' }))
+                      }
                     >
                       {seeding ? 'Pause' : 'Seed'}
                     </Button>
@@ -156,7 +158,7 @@ const Swarm = ({ topology: { swarmModels }, model, send }: ViewProps) => {
 
 const Fleets = ({ topology: { fleets, hosts }, ...here }: ViewProps) => {
   const { model, send } = here
-  if (hosts.length === 0) return <NoComputers {...here} detail="Pair a computer to give it your preferences." />
+  if (hosts.length === 0) return <NoComputers {...here} detail="Pair Desktop to sync" />
   const { fleetSynced } = model.network
   return (
     <>
@@ -168,7 +170,7 @@ const Fleets = ({ topology: { fleets, hosts }, ...here }: ViewProps) => {
           size="sm"
           loading={model.working.includes('fleet')}
           testId="mesh-fleet-sync-cta"
-          onClick={() => send(Msg.SyncedFleet())}
+          onClick={() => send(Msg.ClickedSyncFleet())}
         >
           {fleetSynced ? 'Synced' : 'Sync'}
         </Button>
@@ -214,7 +216,7 @@ const PairButton = ({ model, send, solid }: Shown & { solid?: boolean }) => (
     size="sm"
     loading={model.working.includes('pair')}
     testId="mesh-pair-device"
-    onClick={() => send(Msg.PairedComputer())}
+    onClick={() => send(Msg.ClickedPairDevice())}
   >
     Pair device
   </Button>

@@ -1,11 +1,11 @@
 import { countOf } from '../../base/format.ts'
 import { SplineGraphInspector } from '../../ui/graph/graph-inspector.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import { tierLabels } from '../labels.ts'
-import type { MeshNode } from '../records.ts'
+import { meshModeLabel } from '../labels.ts'
+import type { MeshTopologyNode } from '../records.ts'
 
 interface NodeCardProps {
-  readonly node: MeshNode
+  readonly node: MeshTopologyNode
   readonly detailsOpen: boolean
   readonly onDetails: (open: boolean) => void
   readonly onTry: () => void
@@ -15,7 +15,7 @@ interface NodeCardProps {
 export const NodeCard = ({ node, detailsOpen, onDetails, onTry }: NodeCardProps) => {
   const { hardware, label, online, privacyTier, region, role, seededCount = 0, stateLabel } = node
   const state = online ? 'Online' : 'Offline'
-  const tier = privacyTier && tierLabels[privacyTier]
+  const tier = privacyTier && meshModeLabel[privacyTier]
   const bullets = [hardware, tier, region, seededCount > 0 && `${countOf(seededCount, 'model')} seeded`]
   const told = bullets.flatMap((bullet) => bullet || [])
   return (
@@ -43,7 +43,7 @@ export const NodeCard = ({ node, detailsOpen, onDetails, onTry }: NodeCardProps)
 
 const detail = (label: string, value: string | undefined) => (value ? [{ label, value }] : [])
 
-function ringOf({ online, role }: MeshNode): StatusRingProps {
+function ringOf({ online, role }: MeshTopologyNode): StatusRingProps {
   if (role === 'hub') return { state: 'person', label: 'Centre' }
   return online ? { state: 'semantic', tone: 'ok', label: 'Online' } : { state: 'idle', label: 'Offline' }
 }

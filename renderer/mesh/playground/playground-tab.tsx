@@ -5,24 +5,25 @@ import { Textarea } from '../../ui/controls/textarea.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import { apiAddress } from '../cloud-address.ts'
-import { tierItems, tierLabels, tierOf } from '../labels.ts'
+import { meshModeLabel, tierItems, tierOf } from '../labels.ts'
 import { Msg, type Playground, type PlaygroundDraft } from '../page-shape.ts'
 import type { Shown } from '../view/pieces.tsx'
 import { curlSample } from './code-samples.ts'
-import { modelItems } from './playground.ts'
+import { playgroundModelOptions } from './playground.ts'
 
 /** Tries a model of the network. */
 export const PlaygroundTab = (here: Shown) => {
   const { model, send } = here
   const { playground } = model
   const { codeOpen, prompt, run } = playground
-  const name = modelItems(model.overview).find(({ value }) => value === playground.model)?.label ?? playground.model
+  const name =
+    playgroundModelOptions(model.overview).find(({ value }) => value === playground.model)?.label ?? playground.model
   return (
     <div class="vx-mesh-playground" data-testid="mesh-tab-playground">
       <div class="vx-mesh-stack">
         <div class="vx-mesh-head">
           <h2>{name}</h2>
-          <p>{tierLabels[playground.tier]}</p>
+          <p>{meshModeLabel[playground.tier]}</p>
           <Button
             color="secondary"
             variant="ghost"
@@ -48,7 +49,7 @@ export const PlaygroundTab = (here: Shown) => {
             loading={run !== null}
             disabled={!prompt.trim()}
             testId="mesh-playground-run"
-            onClick={() => send(Msg.StartedRun())}
+            onClick={() => send(Msg.ClickedRunPlayground())}
           >
             Run
           </Button>
@@ -56,7 +57,7 @@ export const PlaygroundTab = (here: Shown) => {
         <Textarea
           value={prompt}
           rows={5}
-          placeholder="Enter prompt…"
+          placeholder="Enter prompt..."
           ariaLabel="Prompt"
           disabled={run !== null}
           testId="mesh-playground-prompt"
@@ -65,7 +66,7 @@ export const PlaygroundTab = (here: Shown) => {
             onKeyDown(event) {
               if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
               event.preventDefault()
-              send(Msg.StartedRun())
+              send(Msg.ClickedRunPlayground())
             },
           }}
         />
@@ -116,7 +117,7 @@ const Settings = (here: Shown) => {
         <span>Model</span>
         <SelectControl
           value={model}
-          items={modelItems(here.model.overview)}
+          items={playgroundModelOptions(here.model.overview)}
           block
           ariaLabel="Model"
           testId="mesh-playground-model"

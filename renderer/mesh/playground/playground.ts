@@ -1,12 +1,12 @@
 import { set } from '#platform/page/index.ts'
-import { shortReason } from '../labels.ts'
+import { noticeText } from '../labels.ts'
 import { AUTOMATIC_MODEL, type MeshHandlers, type Playground, type PlaygroundMessages } from '../page-shape.ts'
 import type { MeshOverview } from '../records.ts'
 import { load } from '../steps.ts'
 
 export const playgroundHandlers: MeshHandlers<PlaygroundMessages> = {
   ChangedPlayground: (model, { draft }) => set(model, { playground: set(model.playground, draft) }),
-  StartedRun: (model, _, __, fresh) => {
+  ClickedRunPlayground: (model, _, __, fresh) => {
     const { model: name, tier, temperature, maxTokens, prompt, run } = model.playground
     if (run || !prompt.trim()) return model
     const begun: Partial<Playground> = {
@@ -21,15 +21,15 @@ export const playgroundHandlers: MeshHandlers<PlaygroundMessages> = {
   Heard: (model, { news }) => {
     const { playground } = model
     switch (news._tag) {
-      case 'Grew': {
+      case 'ReceivedPgDelta': {
         const { text, tokensPerSecond } = news
         const grown = set(playground, { output: playground.output + text, telemetry: `${tokensPerSecond} tok/s` })
         return set(model, { playground: grown })
       }
-      case 'Ended':
+      case 'CompletedPgStream':
         return load(set(model, { playground: set(playground, { run: null, telemetry: news.summary }) }), 'credits')
-      case 'Failed': {
-        const error = shortReason(news.reason)
+      case 'FailedPgStream': {
+        const error = noticeText(news.reason)
         return set(model, { playground: set(playground, { run: null, telemetry: null, error }) })
       }
     }
@@ -37,7 +37,7 @@ export const playgroundHandlers: MeshHandlers<PlaygroundMessages> = {
 }
 
 /** The models that the network offers, for a select. */
-export function modelItems(overview: MeshOverview | null) {
+export function playgroundModelOptions(overview: MeshOverview | null) {
   const items = overview?.supportedModels.map(({ id, label }) => ({ value: id, label })) ?? []
   return items.length > 0 ? items : [{ value: AUTOMATIC_MODEL, label: 'Vantrel Cloud (Auto)' }]
 }

@@ -12,7 +12,7 @@ test('only who pauses reads that earning is paused', () => {
   const preferences = { enabled: false, mode: 'only_me', classes: { stoba: true }, updatedAtMs: 0 } as const
   const answer = { value: { ok: true, preferences, syncedHostIds: [] } }
   const saved = (change: object) =>
-    update(MeshPage, initial, Msg.SavedPreferences({ change, answer }), props).model.notice?.text
+    update(MeshPage, initial, Msg.SettledEarnPrefs({ change, answer }), props).model.notice?.text
   expect(saved({ classes: { stoba: true } })).toBe('Earn preferences saved.')
   expect(saved({ enabled: false })).toBe('Earn mode paused.')
 })
@@ -23,16 +23,16 @@ test.each([
   [{}, 'Rewards synced.'],
   [{ error: 'Monthly cap reached' }, 'Monthly cap reached'],
 ])('who claims rewards reads what came of it: %j', (value, text) => {
-  expect(update(MeshPage, initial, Msg.GotRewards({ answer: { value } }), props).model.notice?.text).toBe(text)
+  expect(update(MeshPage, initial, Msg.SettledClaimRewards({ answer: { value } }), props).model.notice?.text).toBe(text)
 })
 
 test('a list that was asked for before a change does not undo it', () => {
   const key = { keyId: 'k', label: 'K', prefix: 'vx', minTier: 'auto', lastUsedAtMs: null, revokedAtMs: null } as const
   const job = { jobId: 'j' } as MeshForgeJob
   const steps = [
-    Msg.GotKey({ answer: { value: { key, secret: 's', rotatedKeyId: null } } }),
-    Msg.ChangedKey({ keyId: 'k', answer: { value: key }, done: { tone: 'info', text: 'API key revoked.' } }),
-    Msg.QueuedJob({ answer: { value: job } }),
+    Msg.SettledCreateApiKey({ answer: { value: { key, secret: 's', rotatedKeyId: null } } }),
+    Msg.SettledUpdateApiKey({ keyId: 'k', answer: { value: key }, done: { tone: 'info', text: 'API key revoked.' } }),
+    Msg.SettledCreateForgeJob({ answer: { value: job } }),
   ]
   const asked = steps.flatMap((step) => update(MeshPage, initial, step, props).asked)
   expect(asked.map((request) => 'run' in request && request.run)).toEqual([
@@ -46,7 +46,7 @@ test('a model that the network no longer offers is left for one that it does', (
   const value = { ...told, supportedModels: [{ ...model, id: 'a' }, model] }
   const chosen = (id: string) => {
     const before = { ...initial, playground: { ...initial.playground, model: id } }
-    return update(MeshPage, before, Msg.GotOverview({ answer: { value } }), props).model.playground.model
+    return update(MeshPage, before, Msg.SettledOverview({ answer: { value } }), props).model.playground.model
   }
   expect(['b', 'gone'].map(chosen)).toEqual(['b', 'a'])
 })
@@ -54,8 +54,8 @@ test('a model that the network no longer offers is left for one that it does', (
 test('a run can be stopped, and what has come of its answer stays', () => {
   const asked = { ...initial, playground: { ...initial.playground, prompt: 'Hello' } }
   const steps = [
-    Msg.StartedRun(),
-    Msg.Heard({ news: { _tag: 'Grew', text: 'Good', tokensPerSecond: 1 } }),
+    Msg.ClickedRunPlayground(),
+    Msg.Heard({ news: { _tag: 'ReceivedPgDelta', text: 'Good', tokensPerSecond: 1 } }),
     Msg.StoppedRun(),
   ]
   const { playground } = steps.reduce((model, step) => update(MeshPage, model, step, props).model, asked)

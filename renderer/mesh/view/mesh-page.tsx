@@ -10,19 +10,19 @@ import {
   initialModel,
   type LoadName,
   type MeshHandlers,
+  type MeshNotice,
   type MeshPageModel,
   type MeshPageShape,
   Msg,
-  type Notice,
   type PageMessages,
 } from '../page-shape.ts'
-import { modelItems, playgroundHandlers } from '../playground/playground.ts'
+import { playgroundHandlers, playgroundModelOptions } from '../playground/playground.ts'
 import { begin, end, failure, goTo, info, load, loaded } from '../steps.ts'
-import type { MeshTab } from '../tabs.ts'
+import type { MeshPageTab } from '../tabs.ts'
 import { PageView } from './page-view.tsx'
 
 /** What each tab shows besides the overview. */
-const shownOn: Readonly<Record<MeshTab, readonly LoadName[]>> = {
+const shownOn: Readonly<Record<MeshPageTab, readonly LoadName[]>> = {
   earn: ['credits', 'earn'],
   network: ['topology'],
   playground: ['credits'],
@@ -33,12 +33,12 @@ const shownOn: Readonly<Record<MeshTab, readonly LoadName[]>> = {
 }
 
 const pageHandlers: MeshHandlers<PageMessages> = {
-  Entered: (model, _, { account, tab = model.tab }, { now }) =>
+  SyncedProps: (model, _, { account, tab = model.tab }, { now }) =>
     account === null
       ? load(set(model, { now, notice: null }), 'overview')
       : load(set(model, { now }), 'overview', ...shownOn[tab]),
-  ChoseTab: (model, { tab }) => goTo(model, tab),
-  WentBack: (model) => [model, Event.WentBack()],
+  ClickedTab: (model, { tab }) => goTo(model, tab),
+  ClickedBackToChat: (model) => [model, Event.WentBack()],
   WantedSignIn: (model) => [model, Event.WantedSignIn()],
   DismissedNotice: (model) => set(model, { notice: null }),
   MinutePassed: (model, _, __, { now }) => set(model, { now }),
@@ -46,7 +46,7 @@ const pageHandlers: MeshHandlers<PageMessages> = {
   CameBack: (model) => load(model, 'credits'),
 
   // The page has other things to show than why this didn't come.
-  GotOverview: (model, { answer }) => {
+  SettledOverview: (model, { answer }) => {
     const { notice } = model
     return set(
       loaded(model, 'overview', answer, (overview) => withModelsOf(model, overview)),
@@ -54,18 +54,18 @@ const pageHandlers: MeshHandlers<PageMessages> = {
     )
   },
 
-  GotCredits: (model, { answer }) => loaded(model, 'credits', answer, (credits) => ({ credits })),
-  WantedCredits: (model, { cents }) => [
+  SettledCredits: (model, { answer }) => loaded(model, 'credits', answer, (credits) => ({ credits })),
+  ClickedAddCredits: (model, { cents }) => [
     begin(model, `pay:${cents}`),
-    CreateCreditsCheckout({ cents }).as((error) => Msg.OpenedCheckout({ cents, error })),
+    CreateCreditsCheckout({ cents }).as((error) => Msg.SettledAddCredits({ cents, error })),
   ],
-  OpenedCheckout: (model, { cents, error }) =>
+  SettledAddCredits: (model, { cents, error }) =>
     end(model, `pay:${cents}`, error === null ? info('Opening checkout.') : failure(error, 'warning')),
 }
 
 /** Models that the network no longer has can't be chosen any more. */
 function withModelsOf({ playground, forge }: MeshPageModel, overview: NonNullable<MeshPageModel['overview']>) {
-  const items = modelItems(overview)
+  const items = playgroundModelOptions(overview)
   const offered = (id: string) => (items.some(({ value }) => value === id) ? id : (items[0]?.value ?? id))
   return {
     overview,
@@ -76,7 +76,7 @@ function withModelsOf({ playground, forge }: MeshPageModel, overview: NonNullabl
 
 const NOTICE_MS = 5000
 const endNotice = () => Msg.DismissedNotice()
-const isGoodNews = ({ tone }: Notice) => tone === 'success' || tone === 'info'
+const isGoodNews = ({ tone }: MeshNotice) => tone === 'success' || tone === 'info'
 
 const idle = { notice: null, loading: [], working: [] }
 
@@ -94,7 +94,7 @@ export const MeshPage = component<MeshPageShape>('MeshPage', {
     },
   },
   subscriptions: (model, { account, tab = model.tab }) => [
-    once(`mesh/Entered:${tab}:${account}`, Msg.Entered()),
+    once(`mesh/Entered:${tab}:${account}`, Msg.SyncedProps()),
     every('mesh/Minute', 60_000, () => Msg.MinutePassed()),
     model.notice && isGoodNews(model.notice) && every(`mesh/Notice:${model.notice.text}`, NOTICE_MS, endNotice),
     // Back from the page where one pays.

@@ -14,13 +14,13 @@ import { formatCents, microsToCents } from '../labels.ts'
 import { NetworkTab } from '../network/network-tab.tsx'
 import { type MeshPageModel, Msg } from '../page-shape.ts'
 import { PlaygroundTab } from '../playground/playground-tab.tsx'
-import { type MeshTab, meshTabOf, offeredTabs } from '../tabs.ts'
+import { type MeshPageTab, normalizeMeshTab, offeredTabs } from '../tabs.ts'
 import { WalletTab } from '../wallet/wallet-tab.tsx'
 import type { Shown } from './pieces.tsx'
 import { SignedOut } from './signed-out.tsx'
 import './mesh-page.css'
 
-const tabViews: Readonly<Record<MeshTab, (here: Shown) => ComponentChildren>> = {
+const tabViews: Readonly<Record<MeshPageTab, (here: Shown) => ComponentChildren>> = {
   earn: EarnTab,
   network: NetworkTab,
   playground: PlaygroundTab,
@@ -49,7 +49,7 @@ export const PageView = (here: Shown) => {
         onKeyDown={(event) => {
           if (event.key !== 'Escape' || event.defaultPrevented || hasOverlay()) return
           event.preventDefault()
-          send(Msg.WentBack())
+          send(Msg.ClickedBackToChat())
         }}
       >
         {account !== null && <Header {...here} />}
@@ -99,7 +99,7 @@ const Header = ({ model, props: { standsAlone, tab = model.tab }, send }: Shown)
           size="sm"
           testId="mesh-back-chat"
           attrs={{ 'aria-label': 'Back to chat' }}
-          onClick={() => send(Msg.WentBack())}
+          onClick={() => send(Msg.ClickedBackToChat())}
         >
           Chat
         </Button>
@@ -108,11 +108,11 @@ const Header = ({ model, props: { standsAlone, tab = model.tab }, send }: Shown)
     <div class="vx-mesh-tabs">
       <SegmentedControl
         size="sm"
-        ariaLabel="Mesh navigation"
+        ariaLabel="Zadiz Urur navigation"
         options={offeredTabs()}
         value={tab}
         testId="mesh-workspace-nav"
-        onChange={(value) => send(Msg.ChoseTab({ tab: meshTabOf(value) }))}
+        onChange={(value) => send(Msg.ClickedTab({ tab: normalizeMeshTab(value) }))}
       />
     </div>
     <Standing {...model} />

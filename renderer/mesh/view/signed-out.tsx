@@ -2,9 +2,11 @@ import { countOf } from '../../base/format.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { tierLabels } from '../labels.ts'
+import { meshModeLabel } from '../labels.ts'
 import { Msg } from '../page-shape.ts'
 import { Figures, type Shown } from './pieces.tsx'
+
+const explanation = 'The mesh of computers that lend each other their power.'
 
 /** What everybody may know of the network. Programs of the desktop ask nothing without an account, so they know nothing. */
 export const SignedOut = ({ model: { overview }, send }: Shown) => {
@@ -17,7 +19,7 @@ export const SignedOut = ({ model: { overview }, send }: Shown) => {
     return (
       <div class="vx-mesh-invitation" data-testid="mesh-unauthenticated-overview">
         <h2>Zadiz Urur</h2>
-        <p>Computers that lend each other their power. Try their models, train your own, and earn with yours.</p>
+        <p>{explanation} Try their models, train your own, and earn with yours.</p>
         {logIn}
       </div>
     )
@@ -27,7 +29,9 @@ export const SignedOut = ({ model: { overview }, send }: Shown) => {
     <div class="vx-mesh-column" data-testid="mesh-unauthenticated-overview">
       <div class="vx-mesh-head">
         <h2>Zadiz Urur</h2>
-        <p>{countOf(onlineNodes, 'node')} online</p>
+        <p>
+          {explanation} {countOf(onlineNodes, 'node')} online.
+        </p>
         {logIn}
       </div>
       <Figures
@@ -48,7 +52,7 @@ export const SignedOut = ({ model: { overview }, send }: Shown) => {
                 size="settings"
                 ring={{ state: 'semantic' }}
                 title={label}
-                subtitle={`${tierLabels[minTier]} · ${Math.round(contextWindow / 1024)}k context window`}
+                subtitle={`${meshModeLabel[minTier]} · ${Math.round(contextWindow / 1024)}k context window`}
               />
             ))
           ) : (

@@ -18,7 +18,7 @@ export const AdvancedArea = (here: Shown) => {
       id={ID}
       openIds={advancedOpen ? [ID] : []}
       testId="mesh-wallet-advanced"
-      onToggle={(_, open) => send(Msg.ToggledAdvanced({ open }))}
+      onToggle={(_, open) => send(Msg.ToggledWalletAdvanced({ open }))}
       rows={[
         <Row
           key="custody"
@@ -36,7 +36,7 @@ export const AdvancedArea = (here: Shown) => {
               loading={busy === 'export-exit'}
               disabled={busy !== null}
               testId="mesh-wallet-export-exit"
-              onClick={() => send(Msg.Exported())}
+              onClick={() => send(Msg.ClickedWalletExportExit())}
             >
               Export exit
             </Button>
@@ -71,7 +71,7 @@ export const AdvancedArea = (here: Shown) => {
             loading={busy === 'p2mr'}
             disabled={busy !== null}
             testId="mesh-wallet-p2mr-check"
-            onClick={() => send(Msg.AskedSweep())}
+            onClick={() => send(Msg.ClickedWalletVerifyP2mr())}
           >
             Verify
           </Button>

@@ -19,10 +19,10 @@ interface FieldRowProps extends Shown {
 
 /** What Enter does with what was typed. */
 const asks = {
-  destination: Msg.AskedQuote,
-  amount: Msg.AskedQuote,
-  receiveAmount: Msg.AskedForPayment,
-  sweepTo: Msg.AskedSweep,
+  destination: Msg.ClickedWalletQuote,
+  amount: Msg.ClickedWalletQuote,
+  receiveAmount: Msg.ClickedWalletCreateReceive,
+  sweepTo: Msg.ClickedWalletVerifyP2mr,
 }
 
 /** A line in which something is typed. */

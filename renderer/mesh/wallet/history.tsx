@@ -29,7 +29,7 @@ export const History = ({ model: { openReceipt, receipts }, send }: Shown) => (
               details: <CodeBlock code={detailsOf(receipt)} showCopyButton={false} />,
             }
           })}
-          onToggle={(id, open) => send(Msg.ToggledReceipt({ id, open }))}
+          onToggle={(id, open) => send(Msg.ToggledWalletReceipt({ id, open }))}
         />
       )
     }

@@ -37,7 +37,7 @@ export const ReceiveSection = (here: Shown) => {
               testId="mesh-wallet-receive-rail"
               onPicked={({ value }) => {
                 const rail = walletRails.find((known) => known === value)
-                if (rail) send(Msg.ChoseRail({ rail }))
+                if (rail) send(Msg.SelectedWalletReceiveRail({ rail }))
               }}
             />
           }
@@ -61,7 +61,7 @@ export const ReceiveSection = (here: Shown) => {
             loading={busy === 'receive'}
             disabled={busy !== null}
             testId="mesh-wallet-receive-btn"
-            onClick={() => send(Msg.AskedForPayment())}
+            onClick={() => send(Msg.ClickedWalletCreateReceive())}
           >
             Create
           </Button>

@@ -49,7 +49,7 @@ export const SendSection = (here: Shown) => {
             loading={busy === 'quote'}
             disabled={busy !== null}
             testId="mesh-wallet-quote-btn"
-            onClick={() => send(Msg.AskedQuote())}
+            onClick={() => send(Msg.ClickedWalletQuote())}
           >
             Quote
           </Button>
@@ -88,7 +88,7 @@ const Quoted = ({ id, model: { busy }, quote, send }: QuotedProps) => (
           size="sm"
           disabled={busy !== null}
           testId="mesh-wallet-cancel-quote"
-          onClick={() => send(Msg.DroppedQuote())}
+          onClick={() => send(Msg.ClickedWalletCancelQuote())}
         >
           Cancel
         </Button>
@@ -97,7 +97,7 @@ const Quoted = ({ id, model: { busy }, quote, send }: QuotedProps) => (
           loading={busy === 'pay'}
           disabled={busy !== null}
           testId="mesh-wallet-confirm-send"
-          onClick={() => send(Msg.Confirmed())}
+          onClick={() => send(Msg.ClickedWalletConfirmSend())}
         >
           Confirm send
         </Button>

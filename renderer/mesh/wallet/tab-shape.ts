@@ -46,23 +46,23 @@ export interface WalletTabShape {
   props: { testId?: string }
   model: WalletTabModel
   messages: {
-    Refreshed: {}
-    GotNews: { news: WalletNews }
+    ClickedWalletRefresh: {}
+    SettledWalletRefresh: { news: WalletNews }
     Typed: { drafts: Partial<Drafts> }
-    ChoseRail: { rail: WalletRail }
-    AskedForPayment: {}
-    GotRequest: { answer: Asked<WalletAnswer<PaymentRequest>> }
-    AskedQuote: {}
-    GotQuote: { asked: Payable; answer: Asked<WalletAnswer<PaymentQuote>> }
-    DroppedQuote: {}
-    Confirmed: {}
-    Paid: { answer: Asked<WalletAnswer<PaymentAnswer>> }
-    ToggledReceipt: { id: string; open: boolean }
-    ToggledAdvanced: { open: boolean }
-    Exported: {}
-    GotExport: { answer: Asked<WalletAnswer<ExitExport>> }
-    AskedSweep: {}
-    GotSweepCheck: { answer: Asked<WalletAnswer<SweepCheck>> }
+    SelectedWalletReceiveRail: { rail: WalletRail }
+    ClickedWalletCreateReceive: {}
+    SettledWalletReceive: { answer: Asked<WalletAnswer<PaymentRequest>> }
+    ClickedWalletQuote: {}
+    SettledWalletQuote: { asked: Payable; answer: Asked<WalletAnswer<PaymentQuote>> }
+    ClickedWalletCancelQuote: {}
+    ClickedWalletConfirmSend: {}
+    SettledWalletPay: { answer: Asked<WalletAnswer<PaymentAnswer>> }
+    ToggledWalletReceipt: { id: string; open: boolean }
+    ToggledWalletAdvanced: { open: boolean }
+    ClickedWalletExportExit: {}
+    SettledWalletExportExit: { answer: Asked<WalletAnswer<ExitExport>> }
+    ClickedWalletVerifyP2mr: {}
+    SettledWalletVerifyP2mr: { answer: Asked<WalletAnswer<SweepCheck>> }
   }
   events: {}
 }

@@ -10,7 +10,7 @@ const ASSUMED_BALANCE_SATS = 10_000
 const begin = (model: WalletTabModel, busy: WalletTabModel['busy']) => set(model, { busy, error: null, notice: null })
 
 const refresh = (model: WalletTabModel) =>
-  [set(model, { busy: 'refresh' }), RefreshWallet().as((news) => Msg.GotNews({ news }))] as const
+  [set(model, { busy: 'refresh' }), RefreshWallet().as((news) => Msg.SettledWalletRefresh({ news }))] as const
 
 /** The amount that was typed. Where none is, whoever is paid names it; what is no amount must never count as none. */
 function withAmount(
@@ -24,8 +24,8 @@ function withAmount(
 }
 
 const update: Handlers<WalletTabShape> = {
-  Refreshed: (model) => refresh(begin(model, 'refresh')),
-  GotNews: (model, { news: { backup, error, receipts, told } }) =>
+  ClickedWalletRefresh: (model) => refresh(begin(model, 'refresh')),
+  SettledWalletRefresh: (model, { news: { backup, error, receipts, told } }) =>
     set(model, { busy: null, status: told, receipts, backup, error: error ?? model.error }),
 
   // Another destination or amount is another payment.
@@ -34,58 +34,58 @@ const update: Handlers<WalletTabShape> = {
     return set(model, { drafts: set(model.drafts, drafts), quoted: isOther ? null : model.quoted })
   },
 
-  ChoseRail: (model, { rail }) => set(model, { receiveRail: rail }),
-  AskedForPayment: (model) =>
+  SelectedWalletReceiveRail: (model, { rail }) => set(model, { receiveRail: rail }),
+  ClickedWalletCreateReceive: (model) =>
     withAmount(model, model.drafts.receiveAmount, (amountSats) => [
       begin(model, 'receive'),
-      AskForPayment({ kind: model.receiveRail, amountSats }).as((answer) => Msg.GotRequest({ answer })),
+      AskForPayment({ kind: model.receiveRail, amountSats }).as((answer) => Msg.SettledWalletReceive({ answer })),
     ]),
-  GotRequest: (model, { answer: { error, told } }) =>
+  SettledWalletReceive: (model, { answer: { error, told } }) =>
     set(model, { busy: null, received: told, error, notice: error === null ? 'Receive request ready.' : null }),
 
-  AskedQuote: (model) => {
+  ClickedWalletQuote: (model) => {
     const destination = model.drafts.destination.trim()
     if (!destination) return set(model, { error: 'Enter a payment destination.' })
     return withAmount(model, model.drafts.amount, (amountSats) => {
       const asked = { destination, amountSats }
       return [
         set(begin(model, 'quote'), { paid: null }),
-        QuotePayment(asked).as((answer) => Msg.GotQuote({ asked, answer })),
+        QuotePayment(asked).as((answer) => Msg.SettledWalletQuote({ asked, answer })),
       ]
     })
   },
-  GotQuote: (model, { answer: { error, told }, asked }) =>
+  SettledWalletQuote: (model, { answer: { error, told }, asked }) =>
     set(model, { busy: null, quoted: told?.ok ? { asked, quote: told } : null, error }),
-  DroppedQuote: (model) => set(model, { quoted: null }),
-  Confirmed: (model) =>
+  ClickedWalletCancelQuote: (model) => set(model, { quoted: null }),
+  ClickedWalletConfirmSend: (model) =>
     model.quoted && model.busy === null
-      ? [begin(model, 'pay'), Pay(model.quoted.asked).as((answer) => Msg.Paid({ answer }))]
+      ? [begin(model, 'pay'), Pay(model.quoted.asked).as((answer) => Msg.SettledWalletPay({ answer }))]
       : model,
-  Paid: (model, { answer: { error, told } }) => {
+  SettledWalletPay: (model, { answer: { error, told } }) => {
     const notice = error === null ? 'Payment submitted.' : null
     return refresh(set(model, { quoted: null, paid: told, error, notice }))
   },
 
-  ToggledReceipt: (model, { id, open }) => set(model, { openReceipt: open ? id : null }),
-  ToggledAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
-  Exported: (model) => [
+  ToggledWalletReceipt: (model, { id, open }) => set(model, { openReceipt: open ? id : null }),
+  ToggledWalletAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
+  ClickedWalletExportExit: (model) => [
     set(model, { busy: 'export-exit', error: null }),
-    ExportExit().as((answer) => Msg.GotExport({ answer })),
+    ExportExit().as((answer) => Msg.SettledWalletExportExit({ answer })),
   ],
-  GotExport: (model, { answer: { error, told } }) => {
+  SettledWalletExportExit: (model, { answer: { error, told } }) => {
     const exported = set(model, { busy: null, exported: told, error })
     return told?.ok ? refresh(exported) : exported // there is a backup now
   },
-  AskedSweep: (model) => {
+  ClickedWalletVerifyP2mr: (model) => {
     const destAddress = model.drafts.sweepTo.trim()
     if (!destAddress) return set(model, { error: 'Enter a destination address.' })
     const balanceSat = model.status?.balanceSats ?? ASSUMED_BALANCE_SATS
     return [
       set(model, { busy: 'p2mr', error: null }),
-      CheckSweep({ destAddress, balanceSat }).as((answer) => Msg.GotSweepCheck({ answer })),
+      CheckSweep({ destAddress, balanceSat }).as((answer) => Msg.SettledWalletVerifyP2mr({ answer })),
     ]
   },
-  GotSweepCheck: (model, { answer: { error, told } }) => set(model, { busy: null, checked: told, error }),
+  SettledWalletVerifyP2mr: (model, { answer: { error, told } }) => set(model, { busy: null, checked: told, error }),
 }
 
 /** The developer's small bitcoin wallet. It keeps what it shows by itself; draw it only while `isWalletOn()`. */
@@ -109,7 +109,7 @@ export const WalletTab = component<WalletTabShape>('WalletTab', {
   }),
   // Answers don't reach a tab that has been left, and what was quoted then may cost something else now.
   keep: { as: () => '', restore: (model) => set(model, { busy: null, quoted: null, notice: null, error: null }) },
-  subscriptions: () => [once('wallet/Entered', Msg.Refreshed())],
+  subscriptions: () => [once('wallet/Entered', Msg.ClickedWalletRefresh())],
   update,
   view: WalletView,
 })

@@ -33,7 +33,7 @@ export const WalletView = (here: Shown) => {
           loading={busy === 'refresh'}
           disabled={busy !== null}
           testId="mesh-wallet-refresh-btn"
-          onClick={() => send(Msg.Refreshed())}
+          onClick={() => send(Msg.ClickedWalletRefresh())}
         >
           Refresh
         </Button>

@@ -10,6 +10,7 @@ import type { EnvironmentRepoRef } from '../../cloud/records/environments.ts'
 import type { BusSession } from '../../cloud/records/session-bus.ts'
 import type { ChosenModel } from '../../composer/models/chosen-model.ts'
 import type { SlashCommandName } from '../../composer/suggest/slash-commands.ts'
+import type { RsiLoopOverride } from '../../rsi/loop-overrides.ts'
 import type { AppRoute } from './app-routes.ts'
 import type { LocalFolderPickResult } from './desktop-account.ts'
 import type {
@@ -35,7 +36,8 @@ export interface WebAppMessages
     ReadingMessages,
     OutboxMessages,
     VoiceMessages,
-    McpMessages {}
+    McpMessages,
+    LoopMessages {}
 
 export type WebAppMsg = Tagged<WebAppMessages>
 export const WebAppMsg = tagged<WebAppMessages>()
@@ -264,4 +266,14 @@ interface McpMessages {
   }
   SentMcpAppMessage: Workplace & RunningTurn & { text: string; projectId?: string; messageCount: number }
   RequestedMcpAppOpenLink: { url: string }
+}
+
+/** What a person decides on the cards of self-improvement loops. */
+interface LoopMessages {
+  SelectedRsiPresetCap: { loopId: string; capMicros: number }
+  StartedRsiLoopFromCard: { loopId: string; selectedCapMicros: number }
+  /** Without an amount, to the next one that people choose. */
+  RaisedRsiCapFromCard: { loopId: string; nextCapMicros?: number }
+  ResumedRsiLoopFromCard: { loopId: string }
+  SettledRsiCardAction: { loopId: string; ok: boolean; override: RsiLoopOverride | null }
 }

@@ -9,6 +9,7 @@ import type { HarnessId } from '../../cloud/records/provider-accounts.ts'
 import type { BusSession } from '../../cloud/records/session-bus.ts'
 import type { OutboxEntry } from '../../cloud/sync/outbox-entry.ts'
 import type { VoiceState } from '../../composer/model.ts'
+import type { RsiLoopOverrides } from '../../rsi/loop-overrides.ts'
 import type { AppRoute } from './app-routes.ts'
 
 /** What the web application shows: one page of the site, with a conversation, a project or a team's document on it. */
@@ -29,6 +30,7 @@ export interface WebAppModel
   /** The clock by which balances are shown. */
   nowMs: number
   webUpdate: UpdateState | null
+  rsiLoopOverrides?: RsiLoopOverrides
 }
 
 interface LayoutFields {

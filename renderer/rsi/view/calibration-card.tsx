@@ -3,11 +3,11 @@ import { Card } from '../../ui/primitives/card.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import { formatRsiUsd } from '../formats.ts'
 import { rsiConfidentialityLabels, rsiTargetKindLabels } from '../labels.ts'
-import { type RsiCalibration, rsiMoney } from '../records.ts'
+import { type RsiCalibrationReceipt, rsiMoney } from '../records.ts'
 import { Pill, passTone } from './pill.tsx'
 
 export interface CalibrationCardProps {
-  readonly calibration: RsiCalibration
+  readonly calibration: RsiCalibrationReceipt
   /** The chosen monthly cap. */
   readonly capMicros: number
   /** The cap that is being set. */
@@ -71,7 +71,7 @@ export const CalibrationCard = (props: CalibrationCardProps) => {
   )
 }
 
-const Gates = ({ card }: { card: RsiCalibration }) => {
+const Gates = ({ card }: { card: RsiCalibrationReceipt }) => {
   const { cvPassed, nullProbePassed, confirmHoldoutSealed } = card
   const cv = `${(Math.max(0, card.cvBps) / 100).toFixed(1)}%`
   return (

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { type AdapterScorecardSummary, decodeAdapterScorecard } from '#shared/contracts/adapter-scorecard.ts'
-import type { RsiCutoff, RsiLoop, RsiPromotion } from '../records.ts'
+import type { RsiCutoffReceipt, RsiLoop, RsiPromotionReceipt } from '../records.ts'
 import { LoopCards } from './loop-cards.tsx'
 import { LoopSection } from './loop-section.tsx'
 import { SurgicalLoraBanner } from './surgical-lora.tsx'
@@ -23,7 +23,7 @@ const loop: RsiLoop = {
   lessonsCount: 3,
   promotedOutputs: [{ id: 'o', kind: 'pr', label: 'PR #12', href: 'https://git.example/pull/12' }],
 }
-const cutoff: RsiCutoff = {
+const cutoff: RsiCutoffReceipt = {
   kind: 'cutoff_paused',
   loopId: 'rsi_a',
   reasonKind: 'monthly_cap',
@@ -87,7 +87,7 @@ test('long names end where their card or panel does', () => {
   openCloud({})
   const label = 'a-branch-whose-name-tells-the-whole-story-'.repeat(3)
   const href = 'https://git.example/pull/12'
-  const promotion: RsiPromotion = {
+  const promotion: RsiPromotionReceipt = {
     kind: 'promoted',
     loopId: 'rsi_a',
     experimentId: 'e',

@@ -54,7 +54,7 @@ export const LoopRail = (props: LoopRailProps) => {
         )}
       </div>
       <div>
-        {metricLabel && <p class="vx-rsi-facts">{metricLabel}</p>}
+        {metricLabel && !loop.championFormatted.includes(metricLabel) && <p class="vx-rsi-facts">{metricLabel}</p>}
         <strong data-testid="rsi-rail-trajectory">
           {loop.baselineFormatted} → {loop.championFormatted}
           {loop.deltaFormatted && ` (${loop.deltaFormatted})`}

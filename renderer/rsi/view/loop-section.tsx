@@ -2,7 +2,12 @@ import { component, once, set, tagged } from '#platform/page/index.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { nextRsiBudgetCapStep } from '../formats.ts'
 import { ActOnRsiLoop, LoadRsiLoopStatus } from '../loop-actions.ts'
-import { FollowLoopOverrides, type RsiLoopOverrides, rsiLoopOverrides } from '../loop-overrides.ts'
+import {
+  FollowLoopOverrides,
+  type RsiLoopOverride,
+  type RsiLoopOverrides,
+  rsiLoopOverrides,
+} from '../loop-overrides.ts'
 import type { RsiLoop } from '../records.ts'
 import { LoopRail } from './loop-rail.tsx'
 
@@ -27,11 +32,15 @@ interface LoopSectionShape {
     RaisedRsiCap: {}
     SettledRsiAction: { failure: string | null }
   }
-  events: {}
+  events: {
+    /** The cloud has done what the person asked for. */
+    RsiLoopMutated: { override: RsiLoopOverride }
+  }
 }
 type Model = LoopSectionShape['model']
 type Props = LoopSectionShape['props']
 const Msg = tagged<LoopSectionShape['messages']>()
+const Event = tagged<LoopSectionShape['events']>()
 
 /** The conversation's self-improvement loop, in the panel beside it. */
 export const LoopSection = component<LoopSectionShape>('LoopSection', {
@@ -57,7 +66,10 @@ export const LoopSection = component<LoopSectionShape>('LoopSection', {
         ActOnRsiLoop({ kind: 'raise_cap', loopId: loop.loopId, loop, capMicros, conversationId }).as(settled),
       ]
     },
-    SettledRsiAction: (model, { failure }) => set(model, { failure }),
+    SettledRsiAction: (model, { failure }, { loop }) => {
+      const override = model.overrides[loop.loopId]
+      return [set(model, { failure }), failure === null && override && Event.RsiLoopMutated({ override })]
+    },
   },
   view({ model, props, send }) {
     const busyAction = model.overrides[props.loop.loopId]?.busyAction

@@ -7,12 +7,12 @@ import { LinkButton } from '../../ui/primitives/link-button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import { formatRsiUsd, safeRsiHref } from '../formats.ts'
 import { prLabel, rsiCutoffReasonText, rsiLeverShortLabel } from '../labels.ts'
-import type { RsiCutoff, RsiPromotion } from '../records.ts'
+import type { RsiCutoffReceipt, RsiPromotionReceipt } from '../records.ts'
 import { Pill } from './pill.tsx'
 import { ScorecardPills } from './scorecard-pills.tsx'
 
 /** An experiment has made the agent better: by how much, how surely, and for how much money. */
-export const PromotionCard = ({ receipt }: { receipt: RsiPromotion }) => {
+export const PromotionCard = ({ receipt }: { receipt: RsiPromotionReceipt }) => {
   const { baselineFormatted, championFormatted, deltaFormatted, surgeryScorecard, title } = receipt
   const trajectory = `${baselineFormatted} → ${championFormatted} (${deltaFormatted})`
   const lever = rsiLeverShortLabel(receipt.lever)
@@ -41,7 +41,7 @@ export const PromotionCard = ({ receipt }: { receipt: RsiPromotion }) => {
   )
 }
 
-const PromotedThing = ({ actionHref, actionLabel, prNumber }: RsiPromotion) => {
+const PromotedThing = ({ actionHref, actionLabel, prNumber }: RsiPromotionReceipt) => {
   const href = openableRsiHref(actionHref)
   const label = actionLabel ?? (prNumber === undefined ? 'Active' : `Review ${prLabel(prNumber)}`)
   if (href) {
@@ -67,7 +67,7 @@ export function openableRsiHref(value: string | undefined): string | undefined {
 }
 
 export interface CutoffCardProps {
-  readonly receipt: RsiCutoff
+  readonly receipt: RsiCutoffReceipt
   readonly busy: boolean
   /** The loop goes on already. */
   readonly running: boolean

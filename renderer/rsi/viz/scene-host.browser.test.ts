@@ -31,6 +31,7 @@ test('a click names the part under it, and the camera goes there', async () => {
   await userEvent.click(canvas, { position: { x: 395, y: 270 } })
   await vi.waitFor(() => expect(events.onSelect).toHaveBeenCalledOnce())
   expect(events.onSelect).toHaveBeenCalledWith('moe_256', expect.objectContaining({ key: 'qwen4:moe_256' }))
+  expect(document.activeElement).toBe(canvas)
   await userEvent.click(canvas, { position: { x: 2, y: 2 } })
   expect(events.onSelect).toHaveBeenCalledOnce()
 })

@@ -16,6 +16,7 @@ export function buildConversationStateFromSnapshot(
     defaultCwd: conversation?.workspace || latestTurn?.workspace || '',
     defaultModel: latestTurn?.model || defaultModel,
     nowMs,
+    latestTurn,
   })
 }
 

@@ -216,6 +216,21 @@ test.each([
 })
 
 test.each([
+  [1, [say('Hm')], 20, 'running'],
+  [1, [], 20, 'running'],
+  [2, [say('Hm')], 40, 'waiting_approval'],
+  [2, [say('Hm')], 50, 'ready'],
+  [3, [say('Hm')], 26, 'ready'],
+  [1, [say('Hm'), { kind: 'completed' }], 11, 'ready'],
+] as const)(
+  'a turn in state %i that was touched after 10 minutes: %j, %i minutes: %s',
+  (state, events, minutes, status) => {
+    const latestTurn = { turnId: 't1', state, updatedMs: START + 10 * 60_000 }
+    expect(reduce(events, { latestTurn, nowMs: START + minutes * 60_000 }).status).toBe(status)
+  },
+)
+
+test.each([
   ['chat_only', 'Waiting for model…', 'neon'],
   ['route:prior_conversation', 'Recalling recent chats…', null],
   ['route:connected_device: Attic ', 'Delegating to Attic…', null],

@@ -26,8 +26,17 @@ export interface ReduceOptions {
   workerPid?: number | null
   /** Without it, a turn runs until an event ends it. */
   nowMs?: number
+  /** The newest turn as the backend knows it, which may know more than the events tell. */
+  latestTurn?: LatestTurn | null
   /** After how much silence a running turn counts as ended, instead of the usual. */
   staleIdleMs?: number
+}
+
+interface LatestTurn {
+  readonly turnId: string
+  /** 1 while it runs, 2 while it waits for the person; others have ended. */
+  readonly state: number
+  readonly updatedMs: number
 }
 
 /**
@@ -45,6 +54,7 @@ export function reduceSessionEvents(
     fold.begin(event)
     handlers[event.kind](fold, event)
   }
+  if (options.latestTurn) followLatestTurn(fold, events, options.latestTurn)
   endStaleTurn(fold, meta, options)
   return { ...fold.session, messages: fold.messages }
 }
@@ -122,6 +132,14 @@ function endTurn(fold: SessionFold, { kind, text, stopReason, createdAtMs: at }:
   fold.session.pendingPermit = null
   fold.session.lastError = kind === 'failed' ? text || ending : null
   fold.rest('ready')
+}
+
+function followLatestTurn(fold: SessionFold, events: readonly ChatEventV2[], latest: LatestTurn) {
+  const { state, turnId, updatedMs } = latest
+  if (events.some(({ kind, turn }) => turn === turnId && handlers[kind] === endTurn)) return
+  fold.lastActivityMs = Math.max(fold.lastActivityMs, updatedMs)
+  if (state === 2) fold.rest('waiting_approval')
+  if (state === 1 && fold.session.status === 'ready') fold.work()
 }
 
 function endStaleTurn(fold: SessionFold, meta: SessionMeta | null, { nowMs, staleIdleMs: maxIdleMs }: ReduceOptions) {

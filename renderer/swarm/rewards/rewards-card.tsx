@@ -9,7 +9,7 @@ import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import type { RewardsWork } from '../rewards-commands.ts'
 import { grantTitle, shortQuestTitle } from './reward-titles.ts'
 
-interface RewardsCardProps {
+interface SeedingRewardsCardProps {
   readonly status: SwarmXpStatus
   readonly ownKey: string | null
   /** Meanwhile nothing else can be begun. */
@@ -25,7 +25,7 @@ const KEY_START = 12
 
 const ringIf = (isOk: boolean): StatusRingProps => ({ state: isOk ? 'semantic' : 'idle' })
 
-export const RewardsCard = (props: RewardsCardProps) => {
+export const RewardsCard = (props: SeedingRewardsCardProps) => {
   const { error, notice, ownKey, status } = props
   const { claimableRewardMicros, epoch, grants, quests, verifiedAwardsCount } = status
   const isLinked = ownKey !== null && status.linkedSeederPubkeys.includes(ownKey)
@@ -134,7 +134,7 @@ export const RewardsCard = (props: RewardsCardProps) => {
   )
 }
 
-interface BeginProps extends Pick<RewardsCardProps, 'work' | 'onBegan'>, ButtonLook {
+interface BeginProps extends Pick<SeedingRewardsCardProps, 'work' | 'onBegan'>, ButtonLook {
   readonly begins: RewardsWork
   readonly disabled?: boolean
   readonly testId: string
@@ -158,7 +158,7 @@ const Begin = ({ begins, children, color, disabled, onBegan, size = 'sm', testId
   )
 }
 
-const Figures = ({ status }: Pick<RewardsCardProps, 'status'>) => {
+const Figures = ({ status }: Pick<SeedingRewardsCardProps, 'status'>) => {
   const { claimableRewardMicros: claimable, creditBalanceUsdMicros: balance, nextLevelThresholdXp, totalXp } = status
   const isClaimable = claimable > 0
   return (

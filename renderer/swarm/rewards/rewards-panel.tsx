@@ -2,7 +2,14 @@ import { component, every, type Here, once, set, tagged } from '#platform/page/i
 import type { SwarmXpStatus } from '#shared/contracts/swarm-xp.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
-import { CheckModel, ClaimCredits, FetchRewards, LinkKey, type Outcome, type RewardsWork } from '../rewards-commands.ts'
+import {
+  type Outcome,
+  type RewardsWork,
+  SwarmXpClaimCredits,
+  SwarmXpFetchStatus,
+  SwarmXpLinkKey,
+  SwarmXpVerifyCheck,
+} from '../rewards-commands.ts'
 import { RewardsCard } from './rewards-card.tsx'
 import './rewards.css'
 
@@ -34,7 +41,7 @@ const NOTICE_MS = 5000
 const atRest = { work: null, notice: null, error: null }
 
 /** What an account gets for the models that it shares, and how this computer proves that it has them. */
-export const SeedingRewards = component<RewardsShape>('SeedingRewards', {
+export const SwarmXpRewardsPanel = component<RewardsShape>('SeedingRewards', {
   init: () => ({ ...atRest, status: null, ownKey: null }),
   keep: { as: ({ account }) => account ?? '', restore: (model) => set(model, atRest) },
   subscriptions: ({ notice }, { account }) => [
@@ -62,10 +69,10 @@ export const SeedingRewards = component<RewardsShape>('SeedingRewards', {
 })
 
 function commandFor(work: RewardsWork, { ownKey, status }: RewardsShape['model']) {
-  if (work === 'refresh' || !status) return FetchRewards()
-  if (work === 'link') return LinkKey({ accountId: status.accountId })
-  if (work === 'claim') return ClaimCredits()
-  return CheckModel({ seederPubkey: ownKey ?? '', btmh: work.check })
+  if (work === 'refresh' || !status) return SwarmXpFetchStatus()
+  if (work === 'link') return SwarmXpLinkKey({ accountId: status.accountId })
+  if (work === 'claim') return SwarmXpClaimCredits()
+  return SwarmXpVerifyCheck({ seederPubkey: ownKey ?? '', btmh: work.check })
 }
 
 /** Stands where there are no rewards to show, and says why. */

@@ -6,20 +6,20 @@ import { ModalDialog } from '../../ui/controls/modal-dialog.tsx'
 import { Advanced } from '../../ui/controls/rows/advanced.tsx'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { AddTransfer, type NewTransfer, type PickedTorrent, PickTorrent } from '../commands.ts'
+import { type NewTransfer, type PickedTorrent, RunSwarmAddTransfer, RunSwarmPickTorrent } from '../commands.ts'
 import { Field, lastPart, SheetActions, SheetError } from './sheet.tsx'
 
 interface AddSheetShape {
   props: { open: boolean }
   model: AddDraft & { readonly busy: boolean; readonly error: string | null; readonly advancedOpen: boolean }
   messages: {
-    Typed: Partial<Pick<AddDraft, 'magnet' | 'mirror' | 'name' | 'file'>>
-    ToggledAdvanced: { open: boolean }
-    ClickedPick: {}
-    Picked: PickedTorrent
-    Submitted: {}
-    Settled: { error: string | null; snapshot: LocalModelSnapshot | null }
-    Left: {}
+    SwarmAddDraftChanged: Partial<Pick<AddDraft, 'magnet' | 'mirror' | 'name' | 'file'>>
+    SwarmToggledSheetAdvanced: { open: boolean }
+    SwarmAddClickedPickTorrent: {}
+    SwarmAddPickedTorrentSettled: PickedTorrent
+    SwarmAddSubmittedTransfer: {}
+    SwarmAddTransferSettled: { error: string | null; snapshot: LocalModelSnapshot | null }
+    SwarmClosedModal: {}
   }
   events: { Closed: { notice?: string }; Changed: { snapshot: LocalModelSnapshot } }
 }
@@ -43,37 +43,42 @@ const emptyDraft: AddDraft = { magnet: '', mirror: '', name: '', torrent: null, 
 export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
   init: () => ({ ...emptyDraft, busy: false, error: null, advancedOpen: false }),
   update: {
-    Typed: (model, typed) => set(model, { ...typed, error: null }),
-    ToggledAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
-    ClickedPick: (model) => [set(model, { busy: true, error: null }), PickTorrent().as(Msg.Picked)],
-    Picked: (model, { torrent, error }) => {
+    SwarmAddDraftChanged: (model, typed) => set(model, { ...typed, error: null }),
+    SwarmToggledSheetAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
+    SwarmAddClickedPickTorrent: (model) => [
+      set(model, { busy: true, error: null }),
+      RunSwarmPickTorrent().as(Msg.SwarmAddPickedTorrentSettled),
+    ],
+    SwarmAddPickedTorrentSettled: (model, { torrent, error }) => {
       if (!torrent) return set(model, { busy: false, error })
       const file = torrent.files[0]?.path ?? ''
       return set(model, { busy: false, torrent, file, name: model.name || lastPart(file) || torrent.name })
     },
-    Submitted: (model) =>
+    SwarmAddSubmittedTransfer: (model) =>
       model.busy || !hasSource(model)
         ? model
         : [
             set(model, { busy: true, error: null }),
-            AddTransfer(transferOf(model)).as(({ error, snapshot }) => Msg.Settled({ error, snapshot })),
+            RunSwarmAddTransfer(transferOf(model)).as(({ error, snapshot }) =>
+              Msg.SwarmAddTransferSettled({ error, snapshot }),
+            ),
           ],
-    Settled: (model, { error, snapshot }) => [
+    SwarmAddTransferSettled: (model, { error, snapshot }) => [
       set(model, { busy: false, error, ...(!error && emptyDraft) }),
       snapshot && Event.Changed({ snapshot }),
       !error && Event.Closed({ notice: 'Download started.' }),
     ],
-    Left: (model) => [set(model, { error: null }), Event.Closed()],
+    SwarmClosedModal: (model) => [set(model, { error: null }), Event.Closed()],
   },
   view: ({ model, props, send }) => {
     const { busy, torrent } = model
     return (
-      <ModalDialog open={props.open} title="Add" testId="swarm-modal-add" onClose={() => send(Msg.Left())}>
+      <ModalDialog open={props.open} title="Add" testId="swarm-modal-add" onClose={() => send(Msg.SwarmClosedModal())}>
         <form
           class="vx-swarm-sheet"
           onSubmit={(event) => {
             event.preventDefault()
-            send(Msg.Submitted())
+            send(Msg.SwarmAddSubmittedTransfer())
           }}
         >
           <Field
@@ -82,7 +87,7 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
             placeholder="magnet:?xt=… or https://…"
             testId="swarm-add-magnet-input"
             attrs={{ autofocus: true }}
-            onInput={(magnet) => send(Msg.Typed({ magnet }))}
+            onInput={(magnet) => send(Msg.SwarmAddDraftChanged({ magnet }))}
           />
           <Row
             size="settings"
@@ -97,7 +102,7 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
                 size="sm"
                 disabled={busy}
                 testId="swarm-add-pick-torrent-btn"
-                onClick={() => send(Msg.ClickedPick())}
+                onClick={() => send(Msg.SwarmAddClickedPickTorrent())}
               >
                 Choose file
               </Button>
@@ -111,7 +116,7 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
                   title={lastPart(path)}
                   control={formatBytes(bytes)}
                   selected={path === model.file}
-                  onSelect={() => send(Msg.Typed({ file: path, name: lastPart(path) }))}
+                  onSelect={() => send(Msg.SwarmAddDraftChanged({ file: path, name: lastPart(path) }))}
                 />
               ))}
             </RowList>
@@ -119,7 +124,7 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
           <Advanced
             open={model.advancedOpen}
             testId="swarm-sheet-advanced"
-            onOpenChange={(open) => send(Msg.ToggledAdvanced({ open }))}
+            onOpenChange={(open) => send(Msg.SwarmToggledSheetAdvanced({ open }))}
           >
             <div class="vx-swarm-sheet">
               <Field
@@ -127,20 +132,20 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
                 value={model.mirror}
                 placeholder="https://…"
                 testId="swarm-add-webseed-input"
-                onInput={(mirror) => send(Msg.Typed({ mirror }))}
+                onInput={(mirror) => send(Msg.SwarmAddDraftChanged({ mirror }))}
               />
               <Field
                 label="File name"
                 value={model.name}
                 placeholder="model.gguf"
                 testId="swarm-add-name-input"
-                onInput={(name) => send(Msg.Typed({ name }))}
+                onInput={(name) => send(Msg.SwarmAddDraftChanged({ name }))}
               />
             </div>
           </Advanced>
           <SheetError error={model.error} />
           <SheetActions>
-            <Button color="secondary" variant="ghost" size="sm" onClick={() => send(Msg.Left())}>
+            <Button color="secondary" variant="ghost" size="sm" onClick={() => send(Msg.SwarmClosedModal())}>
               Cancel
             </Button>
             <Button type="submit" size="sm" loading={busy} disabled={!hasSource(model)} testId="swarm-add-submit-btn">

@@ -10,7 +10,7 @@ import { SwitchControl } from '../../ui/controls/switch-control.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
-import { AddTransfer, type NewTransfer, ReadRepo, SearchCatalogue } from '../commands.ts'
+import { type NewTransfer, RunSwarmAddTransfer, RunSwarmRepoInfo, RunSwarmSearch } from '../commands.ts'
 import { lastPart, SheetError } from './sheet.tsx'
 
 type Repo = Pick<DriftmarkRepoInfo, 'files' | 'magnet' | 'error'>
@@ -30,16 +30,16 @@ interface FindSheetShape {
     readonly advancedOpen: boolean
   }
   messages: {
-    Typed: { query: string }
-    ToggledOffline: { isOffline: boolean }
-    ToggledAdvanced: { open: boolean }
-    Searched: { syncIndex?: boolean }
-    Found: { found: DriftmarkSearchResult }
-    PressedRepo: { repoId: string }
-    GotRepo: { repo: Repo }
-    ClickedDownload: { transfer: NewTransfer }
-    Settled: { error: string | null; snapshot: LocalModelSnapshot | null }
-    Left: {}
+    SwarmDmQueryChanged: { query: string }
+    SwarmDmToggledOffline: { isOffline: boolean }
+    SwarmToggledSheetAdvanced: { open: boolean }
+    SwarmDmSubmittedSearch: { syncIndex?: boolean }
+    SwarmDmSearchSettled: { found: DriftmarkSearchResult }
+    SwarmDmClickedInspectRepo: { repoId: string }
+    SwarmDmRepoInfoSettled: { repo: Repo }
+    SwarmDmClickedDownload: { transfer: NewTransfer }
+    SwarmAddTransferSettled: { error: string | null; snapshot: LocalModelSnapshot | null }
+    SwarmClosedModal: {}
   }
   events: { Closed: { notice?: string }; Changed: { snapshot: LocalModelSnapshot } }
 }
@@ -63,39 +63,45 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
     advancedOpen: false,
   }),
   subscriptions: ({ found, isSearching }, { open }) => [
-    open && !found && !isSearching && once('swarm/FirstSearch', Msg.Searched()),
+    open && !found && !isSearching && once('swarm/FirstSearch', Msg.SwarmDmSubmittedSearch()),
   ],
   update: {
-    Typed: (model, { query }) => set(model, { query }),
-    ToggledOffline: (model, { isOffline }) => set(model, { isOffline }),
-    ToggledAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
-    Searched: (model, { syncIndex = false }) => {
+    SwarmDmQueryChanged: (model, { query }) => set(model, { query }),
+    SwarmDmToggledOffline: (model, { isOffline }) => set(model, { isOffline }),
+    SwarmToggledSheetAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
+    SwarmDmSubmittedSearch: (model, { syncIndex = false }) => {
       const query = model.query.trim() || (model.found ? '' : FIRST_QUERY)
-      const search = SearchCatalogue({ query, offline: model.isOffline, syncIndex })
-      return [set(model, { isSearching: true, error: null }), search.as((found) => Msg.Found({ found }))]
+      const search = RunSwarmSearch({ query, offline: model.isOffline, syncIndex })
+      return [set(model, { isSearching: true, error: null }), search.as((found) => Msg.SwarmDmSearchSettled({ found }))]
     },
-    Found: (model, { found }) =>
+    SwarmDmSearchSettled: (model, { found }) =>
       set(model, { isSearching: false, found, openRepoId: null, repo: null, error: found.error ?? null }),
-    PressedRepo: (model, { repoId }) =>
+    SwarmDmClickedInspectRepo: (model, { repoId }) =>
       model.openRepoId === repoId
         ? set(model, { openRepoId: null, repo: null })
-        : [set(model, { openRepoId: repoId, repo: null }), ReadRepo({ repoId }).as((repo) => Msg.GotRepo({ repo }))],
-    GotRepo: (model, { repo }) => (model.openRepoId === null ? model : set(model, { repo })),
-    ClickedDownload: (model, { transfer }) => [
+        : [
+            set(model, { openRepoId: repoId, repo: null }),
+            RunSwarmRepoInfo({ repoId }).as((repo) => Msg.SwarmDmRepoInfoSettled({ repo })),
+          ],
+    SwarmDmRepoInfoSettled: (model, { repo }) => (model.openRepoId === null ? model : set(model, { repo })),
+    SwarmDmClickedDownload: (model, { transfer }) => [
       set(model, { busy: true, error: null }),
-      AddTransfer(transfer).as(({ error, snapshot }) => Msg.Settled({ error, snapshot })),
+      RunSwarmAddTransfer(transfer).as(({ error, snapshot }) => Msg.SwarmAddTransferSettled({ error, snapshot })),
     ],
-    Settled: (model, { error, snapshot }) => [
+    SwarmAddTransferSettled: (model, { error, snapshot }) => [
       set(model, { busy: false, error }),
       snapshot && Event.Changed({ snapshot }),
       !error && Event.Closed({ notice: 'Download started.' }),
     ],
     // After a failure, the next visit begins with another try.
-    Left: (model) => [set(model, { error: null, found: model.found?.ok ? model.found : null }), Event.Closed()],
+    SwarmClosedModal: (model) => [
+      set(model, { error: null, found: model.found?.ok ? model.found : null }),
+      Event.Closed(),
+    ],
   },
   view: ({ model, props, send }) => {
     const { busy, found, isOffline, isSearching, openRepoId } = model
-    const download = (transfer: NewTransfer) => send(Msg.ClickedDownload({ transfer }))
+    const download = (transfer: NewTransfer) => send(Msg.SwarmDmClickedDownload({ transfer }))
     return (
       <ModalDialog
         open={props.open}
@@ -103,14 +109,14 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
         size="lg"
         placement="top"
         testId="swarm-modal-search"
-        onClose={() => send(Msg.Left())}
+        onClose={() => send(Msg.SwarmClosedModal())}
       >
         <div class="vx-swarm-sheet">
           <form
             class="vx-swarm-search"
             onSubmit={(event) => {
               event.preventDefault()
-              send(Msg.Searched({}))
+              send(Msg.SwarmDmSubmittedSearch({}))
             }}
           >
             <Input
@@ -122,13 +128,18 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
               startAdornment={<Icon name="search" size={14} />}
               testId="swarm-dm-search-input"
               attrs={{ autofocus: true }}
-              onInput={(query) => send(Msg.Typed({ query }))}
+              onInput={(query) => send(Msg.SwarmDmQueryChanged({ query }))}
             />
             <Button type="submit" size="sm" loading={isSearching} testId="swarm-dm-search-submit">
               Search
             </Button>
           </form>
           <SheetError error={model.error} />
+          {found?.ok && found.onlineOutcome !== 'ok' && !isOffline && (
+            <p class="vx-swarm-none" role="status" data-testid="swarm-dm-online-outcome">
+              The online catalogue did not answer. This is what the offline index knows.
+            </p>
+          )}
           {found && found.results.length === 0 && !isSearching && !model.error && (
             <p class="vx-swarm-none" role="status">
               No results
@@ -142,7 +153,7 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
                   hit={hit}
                   busy={busy}
                   isOpen={hit.repoId === openRepoId}
-                  onSelect={() => send(Msg.PressedRepo({ repoId: hit.repoId }))}
+                  onSelect={() => send(Msg.SwarmDmClickedInspectRepo({ repoId: hit.repoId }))}
                   onDownload={download}
                 />,
                 hit.repoId === openRepoId && (
@@ -154,7 +165,7 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
           <Advanced
             open={model.advancedOpen}
             testId="swarm-sheet-advanced"
-            onOpenChange={(open) => send(Msg.ToggledAdvanced({ open }))}
+            onOpenChange={(open) => send(Msg.SwarmToggledSheetAdvanced({ open }))}
           >
             <RowList label="Search settings">
               <Row
@@ -166,7 +177,7 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
                     checked={isOffline}
                     ariaLabel="Offline only"
                     testId="swarm-dm-offline-switch"
-                    onCheckedChange={(checked) => send(Msg.ToggledOffline({ isOffline: checked }))}
+                    onCheckedChange={(checked) => send(Msg.SwarmDmToggledOffline({ isOffline: checked }))}
                   />
                 }
               />
@@ -181,7 +192,7 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
                     size="sm"
                     disabled={isSearching}
                     testId="swarm-dm-sync-index-btn"
-                    onClick={() => send(Msg.Searched({ syncIndex: true }))}
+                    onClick={() => send(Msg.SwarmDmSubmittedSearch({ syncIndex: true }))}
                   >
                     Update
                   </Button>

@@ -9,9 +9,9 @@ import { Advanced } from '../../ui/controls/rows/advanced.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SwitchControl } from '../../ui/controls/switch-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { PickFilesToPublish, Publish } from '../commands.ts'
+import { RunSwarmPickPublishFiles, RunSwarmSubmit } from '../commands.ts'
 import { isLinkDownload } from '../transfer-actions.ts'
-import { transferName } from '../transfer-texts.ts'
+import { swarmDisplayLabel } from '../transfer-texts.ts'
 import { PublishPreview } from './publish-preview.tsx'
 import { Field, lastPart, SheetActions, SheetError } from './sheet.tsx'
 
@@ -38,20 +38,20 @@ interface PublishSheetShape {
   }
   messages: {
     Began: {}
-    Typed: Partial<Omit<PublishDraft, 'files'>>
-    ToggledFile: { file: string }
-    ToggledAdvanced: { open: boolean }
-    ClickedPick: {}
-    Picked: { files: readonly string[] }
+    SwarmPublishDraftChanged: Partial<Omit<PublishDraft, 'files'>>
+    SwarmPublishToggledSeededFile: { file: string }
+    SwarmToggledSheetAdvanced: { open: boolean }
+    SwarmPublishClickedPickFiles: {}
+    SwarmPublishPickedFilesSettled: { files: readonly string[] }
     Submitted: { dryRun: boolean }
-    Settled: {
+    SwarmPublishSettled: {
       draft: PublishDraft
       dryRun: boolean
       report: SwarmPublishReport | null
       error: string | null
       snapshot: LocalModelSnapshot | null
     }
-    Left: {}
+    SwarmClosedModal: {}
   }
   events: { Closed: { notice?: string }; Changed: { snapshot: LocalModelSnapshot } }
 }
@@ -84,15 +84,18 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
       return set(model, { hasBegun: true, files: model.files.length > 0 ? model.files : offered.slice(0, 1) })
     },
     // A preview tells of what would be published: after a change it no longer does.
-    Typed: (model, typed) => set(model, { ...typed, preview: null, error: null }),
-    ToggledFile: (model, { file }) => {
+    SwarmPublishDraftChanged: (model, typed) => set(model, { ...typed, preview: null, error: null }),
+    SwarmPublishToggledSeededFile: (model, { file }) => {
       const others = model.files.filter((chosen) => chosen !== file)
       const files = others.length < model.files.length ? others : [...others, file]
       return set(model, { files, preview: null, error: null })
     },
-    ToggledAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
-    ClickedPick: (model) => [model, PickFilesToPublish().as((files) => Msg.Picked({ files }))],
-    Picked: (model, { files }) =>
+    SwarmToggledSheetAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
+    SwarmPublishClickedPickFiles: (model) => [
+      model,
+      RunSwarmPickPublishFiles().as((files) => Msg.SwarmPublishPickedFilesSettled({ files })),
+    ],
+    SwarmPublishPickedFilesSettled: (model, { files }) =>
       files.length > 0 ? set(model, { files: [...new Set([...model.files, ...files])], preview: null }) : model,
     Submitted: (model, { dryRun }) => {
       if (model.working || !isComplete(model)) return model
@@ -100,30 +103,35 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
       const details = withoutEmpty({ quant, revision, license })
       return [
         set(model, { working: dryRun ? 'preview' : 'publish', error: null }),
-        Publish({ repoId: repo.trim(), filePaths, direct, dryRun, ...details }).as(({ error, report, snapshot }) =>
-          Msg.Settled({ draft: model, dryRun, error, report, snapshot }),
+        RunSwarmSubmit({ repoId: repo.trim(), filePaths, direct, dryRun, ...details }).as(
+          ({ error, report, snapshot }) => Msg.SwarmPublishSettled({ draft: model, dryRun, error, report, snapshot }),
         ),
       ]
     },
-    Settled: (model, { draft, dryRun, error, report, snapshot }) => {
+    SwarmPublishSettled: (model, { draft, dryRun, error, report, snapshot }) => {
       const isNews = dryRun && isSameDraft(model, draft)
       const settled = set(model, { working: null, error, preview: isNews ? report : model.preview })
       const isPublished = !dryRun && report !== null
       return [
         isPublished ? set(settled, { files: [], preview: null, hasBegun: false }) : settled,
         snapshot && Event.Changed({ snapshot }),
-        isPublished && Event.Closed({ notice: `Published ${report.repo}.` }),
+        isPublished && Event.Closed({ notice: publishedNotice(report) }),
       ]
     },
-    Left: (model) => [set(model, { error: null, hasBegun: false }), Event.Closed()],
+    SwarmClosedModal: (model) => [set(model, { error: null, hasBegun: false }), Event.Closed()],
   },
   view: ({ model, props, send }) => {
     const { files, isDirect, preview, working } = model
     const offered = publishableFiles(props.transfers)
     const others = files.filter((file) => !offered.some(({ filePath }) => filePath === file))
-    const toggle = (file: string) => send(Msg.ToggledFile({ file }))
+    const toggle = (file: string) => send(Msg.SwarmPublishToggledSeededFile({ file }))
     return (
-      <ModalDialog open={props.open} title="Publish" testId="swarm-modal-publish" onClose={() => send(Msg.Left())}>
+      <ModalDialog
+        open={props.open}
+        title="Publish"
+        testId="swarm-modal-publish"
+        onClose={() => send(Msg.SwarmClosedModal())}
+      >
         <form
           class="vx-swarm-sheet"
           onSubmit={(event) => {
@@ -137,7 +145,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
             placeholder="org/model"
             testId="swarm-publish-repo-input"
             attrs={{ autofocus: true }}
-            onInput={(repo) => send(Msg.Typed({ repo }))}
+            onInput={(repo) => send(Msg.SwarmPublishDraftChanged({ repo }))}
           />
           <Row
             size="settings"
@@ -149,7 +157,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
                 variant="outline"
                 size="sm"
                 testId="swarm-publish-pick-files-btn"
-                onClick={() => send(Msg.ClickedPick())}
+                onClick={() => send(Msg.SwarmPublishClickedPickFiles())}
               >
                 Choose files
               </Button>
@@ -160,7 +168,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
               {offered.map((transfer) => (
                 <CheckboxControl
                   key={transfer.filePath}
-                  label={transferName(transfer)}
+                  label={swarmDisplayLabel(transfer)}
                   checked={files.includes(transfer.filePath)}
                   onCheckedChange={() => toggle(transfer.filePath)}
                 />
@@ -173,7 +181,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
           <Advanced
             open={model.advancedOpen}
             testId="swarm-sheet-advanced"
-            onOpenChange={(open) => send(Msg.ToggledAdvanced({ open }))}
+            onOpenChange={(open) => send(Msg.SwarmToggledSheetAdvanced({ open }))}
           >
             <div class="vx-swarm-sheet">
               <Field
@@ -181,21 +189,21 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
                 value={model.quant}
                 placeholder="Q4_K_M"
                 testId="swarm-publish-quant-input"
-                onInput={(quant) => send(Msg.Typed({ quant }))}
+                onInput={(quant) => send(Msg.SwarmPublishDraftChanged({ quant }))}
               />
               <Field
                 label="Revision"
                 value={model.revision}
                 placeholder="main"
                 testId="swarm-publish-revision-input"
-                onInput={(revision) => send(Msg.Typed({ revision }))}
+                onInput={(revision) => send(Msg.SwarmPublishDraftChanged({ revision }))}
               />
               <Field
                 label="License"
                 value={model.license}
                 placeholder="apache-2.0"
                 testId="swarm-publish-license-input"
-                onInput={(license) => send(Msg.Typed({ license }))}
+                onInput={(license) => send(Msg.SwarmPublishDraftChanged({ license }))}
               />
               <Row
                 size="settings"
@@ -206,7 +214,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
                     checked={isDirect}
                     ariaLabel="Skip upstream check"
                     testId="swarm-publish-direct-switch"
-                    onCheckedChange={(checked) => send(Msg.Typed({ isDirect: checked }))}
+                    onCheckedChange={(checked) => send(Msg.SwarmPublishDraftChanged({ isDirect: checked }))}
                   />
                 }
               />
@@ -241,6 +249,10 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
     )
   },
 })
+
+/** The catalogue may still have to look at it. */
+const publishedNotice = ({ listingStatus, repo }: SwarmPublishReport) =>
+  `Published ${repo}. Listing: ${listingStatus.replaceAll('_', ' ')}.`
 
 /** A draft that was changed has new files or texts. */
 const isSameDraft = (a: PublishDraft, b: PublishDraft) =>

@@ -6,7 +6,7 @@ import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
-import { type AnyHost, freshnessOf, hasTold, hostToShow, type MonitoredHost } from './monitored-host.ts'
+import { type AnyHost, hasTold, hostFreshnessLabel, hostToShow, type MonitoredHost } from './monitored-host.ts'
 import { MonitoredTransfer } from './monitored-transfer.tsx'
 import './monitor.css'
 
@@ -20,8 +20,8 @@ interface SwarmMonitorShape {
     now: number
   }
   messages: {
-    ChoseHost: { hostId: string }
-    ToggledTransfer: { id: string }
+    SwarmReadOnlySelectedHost: { hostId: string }
+    SwarmReadOnlyToggledRow: { id: string }
     ToggledAdvanced: { open: boolean }
     PressedRefresh: {}
     Ticked: {}
@@ -42,8 +42,8 @@ export const SwarmMonitor = component<SwarmMonitorShape>('SwarmMonitor', {
   keep: { as: () => '', restore: (model) => set(model, { now: Date.now() }) },
   subscriptions: () => [every('swarm/MonitorClock', CLOCK_MS, Msg.Ticked)],
   update: {
-    ChoseHost: (model, { hostId }) => set(model, { hostId }),
-    ToggledTransfer: (model, { id }) => {
+    SwarmReadOnlySelectedHost: (model, { hostId }) => set(model, { hostId }),
+    SwarmReadOnlyToggledRow: (model, { id }) => {
       const others = model.openTransfers.filter((open) => open !== id)
       return set(model, { openTransfers: others.length < model.openTransfers.length ? others : [...others, id] })
     },
@@ -60,21 +60,21 @@ export const SwarmMonitor = component<SwarmMonitorShape>('SwarmMonitor', {
           <section
             aria-label={`${shown.label}, read-only`}
             data-host-id={shown.id}
-            data-host-stale={String(freshnessOf(shown, model.now).isStale)}
+            data-host-stale={String(hostFreshnessLabel(shown, model.now).isStale)}
             data-testid="swarm-readonly-monitor"
           >
             <Hosts
               hosts={hosts}
               shown={shown}
               now={model.now}
-              onChoose={(hostId) => send(Msg.ChoseHost({ hostId }))}
+              onChoose={(hostId) => send(Msg.SwarmReadOnlySelectedHost({ hostId }))}
               onRefresh={() => send(Msg.PressedRefresh())}
             />
             <Totals summary={shown.swarmSummary} />
             <Transfers
               summary={shown.swarmSummary}
               openIds={model.openTransfers}
-              onToggle={(id) => send(Msg.ToggledTransfer({ id }))}
+              onToggle={(id) => send(Msg.SwarmReadOnlyToggledRow({ id }))}
             />
             <Advanced
               open={model.advancedOpen}
@@ -110,7 +110,7 @@ interface HostsProps {
 const Hosts = ({ hosts, shown, now, onChoose, onRefresh }: HostsProps) => (
   <RowList label="Desktops" dividers={false} testId="swarm-readonly-host-switcher">
     {hosts.map((host) => {
-      const { text, isStale } = freshnessOf(host, now)
+      const { text, isStale } = hostFreshnessLabel(host, now)
       const canChoose = hosts.length > 1
       return (
         <Row

@@ -18,7 +18,10 @@ export const hasTold = (host: AnyHost): host is MonitoredHost => host.swarmSumma
 const SILENT_MS = 120_000
 
 /** How old is what one sees of a computer. */
-export function freshnessOf(host: MonitoredHost, now: number): { readonly text: string; readonly isStale: boolean } {
+export function hostFreshnessLabel(
+  host: MonitoredHost,
+  now: number,
+): { readonly text: string; readonly isStale: boolean } {
   const lastSign = Math.max(host.lastSeenMs, host.swarmSummary.updatedAtMs)
   const age = Math.max(0, now - lastSign)
   if (!host.online || lastSign === 0 || age > SILENT_MS) return { text: 'Host offline', isStale: true }

@@ -2,7 +2,7 @@ import type { SwarmSummaryTorrent } from '#shared/contracts/swarm-summary.ts'
 import { formatBytes, formatBytesPerSec } from '../../base/format.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
-import { transferRing } from '../transfer-ring.ts'
+import { swarmTransferStateLabel } from '../transfer-ring.ts'
 import { progressText } from '../transfer-texts.ts'
 
 interface MonitoredTransferProps {
@@ -20,7 +20,7 @@ export const MonitoredTransfer = ({ transfer, isOpen, onToggle }: MonitoredTrans
       <Row
         size="settings"
         title={displayName}
-        ring={{ ...transferRing(state), decorative: false }}
+        ring={{ ...swarmTransferStateLabel(state), decorative: false }}
         subtitle={state === 'error' ? 'Failed' : progressText(progressOf(transfer), totalBytes)}
         subtitleTone={state === 'error' ? 'alert' : 'muted'}
         expanded={isOpen}

@@ -5,7 +5,7 @@ import type { SwarmPyramidGroup } from '#shared/swarm/pyramid.ts'
 const vagueWords = new Set('and the for with other llms text image video models unknown'.split(' '))
 
 /** Whether the person shares or fetches something of this group. Of categories one can only guess it by names. */
-export function holdsTransfer(group: SwarmPyramidGroup, transfers: readonly SwarmTransfer[]): boolean {
+export function swarmGroupHasTransfers(group: SwarmPyramidGroup, transfers: readonly SwarmTransfer[]): boolean {
   const isAny = (...states: SwarmTransfer['state'][]) => transfers.some(({ state }) => states.includes(state))
   if (group.id === 's:seeder') return isAny('seeding')
   if (group.id === 's:downloading') return isAny('downloading', 'verifying')

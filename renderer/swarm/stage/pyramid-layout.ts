@@ -39,7 +39,7 @@ export interface PyramidLayout {
 }
 
 /** Makes the pyramid as large as the drawing allows, its middle in the middle. */
-export function layOutPyramid({ groups, flows }: SwarmPyramid, markedIds: ReadonlySet<string>): PyramidLayout {
+export function pyramidLabelLayout({ groups, flows }: SwarmPyramid, markedIds: ReadonlySet<string>): PyramidLayout {
   const xs = groups.map(({ x }) => x)
   const centreX = (Math.min(...xs) + Math.max(...xs)) / 2
   const { scale, centreY } = fitInto(groups, centreX, markedIds)

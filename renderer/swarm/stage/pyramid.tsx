@@ -4,7 +4,7 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import './pyramid.css'
 import { PyramidGroup } from './pyramid-group.tsx'
-import { FONT_SIZE, HEIGHT, layOutPyramid, WIDTH } from './pyramid-layout.ts'
+import { FONT_SIZE, HEIGHT, pyramidLabelLayout, WIDTH } from './pyramid-layout.ts'
 import { ZoomAndPan } from './pyramid-zoom.ts'
 
 export interface SwarmPyramidProps {
@@ -71,7 +71,7 @@ interface DrawingProps extends SwarmPyramidProps {
 
 const Drawing = ({ pyramid, hoveredId, selectedId, isMine, testId, onHover, onSelect }: DrawingProps) => {
   const mine = new Set(pyramid.groups.filter((group) => isMine?.(group)).map(({ id }) => id))
-  const { groups, flows } = layOutPyramid(pyramid, mine)
+  const { groups, flows } = pyramidLabelLayout(pyramid, mine)
   const looked = groups.find(({ group }) => group.id === (hoveredId ?? selectedId))?.group
   const near =
     looked &&

@@ -76,7 +76,7 @@ test('a peer leads to what it shares', async () => {
   const { element } = show(SwarmStage, { seeding, onOpenedTransfer: opened, onSteeredAll: steered })
   const find = byTestId(element)
   const card = () => find('swarm-node-card')
-  await userEvent.click(find('swarm-graph-mode-local'))
+  await vi.waitFor(() => expect(find('swarm-graph-node-you')).toBeTruthy()) // there is no catalogue to look at
   await userEvent.click(find('swarm-graph-node-you'))
   expect(card().textContent).toContain('2 peers')
   await userEvent.click(card().querySelector('button')!)

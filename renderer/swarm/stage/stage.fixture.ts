@@ -1,5 +1,5 @@
 import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
-import { decodeSwarmSeeding, type SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
+import { decodeSwarmSeedingSnapshot, type SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
 
 const noDownload: LocalModelDownloadView = {
   active: false,
@@ -14,4 +14,4 @@ const noDownload: LocalModelDownloadView = {
 }
 
 /** What the swarm client does, as the page reads it from the host. */
-export const seedingOf = (told: object): SwarmSeedingStatus => decodeSwarmSeeding(told, noDownload, [])
+export const seedingOf = (told: object): SwarmSeedingStatus => decodeSwarmSeedingSnapshot(told, noDownload, [])

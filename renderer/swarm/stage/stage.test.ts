@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
 import { normalizeSwarmSeedingSnapshot } from '#shared/contracts/swarm-summary.ts'
 import { buildSwarmPyramid } from '#shared/swarm/pyramid.ts'
-import { freshnessOf, hostToShow } from './monitored-host.ts'
-import { holdsTransfer } from './own-groups.ts'
-import { HEIGHT, layOutPyramid, WIDTH } from './pyramid-layout.ts'
+import { hostFreshnessLabel, hostToShow } from './monitored-host.ts'
+import { swarmGroupHasTransfers } from './own-groups.ts'
+import { HEIGHT, pyramidLabelLayout, WIDTH } from './pyramid-layout.ts'
 import { zoomAt } from './pyramid-zoom.ts'
 import { seedingOf } from './stage.fixture.ts'
 
 test('a pyramid of any size fits its drawing', () => {
   for (const count of [0, 3, 60]) {
     const categories = Array.from({ length: count }, (_, index) => ({ name: `Models of kind ${index}`, seeders: 9 }))
-    const { groups, flows } = layOutPyramid(buildSwarmPyramid(categories)!, new Set(['c:Models of kind 0']))
+    const { groups, flows } = pyramidLabelLayout(buildSwarmPyramid(categories)!, new Set(['c:Models of kind 0']))
     const outside = groups.filter(({ x, y }) => x < 0 || x > WIDTH || y < 0 || y > HEIGHT)
     expect([groups.length, flows.length, outside]).toEqual([7 + count, 7 + count, []])
   }
@@ -36,7 +36,7 @@ test.each([
     torrents: [{ id: 'a', displayName: 'Phi-3-mini.gguf', filePath: '/generation/Phi-3-mini.gguf' }],
   })
   const group = buildSwarmPyramid([{ name, topModels }])!.groups.at(-1)!
-  expect([holdsTransfer(group, torrents), holdsTransfer(group, [])]).toEqual([holds, false])
+  expect([swarmGroupHasTransfers(group, torrents), swarmGroupHasTransfers(group, [])]).toEqual([holds, false])
 })
 
 const host = (id: string, online: boolean, updatedAtMs: number) => {
@@ -52,7 +52,7 @@ test.each([
   [false, 0, 'Host offline'],
 ])('a computer, online: %s, that was heard %i ms ago: %s', (online, age, text) => {
   const now = 1_900_000_000_000
-  expect(freshnessOf(host('a', online, now - age), now)).toEqual({ text, isStale: text === 'Host offline' })
+  expect(hostFreshnessLabel(host('a', online, now - age), now)).toEqual({ text, isStale: text === 'Host offline' })
 })
 
 test('a computer that is there shows in place of one that has gone', () => {

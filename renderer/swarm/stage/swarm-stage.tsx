@@ -4,8 +4,8 @@ import type { SwarmPyramid as Pyramid } from '#shared/swarm/pyramid.ts'
 import { type GraphState, initialGraphState } from '../../ui/graph/graph.ts'
 import { Tabs } from '../../ui/headless/tabs/tabs.tsx'
 import { Button, buttonAttrs } from '../../ui/primitives/button.tsx'
-import { type LoadedPyramid, LoadPyramid } from '../commands.ts'
-import { holdsTransfer } from './own-groups.ts'
+import { type LoadedPyramid, RunSwarmLoadDriftmarkPyramid } from '../commands.ts'
+import { swarmGroupHasTransfers } from './own-groups.ts'
 import { SwarmPeerGraph } from './peer-graph.tsx'
 import { SwarmPyramid } from './pyramid.tsx'
 import './swarm-stage.css'
@@ -30,15 +30,15 @@ interface SwarmStageShape {
     selectedId: string | null
   }
   messages: {
-    ChoseMode: { mode: Mode }
-    WantedPyramid: {}
-    GotPyramid: LoadedPyramid
-    LookedAt: { groupId: string | null }
-    PressedGroup: { groupId: string }
-    ChangedPeerGraph: { state: GraphState }
+    SwarmGraphModeSelected: { mode: Mode }
+    SwarmDriftmarkPyramidRequested: {}
+    SwarmDriftmarkPyramidSettled: LoadedPyramid
+    SwarmDriftmarkPyramidHovered: { groupId: string | null }
+    SwarmDriftmarkPyramidSelected: { groupId: string }
+    SwarmGraphChanged: { state: GraphState }
     PausedAll: {}
     ResumedAll: {}
-    PressedTransfer: { id: string }
+    SwarmGraphOpenedTransfer: { id: string }
   }
   events: {
     /** The person would rather read a list. */
@@ -67,22 +67,30 @@ export const SwarmStage = component<SwarmStageShape>('SwarmStage', {
     restore: (model) => set(model, { loading: false, error: null, hoveredId: null }),
   },
   subscriptions: ({ mode, pyramid, loading, error }) => [
-    mode === 'global' && !pyramid && !loading && !error && once('swarm/WantPyramid', Msg.WantedPyramid()),
+    mode === 'global' &&
+      !pyramid &&
+      !loading &&
+      !error &&
+      once('swarm/WantPyramid', Msg.SwarmDriftmarkPyramidRequested()),
   ],
   update: {
-    ChoseMode: (model, { mode }) => set(model, { mode }),
-    WantedPyramid: (model) => [set(model, { loading: true, error: null }), LoadPyramid().as(Msg.GotPyramid)],
-    GotPyramid: (model, { pyramid, error, hasCatalogue }) => {
+    SwarmGraphModeSelected: (model, { mode }) => set(model, { mode }),
+    SwarmDriftmarkPyramidRequested: (model) => [
+      set(model, { loading: true, error: null }),
+      RunSwarmLoadDriftmarkPyramid().as(Msg.SwarmDriftmarkPyramidSettled),
+    ],
+    SwarmDriftmarkPyramidSettled: (model, { pyramid, error, hasCatalogue }) => {
       const mode = hasCatalogue ? model.mode : 'local'
       return set(model, { loading: false, error, hasCatalogue, mode, pyramid: pyramid ?? model.pyramid })
     },
-    LookedAt: (model, { groupId }) => set(model, { hoveredId: groupId }),
-    PressedGroup: (model, { groupId }) => set(model, { selectedId: groupId === model.selectedId ? null : groupId }),
-    ChangedPeerGraph: (model, { state }) =>
+    SwarmDriftmarkPyramidHovered: (model, { groupId }) => set(model, { hoveredId: groupId }),
+    SwarmDriftmarkPyramidSelected: (model, { groupId }) =>
+      set(model, { selectedId: groupId === model.selectedId ? null : groupId }),
+    SwarmGraphChanged: (model, { state }) =>
       state.view === 'list' ? [model, Event.ClosedGraph()] : set(model, { peerGraph: state }),
     PausedAll: (model) => [model, Event.SteeredAll({ action: 'pauseAll' })],
     ResumedAll: (model) => [model, Event.SteeredAll({ action: 'resumeAll' })],
-    PressedTransfer: (model, { id }) => [
+    SwarmGraphOpenedTransfer: (model, { id }) => [
       set(model, { peerGraph: { ...model.peerGraph, selectedId: null } }),
       Event.OpenedTransfer({ id }),
     ],
@@ -91,28 +99,30 @@ export const SwarmStage = component<SwarmStageShape>('SwarmStage', {
     <div class="vx-swarm-stage" data-testid="swarm-graph-shell" data-graph-mode={model.mode}>
       {model.hasCatalogue && (
         <div class="vx-swarm-stage-bar">
-          <Modes mode={model.mode} onMode={(mode) => send(Msg.ChoseMode({ mode }))} />
-          {model.mode === 'global' && <PyramidBar {...model} onRefresh={() => send(Msg.WantedPyramid())} />}
+          <Modes mode={model.mode} onMode={(mode) => send(Msg.SwarmGraphModeSelected({ mode }))} />
+          {model.mode === 'global' && (
+            <PyramidBar {...model} onRefresh={() => send(Msg.SwarmDriftmarkPyramidRequested())} />
+          )}
         </div>
       )}
       {model.mode === 'global' ? (
         <SwarmPyramid
           {...model}
-          isMine={(group) => holdsTransfer(group, seeding.torrents ?? [])}
+          isMine={(group) => swarmGroupHasTransfers(group, seeding.torrents ?? [])}
           testId="swarm-driftmark-pyramid"
-          onHover={(groupId) => send(Msg.LookedAt({ groupId }))}
-          onSelect={(groupId) => send(Msg.PressedGroup({ groupId }))}
-          onRetry={() => send(Msg.WantedPyramid())}
+          onHover={(groupId) => send(Msg.SwarmDriftmarkPyramidHovered({ groupId }))}
+          onSelect={(groupId) => send(Msg.SwarmDriftmarkPyramidSelected({ groupId }))}
+          onRetry={() => send(Msg.SwarmDriftmarkPyramidRequested())}
         />
       ) : (
         <SwarmPeerGraph
           seeding={seeding}
           busy={busy}
           state={model.peerGraph}
-          onState={(state) => send(Msg.ChangedPeerGraph({ state }))}
+          onState={(state) => send(Msg.SwarmGraphChanged({ state }))}
           onPauseAll={() => send(Msg.PausedAll())}
           onResumeAll={() => send(Msg.ResumedAll())}
-          onOpenTransfer={(id) => send(Msg.PressedTransfer({ id }))}
+          onOpenTransfer={(id) => send(Msg.SwarmGraphOpenedTransfer({ id }))}
         />
       )}
     </div>

@@ -1,5 +1,5 @@
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { progressOf, transferName } from '../transfer-texts.ts'
+import { swarmDisplayLabel, swarmProgressRatio } from '../transfer-texts.ts'
 
 export type TransferFilter = 'all' | 'downloading' | 'seeding' | 'paused' | 'completed'
 export type SortKey = 'name' | 'size' | 'progress' | 'downSpeed' | 'upSpeed' | 'peers' | 'uploaded' | 'ratio'
@@ -35,26 +35,26 @@ const filters: Readonly<Record<TransferFilter, (transfer: SwarmTransfer) => bool
 }
 
 const isFound = (transfer: SwarmTransfer, wanted: string) =>
-  [transfer.displayName, transferName(transfer), transfer.piecesRoot, transfer.btmh, transfer.btih].some((text) =>
+  [transfer.displayName, swarmDisplayLabel(transfer), transfer.piecesRoot, transfer.btmh, transfer.btih].some((text) =>
     text.toLowerCase().includes(wanted),
   )
 
 /** The next one decides between equals. */
 const sortKeys: Readonly<Record<SortKey, ReadonlyArray<(transfer: SwarmTransfer) => number | string>>> = {
-  name: [transferName],
+  name: [swarmDisplayLabel],
   size: [({ totalBytes }) => totalBytes],
-  progress: [progressOf],
+  progress: [swarmProgressRatio],
   downSpeed: [({ downloadBytesPerSec }) => downloadBytesPerSec],
   upSpeed: [({ uploadBytesPerSec }) => uploadBytesPerSec],
   peers: [({ connectedPeers }) => connectedPeers, ({ seeders }) => seeders],
   uploaded: [({ uploadedBytes }) => uploadedBytes],
-  ratio: [shareRatio],
+  ratio: [swarmShareRatio],
 }
 
 const compare = (a: number | string, b: number | string) =>
   typeof a === 'string' ? a.localeCompare(String(b)) : a - Number(b)
 
 /** How often the person has given what they got. */
-function shareRatio({ totalBytes, uploadedBytes, verifiedBytes }: SwarmTransfer): number {
+function swarmShareRatio({ totalBytes, uploadedBytes, verifiedBytes }: SwarmTransfer): number {
   return uploadedBytes / Math.max(1, verifiedBytes || totalBytes)
 }

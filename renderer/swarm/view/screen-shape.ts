@@ -3,7 +3,7 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import type { SwarmSpeed } from '../../app/model/swarm-speeds.ts'
-import type { ChangeSwarmSettings, Done, SteerTransfers } from '../commands.ts'
+import type { ChangeSwarmSettings, Done, RunSwarmTorrentAction } from '../commands.ts'
 import type { TransferAction } from '../transfer-actions.ts'
 import type { Arrangement } from './arrange-transfers.ts'
 
@@ -21,25 +21,25 @@ export interface SwarmScreenShape {
   messages: {
     Arranged: { readonly arrangement: Partial<Arrangement> }
     /** Again on the same one closes it. */
-    PressedTransfer: { readonly transfer: SwarmTransfer }
-    ClosedInspector: {}
+    SwarmSelectedTorrent: { readonly transfer: SwarmTransfer }
+    SwarmClosedInspector: {}
     ChoseView: { readonly view: SwarmScreenModel['view'] }
     /** In the graph, which knows it by its id only. */
-    OpenedFromGraph: { readonly id: string }
-    ToggledBundle: { readonly key: string }
+    SwarmGraphOpenedTransfer: { readonly id: string }
+    SwarmToggledBundle: { readonly key: string }
     Unfolded: Partial<Pick<SwarmScreenModel, 'advancedOpen' | 'detailsOpen'>>
-    OpenedSheet: { readonly sheet: SheetName }
+    SwarmOpenedModal: { readonly sheet: SheetName }
     /** With a notice when what it is for has been done. By then the person may have opened another one. */
-    ClosedSheet: { readonly sheet: SheetName; readonly notice?: string }
+    SwarmClosedModal: { readonly sheet: SheetName; readonly notice?: string }
     /** The host has answered with the state after something that was done. */
     GotSnapshot: { readonly snapshot: LocalModelSnapshot }
-    PickedAction: { readonly transfer: SwarmTransfer; readonly action: TransferAction }
+    SwarmClickedAction: { readonly transfer: SwarmTransfer; readonly action: TransferAction }
     PickedActionOnAll: { readonly action: 'pauseAll' | 'resumeAll' }
     ChangedSettings: { readonly settings: Parameters<typeof ChangeSwarmSettings>[0] }
-    Settled: { readonly done: Done; readonly notice?: string }
+    SwarmActionSettled: { readonly done: Done; readonly notice?: string }
     SavedSettings: { readonly done: Done }
     NoticeEnded: {}
-    DismissedBanner: {}
+    SwarmDismissedBanner: {}
     WantedSignIn: {}
     Left: {}
   }
@@ -72,4 +72,4 @@ export const rowOf = (transferId: string) => `row ${transferId}`
 export const Msg = tagged<SwarmScreenShape['messages']>()
 export const Event = tagged<SwarmScreenShape['events']>()
 export type SwarmScreenHandlers = Handlers<SwarmScreenShape>
-export type Steering = Parameters<typeof SteerTransfers>[0]
+export type Steering = Parameters<typeof RunSwarmTorrentAction>[0]

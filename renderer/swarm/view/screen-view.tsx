@@ -9,7 +9,7 @@ import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
-import { SeedingRewards } from '../rewards/rewards-panel.tsx'
+import { SwarmXpRewardsPanel } from '../rewards/rewards-panel.tsx'
 import { AddSheet } from '../sheets/add-sheet.tsx'
 import { FindSheet } from '../sheets/find-sheet.tsx'
 import { PublishSheet } from '../sheets/publish-sheet.tsx'
@@ -17,7 +17,7 @@ import type { SheetEvents } from '../sheets/sheet.tsx'
 import { SwarmStage } from '../stage/swarm-stage.tsx'
 import { arrangeTransfers, type TransferFilter } from './arrange-transfers.ts'
 import { Msg, rowOf, type SheetName, type SwarmScreenModel, type SwarmScreenShape } from './screen-shape.ts'
-import { groupShards } from './shard-bundles.ts'
+import { groupSwarmBundles } from './shard-bundles.ts'
 import { peersText, speedText, summarise } from './swarm-facts.ts'
 import { SwarmSettings } from './swarm-settings.tsx'
 import { TransferInspector } from './transfer-inspector.tsx'
@@ -45,7 +45,7 @@ export const ScreenView = (here: Shown) => {
         onKeyDown={(event) => {
           if (event.key !== 'Escape' || event.defaultPrevented || hasOverlay()) return
           event.preventDefault()
-          send(shown ? Msg.ClosedInspector() : Msg.Left())
+          send(shown ? Msg.SwarmClosedInspector() : Msg.Left())
         }}
       >
         <div class="vx-swarm-main">
@@ -64,7 +64,7 @@ export const ScreenView = (here: Shown) => {
                       variant="ghost"
                       size="sm"
                       testId="swarm-status-dismiss"
-                      onClick={() => send(Msg.DismissedBanner())}
+                      onClick={() => send(Msg.SwarmDismissedBanner())}
                     >
                       Dismiss
                     </Button>
@@ -95,8 +95,11 @@ export const ScreenView = (here: Shown) => {
             busy={model.busy}
             detailsOpen={model.detailsOpen}
             onDetails={(detailsOpen) => send(Msg.Unfolded({ detailsOpen }))}
-            onPick={(action) => send(Msg.PickedAction({ transfer: shown, action }))}
-            onClose={() => send(Msg.ClosedInspector())}
+            onPick={(action) => send(Msg.SwarmClickedAction({ transfer: shown, action }))}
+            onReveal={(filePath) =>
+              send(Msg.SwarmClickedAction({ transfer: { ...shown, filePath }, action: 'revealInFinder' }))
+            }
+            onClose={() => send(Msg.SwarmClosedInspector())}
           />
         )}
         <Sheets {...here} />
@@ -119,30 +122,35 @@ const Centre = ({ transfers, shown, ...here }: CentreProps) => {
   const status = props.models?.swarmSeeding
   if (model.view === 'rewards') {
     return (
-      <SeedingRewards key={props.account} account={props.account} onWantedSignIn={() => send(Msg.WantedSignIn())} />
+      <SwarmXpRewardsPanel
+        key={props.account}
+        account={props.account}
+        onWantedSignIn={() => send(Msg.WantedSignIn())}
+      />
     )
   }
   if (!status || transfers.length === 0) return <Empty {...here} />
   if (model.view === 'graph') {
     return (
       <SwarmStage
-        seeding={status}
+        // It shows what comes and goes.
+        seeding={{ ...status, torrents: transfers.filter(({ state }) => state !== 'unshared') }}
         busy={model.busy}
         onClosedGraph={() => send(Msg.ChoseView({ view: 'list' }))}
-        onOpenedTransfer={({ id }) => send(Msg.OpenedFromGraph({ id }))}
+        onOpenedTransfer={({ id }) => send(Msg.SwarmGraphOpenedTransfer({ id }))}
         onSteeredAll={({ action }) => send(Msg.PickedActionOnAll({ action }))}
       />
     )
   }
   return (
     <TransferList
-      items={groupShards(arrangeTransfers(transfers, model))}
+      items={groupSwarmBundles(arrangeTransfers(transfers, model))}
       models={props.models}
       selectedId={shown?.id}
       foldedBundles={model.foldedBundles}
-      onToggle={(key) => send(Msg.ToggledBundle({ key }))}
-      onSelect={(transfer) => send(Msg.PressedTransfer({ transfer }))}
-      onPick={(transfer, action) => send(Msg.PickedAction({ transfer, action }))}
+      onToggle={(key) => send(Msg.SwarmToggledBundle({ key }))}
+      onSelect={(transfer) => send(Msg.SwarmSelectedTorrent({ transfer }))}
+      onPick={(transfer, action) => send(Msg.SwarmClickedAction({ transfer, action }))}
       onRow={(id, row) => {
         ref(rowOf(id)).current = row?.querySelector('button') ?? null
       }}
@@ -206,7 +214,7 @@ const Tools = ({ model, send }: Shown) => {
         </>
       )}
       {view !== 'rewards' && (
-        <Button size="sm" testId="swarm-open-add-btn" onClick={() => send(Msg.OpenedSheet({ sheet: 'add' }))}>
+        <Button size="sm" testId="swarm-open-add-btn" onClick={() => send(Msg.SwarmOpenedModal({ sheet: 'add' }))}>
           <Icon name="plus" size={14} />
           Add
         </Button>
@@ -219,7 +227,7 @@ const Tools = ({ model, send }: Shown) => {
           { value: 'resumeAll', label: 'Resume all', disabled: busy },
         ]}
         onPicked={({ value }) => {
-          if (value === 'find' || value === 'publish') send(Msg.OpenedSheet({ sheet: value }))
+          if (value === 'find' || value === 'publish') send(Msg.SwarmOpenedModal({ sheet: value }))
           else send(Msg.PickedActionOnAll({ action: value === 'pauseAll' ? value : 'resumeAll' }))
         }}
       />
@@ -257,7 +265,7 @@ const Empty = ({ model: { advancedOpen }, send }: Shown) => (
     <h2>No transfers</h2>
     <p>Get models from other people's computers, and share your own.</p>
     <div>
-      <Button size="sm" testId="swarm-open-add-btn" onClick={() => send(Msg.OpenedSheet({ sheet: 'add' }))}>
+      <Button size="sm" testId="swarm-open-add-btn" onClick={() => send(Msg.SwarmOpenedModal({ sheet: 'add' }))}>
         <Icon name="plus" size={14} />
         Add
       </Button>
@@ -266,7 +274,7 @@ const Empty = ({ model: { advancedOpen }, send }: Shown) => (
         variant="outline"
         size="sm"
         testId="swarm-open-find-btn"
-        onClick={() => send(Msg.OpenedSheet({ sheet: 'find' }))}
+        onClick={() => send(Msg.SwarmOpenedModal({ sheet: 'find' }))}
       >
         <Icon name="search" size={14} />
         Find models
@@ -278,7 +286,7 @@ const Empty = ({ model: { advancedOpen }, send }: Shown) => (
           { value: 'advanced', label: 'Advanced' },
         ]}
         onPicked={({ value }) => {
-          if (value === 'publish') send(Msg.OpenedSheet({ sheet: value }))
+          if (value === 'publish') send(Msg.SwarmOpenedModal({ sheet: value }))
           else if (value === 'rewards') send(Msg.ChoseView({ view: value }))
           else send(Msg.Unfolded({ advancedOpen: !advancedOpen }))
         }}
@@ -290,7 +298,7 @@ const Empty = ({ model: { advancedOpen }, send }: Shown) => (
 const Sheets = ({ model: { sheet }, props, send }: Shown) => {
   const sheetProps = (name: SheetName): SheetEvents & { open: boolean } => ({
     open: sheet === name,
-    onClosed: ({ notice }) => send(Msg.ClosedSheet({ sheet: name, notice })),
+    onClosed: ({ notice }) => send(Msg.SwarmClosedModal({ sheet: name, notice })),
     onChanged: ({ snapshot }) => send(Msg.GotSnapshot({ snapshot })),
   })
   return (

@@ -13,7 +13,7 @@ export interface ShardBundle {
 }
 
 /** Gathers the files of one model where the first of them stands. One file alone stays as it is. */
-export function groupShards(transfers: readonly SwarmTransfer[]): ReadonlyArray<SwarmTransfer | ShardBundle> {
+export function groupSwarmBundles(transfers: readonly SwarmTransfer[]): ReadonlyArray<SwarmTransfer | ShardBundle> {
   const named = transfers.map((transfer) => ({
     transfer,
     shard: parseShardName(transfer.displayName) ?? parseShardName(transfer.filePath),
@@ -66,13 +66,14 @@ function bundleOf({ key, label }: ShardName, shards: readonly SwarmTransfer[]): 
   const totalBytes = sum('totalBytes')
   const isSeeding = shards.every(({ state }) => state === 'seeding')
   const progress = totalBytes > 0 ? Math.min(1, sum('verifiedBytes') / totalBytes) : Number(isSeeding)
-  return { key, label, shards, totalBytes, progress, state: stateOf(shards) }
+  return { key, label, shards, totalBytes, progress, state: bundleState(shards) }
 }
 
 /** What a person would want to know first. */
-function stateOf(shards: readonly SwarmTransfer[]): SwarmTransfer['state'] {
+function bundleState(shards: readonly SwarmTransfer[]): SwarmTransfer['state'] {
   const urgent = (['error', 'downloading', 'verifying'] as const).find((state) =>
     shards.some((shard) => shard.state === state),
   )
-  return urgent ?? (shards.every(({ state }) => state === 'paused') ? 'paused' : 'seeding')
+  const [first] = shards
+  return urgent ?? (shards.every(({ state }) => state === first?.state) ? first!.state : 'seeding')
 }

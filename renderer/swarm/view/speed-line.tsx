@@ -17,7 +17,7 @@ export const SpeedLine = ({ speeds, width = 156, height = 32, testId = 'swarm-sp
   const shown = speeds.length > 1 ? speeds : [still, speeds[0] ?? still]
   const top = Math.max(LEAST_TOP, ...shown.flatMap(({ down, up }) => [down, up]))
   const path = (kind: 'down' | 'up') =>
-    linePath(
+    sparklinePaths(
       shown.map((speed) => speed[kind] / top),
       width,
       height,
@@ -29,7 +29,7 @@ export const SpeedLine = ({ speeds, width = 156, height = 32, testId = 'swarm-sp
       width={width}
       height={height}
       role="img"
-      aria-label="Speed"
+      aria-label="Download and upload speed"
       data-testid={testId}
     >
       <path class="vx-swarm-speed-down" d={path('down')} />
@@ -39,7 +39,7 @@ export const SpeedLine = ({ speeds, width = 156, height = 32, testId = 'swarm-sp
 }
 
 /** Through values from 0 to 1, from the left edge to the right one. */
-export function linePath(values: readonly number[], width: number, height: number): string {
+export function sparklinePaths(values: readonly number[], width: number, height: number): string {
   const room = Math.max(4, height - 2 * PADDING)
   const points = values.map((value, index) => {
     const x = (index / Math.max(1, values.length - 1)) * width

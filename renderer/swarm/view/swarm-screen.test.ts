@@ -26,9 +26,9 @@ const initial = SwarmScreen.definition.init(props)
 
 test('each file is steered by what fetches it', () => {
   const steer = (id: string, action: 'pause' | 'detach'): Asked | undefined =>
-    update(SwarmScreen, initial, Msg.PickedAction({ transfer: transferBy(id), action }), props).asked[0]
+    update(SwarmScreen, initial, Msg.SwarmClickedAction({ transfer: transferBy(id), action }), props).asked[0]
   expect(steer('whole', 'pause')).toMatchObject({
-    run: 'swarm/SteerTransfers',
+    run: 'vantrel/RunSwarmTorrentAction',
     args: { action: 'pause', torrentId: 'whole', filePath: '/m/whole.gguf' },
   })
   expect(steer('qwen', 'pause')).toMatchObject({ event: { message: { _tag: 'LocalModelClickedPause' } } })
@@ -41,14 +41,15 @@ test('only whole files are offered for publishing', () => {
 
 test('what ends late closes no other sheet, and tells nothing of what was changed meanwhile', () => {
   const after = (sheet: 'publish' | 'find') =>
-    update(SwarmScreen, { ...initial, sheet }, Msg.ClosedSheet({ sheet: 'publish', notice: 'Published.' }), props).model
+    update(SwarmScreen, { ...initial, sheet }, Msg.SwarmClosedModal({ sheet: 'publish', notice: 'Published.' }), props)
+      .model
   expect([after('publish').sheet, after('find').sheet]).toEqual([null, 'find'])
 
   const publishing = { open: true, transfers: [] }
   const draft = { ...PublishSheet.definition.init(publishing), repo: 'ada/model' }
   const report = { repo: 'ada/model' } as SwarmPublishReport
   const previewAfter = (repo: string) => {
-    const told = { _tag: 'Settled', draft, dryRun: true, report, error: null, snapshot: null } as const
+    const told = { _tag: 'SwarmPublishSettled', draft, dryRun: true, report, error: null, snapshot: null } as const
     return update(PublishSheet, { ...draft, repo }, told, publishing).model.preview
   }
   expect(['ada/model', 'ada/other'].map(previewAfter)).toEqual([report, null])

@@ -1,6 +1,6 @@
 import { component, every, focus, set } from '#platform/page/index.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { ChangeSwarmSettings, SteerTransfers } from '../commands.ts'
+import { ChangeSwarmSettings, RunSwarmTorrentAction } from '../commands.ts'
 import { actionNotice, catalogueMessage, isCatalogueDownload } from '../transfer-actions.ts'
 import {
   Event,
@@ -17,17 +17,17 @@ const NOTICE_MS = 5000
 
 const update: SwarmScreenHandlers = {
   Arranged: (model, { arrangement }) => set(model, arrangement),
-  PressedTransfer: (model, { transfer: { id, filePath } }) =>
+  SwarmSelectedTorrent: (model, { transfer: { id, filePath } }) =>
     set(model, { inspected: model.inspected?.id === id ? null : { id, filePath } }),
   // What had the focus may have gone with it. The keyboard goes on in the list, if the file is still there.
-  ClosedInspector: (model) => [
+  SwarmClosedInspector: (model) => [
     set(model, { inspected: null }),
     focus('screen'),
     model.inspected && focus(rowOf(model.inspected.id)),
   ],
   ChoseView: (model, { view }) => set(model, { view }),
-  OpenedFromGraph: (model, { id }) => set(model, { view: 'list', inspected: { id, filePath: '' } }),
-  ToggledBundle: (model, { key }) => {
+  SwarmGraphOpenedTransfer: (model, { id }) => set(model, { view: 'list', inspected: { id, filePath: '' } }),
+  SwarmToggledBundle: (model, { key }) => {
     const others = model.foldedBundles.filter((folded) => folded !== key)
     const isFolded = others.length < model.foldedBundles.length
     return set(model, { foldedBundles: isFolded ? others : [...others, key] })
@@ -35,8 +35,8 @@ const update: SwarmScreenHandlers = {
   Unfolded: (model, { advancedOpen = model.advancedOpen, detailsOpen = model.detailsOpen }) =>
     set(model, { advancedOpen, detailsOpen }),
 
-  OpenedSheet: (model, { sheet }) => set(model, { sheet, notice: null, error: null }),
-  ClosedSheet: (model, { notice = null, sheet }) =>
+  SwarmOpenedModal: (model, { sheet }) => set(model, { sheet, notice: null, error: null }),
+  SwarmClosedModal: (model, { notice = null, sheet }) =>
     set(model, {
       sheet: model.sheet === sheet ? null : model.sheet,
       notice,
@@ -45,14 +45,14 @@ const update: SwarmScreenHandlers = {
     }),
   GotSnapshot: (model, { snapshot }) => [model, tellSnapshot(snapshot)],
 
-  PickedAction: (model, { transfer, action }, { models }) => {
+  SwarmClickedAction: (model, { transfer, action }, { models }) => {
     const message = isCatalogueDownload(transfer, models) && catalogueMessage(action, transfer.id)
     if (message) return [model, Event.Told({ message })]
     const { id: torrentId, filePath } = transfer
     return steer(model, { action, torrentId, filePath }, actionNotice(action, transfer))
   },
   PickedActionOnAll: (model, { action }) => steer(model, { action }),
-  Settled: (model, { done: { error, snapshot }, notice = null }) => [
+  SwarmActionSettled: (model, { done: { error, snapshot }, notice = null }) => [
     set(model, { busy: false, error, notice: error ? null : notice }),
     snapshot && tellSnapshot(snapshot),
   ],
@@ -64,7 +64,7 @@ const update: SwarmScreenHandlers = {
   SavedSettings: (model, { done: { error, snapshot } }) => [set(model, { error }), snapshot && tellSnapshot(snapshot)],
 
   NoticeEnded: (model) => set(model, { notice: null }),
-  DismissedBanner: (model, _, { modelError }) => [
+  SwarmDismissedBanner: (model, _, { modelError }) => [
     set(model, { notice: null, error: null }),
     modelError !== null && Event.Told({ message: AppMsg.LocalModelDismissedError() }),
   ],
@@ -75,7 +75,7 @@ const update: SwarmScreenHandlers = {
 const steer = (model: SwarmScreenModel, steering: Steering, notice?: string) =>
   [
     set(model, { busy: true, notice: null, error: null }),
-    SteerTransfers(steering).as((done) => Msg.Settled({ done, notice })),
+    RunSwarmTorrentAction(steering).as((done) => Msg.SwarmActionSettled({ done, notice })),
   ] as const
 
 const tellSnapshot = (snapshot: Parameters<typeof AppMsg.LocalModelSnapshotReceived>[0]['snapshot']) =>

@@ -1,15 +1,24 @@
 import type { ComponentChildren } from 'preact'
-import type { SwarmPeer, SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
-import { countOf, formatBytes, formatBytesPerSec } from '../../base/format.ts'
+import type { SwarmSeedingStatus, SwarmTracker, SwarmTransfer } from '#shared/contracts/swarm.ts'
+import { countOf, formatBytes } from '../../base/format.ts'
+import { Button } from '../../ui/primitives/button.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import { joined } from '../transfer-texts.ts'
+import {
+  discoverySummary,
+  peerFlagMeaning,
+  peerFlagString,
+  peerTraffic,
+  shortenMiddle,
+  trackerNews,
+} from './connection-texts.ts'
 import { PieceMap } from './piece-map.tsx'
 import { SourceBar } from './source-bar.tsx'
 
 interface TransferDetailsProps {
   readonly transfer: SwarmTransfer
   readonly status: SwarmSeedingStatus
+  readonly onReveal: (filePath: string) => void
 }
 
 const editions = { hybrid: 'BitTorrent v1 and v2', v2: 'BitTorrent v2', v1: 'BitTorrent v1' } as const
@@ -22,7 +31,7 @@ const headerChecks = {
 } as const
 
 /** For those who want to know why a transfer is slow, or whether a file is the right one. */
-export const TransferDetails = ({ transfer, status }: TransferDetailsProps) => {
+export const TransferDetails = ({ transfer, status, onReveal }: TransferDetailsProps) => {
   const { id, edition, files, headerGate, pieceCount, pieceLength } = transfer
   const peers = (status.peers ?? []).filter(({ torrentId }) => !torrentId || torrentId === id)
   const trackers = status.trackers ?? []
@@ -58,38 +67,61 @@ export const TransferDetails = ({ transfer, status }: TransferDetailsProps) => {
         </Part>
       )}
       <Part title="Peers" testId="swarm-inspector-peers">
-        {peers.length === 0 && <p>Nobody is connected.</p>}
+        {peers.length === 0 && <p data-testid="swarm-inspector-peers-empty">Nobody is connected.</p>}
         {peers.map((peer) => (
           <Entry
             key={peer.id}
+            testId="swarm-peer-row"
             title={peer.client}
             note={peer.isLan ? 'Local network' : undefined}
             lines={[peer.endpoint, peerTraffic(peer)]}
+          >
+            <code title={peerFlagMeaning(peer)}>{peerFlagString(peer)}</code>
+          </Entry>
+        ))}
+      </Part>
+      <Part title="Trackers" testId="swarm-inspector-trackers">
+        <div data-testid="swarm-inspector-discovery-sources">
+          {discoverySummary(status).map((line) => (
+            <p key={line}>{line}</p>
+          ))}
+        </div>
+        {trackers.map((tracker) => (
+          <Entry
+            key={tracker.url}
+            testId="swarm-tracker-row"
+            ring={trackerRings[tracker.status]}
+            title={tracker.url}
+            note={`Tier ${tracker.tier}`}
+            lines={[trackerNews(tracker, Date.now())]}
           />
         ))}
       </Part>
-      {trackers.length > 0 && (
-        <Part title="Trackers" testId="swarm-inspector-trackers">
-          {trackers.map((tracker) => (
-            <Entry
-              key={tracker.url}
-              ring={trackerRings[tracker.status]}
-              title={tracker.url}
-              lines={[trackerNews(tracker, Date.now())]}
-            />
-          ))}
-        </Part>
-      )}
       <Part title="Files" testId="swarm-inspector-files">
-        {files.map(({ bytes, path, relativePath, sha256, verified }) => (
+        {files.map(({ bytes, path, piecesRoot, relativePath, sha256, verified }) => (
           <Entry
             key={path}
+            testId="swarm-file-row"
             ring={
               verified ? { state: 'semantic', tone: 'ok', label: 'Verified' } : { state: 'idle', label: 'Not verified' }
             }
             title={relativePath || path}
-            lines={[formatBytes(bytes), sha256 && `SHA-256 ${sha256}`]}
-          />
+            lines={[
+              formatBytes(bytes),
+              sha256 && `SHA-256 ${sha256}`,
+              `pieces_root ${shortenMiddle(piecesRoot, 10, 8)}`,
+            ]}
+          >
+            <Button
+              color="secondary"
+              variant="ghost"
+              size="xs"
+              testId="swarm-file-reveal-btn"
+              onClick={() => onReveal(path)}
+            >
+              Open folder
+            </Button>
+          </Entry>
         ))}
       </Part>
     </div>
@@ -108,16 +140,20 @@ interface EntryProps {
   readonly title: string
   readonly note?: string
   readonly lines: readonly string[]
+  readonly testId: string
+  /** At the end of the first line. */
+  readonly children?: ComponentChildren
 }
 
-const Entry = ({ ring, title, note, lines }: EntryProps) => (
-  <div class="vx-swarm-entry">
+const Entry = ({ ring, title, note, lines, testId, children }: EntryProps) => (
+  <div class="vx-swarm-entry" data-testid={testId}>
     <p>
       {ring && <StatusRing {...ring} />}
       <span class="vx-swarm-entry-title" title={title}>
         {title}
       </span>
       {note && <span class="vx-swarm-entry-note">{note}</span>}
+      {children}
     </p>
     {lines.map(
       (line) =>
@@ -136,25 +172,4 @@ const trackerRings: Readonly<Record<SwarmTracker['status'], StatusRingProps>> = 
   error: { state: 'semantic', tone: 'alert' },
   idle: { state: 'idle' },
   disabled: { state: 'idle', label: 'Off' },
-}
-
-/** Why nothing comes or goes, when that is so. */
-function peerTraffic(peer: SwarmPeer): string {
-  const rates = `↓ ${formatBytesPerSec(peer.downloadBytesPerSec)}  ↑ ${formatBytesPerSec(peer.uploadBytesPerSec)}`
-  const isWaiting = peer.amInterested && peer.peerChoking
-  return joined(peer.protocol, rates, isWaiting && 'waits for its turn')
-}
-
-function trackerNews({ lastAnnounceMs, nextAnnounceMs, seeders, leechers }: SwarmTracker, now: number): string {
-  return joined(
-    countOf(seeders, 'seeder'),
-    countOf(leechers, 'leecher'),
-    lastAnnounceMs > 0 && `asked ${spanText(now - lastAnnounceMs)} ago`,
-    nextAnnounceMs > now && `again in ${spanText(nextAnnounceMs - now)}`,
-  )
-}
-
-function spanText(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / 1000))
-  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
 }

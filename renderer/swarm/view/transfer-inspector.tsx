@@ -6,9 +6,9 @@ import { Advanced } from '../../ui/controls/rows/advanced.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
-import { type TransferAction, transferActions } from '../transfer-actions.ts'
-import { transferRing } from '../transfer-ring.ts'
-import { progressOf, transferName } from '../transfer-texts.ts'
+import { swarmTransferActions, type TransferAction } from '../transfer-actions.ts'
+import { swarmTransferStateLabel } from '../transfer-ring.ts'
+import { swarmDisplayLabel, swarmProgressRatio } from '../transfer-texts.ts'
 import { TransferDetails } from './transfer-details.tsx'
 import './transfer-inspector.css'
 
@@ -20,6 +20,8 @@ interface TransferInspectorProps {
   readonly detailsOpen: boolean
   readonly onDetails: (open: boolean) => void
   readonly onPick: (action: TransferAction) => void
+  /** Of a file that belongs to it. */
+  readonly onReveal: (filePath: string) => void
   readonly onClose: () => void
 }
 
@@ -27,13 +29,13 @@ interface TransferInspectorProps {
 export const TransferInspector = (props: TransferInspectorProps) => {
   const { transfer, status, models, busy, onPick } = props
   const { connectedPeers, downloadBytesPerSec, state, totalBytes, uploadBytesPerSec } = transfer
-  const name = transferName(transfer)
-  const actions = transferActions(transfer, models)
+  const name = swarmDisplayLabel(transfer)
+  const actions = swarmTransferActions(transfer, models)
   const main = actions.find(({ value }) => value === 'pause' || value === 'resume')
   return (
     <aside class="vx-swarm-inspector" aria-label={name} data-testid="swarm-detail-inspector">
       <header>
-        <StatusRing {...transferRing(state)} />
+        <StatusRing {...swarmTransferStateLabel(state)} />
         <h2>{name}</h2>
         <DropdownMenu
           triggerLabel={`More for ${name}`}
@@ -64,7 +66,7 @@ export const TransferInspector = (props: TransferInspectorProps) => {
       {(state !== 'error' || totalBytes > 0) && (
         <dl>
           <Fact name="Size" value={totalBytes > 0 ? formatBytes(totalBytes) : 'Not known yet'} />
-          <Fact name="Verified" value={`${Math.round(progressOf(transfer) * 100)}%`} />
+          <Fact name="Verified" value={`${Math.round(swarmProgressRatio(transfer) * 100)}%`} />
           {state === 'downloading' || downloadBytesPerSec > 0 ? (
             <Fact name="Download" value={formatBytesPerSec(downloadBytesPerSec)} />
           ) : (
@@ -92,7 +94,7 @@ export const TransferInspector = (props: TransferInspectorProps) => {
         testId="swarm-inspector-details"
         onOpenChange={props.onDetails}
       >
-        <TransferDetails transfer={transfer} status={status} />
+        <TransferDetails transfer={transfer} status={status} onReveal={props.onReveal} />
       </Advanced>
     </aside>
   )
@@ -115,6 +117,8 @@ function summaryOf({ connectedPeers, error, state }: SwarmTransfer): string {
       return connectedPeers > 0 ? `Sharing with ${countOf(connectedPeers, 'peer')}.` : 'Ready for whoever asks for it.'
     case 'paused':
       return 'Paused.'
+    case 'unshared':
+      return 'Nobody else gets this file from you.'
     case 'error':
       return error.trim() || 'This transfer stopped with an error.'
   }

@@ -2,9 +2,9 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { DropdownMenu } from '../../ui/controls/dropdown-menu.tsx'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
-import { type TransferAction, transferActions } from '../transfer-actions.ts'
-import { transferRing } from '../transfer-ring.ts'
-import { progressText, transferName, transferStatus, transferValue } from '../transfer-texts.ts'
+import { swarmTransferActions, type TransferAction } from '../transfer-actions.ts'
+import { swarmTransferStateLabel } from '../transfer-ring.ts'
+import { progressText, swarmDisplayLabel, swarmRowValue, swarmTransferStatusLine } from '../transfer-texts.ts'
 import { parseShardName, type ShardBundle } from './shard-bundles.ts'
 
 interface TransferListProps {
@@ -39,7 +39,7 @@ export const TransferList = ({ items, foldedBundles, onToggle, ...props }: Trans
             key={`bundle-${key}`}
             size="settings"
             title={label}
-            ring={transferRing(state)}
+            ring={swarmTransferStateLabel(state)}
             subtitle={`${shards.length} files · ${progressText(progress, totalBytes)}`}
             expanded={isOpen}
             testId={`swarm-group-${key}`}
@@ -59,7 +59,7 @@ type TransferRowProps = Pick<TransferListProps, 'models' | 'selectedId' | 'onSel
 
 const TransferRow = ({ transfer, isShard, models, selectedId, onSelect, onPick, onRow }: TransferRowProps) => {
   const { id, state } = transfer
-  const name = transferName(transfer)
+  const name = swarmDisplayLabel(transfer)
   // The model's name stands above its files, and only the end of theirs would tell them apart.
   const shard = isShard && (parseShardName(transfer.displayName) ?? parseShardName(transfer.filePath))
   return (
@@ -67,24 +67,24 @@ const TransferRow = ({ transfer, isShard, models, selectedId, onSelect, onPick, 
       size="settings"
       className={isShard ? 'vx-swarm-shard' : undefined}
       title={shard ? `Part ${shard.index} of ${shard.count}` : name}
-      ring={{ ...transferRing(state), decorative: true }}
-      subtitle={transferStatus(transfer)}
+      ring={{ ...swarmTransferStateLabel(state), decorative: true }}
+      subtitle={swarmTransferStatusLine(transfer)}
       subtitleTone={state === 'error' ? 'alert' : 'muted'}
       selected={id === selectedId}
       testId={`swarm-row-${id}`}
       attrs={{ ref: (row) => onRow(id, row) }}
       control={
         <>
-          {transferValue(transfer)}
+          {swarmRowValue(transfer)}
           <DropdownMenu
             triggerLabel={`More for ${name}`}
             triggerVariant="ghost"
             iconOnly
             align="end"
-            items={transferActions(transfer, models)}
+            items={swarmTransferActions(transfer, models)}
             testId={`swarm-row-more-${id}`}
             onPicked={({ value }) => {
-              const action = transferActions(transfer, models).find((item) => item.value === value)
+              const action = swarmTransferActions(transfer, models).find((item) => item.value === value)
               if (action) onPick(transfer, action.value)
             }}
           />

@@ -1,3 +1,4 @@
+import type { Point } from '../headless/position/geometry.ts'
 import type { Branch } from './branches.ts'
 import type { GraphEdge, GraphNode } from './graph.ts'
 
@@ -12,11 +13,6 @@ export interface GraphLayout {
   readonly rings: ReadonlyArray<number>
   readonly nodes: ReadonlyArray<PlacedNode>
   readonly edges: ReadonlyArray<PlacedEdge>
-}
-
-export interface Point {
-  readonly x: number
-  readonly y: number
 }
 
 export interface PlacedNode extends Point, NodeLabel {

@@ -1,5 +1,6 @@
+import type { Point } from '../headless/position/geometry.ts'
 import type { Branch } from './branches.ts'
-import { curve, type GraphLayout, type NodeLabel, type Point, round, subtree } from './placement.ts'
+import { curve, type GraphLayout, type NodeLabel, round, subtree } from './placement.ts'
 
 const DEGREE = Math.PI / 180
 /** Up to so many nodes stand evenly round the centre; more stand at its sides, where their labels have room. */

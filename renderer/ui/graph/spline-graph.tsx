@@ -3,12 +3,13 @@ import { derive, memo, Port, perItem, port } from '#platform/page/index.ts'
 import { Input } from '../controls/input.tsx'
 import { GlyphTile } from '../controls/rows/glyph-tile.tsx'
 import { Row, RowList } from '../controls/rows/row.tsx'
+import type { Point } from '../headless/position/geometry.ts'
 import { Icon } from '../icons/icon.tsx'
 import { StatusRing, type StatusRingProps } from '../primitives/status-ring.tsx'
 import { accessibleName, type GraphEdge, type GraphNode, type GraphState, stateLabel } from './graph.ts'
 import { stateAfterKey, stateAfterPress } from './keys.ts'
 import { layoutGraph } from './layout.ts'
-import type { GraphLayout, PlacedNode, Point } from './placement.ts'
+import type { GraphLayout, PlacedNode } from './placement.ts'
 
 /** A larger graph can also be read as a list. */
 const MOST_NODES_WITHOUT_LIST = 12

@@ -72,8 +72,9 @@ test('what is searched for on the page is found in a closed panel, and opens it'
   const { panel, log } = showCollapsible({ hiddenUntilFound: true })
   expect([panel()!.getAttribute('hidden'), panel()!.inert]).toEqual(['until-found', false])
   panel()!.dispatchEvent(new Event('beforematch', { bubbles: true }))
-  await vi.waitFor(() => expect(log).toEqual(['open']))
+  await drawn()
   expect([panel()!.hidden, panel()!.clientHeight]).toEqual([false, 80])
+  await vi.waitFor(() => expect(log).toEqual(['open']))
 
   const { panel: locked } = showCollapsible({ hiddenUntilFound: true, disabled: true })
   locked()!.dispatchEvent(new Event('beforematch', { bubbles: true }))

@@ -77,7 +77,9 @@ export const Collapsible = component<CollapsibleShape>('Collapsible', {
   init: ({ open }) => ({ mounted: open, started: open, ending: false, size: null }),
   update: {
     ClickedTrigger: (model, _, { open, disabled }) => (disabled ? model : [model, Event.Toggled({ open: !open })]),
-    MatchedFind: (model, _, { open, disabled }) => (open || disabled ? model : [model, Event.Toggled({ open: true })]),
+    // What the browser scrolls to has to stand there.
+    MatchedFind: (model, _, { open, disabled }) =>
+      open || disabled ? model : [set(model, { started: true }), Event.Toggled({ open: true })],
     MeasuredPanel: (model, { size }) => set(model, { size, mounted: true, ending: false }),
     RenderedFirstFrame: (model, _, { open }) => (open ? set(model, { started: true }) : model),
     RenderedSize: (model, _, { open }) => (!open && model.mounted ? set(model, { ending: true }) : model),
@@ -182,8 +184,8 @@ const TrackPanel = port<Tagged<PanelMessages>, TransitionState>('ui/Collapsible/
     change: (next, before) => {
       state = next
       if (next.open !== before.open) {
-        if (next.open) moveIn()
-        else moveOut()
+        if (!next.open) moveOut()
+        else if (!next.started) moveIn()
       }
       follower.follow(before, next)
     },

@@ -1,7 +1,4 @@
-export interface Point {
-  readonly x: number
-  readonly y: number
-}
+import type { Point } from './position/geometry.ts'
 
 export type Rect = Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>
 

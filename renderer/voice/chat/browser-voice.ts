@@ -1,9 +1,9 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { readVoiceSettings, saveVoiceSettings } from '../settings.ts'
 import type { ChatVoice, VoiceMode, WrittenAnswer } from './chat-voice.ts'
-import { cleanDictation } from './clean-dictation.ts'
+import { cleanDictationText } from './clean-dictation.ts'
 import { hearSpeech } from './hear-speech.ts'
-import { SpokenAnswer, speakableText } from './speakable-text.ts'
+import { SpeakableStreamChunker, speakableText } from './speakable-text.ts'
 import { canSpeak, SpeechQueue } from './speech-queue.ts'
 import { VoiceBoard } from './voice-board.ts'
 
@@ -14,7 +14,7 @@ const levels = { waiting: 0.2, hearing: 0.65, thinking: 0.1, speaking: 0.5 }
 export class BrowserVoice implements ChatVoice {
   readonly #board = new VoiceBoard(() => this.#end())
   readonly #queue = new SpeechQueue(() => this.#rest())
-  readonly #answer = new SpokenAnswer()
+  readonly #answer = new SpeakableStreamChunker()
   /** The message that is being read out, and the one of which the person has heard enough. */
   #spokenId = ''
   #unwantedId: string | null = null
@@ -127,7 +127,7 @@ export class BrowserVoice implements ChatVoice {
 
   #takeHeard(): string {
     clearTimeout(this.#pause)
-    const text = cleanDictation(this.#board.view.voicePartial, readVoiceSettings())
+    const text = cleanDictationText(this.#board.view.voicePartial, readVoiceSettings())
     this.#saidBefore = ''
     this.#board.change({ voicePartial: '' })
     return text

@@ -1,4 +1,4 @@
-import type { VoiceSettings } from '../settings.ts'
+import type { VoiceServiceSettings } from '../settings.ts'
 
 /** How a chat hears the person and speaks to them. */
 export interface ChatVoice {
@@ -12,7 +12,7 @@ export interface ChatVoice {
   speak(text: string, messageId?: string): void
   /** Reads an answer out while it is being written: in a conversation, or always if the person wants that. */
   followAnswer(answer: WrittenAnswer): void
-  saveSettings(change: Partial<VoiceSettings>): void
+  saveSettings(change: Partial<VoiceServiceSettings>): void
 }
 
 export type VoiceMode = 'conversation' | 'dictation'

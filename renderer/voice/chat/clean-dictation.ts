@@ -1,11 +1,11 @@
-import type { VoiceSettings } from '../settings.ts'
+import type { VoiceServiceSettings } from '../settings.ts'
 
 const fillerWords = /\b(?:um+|uh+|uhm+|erm+|hmm+)\b[,;:]?\s*/gi
 
 /** What was said, as the person would have written it. */
-export function cleanDictation(
+export function cleanDictationText(
   heard: string,
-  { customDictionary, removeFillerWords }: Pick<VoiceSettings, 'customDictionary' | 'removeFillerWords'>,
+  { customDictionary, removeFillerWords }: Pick<VoiceServiceSettings, 'customDictionary' | 'removeFillerWords'>,
 ): string {
   const text = removeFillerWords ? heard.replace(fillerWords, ' ').replace(/\s+([.,!?;:])/g, '$1') : heard
   return customDictionary.reduce(

@@ -8,7 +8,7 @@ import {
   mobileHaptic,
   subscribeMobileEvents,
 } from '../../host-bridge/phone-bridge.ts'
-import { normalizeVoiceSettings, readVoiceSettings, saveVoiceSettings, type VoiceSettings } from '../settings.ts'
+import { normalizeVoiceSettings, readVoiceSettings, saveVoiceSettings, type VoiceServiceSettings } from '../settings.ts'
 import type { ChatVoice, VoiceMode, WrittenAnswer } from './chat-voice.ts'
 import { speakableText } from './speakable-text.ts'
 import { VoiceBoard } from './voice-board.ts'
@@ -64,7 +64,7 @@ export class PhoneVoice implements ChatVoice {
     void this.#ask('feedAssistantStream', { itemId, fullText, complete })
   }
 
-  saveSettings(change: Partial<VoiceSettings>): void {
+  saveSettings(change: Partial<VoiceServiceSettings>): void {
     void this.#ask('saveSettings', { ...saveVoiceSettings(change) })
   }
 

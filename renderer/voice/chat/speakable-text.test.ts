@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { SpokenAnswer, speakableText } from './speakable-text.ts'
+import { SpeakableStreamChunker, speakableText } from './speakable-text.ts'
 
 test.each([
   ['## A **bold** [link](https://a.example/x) to `code`', 'A bold link to code'],
@@ -9,7 +9,7 @@ test.each([
 
 /** Gives the answer letter by letter, as slowly as it can come. */
 function speak(text: string): string[] {
-  const answer = new SpokenAnswer()
+  const answer = new SpeakableStreamChunker()
   const lengths = Array.from({ length: text.length }, (_, index) => index + 1)
   return lengths.flatMap((length) => answer.read('a', text.slice(0, length), length === text.length))
 }

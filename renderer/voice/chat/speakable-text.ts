@@ -51,7 +51,7 @@ function splitSentences(text: string, isWhole: boolean): Split {
 }
 
 /** Cuts answers into sentences while they are being written, and gives each sentence once. */
-export class SpokenAnswer {
+export class SpeakableStreamChunker {
   #id = ''
   #readLength = 0
   /** What has been read and not been given yet. */

@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { base64Encode } from '#shared/text/base64.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
-import { type Microphone, openMicrophone } from '../capture.ts'
+import { type BrowserAudioInput, openMicrophone } from '../capture.ts'
 
 const SAMPLE_RATE = 16_000
 const CHUNK_MS = 250
@@ -20,11 +20,11 @@ export interface DictatedText {
 }
 
 /** One dictation, from the click to the text. */
-export class RunningDictation {
+export class LocalDictationRecorder {
   readonly #onLevel: (level: number) => void
-  readonly #dropped = new AbortController()
+  readonly #cancelled = new AbortController()
   #sessionId = ''
-  #microphone: Microphone | null = null
+  #microphone: BrowserAudioInput | null = null
   /** The last one: they go in the order in which they were heard. */
   #sent: Promise<unknown> = Promise.resolve()
   readonly started: Promise<DictationStart>
@@ -35,7 +35,7 @@ export class RunningDictation {
   }
 
   /** Stops to listen and gives what was said. */
-  async finish(): Promise<DictatedText> {
+  async stop(): Promise<DictatedText> {
     const microphone = this.#microphone
     if (!microphone) return { text: '', error: null }
     this.#microphone = null
@@ -45,10 +45,10 @@ export class RunningDictation {
     return answer.ok ? { text: answer.text, error: null } : { text: '', error: answer.error || 'Transcription failed.' }
   }
 
-  /** Lets go of everything, also of what is only just starting. After `finish` there is nothing left. */
-  drop(): void {
-    this.#dropped.abort(new Error('The dictation was dropped.'))
-    if (this.#microphone) this.#cancel()
+  /** Lets go of everything, also of what is only just starting. After `stop` there is nothing left. */
+  cancel(): void {
+    this.#cancelled.abort(new Error('The dictation was cancelled.'))
+    if (this.#microphone) this.#forget()
     this.#microphone = null
   }
 
@@ -63,13 +63,13 @@ export class RunningDictation {
       this.#microphone = await openMicrophone({
         sampleRate: SAMPLE_RATE,
         chunkMs: CHUNK_MS,
-        signal: this.#dropped.signal,
+        signal: this.#cancelled.signal,
         onChunk: (samples) => this.#send(samples),
         onLevel: this.#onLevel,
       })
       return { ok: true, needsDownload: false, error: null }
     } catch (error) {
-      this.#cancel()
+      this.#forget()
       return { ok: false, needsDownload: false, error: `No microphone (${messageOf(error)}).` }
     }
   }
@@ -83,7 +83,7 @@ export class RunningDictation {
     this.#sent = Effect.runPromise(askHost('dictationChunk', chunk))
   }
 
-  #cancel() {
+  #forget() {
     void Effect.runPromise(askHost('dictationCancel', { sessionId: this.#sessionId }))
   }
 }

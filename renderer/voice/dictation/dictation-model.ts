@@ -7,7 +7,7 @@ import { list, number, oneOf, recordReader, text } from '#shared/json/readers.ts
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 import { prefillComposer } from '../../session/composer-bridge.ts'
-import { type DictatedText, type DictationStart, RunningDictation } from './dictate.ts'
+import { type DictatedText, type DictationStart, LocalDictationRecorder } from './dictate.ts'
 
 export interface KnownDictation extends DictationStatus {
   readonly languages: readonly { readonly code: string; readonly label: string }[]
@@ -17,6 +17,8 @@ export interface KnownDictation extends DictationStatus {
 export type DictationNews =
   | { readonly kind: 'status'; readonly status: KnownDictation }
   | { readonly kind: 'partial'; readonly text: string }
+  /** The host has ended the dictation by itself. */
+  | { readonly kind: 'final'; readonly text: string }
   | { readonly kind: 'download'; readonly percent: number }
 
 export const dictationNews = subscription<DictationNews>('voice/DictationNews', (emit) => {
@@ -29,7 +31,9 @@ export const dictationNews = subscription<DictationNews>('voice/DictationNews', 
     const news = recordOf(told)
     const event = news?.kind === 'dictation_event' ? recordOf(news.event) : undefined
     if (event?.kind === 'status') tellStatus(event.status)
-    if (event?.kind === 'partial') emit({ kind: 'partial', text: textOf(event.text) ?? '' })
+    if (event?.kind === 'partial' || event?.kind === 'final') {
+      emit({ kind: event.kind, text: textOf(event.text) ?? '' })
+    }
     if (event?.kind === 'download_progress') {
       emit({ kind: 'download', percent: number()(recordOf(event.progress)?.percent) })
     }
@@ -60,35 +64,43 @@ const readConfig = recordReader<Pick<DictationStatus, 'mode' | 'language' | 'mod
 })
 
 /** The one that runs in this page. */
-let running: RunningDictation | null = null
+let running: LocalDictationRecorder | null = null
 
 export type Heard = { readonly start: DictationStart } | { readonly level: number }
 
-/** Listens to the person. Whoever stops this without `FinishDictation` drops what was said. */
+/** Listens to the person. Whoever stops this without `LocalDictationStop` drops what was said. */
 export const listening = subscription<Heard>('voice/Listening', (emit) => {
-  const dictation = new RunningDictation((level) => emit({ level: Math.min(1, level * 6) }))
+  const dictation = new LocalDictationRecorder((level) => emit({ level: Math.min(1, level * 6) }))
   running = dictation
   dictation.started.then((start) => emit({ start }))
-  return () => dictation.drop()
+  return () => dictation.cancel()
 })
 
 /** Writes what was said behind what stands in the composer. */
-export const FinishDictation = command<{}, DictatedText>('voice/FinishDictation', () =>
+export const LocalDictationStop = command<{}, DictatedText>('vantrel/LocalDictationStop', () =>
   Effect.promise(async () => {
-    const dictated = await running!.finish()
-    if (dictated.text.trim()) prefillComposer(dictated.text, true)
+    const dictated = await running!.stop()
+    insertDictated(dictated.text)
     return dictated
   }),
 )
 
+export const InsertDictatedText = command<{ text: string }>('voice/InsertDictatedText', ({ text }) =>
+  Effect.sync(() => insertDictated(text)),
+)
+
+function insertDictated(text: string) {
+  if (text.trim()) prefillComposer(text, true)
+}
+
 /** Gives the reason when it fails. */
-export const DownloadDictationModel = command<{ modelId: DictationModelId }, string | null>(
-  'voice/DownloadDictationModel',
+export const LocalDictationDownload = command<{ modelId: DictationModelId }, string | null>(
+  'vantrel/LocalDictationDownload',
   (wanted) => Effect.map(askHost('dictationDownloadModel', wanted), ({ error }) => error ?? null),
 )
 
-export const ChangeDictation = command<Partial<DictationSettings>, string | null>(
-  'voice/ChangeDictation',
+export const LocalDictationSetConfig = command<Partial<DictationSettings>, string | null>(
+  'vantrel/LocalDictationSetConfig',
   (change) => Effect.map(askHost('dictationSetConfig', change), ({ error }) => error ?? null),
   { mode: 'queue' },
 )

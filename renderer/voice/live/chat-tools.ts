@@ -5,13 +5,16 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { countOf, formatUsdMicros } from '../../base/format.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
+import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 import { heldChat } from './coding-chats.ts'
-import { findChat, findProject, listChats, type NamedChat } from './find-named.ts'
+import { findVoiceConversation, findVoiceProject, listVoiceConversations, type NamedChat } from './find-named.ts'
 import { tellChat } from './read-chat.ts'
 import { listRunningWork } from './running-work.ts'
-import { boolean, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
+import { boolean, failed, parameters, string, type VoiceTool, type VoiceToolResult } from './tool.ts'
 
 const LONGEST_TEXT = 4000
+/** More would leave each too short to tell anything. */
+const MOST_PATCHES = 20
 
 /** Chats, what runs at the moment, the open folder, and where the page stands. */
 export const chatTools: readonly VoiceTool[] = [
@@ -24,13 +27,13 @@ export const chatTools: readonly VoiceTool[] = [
     }),
     run: ({ query, limit }, model, begun) => {
       const wanted = trimmedTextOf(query)?.toLowerCase() ?? ''
-      const found = listChats(model, begun).filter(({ cwd, title }) =>
+      const found = listVoiceConversations(model, begun).filter(({ cwd, title }) =>
         `${title}\n${cwd}`.toLowerCase().includes(wanted),
       )
       const most = Math.max(1, Math.min(30, Math.round(numberOf(limit) ?? 12)))
       return {
         title: wanted ? `Searched chats: “${wanted}”` : 'Listed recent chats',
-        summary: `${found.length} found`,
+        summary: `${countOf(found.length, 'chat')} found`,
         result: {
           total: found.length,
           lastDispatchedConversationId: begun[0]?.id ?? null,
@@ -44,10 +47,10 @@ export const chatTools: readonly VoiceTool[] = [
     description: 'Read recent turns from a specific past conversation by ID or title match.',
     parameters: parameters({ conversation: string('Conversation ID or partial title to look up.') }, ['conversation']),
     run: ({ conversation }, model, begun) => {
-      const chats = listChats(model, begun)
+      const chats = listVoiceConversations(model, begun)
       const called = textOf(conversation) ?? ''
-      const found = findChat(chats, called) ?? begun[0]
-      if (!found) return noChat(chats, called)
+      const found = findVoiceConversation(chats, called) ?? begun[0]
+      if (!found) return noChat('Read conversation failed', chats, called)
       const here = heldChat(model, found.id)
       if (here && here.messages.length > 0) return tellChat(found, here)
       return { title: `Read “${found.title}”`, summary: '', reads: found }
@@ -56,27 +59,29 @@ export const chatTools: readonly VoiceTool[] = [
   {
     name: 'start_coding_chat',
     description:
-      'Start a new coding agent task in the local Vantrel Desktop workspace (or send a follow-up prompt into an existing conversation) so the coding agent executes it in parallel. Returns its conversationId. You are told when it has ended.',
+      "Start a new coding agent task in the local Vantrel Desktop workspace (or send a follow-up prompt into an existing conversation) so the coding agent executes it in parallel. Returns { conversationId, title } which you can pass to open_view(view='conversation', target=conversationId) or read_conversation. You are told when it has ended.",
     parameters: parameters(
       {
         prompt: string('Actionable coding or engineering prompt for the Vantrel coding agent.'),
         conversationId: string('Optional existing conversation ID to continue; omit to create a new chat.'),
-        openOnScreen: boolean('Set true to switch to this coding chat so the user can watch it (default false).'),
+        openOnScreen: boolean(
+          'Set true to immediately switch Desktop to this coding chat so the user can watch it stream live (default false).',
+        ),
       },
       ['prompt'],
     ),
     run: ({ prompt: asked, conversationId, openOnScreen }, model, begun) => {
       const prompt = trimmedTextOf(asked)
-      if (!prompt) return failed('Coding task', 'Prompt is required.')
+      if (!prompt) return failed('Coding task failed', 'Prompt is required.')
       const refusal = refuseChat(model)
-      if (refusal) return failed('Coding task', refusal)
-      const known = findChat(listChats(model, begun), textOf(conversationId) ?? '')
+      if (refusal) return failed('Coding task failed', refusal)
+      const known = findVoiceConversation(listVoiceConversations(model, begun), textOf(conversationId) ?? '')
       if (known && heldChat(model, known.id)?.submitting) {
-        return failed('Coding task', 'That chat is still taking its last prompt. Try again in a moment.')
+        return failed('Coding task failed', 'That chat is still taking its last prompt. Try again in a moment.')
       }
       return {
         title: `Coding task: ${prompt.slice(0, 48)}`,
-        summary: `Running in ${model.cwd || 'workspace'}`,
+        summary: '',
         chat: { prompt, conversationId: known?.id ?? '', openOnScreen: openOnScreen === true },
       }
     },
@@ -101,9 +106,13 @@ export const chatTools: readonly VoiceTool[] = [
       const path = trimmedTextOf(asked) ?? ''
       const name = trimmedTextOf(action) ?? ''
       const inspect = inspections[name]
-      if (!inspect) return failed('Inspect workspace', `Unsupported inspect_local_workspace action: ${name}`)
+      if (!inspect)
+        return failed(`Unknown inspect action: ${name}`, `Unsupported inspect_local_workspace action: ${name}`)
+      if (!getIdeBridge()) {
+        return failed(`Local workspace (${name})`, 'Local workspace tools require Vantrel Desktop.')
+      }
       const wanted = trimmedTextOf(query) ?? path
-      const title = `${inspect.title} ${inspect.looksFor ? `“${wanted}”` : path}`.trim()
+      const title = inspect.titleOf(inspect.looksFor ? wanted : path)
       return Effect.map(inspect.ask(path, wanted), ({ ok, error, summary, ...result }) =>
         ok ? { title, summary, result } : failed(title, error ?? 'It could not be read.'),
       )
@@ -117,7 +126,8 @@ export const chatTools: readonly VoiceTool[] = [
       const runningWork = listRunningWork(model)
       return {
         title: 'Checked running work',
-        summary: runningWork.length > 0 ? countOf(runningWork.length, 'active task') : 'Nothing runs',
+        summary:
+          runningWork.length > 0 ? countOf(runningWork.length, 'active task') : 'No background jobs currently running',
         result: { cwd: model.cwd, credits: formatUsdMicros(model.credits.balanceUsdMicros), runningWork },
       }
     },
@@ -125,7 +135,7 @@ export const chatTools: readonly VoiceTool[] = [
   {
     name: 'open_view',
     description:
-      'Show a project, a coding chat, the projects list, the teams, the settings or the voice view, while the live voice call goes on. To open a chat or project thread that you started, pass view=conversation and its conversationId as target.',
+      "Navigate the Vantrel Desktop UI to a specific project, coding chat/conversation, projects list, teams, settings, or voice view while keeping the live voice call connected. To open a coding chat or project thread you started, pass view='conversation' and target='<conversationId>'.",
     parameters: parameters(
       {
         view: {
@@ -133,32 +143,34 @@ export const chatTools: readonly VoiceTool[] = [
           enum: ['chat', 'projects', 'project', 'conversation', 'teams', 'settings', 'voice'],
           description: 'Target view to open.',
         },
-        target: string("Project name/ID (when view='project') or conversationId/title (when view='conversation')."),
+        target: string(
+          "Project name/ID (when view='project') or exact conversationId/title (when view='conversation' or 'chat').",
+        ),
       },
       ['view'],
     ),
     run: ({ view, target }, model, begun) => {
       const called = trimmedTextOf(target) ?? ''
-      const opened = (name: string, ...messages: AppMsg[]): ToolResult => ({
+      const opened = (name: string, ...messages: AppMsg[]): VoiceToolResult => ({
         title: `Opened ${name}`,
-        summary: 'The call goes on',
+        summary: 'Switched Desktop view (voice still live)',
         result: { opened: name },
         messages,
       })
       if (view === 'project') {
-        const project = findProject(model, called)
-        if (!project) return failed('Open project', `Project “${called}” not found.`)
+        const project = findVoiceProject(model, called)
+        if (!project) return failed(`Open project: ${called}`, `Project “${called}” not found.`)
         return opened(project.name, AppMsg.TpOpenedProject({ projectId: project.id }))
       }
       if (view === 'conversation' || view === 'chat') {
-        const chats = listChats(model, begun)
-        const found = findChat(chats, called) ?? begun[0]
+        const chats = listVoiceConversations(model, begun)
+        const found = findVoiceConversation(chats, called) ?? begun[0]
         if (found) {
           const messages = [AppMsg.ClosedSettings(), AppMsg.SelectedConversation({ id: found.id })]
           const result = { opened: 'conversation', conversationId: found.id, title: found.title }
           return { ...opened(`“${found.title}”`, ...messages), targetConversationId: found.id, result }
         }
-        if (view === 'conversation') return noChat(chats, called)
+        if (view === 'conversation') return noChat('Open conversation failed', chats, called)
       }
       if (view === 'projects') return opened(view, AppMsg.TpOpenedProjects())
       if (view === 'teams') return opened(view, AppMsg.TpOpenedTeams())
@@ -179,7 +191,8 @@ function refuseChat({ authState, selectedModel }: AppModel): string | null {
 }
 
 interface Inspection {
-  readonly title: string
+  /** Of a path, which may be empty, or of what is looked for. */
+  readonly titleOf: (path: string) => string
   /** Its title names what is looked for in place of the path. */
   readonly looksFor?: boolean
   readonly ask: (path: string, query: string) => Effect.Effect<Inspected>
@@ -193,23 +206,19 @@ interface Inspected {
 
 const inspections: Readonly<Record<string, Inspection>> = {
   git_status: {
-    title: 'Git status',
+    titleOf: () => 'Checked git status',
     ask: () =>
       Effect.map(askHost('ideGitStatus'), (answer) => ({
         ...answer,
-        summary: answer.git?.branch ? `Branch ${answer.git.branch}` : 'Checked',
+        summary: answer.git?.branch ? `Branch ${answer.git.branch} in ${answer.git.cwd}` : 'Checked',
       })),
   },
   git_diff: {
-    title: 'Git diff',
-    ask: (path) =>
-      Effect.map(askHost('ideGitDiff', { path }), (answer) => {
-        const patch = answer.patch?.slice(0, LONGEST_TEXT)
-        return { ...answer, patch, summary: patch ? countOf(patch.split('\n').length, 'line') : 'Working tree clean' }
-      }),
+    titleOf: (path) => (path ? `Git diff: ${path}` : 'Checked git diff'),
+    ask: (path) => (path ? diffOf(path) : diffOfAll),
   },
   list_dir: {
-    title: 'Listed',
+    titleOf: (path) => `Listed ${path || 'workspace root'}`,
     ask: (relDir) =>
       Effect.map(askHost('ideListDir', { relDir }), (answer) => ({
         ...answer,
@@ -217,25 +226,45 @@ const inspections: Readonly<Record<string, Inspection>> = {
       })),
   },
   search_files: {
-    title: 'Searched files:',
+    titleOf: (query) => `Searched files: ${query}`,
     looksFor: true,
     ask: (_, query) =>
       Effect.map(askHost('ideSearchFiles', { query }), (answer) => ({
         ...answer,
-        summary: `${answer.files?.length ?? 0} found`,
+        summary: `${answer.files?.length ?? 0} matches`,
       })),
   },
   read_file: {
-    title: 'Read',
+    titleOf: (path) => `Read ${path || 'file'}`,
     ask: (relPath) =>
       Effect.map(askHost('ideReadFile', { relPath }), (answer) => {
         const content = textOf(answer.content)?.slice(0, LONGEST_TEXT)
-        return { ...answer, content, summary: content ? countOf(content.length, 'character') : 'Empty' }
+        return { ...answer, content, summary: content ? `${content.length} chars loaded` : 'Empty or missing file' }
       }),
   },
 }
 
-const noChat = (chats: readonly NamedChat[], called: string) =>
-  failed('Find conversation', called.trim() ? `No conversation matched “${called}”.` : 'Which conversation?', {
+const diffOf = (path: string) =>
+  Effect.map(askHost('ideGitDiff', { path }), ({ ok, error, patch = '' }) => tellDiff({ ok, error, path }, patch))
+
+/** All that has changed: every file by its name, and as much of each as there is room for. */
+const diffOfAll = Effect.gen(function* () {
+  const { ok, error, git } = yield* askHost('ideGitStatus')
+  const files = git?.files ?? []
+  const room = Math.floor(LONGEST_TEXT / Math.max(1, Math.min(files.length, MOST_PATCHES)))
+  const patches = yield* Effect.forEach(files.slice(0, MOST_PATCHES), ({ path }) =>
+    Effect.map(askHost('ideGitDiff', { path }), ({ patch = '' }) => patch.slice(0, room)),
+  )
+  const told = tellDiff({ ok, error, path: null, git }, patches.join('\n'))
+  return files.length > 0 ? { ...told, summary: countOf(files.length, 'changed file') } : told
+})
+
+function tellDiff<Answer extends { readonly ok: boolean }>(answer: Answer, patch: string) {
+  const diff = patch.slice(0, LONGEST_TEXT)
+  return { ...answer, diff, summary: diff ? countOf(diff.split('\n').length, 'diff line') : 'Working tree clean' }
+}
+
+const noChat = (title: string, chats: readonly NamedChat[], called: string) =>
+  failed(title, called.trim() ? `No conversation matched “${called}”.` : 'Specify a conversation title or ID.', {
     availableConversations: chats.slice(0, 8),
   })

@@ -2,19 +2,19 @@ import { Effect } from 'effect'
 import { command } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { NamedChat } from './find-named.ts'
-import type { ToolCall } from './protocol.ts'
+import type { VoiceToolCall } from './protocol.ts'
 import type { BegunChats } from './tool.ts'
 
 /** A chat that the assistant has asked for and that hasn't begun yet. */
 export interface AwaitedChat extends NamedChat {
-  readonly call: ToolCall
+  readonly call: VoiceToolCall
   readonly prompt: string
   readonly openOnScreen: boolean
 }
 
 const MOST_REMEMBERED = 20
 
-export const rememberChat = (begun: BegunChats, { id, title, cwd }: NamedChat): BegunChats =>
+export const recordDispatchedConversation = (begun: BegunChats, { id, title, cwd }: NamedChat): BegunChats =>
   [{ id, title, cwd }, ...begun.filter((chat) => chat.id !== id)].slice(0, MOST_REMEMBERED)
 
 /** What the page holds of a chat. */

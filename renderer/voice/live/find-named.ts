@@ -9,20 +9,21 @@ export interface NamedChat {
   readonly cwd: string
 }
 
-export const findProject = ({ tp }: AppModel, called: string): ProjectSummary | undefined =>
+export const findVoiceProject = ({ tp }: AppModel, called: string): ProjectSummary | undefined =>
   findNamed(tp.projects, called, ({ name }) => name)
 
 /** Those that the assistant has begun come first: some of them are in no list yet. */
-export function listChats({ conversations }: AppModel, begun: readonly NamedChat[]): readonly NamedChat[] {
+export function listVoiceConversations({ conversations }: AppModel, begun: readonly NamedChat[]): readonly NamedChat[] {
   const listed = conversations.map(({ id, title, workspace }) => ({ id, title, cwd: workspace }))
   return [...begun, ...listed.filter(({ id }) => !begun.some((chat) => chat.id === id))]
 }
 
 /** The cloud has chats that aren't listed here: an id is enough for them. */
-export function findChat(chats: readonly NamedChat[], called: string): NamedChat | undefined {
+export function findVoiceConversation(chats: readonly NamedChat[], called: string): NamedChat | undefined {
   const id = called.trim()
   return (
-    findNamed(chats, id, ({ title }) => title, SHORTEST_PART) ?? (isId(id) ? { id, title: id, cwd: '' } : undefined)
+    findNamed(chats, id, ({ title }) => title, SHORTEST_PART) ??
+    (looksLikeConversationId(id) ? { id, title: id, cwd: '' } : undefined)
   )
 }
 
@@ -30,7 +31,7 @@ export function findChat(chats: readonly NamedChat[], called: string): NamedChat
 const SHORTEST_PART = 6
 
 /** A word has no digits. */
-const isId = (text: string) => /^(?=.*\d)[\w.:-]{6,}$/.test(text)
+const looksLikeConversationId = (text: string) => /^(?=.*\d)[\w.:-]{6,}$/.test(text)
 
 function findNamed<Item extends { readonly id: string }>(
   items: readonly Item[],

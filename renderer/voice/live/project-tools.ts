@@ -10,8 +10,8 @@ import {
   type ProjectSummary,
   type ProjectThread,
 } from '../../cloud/records/teams.ts'
-import { findProject } from './find-named.ts'
-import { boolean, failed, parameters, string, type ToolResult, type VoiceTool } from './tool.ts'
+import { findVoiceProject } from './find-named.ts'
+import { boolean, failed, parameters, string, type VoiceTool, type VoiceToolResult } from './tool.ts'
 
 const project = string('Project name or ID.')
 
@@ -20,13 +20,13 @@ export const projectTools: readonly VoiceTool[] = [
   {
     name: 'list_projects',
     description:
-      "List all teams and active projects in the user's Vantrel account, including project IDs, names, goals, and linked repositories.",
+      "Refresh and list all teams and active projects in the user's Vantrel account, including project IDs, names, goals, and linked repositories.",
     parameters: parameters({
       includeArchived: boolean('Whether to include archived projects (default false).'),
     }),
     run: ({ includeArchived }, { authState, tp }) => {
       const withArchived = includeArchived === true
-      const tell = (known: readonly ProjectSummary[]): ToolResult => {
+      const tell = (known: readonly ProjectSummary[]): VoiceToolResult => {
         const projects = known.filter(({ archived }) => withArchived || !archived)
         const names = projects.map(({ name }) => name).join(', ')
         return {
@@ -59,7 +59,7 @@ export const projectTools: readonly VoiceTool[] = [
     description:
       "Inspect a specific project's full workspace: instructions, all threads (working/waiting/review), pending questions, and linked repositories.",
     parameters: parameters({ project }, ['project']),
-    run: withProject('Inspect project', (found) =>
+    run: withProject('Inspect project failed', (found) =>
       Effect.match(cloudRequest('GET', pathOf(found, 'workspace')), {
         onSuccess: (answer) => {
           const { threads = [], totalThreads = 0 } = normalizeProjectWorkspace(answer) ?? {}
@@ -87,19 +87,21 @@ export const projectTools: readonly VoiceTool[] = [
   {
     name: 'spawn_project_thread',
     description:
-      'Spawn a new autonomous agent thread inside a project to execute a task immediately in parallel. Returns a conversationId for open_view and read_conversation.',
+      'Spawn a new autonomous agent thread inside a project to execute a task immediately in parallel. Returns a conversationId you can later open with open_view or inspect with read_conversation.',
     parameters: parameters(
       {
-        project,
+        project: string('Project name or ID where the thread should run.'),
         title: string('Short imperative thread title (3-8 words).'),
         prompt: string('Clear, actionable task instructions for the project thread agent.'),
-        openOnScreen: boolean('Set true to switch to the spawned thread (default false).'),
+        openOnScreen: boolean(
+          'Set true to immediately switch Desktop to the spawned thread on screen (default false).',
+        ),
       },
       ['project', 'prompt'],
     ),
-    run: withProject('Spawn thread', (found, args) => {
+    run: withProject('Spawn thread failed', (found, args) => {
       const prompt = trimmedTextOf(args.prompt) ?? trimmedTextOf(args.title)
-      if (!prompt) return failed('Spawn thread', 'Prompt is required.')
+      if (!prompt) return failed('Spawn thread failed', 'Prompt is required.')
       const title = trimmedTextOf(args.title) ?? prompt.slice(0, 64)
       return ask(`${found.name} · ${title}`, 'POST', pathOf(found, 'threads'), { title, prompt }, (data) => {
         const id = trimmedTextOf(recordOf(data.thread)?.conversationId ?? data.conversationId)
@@ -126,9 +128,9 @@ export const projectTools: readonly VoiceTool[] = [
       'project',
       'message',
     ]),
-    run: withProject('Message coordinator', (found, { message }) => {
+    run: withProject('Coordinator message failed', (found, { message }) => {
       const text = trimmedTextOf(message)
-      if (!text) return failed('Message coordinator', 'Message is required.')
+      if (!text) return failed('Coordinator message failed', 'Message is required.')
       const title = `${found.name} Coordinator`
       return ask(title, 'POST', pathOf(found, 'coordinator/message'), { text }, (data) => {
         const summary = trimmedTextOf(data.summary) ?? 'Coordinator accepted your directive.'
@@ -164,7 +166,7 @@ export const projectTools: readonly VoiceTool[] = [
     ),
     run: ({ name: asked, goal, description, repos }, { tp: { activeTeamId } }) => {
       const name = trimmedTextOf(asked)
-      if (!name) return failed('Create project', 'Project name is required.')
+      if (!name) return failed('Create project failed', 'Project name is required.')
       const slugs = listOf(repos, trimmedTextOf)
       const body = {
         name,
@@ -213,11 +215,11 @@ const pathOf = ({ id }: ProjectSummary, part: string) => `/api/projects/${encode
 /** For tools that work on a project, which the person has named somehow. */
 function withProject(
   title: string,
-  run: (project: ProjectSummary, args: JsonRecord) => ToolResult | Effect.Effect<ToolResult>,
+  run: (project: ProjectSummary, args: JsonRecord) => VoiceToolResult | Effect.Effect<VoiceToolResult>,
 ): VoiceTool['run'] {
   return (args: JsonRecord, model: AppModel) => {
     const called = textOf(args.project) ?? ''
-    const found = findProject(model, called)
+    const found = findVoiceProject(model, called)
     if (found) return run(found, args)
     return failed(title, `No project matched “${called}”.`, {
       availableProjects: model.tp.projects.map(({ id, name }) => ({ id, name })),
@@ -231,8 +233,8 @@ const ask = (
   method: HttpMethod,
   path: string,
   body: object | undefined,
-  tell: (data: JsonRecord) => Omit<ToolResult, 'title'>,
-): Effect.Effect<ToolResult> =>
+  tell: (data: JsonRecord) => Omit<VoiceToolResult, 'title'>,
+): Effect.Effect<VoiceToolResult> =>
   Effect.match(cloudRequest(method, path, body), {
     onSuccess: (answer) => ({ title, ...tell(recordOf(answer) ?? {}) }),
     onFailure: ({ message }) => failed(title, message),

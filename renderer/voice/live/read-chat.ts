@@ -2,7 +2,7 @@ import type { ConversationLoadResult } from '../../app/model/results.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { countOf } from '../../base/format.ts'
 import type { NamedChat } from './find-named.ts'
-import { failed, type ToolResult } from './tool.ts'
+import { failed, type VoiceToolResult } from './tool.ts'
 
 const MOST_MESSAGES = 10
 const LONGEST_MESSAGE = 600
@@ -15,7 +15,7 @@ interface ChatState {
 }
 
 /** Tells the assistant what was said last in a chat, and whether it still goes on. */
-export function tellChat({ id, title }: NamedChat, { messages, streaming, submitting }: ChatState): ToolResult {
+export function tellChat({ id, title }: NamedChat, { messages, streaming, submitting }: ChatState): VoiceToolResult {
   const status = streaming ? 'streaming' : submitting ? 'submitting' : 'idle'
   const errorText = messages.at(-1)?.errorText.trim()
   const state = status === 'idle' ? errorText && ' (error)' : ` (${status})`
@@ -36,7 +36,7 @@ export function tellChat({ id, title }: NamedChat, { messages, streaming, submit
   }
 }
 
-export const tellLoadedChat = (chat: NamedChat, { messages, ok }: ConversationLoadResult): ToolResult =>
+export const tellLoadedChat = (chat: NamedChat, { messages, ok }: ConversationLoadResult): VoiceToolResult =>
   ok
     ? tellChat(chat, { messages })
     : failed(`Read “${chat.title}”`, 'Could not load conversation.', { conversationId: chat.id })

@@ -4,7 +4,7 @@ import { DEFAULT_VOICE_MODEL, type VoiceAction } from '#shared/contracts/voice.t
 import type { AppModel } from '../../app/model/app-model.ts'
 import { SaveAppAssistantTurn, SaveAppUserMessage } from '../../app/model/commands/turns.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
-import type { Conversation } from './conversation.ts'
+import type { VoiceSessionSnapshot } from './voice-session-snapshot.ts'
 
 const MODEL = `google/${DEFAULT_VOICE_MODEL}`
 
@@ -12,15 +12,15 @@ const MODEL = `google/${DEFAULT_VOICE_MODEL}`
  * Keeps what was said since the last time in the account's conversations, as if it had been written. A turn that only
  * called tools goes on with what the assistant says about them.
  */
-export function saveTurn(
-  conversation: Conversation,
+export function saveVoiceTurn(
+  conversation: VoiceSessionSnapshot,
   chatId: string,
   { authState, cwd }: AppModel,
   fresh: Fresh,
   { isLast = false } = {},
 ) {
-  const { actions, lineCount, lines, turnStart } = conversation
-  const said = lineCount > turnStart ? lines.slice(turnStart - lineCount) : []
+  const { actions, lineCount, transcripts, turnStart } = conversation
+  const said = lineCount > turnStart ? transcripts.slice(turnStart - lineCount) : []
   const textOf = (speaker: string) =>
     said.flatMap(({ role, text }) => (role === speaker ? [text.trim()] : [])).join('\n')
   const [asked, answered] = [textOf('user'), textOf('assistant')]

@@ -4,17 +4,21 @@ import type { JsonRecord } from '#shared/json/fields.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import type { NamedChat } from './find-named.ts'
-import type { ToolDeclaration } from './protocol.ts'
+import type { VoiceToolDeclaration } from './protocol.ts'
 
 /** Something that the assistant can do in the program. */
-export interface VoiceTool extends ToolDeclaration {
-  readonly run: (args: JsonRecord, model: AppModel, begun: BegunChats) => ToolResult | Effect.Effect<ToolResult>
+export interface VoiceTool extends VoiceToolDeclaration {
+  readonly run: (
+    args: JsonRecord,
+    model: AppModel,
+    begun: BegunChats,
+  ) => VoiceToolResult | Effect.Effect<VoiceToolResult>
 }
 
 /** Chats that the assistant has begun, newest first. "Open it" means the first. */
 export type BegunChats = readonly NamedChat[]
 
-export interface ToolResult extends Partial<Pick<VoiceAction, 'targetProjectId' | 'targetConversationId'>> {
+export interface VoiceToolResult extends Partial<Pick<VoiceAction, 'targetProjectId' | 'targetConversationId'>> {
   /** For the person. */
   readonly title: string
   readonly summary: string
@@ -38,7 +42,7 @@ export interface CodingChat {
   readonly openOnScreen: boolean
 }
 
-export const failed = (title: string, error: string, result?: object): ToolResult => ({
+export const failed = (title: string, error: string, result?: object): VoiceToolResult => ({
   title,
   summary: error,
   error,

@@ -3,7 +3,8 @@ import { expect, test } from 'vitest'
 import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { PageFacts } from '../../app/model/page-facts.ts'
 import { normalizeProjectRecord } from '../../cloud/records/teams.ts'
-import { runVoiceTool } from './voice-tools.ts'
+import { voiceToolNames } from './voice-tool-names.ts'
+import { runVoiceTool, toolDeclarations } from './voice-tools.ts'
 
 const empty = initAppModel({ desktop: true, narrow: () => false } as PageFacts)
 const projects = [
@@ -33,12 +34,20 @@ test.each([
   ['start_coding_chat', { prompt: 'Go on', conversationId: 'Sweep' }, { chat: { conversationId: 'c2' } }],
   ['start_coding_chat', { prompt: 'Go on', conversationId: 'no' }, { chat: { conversationId: '' } }],
   ['message_project_coordinator', { project: 'x', message: 'Hi' }, { result: { availableProjects: [{}, {}] } }],
-  ['inspect_local_workspace', { action: 'read_file', path: 'a.txt' }, { error: expect.stringContaining('bridge') }],
+  [
+    'inspect_local_workspace',
+    { action: 'read_file', path: 'a.txt' },
+    { error: 'Local workspace tools require Vantrel Desktop.' },
+  ],
   ['list_projects', {}, { result: { projects: [{ id: 'p1' }, { id: 'p2' }] } }], // though the cloud doesn't answer
   ['get_project_workspace', { project: 'p1' }, { result: { cachedOnly: true, project: { id: 'p1' } } }],
   ['fly', {}, { error: 'Unknown tool “fly”.' }],
 ])('%s %j', async (name, args, result) => {
   expect(await run(name, args)).toMatchObject(result)
+})
+
+test('the assistant is told of all its tools', () => {
+  expect(toolDeclarations.map(({ name }) => name)).toEqual(voiceToolNames)
 })
 
 test('a chat that is still taking a prompt gets no other one', async () => {

@@ -5,11 +5,11 @@ import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import {
-  ChangeDictation,
   type DictationNews,
-  DownloadDictationModel,
   dictationNews,
   type KnownDictation,
+  LocalDictationDownload,
+  LocalDictationSetConfig,
 } from '../dictation/dictation-model.ts'
 
 interface DictationSectionShape {
@@ -40,11 +40,11 @@ export const DictationSection = component<DictationSectionShape>('DictationSecti
       if (news.kind === 'status') return set(model, { host: news.status })
       return news.kind === 'download' && model.isDownloading ? set(model, { percent: news.percent }) : model
     },
-    Changed: (model, { change }) => [model, ChangeDictation(change).as((error) => Msg.Settled({ error }))],
+    Changed: (model, { change }) => [model, LocalDictationSetConfig(change).as((error) => Msg.Settled({ error }))],
     Settled: (model, { error }) => set(model, { error }),
     ClickedDownload: (model) => {
       if (!model.host) return model
-      const download = DownloadDictationModel({ modelId: model.host.modelId })
+      const download = LocalDictationDownload({ modelId: model.host.modelId })
       const next = set(model, { isDownloading: true, percent: 0, error: null })
       return [next, download.as((error) => Msg.Downloaded({ error }))]
     },

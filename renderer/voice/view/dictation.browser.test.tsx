@@ -50,15 +50,22 @@ const Stage = component<{ props: {}; model: {}; messages: {}; events: {} }>('Sta
     <Dictation inCall={false}>
       {(dictation) =>
         dictation && (
-          <button type="button" onClick={dictation.onToggledDictation}>
-            {[dictation.voiceState, dictation.voiceNote, dictation.voiceError, dictation.voicePartial].join(' ').trim()}
-          </button>
+          <>
+            <button type="button" onClick={dictation.onToggledDictation}>
+              {[dictation.voiceState, dictation.voiceNote, dictation.voiceError, dictation.voicePartial]
+                .join(' ')
+                .trim()}
+            </button>
+            <button type="button" data-testid="cancel" onClick={dictation.onCancelledDictation}>
+              Cancel
+            </button>
+          </>
         )
       }
     </Dictation>
   ),
 })
-const button = page.getByRole('button')
+const button = page.getByRole('button').first()
 const shown = () => expect.poll(() => button.element().textContent?.trim())
 
 test('what is said stands in the composer', async () => {
@@ -83,13 +90,44 @@ test('what is said stands in the composer', async () => {
   expect(host.asked('dictationCancel')).toEqual([])
 })
 
+test.each([
+  ['a dictation can be thrown away', (_) => page.getByTestId('cancel').click(), []],
+  [
+    'a host that ends it by itself is believed',
+    async ({ tell }) => tell({ kind: 'final', text: 'Enough.' }),
+    ['Enough.'],
+  ],
+] satisfies [string, (host: ReturnType<typeof openHost>) => Promise<void>, string[]][])('%s', async (_, end, told) => {
+  const microphone = hummingMicrophone()
+  const host = openHost()
+  show(Stage, {})
+  await userEvent.click(button)
+  await shown().toBe('dictating')
+  await end(host)
+  await shown().toBe('off')
+  await vi.waitFor(() => expect(host.asked('dictationCancel')).toEqual([{ sessionId: 'one' }]))
+  expect(host.asked('dictationStop')).toEqual([])
+  expect([microphone.isOn(), host.told]).toEqual([false, told])
+})
+
+test('a browser without audio worklets hears, too', async () => {
+  hummingMicrophone()
+  vi.spyOn(AudioWorklet.prototype, 'addModule').mockRejectedValue(new Error('It has none.'))
+  const host = openHost()
+  show(Stage, {})
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(host.asked('dictationChunk').length).toBeGreaterThan(1))
+  const samples = new Float32Array(base64Decode(String(host.asked('dictationChunk')[1]!.pcmBase64)).buffer)
+  expect(Math.max(...samples)).toBeGreaterThan(0.1)
+})
+
 test('a start that is stopped at once leaves no microphone on', async () => {
   const microphone = hummingMicrophone()
   const ready = Promise.withResolvers<object>()
   const host = openHost({ start: () => ready.promise })
   show(Stage, {})
   await userEvent.click(button)
-  await shown().toBe('dictating Starting…')
+  await shown().toBe('dictating Starting local dictation…')
   await userEvent.click(button)
   await shown().toBe('off')
   ready.resolve({ sessionId: 'late' })

@@ -4,10 +4,11 @@ import type { DictationStatus } from '#shared/contracts/status.ts'
 import type { DictatedText } from '../dictation/dictate.ts'
 import {
   type DictationNews,
-  DownloadDictationModel,
   dictationNews,
-  FinishDictation,
   type Heard,
+  InsertDictatedText,
+  LocalDictationDownload,
+  LocalDictationStop,
   listening,
 } from '../dictation/dictation-model.ts'
 
@@ -24,8 +25,10 @@ export interface DictationView {
   /** What is being waited for. */
   readonly voiceNote?: string
   readonly voiceError: string | null
+  readonly voiceBusy: boolean
   readonly onToggledDictation: () => void
   readonly onStoppedVoice: () => void
+  readonly onCancelledDictation: () => void
 }
 
 interface DictationShape {
@@ -46,11 +49,13 @@ interface DictationShape {
   messages: {
     Told: { news: DictationNews }
     Heard: { heard: Heard }
-    Toggled: {}
+    LocalDictationToggled: {}
     /** Ends it, and takes away what it says. */
-    Stopped: {}
-    Finished: DictatedText
-    Downloaded: { error: string | null }
+    LocalDictationStopped: {}
+    /** Throws away what was said. */
+    LocalDictationCancelled: {}
+    LocalDictationSettled: DictatedText
+    LocalDictationDownloadSettled: { error: string | null }
   }
   events: {}
 }
@@ -62,30 +67,38 @@ const atRest = { state: 'idle', level: 0, partial: '', error: null } as const
 export const Dictation = component<DictationShape>('Dictation', {
   init: () => ({ ...atRest, host: null, percent: 0 }),
   subscriptions: ({ state }, { inCall }) => [
-    inCall && once('voice/CallBegan', Msg.Stopped()),
+    inCall && once('voice/CallBegan', Msg.LocalDictationStopped()),
     dictationNews().as((news) => Msg.Told({ news })),
     (state === 'starting' || state === 'dictating') && listening().as((heard) => Msg.Heard({ heard })),
-    state === 'dictating' && every('voice/LongestDictation', LONGEST_MS, () => Msg.Stopped()),
+    state === 'dictating' && every('voice/LongestDictation', LONGEST_MS, () => Msg.LocalDictationStopped()),
   ],
   update: {
     Told: (model, { news }) => {
       if (news.kind === 'status') return set(model, { host: news.status })
       // Other windows dictate and download, too.
       if (news.kind === 'download') return model.state === 'downloading' ? set(model, { percent: news.percent }) : model
-      return model.state === 'dictating' ? set(model, { partial: news.text }) : model
+      if (model.state !== 'dictating') return model
+      if (news.kind === 'partial') return set(model, { partial: news.text })
+      return [set(model, atRest), InsertDictatedText({ text: news.text })]
     },
     Heard: (model, { heard }) => {
       if ('level' in heard) return set(model, { level: heard.level })
       const { error, needsDownload, ok } = heard.start
       if (ok) return set(model, { state: 'dictating' })
       if (!needsDownload || !model.host) return set(model, { ...atRest, error })
-      const download = DownloadDictationModel({ modelId: model.host.modelId })
-      return [set(model, { state: 'downloading', percent: 0 }), download.as((error) => Msg.Downloaded({ error }))]
+      const download = LocalDictationDownload({ modelId: model.host.modelId })
+      return [
+        set(model, { state: 'downloading', percent: 0 }),
+        download.as((error) => Msg.LocalDictationDownloadSettled({ error })),
+      ]
     },
-    Toggled: (model) => (model.state === 'idle' ? set(model, { ...atRest, state: 'starting' }) : stop(model)),
-    Stopped: stop,
-    Finished: (model, { error }) => set(model, { ...atRest, error }),
-    Downloaded: (model, { error }) => set(model, { ...atRest, error }),
+    LocalDictationToggled: (model) =>
+      model.state === 'idle' ? set(model, { ...atRest, state: 'starting' }) : stop(model),
+    LocalDictationStopped: stop,
+    // Whoever listens no more drops what was heard.
+    LocalDictationCancelled: (model) => (isStoppable(model) ? set(model, atRest) : model),
+    LocalDictationSettled: (model, { error }) => set(model, { ...atRest, error }),
+    LocalDictationDownloadSettled: (model, { error }) => set(model, { ...atRest, error }),
   },
   view: ({ model, props, send }) => {
     const { error, host, level, partial, state } = model
@@ -97,8 +110,10 @@ export const Dictation = component<DictationShape>('Dictation', {
       voicePartial: partial,
       voiceNote: noteOf(model),
       voiceError: error,
-      onToggledDictation: () => send(Msg.Toggled()),
-      onStoppedVoice: () => send(Msg.Stopped()),
+      voiceBusy: !error && !isStoppable(model),
+      onToggledDictation: () => send(Msg.LocalDictationToggled()),
+      onStoppedVoice: () => send(Msg.LocalDictationStopped()),
+      onCancelledDictation: () => send(Msg.LocalDictationCancelled()),
     })
   },
 })
@@ -106,13 +121,15 @@ export const Dictation = component<DictationShape>('Dictation', {
 /** A text that is being written, or a model that comes, isn't stopped any more. */
 function stop(model: DictationShape['model']): Next<DictationShape> {
   if (model.state === 'dictating') {
-    return [set(model, { state: 'transcribing', level: 0 }), FinishDictation().as(Msg.Finished)]
+    return [set(model, { state: 'transcribing', level: 0 }), LocalDictationStop().as(Msg.LocalDictationSettled)]
   }
-  return model.state === 'idle' || model.state === 'starting' ? set(model, atRest) : model
+  return isStoppable(model) ? set(model, atRest) : model
 }
 
+const isStoppable = ({ state }: DictationShape['model']) => state !== 'transcribing' && state !== 'downloading'
+
 function noteOf({ percent, state }: DictationShape['model']): string | undefined {
-  if (state === 'starting') return 'Starting…'
-  if (state === 'transcribing') return 'Writing…'
-  if (state === 'downloading') return `Downloading the model for dictation (${percent} %)…`
+  if (state === 'starting') return 'Starting local dictation…'
+  if (state === 'transcribing') return 'Transcribing…'
+  if (state === 'downloading') return `Downloading Cohere Transcribe 2 (${percent}%)…`
 }

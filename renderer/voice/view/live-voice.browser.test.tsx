@@ -6,6 +6,7 @@ import { show } from '#platform/page/stage.fixture.tsx'
 import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import { SteerVoice, type VoiceWish } from '../../app/model/begin-voice.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
+import { GeminiLiveVoiceSession, type VoiceSessionEvent } from '../live/gemini-live-voice-session.ts'
 import { saveVoiceChoice } from '../live/voice-choice.ts'
 import { hummingMicrophone } from '../microphone.fixture.ts'
 import { encodePcm16 } from '../samples.ts'
@@ -46,7 +47,13 @@ const sound = (seconds: number) => {
 }
 const turnEnds = { serverContent: { turnComplete: true } }
 
-const token = { ok: true, authToken: 'a/b', serviceOrigin: 'https://voice.test', model: 'gemini-4-live' }
+const token = {
+  ok: true,
+  transport: 'gemini_direct',
+  authToken: 'a/b',
+  serviceOrigin: 'https://voice.test',
+  model: 'gemini-4-live',
+}
 let minted: object
 beforeEach(() => {
   minted = token
@@ -62,23 +69,22 @@ const Stage = component<{ props: {}; model: AppModel; messages: { Steered: { wis
     update: { Steered: (model, { wish }) => [model, SteerVoice({ wish })] },
     view: ({ model, send }) => (
       <LiveVoice model={model}>
-        {(voice) =>
-          voice && (
-            <>
-              <button type="button" data-testid="talk" onClick={voice.onToggledDictation}>
-                {voice.voiceError ?? voice.voiceNote ?? voice.voiceState}
+        {(voice) => (
+          <>
+            <button type="button" data-testid="talk" onClick={voice.onToggledDictation}>
+              {voice.voiceError ?? voice.voiceNote ?? voice.voiceState}
+            </button>
+            <button type="button" data-testid="stop" onClick={voice.onStoppedVoice}>
+              Stop
+            </button>
+            {(['mute', 'change'] as const).map((wish) => (
+              <button key={wish} type="button" data-testid={wish} onClick={() => send({ _tag: 'Steered', wish })}>
+                {wish}
               </button>
-              <button type="button" data-testid="stop" onClick={voice.onStoppedVoice}>
-                Stop
-              </button>
-              {(['mute', 'change'] as const).map((wish) => (
-                <button key={wish} type="button" data-testid={wish} onClick={() => send({ _tag: 'Steered', wish })}>
-                  {wish}
-                </button>
-              ))}
-            </>
-          )
-        }
+            ))}
+            {voice.voiceNeedsKey && <i data-testid="settings" />}
+          </>
+        )}
       </LiveVoice>
     ),
   },
@@ -133,25 +139,46 @@ test('another voice goes on with the conversation, and hears as little as the on
   expect(Service.current.heard.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(false)
 })
 
+test('who wants it gets the sound of each turn', async () => {
+  hummingMicrophone()
+  const events: VoiceSessionEvent[] = []
+  const config = { voiceName: 'Kore', thinkingLevel: 'LOW', systemInstruction: '' } as const
+  const session = new GeminiLiveVoiceSession(config, (event) => events.push(event), { keepsSound: true })
+  onTestFinished(() => session.disconnect())
+  await vi.waitFor(() => expect(Service.current.heard.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true))
+  Service.current.tell(sound(2))
+  Service.current.tell(turnEnds)
+  const turn = events.find((event) => event.kind === 'turn_sound')?.sound.encode()
+  expect(turn?.assistantAudio?.durationMs).toBe(2000)
+  expect(turn?.userAudio?.durationMs).toBeGreaterThanOrEqual(100)
+})
+
 test('who has no microphone writes', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(new Error('Not found'))
   onTestFinished(() => void vi.restoreAllMocks())
   show(Stage, {})
   await userEvent.click(talk)
-  await userEvent.fill(page.getByTestId('voice-text'), 'Hello')
+  await userEvent.fill(page.getByTestId('app-voice-prompt-input'), 'Hello')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => Service.current.heard.at(-1)).toEqual({ realtimeInput: { text: 'Hello' } })
 })
 
 test.each([
-  ['without a key, the settings are near', { ok: false, error: 'No key.', configured: false }, 'No key.', 1],
+  [
+    'without a key, the settings are near',
+    { ok: false, error: 'No key.', configured: false },
+    'Enter a Gemini API key to connect.',
+    1,
+  ],
   ['a service that fails says why', { ok: false, error: 'HTTP 500', configured: true }, 'HTTP 500', 0],
 ])('%s', async (_, answer, error, ways) => {
   minted = answer
   show(Stage, {})
   await userEvent.click(talk)
   await shown().toBe(error)
-  expect(page.getByTestId('voice-settings').elements()).toHaveLength(ways)
+  expect(page.getByTestId('settings').elements()).toHaveLength(ways)
+  await userEvent.click(page.getByTestId('stop')) // it was read
+  await shown().toBe('off')
 })
 
 test('a call that ends while the browser still asks for the microphone leaves none on', async () => {

@@ -5,18 +5,32 @@ import { voiceWanted } from '../../app/model/begin-voice.ts'
 import { LoadAppConversation } from '../../app/model/commands/conversations.ts'
 import type { StoredTranscript } from '../../app/model/messages/voice.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
-import type { CallEvent } from '../live/call.ts'
-import { type AwaitedChat, endNote, isAtHand, isAtWork, rememberChat, WaitForChat } from '../live/coding-chats.ts'
-import { type Conversation, endAction, hear, nameEnd, newConversation, say } from '../live/conversation.ts'
-import { voiceInstruction } from '../live/instruction.ts'
-import type { CallSettings, ToolCall } from '../live/protocol.ts'
+import {
+  type AwaitedChat,
+  endNote,
+  isAtHand,
+  isAtWork,
+  recordDispatchedConversation,
+  WaitForChat,
+} from '../live/coding-chats.ts'
+import type { VoiceSessionEvent } from '../live/gemini-live-voice-session.ts'
+import type { GeminiLiveVoiceConfig, VoiceToolCall } from '../live/protocol.ts'
 import { tellLoadedChat } from '../live/read-chat.ts'
 import { InCall, RunVoiceTool, voiceCall } from '../live/running-call.ts'
-import { saveTurn } from '../live/save-turn.ts'
-import type { BegunChats, ToolResult } from '../live/tool.ts'
+import { saveVoiceTurn } from '../live/save-turn.ts'
+import { buildVoiceSystemInstruction } from '../live/system-instruction.ts'
+import type { BegunChats, VoiceToolResult } from '../live/tool.ts'
 import { readVoiceChoice } from '../live/voice-choice.ts'
+import {
+  endAction,
+  hear,
+  nameEnd,
+  newConversation,
+  noteSpeech,
+  upsertTranscript,
+  type VoiceSessionSnapshot,
+} from '../live/voice-session-snapshot.ts'
 import { VoicePanel } from './voice-panel.tsx'
 
 /** What the composer shows of it. */
@@ -26,22 +40,23 @@ export interface LiveVoiceView {
   readonly voiceLevel: number
   readonly voiceNote?: string
   readonly voiceError: string | null
+  readonly voiceNeedsKey: boolean
   readonly onToggledDictation: () => void
   readonly onStoppedVoice: () => void
+  readonly onRequestedVoiceSettings: () => void
 }
 
 interface LiveVoiceShape {
   props: {
     model: AppModel
-    /** Gets null where no conversation can be begun. */
-    children: (voice: LiveVoiceView | null) => ComponentChildren
+    children: (voice: LiveVoiceView) => ComponentChildren
   }
   model: {
     /** Of the call that goes on. */
-    readonly settings: CallSettings | null
+    readonly settings: GeminiLiveVoiceConfig | null
     /** Under which the account keeps what is said in it. */
     readonly chatId: string
-    readonly conversation: Conversation
+    readonly conversation: VoiceSessionSnapshot
     readonly muted: boolean
     readonly draft: string
     readonly error: string | null
@@ -53,13 +68,13 @@ interface LiveVoiceShape {
     readonly working: readonly string[]
   }
   messages: {
-    Toggled: {}
+    ToggledVoiceView: {}
     /** The person has chosen another voice. */
-    ChangedVoice: {}
-    /** Cuts an answer short, else it ends the call. */
+    VoicePresetSelected: {}
+    /** Cuts an answer short, else it ends the call. After the call, its error was read. */
     Stopped: {}
-    Heard: { event: CallEvent; now: number }
-    ToolEnded: { call: ToolCall; result: ToolResult; now: number }
+    Heard: { event: VoiceSessionEvent; now: number }
+    ToolEnded: { call: VoiceToolCall; result: VoiceToolResult; now: number }
     /** Everything is there that a chat needs to begin, or to go on. */
     ChatReady: { awaited: AwaitedChat; before?: StoredTranscript }
     ChatBegan: { awaited: AwaitedChat }
@@ -69,9 +84,9 @@ interface LiveVoiceShape {
     ChatResumed: { id: string }
     /** The rest of the page has to hear of it. */
     CallChanged: {}
-    ToggledMute: {}
-    TypedText: { value: string }
-    WroteText: {}
+    VoiceToggledMute: {}
+    VoicePromptDraftChanged: { value: string }
+    VoicePromptSent: {}
     OpenedSettings: {}
   }
   events: { Messaged: { message: AppMsg } }
@@ -93,13 +108,15 @@ const noCall = {
 export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
   init: () => ({ ...noCall, conversation: newConversation, begun: [], working: [] }),
   subscriptions(voice, { model }) {
-    const { awaited, begun, settings, working } = voice
+    const { awaited, begun, error, settings, working } = voice
     return [
       voiceWanted().as((wish) => {
-        if (wish === 'mute') return settings && Msg.ToggledMute()
-        if (wish === 'change') return settings && Msg.ChangedVoice()
-        return (wish === 'begin') === (settings === null) ? Msg.Toggled() : null
+        if (wish === 'mute') return settings && Msg.VoiceToggledMute()
+        if (wish === 'change') return settings && Msg.VoicePresetSelected()
+        return (wish === 'begin') === (settings === null) ? Msg.ToggledVoiceView() : null
       }),
+      // Who works on has seen it.
+      error !== null && model.submitting && once('voice/WorkedOn', Msg.Stopped()),
       callOf(voice) !== model.voiceCall && once(`voice/Changed:${callOf(voice)}`, Msg.CallChanged()),
       settings && voiceCall(settings).as((event) => Msg.Heard({ event, now: Date.now() })),
       ...awaited.map(
@@ -115,21 +132,22 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     ]
   },
   update: {
-    Toggled: (model, _, props, fresh) => {
+    ToggledVoiceView: (model, _, props, fresh) => {
       if (model.settings) return endCall(model, props.model, fresh)
       const settings = settingsOf(props.model)
       return set(model, { ...noCall, settings, chatId: fresh.uuid(), conversation: newConversation })
     },
     // A new call, in which the conversation goes on.
-    ChangedVoice: (model, _, props, { now }) => {
+    VoicePresetSelected: (model, _, props, { now }) => {
       const settings = settingsOf(props.model)
       const { thinkingLevel, voiceName } = settings
       if (voiceName === model.settings?.voiceName && thinkingLevel === model.settings.thinkingLevel) return model
       return set(model, { settings, awaited: [], conversation: hear(model.conversation, { kind: 'replaced' }, now) })
     },
     Stopped: (model, _, props, fresh) => {
+      if (!model.settings) return set(model, noCall)
       if (model.conversation.activity !== 'speaking') return endCall(model, props.model, fresh)
-      const conversation = hear(model.conversation, { kind: 'interrupted' }, 0)
+      const conversation = hear(model.conversation, { kind: 'interrupted' }, fresh.now)
       return [set(model, { conversation }), InCall({ act: (call) => call.interrupt() })]
     },
     Heard: (model, { event, now }, props, fresh) => {
@@ -138,12 +156,12 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
         const { error, needsKey } = event
         return endCall(next, props.model, fresh, { error, needsKey })
       }
-      if (event.kind === 'ready' && model.muted) return [next, InCall({ act: (call) => call.setMuted(true) })]
-      if (event.kind === 'turn_ended' || event.kind === 'interrupted') {
-        const [conversation, ...saves] = saveTurn(next.conversation, model.chatId, props.model, fresh)
+      if (event.kind === 'setup_complete' && model.muted) return [next, InCall({ act: (call) => call.setMuted(true) })]
+      if (event.kind === 'turn_complete' || event.kind === 'interrupted') {
+        const [conversation, ...saves] = saveVoiceTurn(next.conversation, model.chatId, props.model, fresh)
         return [set(next, { conversation }), ...saves]
       }
-      if (event.kind !== 'tools_called') return next
+      if (event.kind !== 'tool_call') return next
       const runs = event.calls.map((call) =>
         RunVoiceTool({ call, model: props.model, begun: model.begun }).as((result) =>
           Msg.ToolEnded({ call, result, now: Date.now() }),
@@ -180,7 +198,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
       const conversation = endAction(model.conversation, call.id, { ...end, targetConversationId, targetProjectId })
       const send = messages.map((message) => Event.Messaged({ message }))
       return [
-        set(model, { conversation, begun: begun ? rememberChat(model.begun, begun) : model.begun }),
+        set(model, { conversation, begun: begun ? recordDispatchedConversation(model.begun, begun) : model.begun }),
         ...send,
         answer(call, result),
       ]
@@ -189,12 +207,16 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
       model.awaited.includes(awaited) ? [model, ...beginChat(awaited, before)] : model,
     ChatBegan: (model, { awaited }) => {
       const { call, cwd, id, openOnScreen: openedOnScreen, title } = awaited
-      const end = { title: `Coding task: ${title.slice(0, 48)}`, summary: 'Running', status: 'done' } as const
+      const end = {
+        title: `Coding task: ${title.slice(0, 48)}`,
+        summary: `${openedOnScreen ? 'Running & opened' : 'Running'} in ${cwd || 'workspace'}`,
+        status: 'done',
+      } as const
       const result = { conversationId: id, title, cwd, status: 'running', openedOnScreen }
       return [
         set(model, {
           awaited: model.awaited.filter((other) => other !== awaited),
-          begun: rememberChat(model.begun, awaited),
+          begun: recordDispatchedConversation(model.begun, awaited),
           conversation: endAction(model.conversation, call.id, { ...end, targetConversationId: id }),
         }),
         answer(call, { ...end, result }),
@@ -214,20 +236,21 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
       const note = endNote(props.model, id)
       const working = model.working.filter((other) => other !== id)
       const conversation = nameEnd(model.conversation, id)
-      return [set(model, { working, conversation }), InCall({ act: (call) => call.tell(note) })]
+      return [set(model, { working, conversation }), InCall({ act: (call) => call.sendContextUpdate(note) })]
     },
     ChatResumed: (model, { id }) => set(model, { working: [...model.working, id] }),
     CallChanged: (model) => [model, Event.Messaged({ message: AppMsg.VoiceCallChanged({ call: callOf(model) }) })],
-    ToggledMute: (model) => {
+    VoiceToggledMute: (model) => {
       const muted = !model.muted
       return [set(model, { muted }), InCall({ act: (call) => call.setMuted(muted) })]
     },
-    TypedText: (model, { value }) => set(model, { draft: value }),
-    WroteText: (model, _, __, { now }) => {
+    VoicePromptDraftChanged: (model, { value }) => set(model, { draft: value }),
+    VoicePromptSent: (model, _, __, { now }) => {
       const text = model.draft.trim()
       if (!text || model.conversation.activity === 'connecting') return model
-      const conversation = set(say(model.conversation, 'user', text, now), { activity: 'thinking' })
-      return [set(model, { draft: '', conversation }), InCall({ act: (call) => call.write(text) })]
+      const said = upsertTranscript(noteSpeech(model.conversation, now), 'user', text, now)
+      const conversation = set(said, { activity: 'thinking' })
+      return [set(model, { draft: '', conversation }), InCall({ act: (call) => call.sendText(text) })]
     },
     OpenedSettings: (model) => [
       set(model, { error: null, needsKey: false }),
@@ -235,25 +258,23 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
     ],
   },
   view: ({ model, props, send }) => {
-    if (!hasDesktopBridge()) return props.children(null)
     const { conversation, draft, error, muted, needsKey, settings } = model
-    const { actions, activity, level, lines, micNotice } = conversation
+    const { actions, activity, level, micNotice, transcripts, ttfaMs } = conversation
     const isConnecting = activity === 'connecting'
     const isDeaf = activity === 'listening' && (muted || micNotice !== null)
     return (
       <>
-        {(settings || needsKey) && (
+        {settings && (
           <VoicePanel
-            lines={lines}
+            transcripts={transcripts}
             actions={actions}
             micNotice={micNotice}
             draft={draft}
             muted={muted}
-            needsKey={needsKey}
-            onMute={() => send(Msg.ToggledMute())}
-            onInput={(value) => send(Msg.TypedText({ value }))}
-            onSubmit={() => send(Msg.WroteText())}
-            onSettings={() => send(Msg.OpenedSettings())}
+            ttfaMs={ttfaMs}
+            onMute={() => send(Msg.VoiceToggledMute())}
+            onInput={(value) => send(Msg.VoicePromptDraftChanged({ value }))}
+            onSubmit={() => send(Msg.VoicePromptSent())}
           />
         )}
         {props.children({
@@ -262,8 +283,10 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
           voiceLevel: muted && activity === 'listening' ? 0 : level,
           voiceNote: !settings ? undefined : isConnecting ? 'Connecting…' : isDeaf ? 'Muted' : undefined,
           voiceError: error,
-          onToggledDictation: () => send(Msg.Toggled()),
+          voiceNeedsKey: needsKey,
+          onToggledDictation: () => send(Msg.ToggledVoiceView()),
           onStoppedVoice: () => send(Msg.Stopped()),
+          onRequestedVoiceSettings: () => send(Msg.OpenedSettings()),
         })}
       </>
     )
@@ -272,9 +295,9 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
 
 const callOf = ({ muted, settings }: LiveVoiceShape['model']) => (settings ? (muted ? 'muted' : 'open') : 'none')
 
-function settingsOf(model: AppModel): CallSettings {
+function settingsOf(model: AppModel): GeminiLiveVoiceConfig {
   const choice = readVoiceChoice()
-  return { ...choice, instruction: voiceInstruction(model, choice.voiceName) }
+  return { ...choice, systemInstruction: buildVoiceSystemInstruction(model, choice.voiceName) }
 }
 
 /** What was said last is kept like the rest. */
@@ -284,7 +307,7 @@ function endCall(
   fresh: Fresh,
   end: Partial<Pick<LiveVoiceShape['model'], 'error' | 'needsKey'>> = {},
 ) {
-  const [, ...saves] = saveTurn(voice.conversation, voice.chatId, model, fresh, { isLast: true })
+  const [, ...saves] = saveVoiceTurn(voice.conversation, voice.chatId, model, fresh, { isLast: true })
   return [set(voice, { ...noCall, ...end }), ...saves] as const
 }
 
@@ -295,5 +318,5 @@ const beginChat = (awaited: AwaitedChat, before?: StoredTranscript) => {
 }
 
 /** Tells the assistant what came of its call. */
-const answer = (call: ToolCall, { error, result }: ToolResult) =>
-  InCall({ act: (running) => running.answer(call, { ok: !error, ...(error && { error }), ...result }) })
+const answer = (call: VoiceToolCall, { error, result }: VoiceToolResult) =>
+  InCall({ act: (running) => running.sendToolResult(call, { ok: !error, ...(error && { error }), ...result }) })

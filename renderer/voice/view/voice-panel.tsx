@@ -6,16 +6,16 @@ import { Button } from '../../ui/primitives/button.tsx'
 import './voice-panel.css'
 
 export interface VoicePanelProps {
-  readonly lines: readonly VoiceTranscriptEntry[]
+  readonly transcripts: readonly VoiceTranscriptEntry[]
   readonly actions: readonly VoiceAction[]
   readonly micNotice: string | null
   readonly draft: string
   readonly muted: boolean
-  readonly needsKey: boolean
+  /** How long the last answer took to begin. */
+  readonly ttfaMs: number | null
   readonly onMute: () => void
   readonly onInput: (value: string) => void
   readonly onSubmit: () => void
-  readonly onSettings: () => void
 }
 
 /** What fits without covering the chat. */
@@ -24,23 +24,12 @@ const SHOWN_ACTIONS = 2
 
 /** What was just said in a call, with its controls. Loudness isn't shown here: it changes too often. */
 export const VoicePanel = memo((props: VoicePanelProps) => {
-  const { actions, draft, lines, micNotice, muted, needsKey } = props
-  if (needsKey) {
-    return (
-      <section class="vx-voice-panel" aria-label="Voice" data-testid="voice-panel">
-        <div class="vx-voice-controls">
-          <Button color="secondary" variant="outline" size="sm" testId="voice-settings" onClick={props.onSettings}>
-            Settings
-          </Button>
-        </div>
-      </section>
-    )
-  }
+  const { actions, draft, micNotice, muted, transcripts, ttfaMs } = props
   return (
-    <section class="vx-voice-panel" aria-label="Voice" data-testid="voice-panel">
-      <div class="vx-voice-lines" role="log">
-        {lines.slice(-SHOWN_LINES).map(({ id, role, text }) => (
-          <p key={id} data-role={role}>
+    <section class="vx-voice-panel" aria-label="Voice" data-testid="app-voice-panel">
+      <div class="vx-voice-lines" role="log" data-testid="app-voice-transcript">
+        {transcripts.slice(-SHOWN_LINES).map(({ final, id, role, text }) => (
+          <p key={id} data-role={role} data-final={final ? 'true' : 'false'}>
             {text}
           </p>
         ))}
@@ -58,32 +47,37 @@ export const VoicePanel = memo((props: VoicePanelProps) => {
             props.onSubmit()
           }}
         >
-          <p class="vx-voice-action">{micNotice}</p>
+          <p class="vx-voice-notice">{micNotice}</p>
           <Input
             value={draft}
             size="sm"
             placeholder="Say it in writing"
             ariaLabel="Say it in writing"
-            testId="voice-text"
+            testId="app-voice-prompt-input"
             onInput={props.onInput}
           />
         </form>
       )}
-      {!micNotice && (
-        <div class="vx-voice-controls">
+      <div class="vx-voice-controls">
+        {ttfaMs !== null && (
+          <span data-testid="app-voice-ttfa-badge" title="From your last word to the first sound of the answer">
+            {(ttfaMs / 1000).toFixed(1)} s
+          </span>
+        )}
+        {!micNotice && (
           <Button
             color="secondary"
             variant="ghost"
             size="2xs"
             attrs={{ 'aria-pressed': muted ? 'true' : 'false' }}
-            testId="voice-mute"
+            testId="app-voice-mute-btn"
             onClick={props.onMute}
           >
             <Icon name={muted ? 'mic-off' : 'mic'} />
             {muted ? 'Unmute' : 'Mute'}
           </Button>
-        </div>
-      )}
+        )}
+      </div>
     </section>
   )
 })

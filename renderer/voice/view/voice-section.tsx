@@ -1,10 +1,9 @@
 import { Effect } from 'effect'
 import { command, component, once, set, tagged } from '#platform/page/index.ts'
-import { type VoiceConfig, voiceOptions } from '#shared/contracts/voice.ts'
+import { voiceOptions } from '#shared/contracts/voice.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { beginVoice, SteerVoice } from '../../app/model/begin-voice.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
@@ -16,7 +15,7 @@ import { readVoiceChoice, saveVoiceChoice, thinkingLevels, type VoiceChoice } fr
 interface VoiceSectionShape {
   props: { readonly model: AppModel; readonly onMessage: (message: AppMsg) => void }
   model: {
-    readonly source: VoiceConfig['source'] | null
+    readonly source: KeyAnswer['source']
     readonly choice: VoiceChoice
     readonly key: string
     readonly busy: boolean
@@ -24,9 +23,9 @@ interface VoiceSectionShape {
   }
   messages: {
     Began: {}
-    Told: KeyAnswer
-    TypedKey: { value: string }
-    SavedKey: { apiKey: string }
+    VoiceConfigLoaded: KeyAnswer
+    VoiceApiKeyDraftChanged: { value: string }
+    VoiceApiKeySaveRequested: { apiKey: string }
     Chose: { choice: Partial<VoiceChoice> }
   }
   events: {}
@@ -38,12 +37,15 @@ const SaveChoice = command<VoiceChoice>('voice/SaveChoice', (choice) => Effect.s
 /** The assistant that one talks with: its key, its voice, and how long it thinks. */
 export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
   init: () => ({ source: null, choice: readVoiceChoice(), key: '', busy: false, error: null }),
-  subscriptions: () => [hasDesktopBridge() && once('voice/FirstKey', Msg.Began())],
+  subscriptions: () => [once('voice/FirstKey', Msg.Began())],
   update: {
-    Began: (model) => [model, AskKey().as(Msg.Told)],
-    Told: (model, { error, source }) => set(model, { busy: false, error, source: source ?? model.source }),
-    TypedKey: (model, { value }) => set(model, { key: value }),
-    SavedKey: (model, { apiKey }) => [set(model, { busy: true, key: '' }), AskKey({ apiKey }).as(Msg.Told)],
+    Began: (model) => [model, AskKey().as(Msg.VoiceConfigLoaded)],
+    VoiceConfigLoaded: (model, { error, source }) => set(model, { busy: false, error, source: source ?? model.source }),
+    VoiceApiKeyDraftChanged: (model, { value }) => set(model, { key: value }),
+    VoiceApiKeySaveRequested: (model, { apiKey }) => [
+      set(model, { busy: true, key: '' }),
+      AskKey({ apiKey }).as(Msg.VoiceConfigLoaded),
+    ],
     Chose: (model, { choice }) => {
       const next = set(model.choice, choice)
       return [set(model, { choice: next }), SaveChoice(next), SteerVoice({ wish: 'change' })]
@@ -51,7 +53,7 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
   },
   view: ({ model: { busy, choice, error, key, source }, props, send }) => {
     if (source === null) return null
-    const isSaved = source === 'desktop_secret' && !key.trim()
+    const isSaved = (source === 'desktop_secret' || source === 'page') && !key.trim()
     return (
       <SettingsSection
         title="Voice"
@@ -68,7 +70,7 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
                 class="vx-settings-actions"
                 onSubmit={(event) => {
                   event.preventDefault()
-                  if (isSaved || key.trim()) send(Msg.SavedKey({ apiKey: key }))
+                  if (isSaved || key.trim()) send(Msg.VoiceApiKeySaveRequested({ apiKey: key }))
                 }}
               >
                 <Input
@@ -78,7 +80,7 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
                   ariaLabel="Gemini API key"
                   testId="voice-key"
                   attrs={{ autocomplete: 'off' }}
-                  onInput={(value) => send(Msg.TypedKey({ value }))}
+                  onInput={(value) => send(Msg.VoiceApiKeyDraftChanged({ value }))}
                 />
                 <Button
                   type="submit"
@@ -152,8 +154,9 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
 
 const thinkingNames = { MINIMAL: 'Least', LOW: 'Little', MEDIUM: 'Medium', HIGH: 'Much' } as const
 
-const keyStates: Readonly<Record<VoiceConfig['source'], string>> = {
+const keyStates: Readonly<Record<NonNullable<KeyAnswer['source']>, string>> = {
   desktop_secret: 'Saved',
+  page: 'Kept until this page is closed',
   env: 'From the environment',
   engine_auth: "The engine's own",
   hosted_broker: 'From the account',

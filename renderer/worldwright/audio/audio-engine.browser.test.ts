@@ -34,6 +34,11 @@ it('is silent when sounds of unknown origin, or a bus, are switched off', async 
     expect(engine.play(mod)).toEqual({ played: false, blockedReason: 'streamer-safe-mode' })
     engine.setBusMuted('sfx', true)
     expect(engine.play({ ...own, cue: 'place' })).toEqual({ played: false, blockedReason: 'bus-muted' })
+    expect(engine.getSnapshot()).toMatchObject({ streamerSafeMode: true, playedCount: 0, blockedCount: 2 })
+    expect(engine.getRecordedEvents().map(({ result }) => result.blockedReason)).toEqual([
+      'streamer-safe-mode',
+      'bus-muted',
+    ])
   })
   expect(silence).toBe(0)
   const loud = await loudness((engine) => {

@@ -18,6 +18,21 @@ export interface AudioPlayResult {
   readonly blockedReason?: 'streamer-safe-mode' | 'bus-muted'
 }
 
+/** A wish to hear something, and what came of it. */
+export interface RecordedAudioEvent {
+  readonly event: AudioEvent
+  readonly result: AudioPlayResult
+}
+
+export interface AudioEngineSnapshot {
+  readonly backend: 'web-audio'
+  readonly streamerSafeMode: boolean
+  readonly ambientRunning: boolean
+  readonly buses: Readonly<Record<AudioBus, BusSettings>>
+  readonly playedCount: number
+  readonly blockedCount: number
+}
+
 interface BusSettings {
   readonly volume: number
   readonly muted: boolean
@@ -30,6 +45,7 @@ export const defaultAudioBusSettings: Readonly<Record<AudioBus, BusSettings>> = 
   voice: { volume: 0.85, muted: false },
 }
 
+const RECORDED_EVENTS = 100
 const MASTER_GAIN = 0.85
 const LOOP_MS = 1400
 const loopNotes = [146.83, 220, 261.63, 293.66, 329.63, 440, 392, 293.66]
@@ -41,12 +57,37 @@ export class AudioEngine {
   #graph: { readonly context: AudioContext; readonly buses: ReadonlyMap<AudioBus, GainNode> } | undefined
   #loop: ReturnType<typeof setInterval> | undefined
   #note = 0
+  readonly #counts = { playedCount: 0, blockedCount: 0 }
+  readonly #recorded: RecordedAudioEvent[] = []
 
   constructor({ initialStreamerSafeMode = true } = {}) {
     this.#isStreamerSafe = initialStreamerSafeMode
   }
 
-  play({ cue, bus, provenance, gain = 0.35, pitch = 1 }: AudioEvent): AudioPlayResult {
+  play(event: AudioEvent): AudioPlayResult {
+    const result = this.#play(event)
+    this.#counts[result.played ? 'playedCount' : 'blockedCount']++
+    this.#recorded.push({ event, result })
+    if (this.#recorded.length > RECORDED_EVENTS) this.#recorded.shift()
+    return result
+  }
+
+  getSnapshot(): AudioEngineSnapshot {
+    return {
+      backend: 'web-audio',
+      streamerSafeMode: this.#isStreamerSafe,
+      ambientRunning: this.#loop !== undefined,
+      buses: { ...this.#buses },
+      ...this.#counts,
+    }
+  }
+
+  /** The last ones, oldest first. */
+  getRecordedEvents(): readonly RecordedAudioEvent[] {
+    return [...this.#recorded]
+  }
+
+  #play({ cue, bus, provenance, gain = 0.35, pitch = 1 }: AudioEvent): AudioPlayResult {
     if (this.#isStreamerSafe && !isSafeAudioProvenance(provenance)) {
       return { played: false, blockedReason: 'streamer-safe-mode' }
     }

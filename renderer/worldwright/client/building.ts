@@ -1,3 +1,4 @@
+import type { WorldPiece } from '../world/model.ts'
 import { cmdMeta, dispatchCommand } from './dispatch.ts'
 import { randomPrefixedId } from './random-id.ts'
 import type { WorldwrightSession } from './session.ts'
@@ -25,14 +26,20 @@ export function selectSlot(session: WorldwrightSession, slot: number): void {
 /** In front of the player, on the ground. */
 export function placeSelectedPiece(session: WorldwrightSession, yaw: number): void {
   const { kind } = WorldwrightHotbarSlots[session.state.selectedSlot] ?? WorldwrightHotbarSlots[0]
-  const { x, z } = session.me ?? { x: 0, z: 3 }
+  const me = session.me ?? { x: 0, z: 3 }
+  const [x, z] = [snapped(me.x - Math.sin(yaw) * PLACE_DISTANCE), snapped(me.z - Math.cos(yaw) * PLACE_DISTANCE)]
+  const isSame = (piece: WorldPiece) => piece.kind === kind && piece.x === x && piece.z === z && piece.rotY === yaw
+  if ([...session.world.pieces.values()].some(isSame)) {
+    session.notify('The same stands there already', 'warn')
+    return
+  }
   dispatchCommand(session, {
     kind: 'PlacePiece',
     ...cmdMeta(session),
     pieceId: randomPrefixedId(kind),
     pieceKind: kind,
-    x: snapped(x - Math.sin(yaw) * PLACE_DISTANCE),
-    z: snapped(z - Math.cos(yaw) * PLACE_DISTANCE),
+    x,
+    z,
     rotY: yaw,
     lockedChest: kind === 'chest',
   })

@@ -6,7 +6,7 @@ import { simulateDropAndRejoin } from './connection.ts'
 import * as content from './custom-content.ts'
 import * as family from './family.ts'
 import { getRenderWorld, type Steering, stepInput } from './frames.ts'
-import { loadInviteCode, submitGuestJoin } from './invites.ts'
+import { leaveInvite, loadInviteCode, submitGuestJoin } from './invites.ts'
 import * as lan from './lan.ts'
 import * as managing from './managing.ts'
 import * as panels from './panels.ts'
@@ -150,6 +150,7 @@ export class WorldwrightClientController {
   resolveOutageConflict = (choice: 'use_server' | 'fork_copy') => resolveOutageConflict(this.#session, choice)
   simulateDropAndRejoin = () => simulateDropAndRejoin(this.#session)
   loadInviteCode = (code: string) => loadInviteCode(this.#session, code)
+  leaveInvite = () => leaveInvite(this.#session)
   submitGuestJoin = (name: string, isChild: boolean, parentContact?: string, classCode?: string) =>
     submitGuestJoin(this.#session, name, isChild, parentContact, classCode)
   submitParentDecision = (decision: 'approved' | 'denied', scope?: ParentGrantScope) =>

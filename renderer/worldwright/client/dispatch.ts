@@ -22,14 +22,15 @@ export function dispatchCommand(session: WorldwrightSession, command: WorldComma
     return
   }
 
-  const { mode, contentPack } = session.state
+  const { mode, contentPack, world } = session.state
   const result = applyWorldCommand(session.world, command, contentPack)
   if (!result.ok) {
     session.playCue(result.audioCue ?? 'protected_buzz')
     session.notify(result.reason ?? 'Action blocked', 'error')
     return
   }
-  if (mode === 'outage_offline' || mode === 'reconnecting') queueForServer(session, command)
+  const isForServer = session.serverWorlds.has(world.manifest.worldId)
+  if (isForServer || mode === 'outage_offline' || mode === 'reconnecting') queueForServer(session, command)
   session.authoritativeWorld = result.state
   if (result.audioCue) session.playCue(result.audioCue)
   session.patch(session.showing(result.state))

@@ -21,6 +21,13 @@ export async function loadInviteCode(session: WorldwrightSession, code: string):
   }
 }
 
+/** Back to the player's own world. A parent who says yes later changes nothing here. */
+export function leaveInvite(session: WorldwrightSession): void {
+  session.approvals?.close()
+  session.patch({ pendingInvite: undefined, waitingParentRequest: undefined })
+  forgetInviteAddress()
+}
+
 /** Accepts the invite. A child may have to wait for a parent. */
 export async function submitGuestJoin(
   session: WorldwrightSession,

@@ -15,12 +15,14 @@ import type { WorldwrightSession } from './session.ts'
 
 /** Playing together on a network at home or at school, without the cloud. */
 
+/** Says nothing where there is no server to ask: it also runs by itself. */
 export async function refreshLanWorlds(session: WorldwrightSession): Promise<void> {
   session.patch({ lanWorlds: await listLanWorlds() })
 }
 
 /** Gives the world to the server that the page came from, which plays it for everybody nearby. */
 export async function hostWorldOnLan(session: WorldwrightSession): Promise<void> {
+  if (!session.hasServer()) return
   try {
     const lanHost = await startLanHost(worldStateToSnapshot(session.world), ownerOf(session))
     const { worldId, wsUrl, lanUrl, qrSvg } = lanHost

@@ -81,6 +81,23 @@ it("lets a friend play on in a file, but not break what isn't theirs", async () 
   expect(bob.game.state.world.pieces.size).toBe(pieces + 1)
 })
 
+it('breaks what the player faces, not what is nearer behind them, and puts nothing twice into one place', async () => {
+  openPage(builtPage)
+  const { game, notices, me } = await startPlaying()
+  game.stepInput(0.25, { ...still, yaw: 2, moveZ: -1 }) // away from everything
+  for (let step = 0; step < 10; step++) game.stepInput(0.25, { ...still, moveX: 1, moveZ: 1 })
+  const { yaw = 0 } = me() ?? {}
+  game.placeSelectedPiece(yaw)
+  game.placeSelectedPiece(yaw)
+  expect(notices.at(-1)).toBe('The same stands there already')
+  const inFront = [...game.state.world.pieces.values()].at(-1)
+  game.selectSlot(2)
+  game.placeSelectedPiece(yaw + Math.PI)
+  expect(game.state.targetedPieceId).toBe(inFront?.id)
+  game.stepInput(0.25, { ...still, yaw: yaw + Math.PI })
+  expect(game.state.targetedPieceId).not.toBe(inFront?.id)
+})
+
 it('draws a walk evenly, with more pictures than steps', async () => {
   openPage(builtPage)
   const { game } = await startPlaying()

@@ -120,6 +120,25 @@ it('plays on while the server is away, and brings it what was done', async () =>
   expect(server.requests.filter(({ route }) => route.endsWith('/reconcile'))).toHaveLength(1)
 })
 
+it('brings the server what was built alone in its world, also after a restart', async () => {
+  const { worldId } = await share()
+  const kept = openPage(`${server.url}/`)
+  const guest = await startPlaying()
+  await guest.game.joinLanOrInvite(new URL(server.url).host)
+  await vi.waitFor(() => expect(guest.game.state.mode).toBe('online'))
+  await vi.waitFor(() => expect(kept['ww:meta:server_world_ids']).toContain(worldId))
+  guest.game.dispose()
+
+  openPage('https://app.vantrel.localhost/worldwright/index.html', kept)
+  const { game, notices } = await startPlaying()
+  games.push(game)
+  expect([game.state.mode, game.state.world.manifest.worldId]).toEqual(['offline', worldId])
+  game.placeSelectedPiece(0)
+  await game.joinLanOrInvite(new URL(server.url).host)
+  await vi.waitFor(() => expect(notices).toContain('Synced 1 offline edit'))
+  expect(game.state.world.pieces.size).toBe(3)
+})
+
 it.each(['use_server', 'fork_copy'] as const)(
   'asks what counts when both have changed the world: %s',
   async (choice) => {

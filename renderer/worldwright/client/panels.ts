@@ -38,6 +38,7 @@ export async function refreshBackups(session: WorldwrightSession): Promise<void>
 }
 
 export async function createManualBackup(session: WorldwrightSession): Promise<void> {
+  if (!session.hasServer()) return
   const { mode } = session.state
   const snapshot = worldStateToSnapshot(session.world)
   const { ok, message } = await saveWorldBackup({ mode, snapshot, ...actorOf(session) }, session.serverOrigin)

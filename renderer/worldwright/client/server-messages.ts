@@ -48,6 +48,7 @@ function welcome(session: WorldwrightSession, message: MessageOf<'Welcome'>): vo
   session.resetNetcode(world)
   session.remotePlayers.pushBatch(world.players.values(), performance.now(), world.tick, state.identity.actorId)
   void session.keep(message.snapshot)
+  session.serverWorlds.note(world.manifest.worldId)
   const { protocolVersion = 1, serverProtocolVersion = protocolVersion, capabilities = [], compatNotice } = message
   session.patch({
     ...session.showing(world),

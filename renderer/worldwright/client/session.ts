@@ -1,6 +1,8 @@
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
+import { ServerWorlds } from '../files/server-worlds.ts'
 import { saveLocalWorld } from '../files/world-store.ts'
 import { OutageSyncController } from '../net/outage-sync.ts'
+import { hasGameServer } from '../net/own-server.ts'
 import type { WorldClientMessage } from '../net/protocol.ts'
 import { FixedStepClock } from '../sim/fixed-step-clock.ts'
 import { OptimisticPieceTracker } from '../sim/optimistic-pieces.ts'
@@ -52,6 +54,8 @@ export class WorldwrightSession {
   readonly outageSync = new OutageSyncController()
   /** What a server has given for a seat, by `ticketKey`. Nobody else may see it. */
   readonly seatTickets = new Map<string, string>()
+  /** Worlds that a server plays, also while this device shows its copy of them. */
+  readonly serverWorlds = new ServerWorlds()
   readonly sound: GameSound
 
   connection: Connection | undefined
@@ -135,6 +139,13 @@ export class WorldwrightSession {
 
   send(message: WorldClientMessage): void {
     this.connection?.socket?.send(JSON.stringify(message))
+  }
+
+  /** Whether a server can be asked. If not, the player hears why nothing happens. */
+  hasServer(): boolean {
+    if (this.serverOrigin || hasGameServer()) return true
+    this.notify("This window has no game server. Open a server's page, or join one by its address.", 'warn')
+    return false
   }
 
   /** Leaves the server. The world stays as it is shown. */

@@ -1,6 +1,5 @@
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import { createCloudWorld } from '../net/lan-worlds.ts'
-import { hasGameServer } from '../net/own-server.ts'
 import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { connectCloudWorld, connectWorldEndpoint } from './connection.ts'
 import { ownerOf } from './lan.ts'
@@ -12,10 +11,7 @@ import { playOffline } from './worlds.ts'
 
 /** Puts the world on the game server, where friends can come in. */
 export async function shareWorldToCloud(session: WorldwrightSession): Promise<void> {
-  if (!hasGameServer()) {
-    // Edits may not wait for a server that never comes.
-    return session.notify("This window has no game server. Open a server's page, or join one by its address.", 'warn')
-  }
+  if (!session.hasServer()) return // edits may not wait for a server that never comes
   try {
     const cloud = await createCloudWorld(worldStateToSnapshot(session.world), ownerOf(session))
     // The server has the world with all that was done to it.

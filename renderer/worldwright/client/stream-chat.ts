@@ -37,6 +37,7 @@ export async function sendDemoStreamChat(
 
 /** Links the chat of a stream to the world. */
 export async function connectTwitch(session: WorldwrightSession, typedChannel: string): Promise<void> {
+  if (!session.hasServer()) return
   if (session.state.mode !== 'online') return session.notify('Share the world first to link Twitch', 'warn')
   const path = worldPath(session.world.manifest.worldId, '/twitch')
   try {

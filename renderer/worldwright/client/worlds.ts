@@ -4,7 +4,7 @@ import { loadOrCreateGuestIdentity } from '../files/guest-identity.ts'
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import { requestPersistentStorage } from '../files/persistent-storage.ts'
 import { readWorldArchive } from '../files/world-archive.ts'
-import { listLocalWorlds, loadLastLocalWorld, loadLocalWorld } from '../files/world-store.ts'
+import { listLocalWorlds, loadLastLocalWorld, loadLocalWorld, noteLastWorld } from '../files/world-store.ts'
 import { defaultContentPack } from '../world/content-pack.ts'
 import { createWorldState, enterWorld } from '../world/create-world.ts'
 import type { ContentPack, WorldSnapshot, WorldState } from '../world/model.ts'
@@ -29,6 +29,7 @@ export async function startWithWorld(
     loadOrCreateGuestIdentity(),
     loadFirstWorld(wantedWorldId),
     offered,
+    session.serverWorlds.load(),
   ])
   const world = stored
     ? enterWorld(stateOfSnapshot(stored), identity)
@@ -92,6 +93,7 @@ export async function openLocalWorld(session: WorldwrightSession, worldId: strin
     if (!snapshot) return
     playOffline(session, stateOfSnapshot(snapshot))
     session.notify(`Opened ${snapshot.manifest.name}`)
+    await noteLastWorld(worldId)
   } catch (error) {
     session.notify(`This world can't be opened: ${messageOf(error)}`, 'error')
   }

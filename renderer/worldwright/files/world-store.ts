@@ -56,6 +56,16 @@ export async function loadLastLocalWorld(): Promise<WorldSnapshot | null> {
   return (await listLocalWorlds())[0]?.snapshot ?? null
 }
 
+/** The next start opens this one. */
+export async function noteLastWorld(worldId: string): Promise<void> {
+  const host = getHostWorldStorage()
+  if (!host) return (await embedder()?.setMeta(LAST_WORLD, worldId)) ?? writeMeta(LAST_WORLD, worldId)
+  const { worldIds } = await worldsRefusedByHost()
+  if (worldIds.includes(worldId)) return noteRefused(worldIds, worldId)
+  await host.writeMeta?.(LAST_WORLD, worldId)
+  if (worldIds.length > 0) await noteRefused(worldIds, null)
+}
+
 /** Newest first. What can't be read is left out. */
 export async function listLocalWorlds(): Promise<StoredWorldRecord[]> {
   const host = getHostWorldStorage()

@@ -5,8 +5,7 @@ import { GlyphTile } from '../../ui/controls/rows/glyph-tile.tsx'
 import { PanelHeader } from '../../ui/controls/rows/panel-header.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import type { Hud } from './hud.tsx'
-import type { TypedTexts } from './hud-model.ts'
+import type { Hud, TypedTexts } from './hud-model.ts'
 
 /** What the screen is built of. */
 
@@ -162,12 +161,20 @@ export const AdvancedFields = ({ hud, children }: Holder & { hud: Hud }) => (
   </Advanced>
 )
 
-export const Modal = ({ title, ring, children }: Holder & { title: string; ring?: Ring }) => (
+interface ModalProps extends Holder {
+  readonly title: string
+  readonly ring?: Ring
+  /** Left out where the game can't go on without an answer. */
+  readonly onClose?: () => void
+}
+
+export const Modal = ({ title, ring, children, onClose }: ModalProps) => (
   <div class="ww-modal-backdrop ww-auto">
     <div class="ww-modal" role="dialog" aria-modal="true" aria-label={title} tabIndex={-1} ref={takeKeys}>
       <h2 class="ww-modal-title">
         {ring && <StatusRing {...ring} decorative={!ring.label} />}
         {title}
+        {onClose && <Tile icon="x" label="Close" onPress={onClose} />}
       </h2>
       {children}
     </div>

@@ -1,7 +1,7 @@
 import { WorldwrightHotbarSlots } from '../client/building.ts'
 import { Tile } from './blocks.tsx'
 import type { Act } from './game-desk.ts'
-import type { Hud } from './hud.tsx'
+import type { Hud } from './hud-model.ts'
 
 const JUMP_MS = 180
 

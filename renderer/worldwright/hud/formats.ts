@@ -17,3 +17,7 @@ export const formatByteSize = (bytes: number) => (bytes < 1024 ? `${bytes} B` : 
 /** "hab_wall" becomes "hab wall", in names of kinds only: players choose their own. */
 export const inWords = (summary: string) =>
   PieceKind.literals.reduce((text, kind) => text.replaceAll(kind, kind.replaceAll('_', ' ')), summary)
+
+/** Worlds often have the same name. */
+export const dayOf = (timeMs: number) =>
+  new Date(timeMs).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })

@@ -1,5 +1,6 @@
 import type { WorldwrightClientState } from '../client/state.ts'
 import type { ParentGrantScope } from '../world/family.ts'
+import type { Act } from './game-desk.ts'
 
 /** What the player has typed. It outlives every change of the world. */
 export interface TypedTexts {
@@ -36,6 +37,19 @@ export interface HudModel {
   readonly isAdvancedOpen: boolean
   /** From 0, Sunday, to 6. */
   readonly openDays: readonly number[]
+}
+
+/** What is set with a click and kept by the screen itself. */
+export type Choice = Partial<
+  Pick<HudModel, 'isChild' | 'parentScope' | 'hasTouchControls' | 'isAdvancedOpen' | 'openDays'>
+>
+
+/** What views get: all that is to be shown, and the ways to change it. */
+export interface Hud extends HudModel {
+  type(field: keyof TypedTexts, value: string): void
+  choose(choice: Choice): void
+  /** Asks the game for something. What comes of it arrives with the game's next state. */
+  act(act: Act): void
 }
 
 export const defaultModScriptSource = `function onChatTrigger(api, event) {

@@ -2,7 +2,7 @@ import { Effect, Layer } from 'effect'
 import { command, component, type Mounted, mount, set, tagged } from '#platform/page/index.ts'
 import type { WorldwrightClientState } from '../client/state.ts'
 import { type Act, GameDesk } from './game-desk.ts'
-import { type HudModel, initialHudModel, type TypedTexts } from './hud-model.ts'
+import { type Choice, type HudModel, initialHudModel, type TypedTexts } from './hud-model.ts'
 import { Screen } from './screen.tsx'
 
 const AFTER_FIRST_PICTURES_MS = 500
@@ -19,19 +19,6 @@ interface HudShape {
   events: {}
 }
 const Msg = tagged<HudShape['messages']>()
-
-/** What is set with a click and kept by the screen itself. */
-export type Choice = Partial<
-  Pick<HudModel, 'isChild' | 'parentScope' | 'hasTouchControls' | 'isAdvancedOpen' | 'openDays'>
->
-
-/** What views get: all that is to be shown, and the ways to change it. */
-export interface Hud extends HudModel {
-  type(field: keyof TypedTexts, value: string): void
-  choose(choice: Choice): void
-  /** Asks the game for something. What comes of it arrives with the game's next state. */
-  act(act: Act): void
-}
 
 const Play = command('worldwright/Play', ({ act }: { act: Act }) =>
   GameDesk.use((desk) => Effect.sync(() => void act(desk))),

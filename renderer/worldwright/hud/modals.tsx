@@ -2,7 +2,7 @@ import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import type { ParentGrantScope } from '../world/family.ts'
 import { Button, Empty, Field, Fields, Modal, ReadOnlyField, ring, Tile } from './blocks.tsx'
 import { shareLink } from './copy-text.ts'
-import type { Hud } from './hud.tsx'
+import type { Hud } from './hud-model.ts'
 
 /** Questions that have to be answered before the game goes on. */
 
@@ -65,7 +65,11 @@ export const JoinModal = ({ hud }: { hud: Hud }) => {
   const { guestName, parentContact, classCode } = hud.texts
   const join = () => hud.act(({ game }) => game.submitGuestJoin(guestName, hud.isChild, parentContact, classCode))
   return (
-    <Modal title={`Join ${invite.name}`} ring={waiting && ring.warn('Waiting')}>
+    <Modal
+      title={`Join ${invite.name}`}
+      ring={waiting && ring.warn('Waiting')}
+      onClose={() => hud.act(({ game }) => game.leaveInvite())}
+    >
       <p class="ww-muted">{invite.ownerName}</p>
       {waiting ? (
         <>

@@ -9,7 +9,7 @@ import { ModsDrawer } from './drawers/mods.tsx'
 import { ShareDrawer } from './drawers/share.tsx'
 import { WorldsDrawer } from './drawers/worlds.tsx'
 import { inWords } from './formats.ts'
-import type { Hud } from './hud.tsx'
+import type { Hud } from './hud-model.ts'
 import { ConflictModal, JoinModal, KickedModal, ParentApprovalModal } from './modals.tsx'
 import { isPresent } from './who-plays.ts'
 
@@ -56,7 +56,7 @@ const panels = [
 
 const TopBar = ({ hud }: { hud: Hud }) => (
   <div class="ww-topbar">
-    <div class="ww-name ww-auto">
+    <div class="ww-name ww-auto" title="W A S D walk · Space jumps · Drag looks">
       <StatusRing {...connectionRing(hud.game)} />
       <h1 class="ww-name-title">{hud.game.world.manifest.name}</h1>
       <span class="ww-muted">{statusText(hud.game, hud.nowMs)}</span>

@@ -28,6 +28,10 @@ const key = (
 ) => target.dispatchEvent(new KeyboardEvent(type, { key: name, bubbles: true, cancelable: true, ...more }))
 const pointer = (type: string, x: number, more: PointerEventInit = {}) =>
   canvas.dispatchEvent(new PointerEvent(type, { clientX: x, pointerId: 1, bubbles: true, cancelable: true, ...more }))
+const button = (value: number) => ({ pressed: value === 1, touched: false, value })
+const pad = (place: number, ...axes: number[]) => [
+  { connected: true, id: 'pad', axes, buttons: [0, 0, 0, 0, 0, 0, 0, place].map(button) } as unknown as Gamepad,
+]
 
 test('keys act and move, but not in a field, with Ctrl or behind a dialog', () => {
   for (const name of ['E', 'x', 'f', 'i', '3']) key('keydown', name)
@@ -36,7 +40,10 @@ test('keys act and move, but not in a field, with Ctrl or behind a dialog', () =
   key('keydown', 'x', { ctrlKey: true })
   const close = registerModal(canvas)
   key('keydown', 'e')
+  input.pollGamepad(0.1, pad(1))
   close()
+  input.clearGamepadState()
+  key('keydown', 'e', { repeat: true })
   expect(acts).toHaveLength(5)
 
   key('keydown', 'w')
@@ -64,10 +71,6 @@ test('dragging the picture turns the view, with one finger only', () => {
 })
 
 test('a gamepad acts once for each press, and stops with its cable', () => {
-  const button = (value: number) => ({ pressed: value === 1, touched: false, value })
-  const pad = (place: number, ...axes: number[]) => [
-    { connected: true, id: 'pad', axes, buttons: [0, 0, 0, 0, 0, 0, 0, place].map(button) } as unknown as Gamepad,
-  ]
   input.pollGamepad(0.016, pad(1, 1, 0.05))
   input.pollGamepad(0.016, pad(1, 1, 0.05))
   expect([acts, input.state.moveX, input.state.moveZ]).toEqual([['place'], 1, 0])

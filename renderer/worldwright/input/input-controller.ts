@@ -106,7 +106,7 @@ export class WorldwrightInputController {
     this.#pad = { x: pad.leftX, z: pad.leftZ, jump: pad.isPressed(buttons.JUMP, 0.5), isConnected: true }
 
     const actions = this.#actions
-    if (actions) {
+    if (actions && !isModalOpen()) {
       const acts: readonly [number, () => void][] = [
         [buttons.PLACE, () => actions.onPlace()],
         [buttons.BREAK, () => actions.onBreak()],
@@ -139,6 +139,7 @@ export class WorldwrightInputController {
     this.setKeyState(key, true)
     // It would press the button that was clicked last.
     if (key === ' ') event.preventDefault()
+    if (event.repeat) return // who holds a key walks on, but builds once
     if (key === 'e' || key === 'b') this.#actions?.onPlace()
     if (key === 'x' || key === 'backspace') this.#actions?.onBreak()
     if (key === 'f') this.#actions?.onOpenChest()

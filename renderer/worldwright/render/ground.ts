@@ -13,7 +13,8 @@ export const WHITE: Rgba = [1, 1, 1, 1]
 /** Of the engine: it shades by the light alone. */
 export const DEFAULT_SHADER = 0
 
-const HALF_SIZE = 32
+/** As far as one can walk. */
+const HALF_SIZE = 120
 const CELL = 2
 const BOT_SCALE = 1.15
 
@@ -26,7 +27,7 @@ export interface Ground {
 }
 
 /** The ground of a world, with what stands on it from the beginning. */
-export const spawnGround = Effect.fnUntraced(function* (
+export const spawnGround = Effect.fn('WorldwrightViewportRenderer.syncTerrain')(function* (
   scene: Scene,
   backend: Backend,
   models: Models,

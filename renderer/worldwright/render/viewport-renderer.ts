@@ -51,6 +51,11 @@ export class WorldwrightViewportRenderer {
   renderWorld(view: GameView, seconds: number): void {
     const engine = this.#engine
     if (!engine) return
+    const draw = Effect.sync(() => this.#draw(engine, view, seconds))
+    Effect.runSync(Effect.withSpan(draw, 'WorldwrightViewportRenderer.renderWorld'))
+  }
+
+  #draw(engine: Engine, view: GameView, seconds: number): void {
     const { backend, models } = engine
     this.#seconds += seconds
     const { width, height } = this.#size.for(this.#canvas)
@@ -71,7 +76,8 @@ export class WorldwrightViewportRenderer {
     this.#engine = undefined
     if (!engine) return
     engine.scene.dispose()
-    await Effect.runPromise(Scope.close(engine.scope, Exit.void))
+    const close = Scope.close(engine.scope, Exit.void)
+    await Effect.runPromise(Effect.withSpan(close, 'WorldwrightViewportRenderer.disposeScopes'))
   }
 
   /** The graphics card is gone, and the canvas with it. A new one works at once. */

@@ -29,4 +29,6 @@ it('becomes triangles, which only get darker at night', () => {
   expect(night.indices).toEqual(day.indices)
   expect(night.vertices.slice(0, 6)).toEqual(day.vertices.slice(0, 6))
   expect(night.vertices[6]).toBeCloseTo((day.vertices[6] ?? 0) * 0.42)
+  const { vertices } = buildTerrainMesh('MARS-42', 120)
+  expect([vertices.length, vertices[0], vertices[10], vertices.at(-10)]).toEqual([77 * 77 * 10, -120, -116, 120])
 })

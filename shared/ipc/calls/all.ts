@@ -19,6 +19,7 @@ import type {
   SurgicalLoraCalls,
 } from './local-models.ts'
 import type { PermissionCalls } from './permissions.ts'
+import type { PracticeCalls } from './practice.ts'
 import type { ProviderCalls } from './providers.ts'
 import type { SessionCalls } from './sessions.ts'
 import type { SplitRoutingCalls } from './split-routing.ts'
@@ -47,6 +48,7 @@ export interface AllCalls
     ModelFileCalls,
     ModelServerCalls,
     PermissionCalls,
+    PracticeCalls,
     ProviderCalls,
     SessionCalls,
     SplitRoutingCalls,

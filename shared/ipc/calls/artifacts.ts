@@ -27,4 +27,12 @@ export interface ArtifactCalls {
     latestVersion: number
     rawSource: string
   }
+  /** Whether a frame may show an HTML artifact of the workspace. */
+  artifactVerifyFrameIsolation(said: {
+    frameProcessId: number
+    appPageProcessId: number
+    artifactSubpath?: string
+    /** Another name for the same. */
+    artifactHtmlPath?: string
+  }): { decision: { ok: true; canonicalFilePath: string } | { ok: false; reason: string } }
 }

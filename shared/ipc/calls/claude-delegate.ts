@@ -8,6 +8,7 @@ interface Standing {
 
 /** The outside coding agent of this name: whether agents may use it, and how it signs in. */
 export interface ClaudeDelegateCalls {
+  delegateClaudeGetStatus(): Standing
   /** Keeps what isn't said. */
   delegateClaudeSetConfig(config: Partial<ClaudeDelegateConfig>): Standing
   delegateClaudeSetApiKey(said: { apiKey: string }): Standing

@@ -9,12 +9,24 @@ export interface LocalConversation {
   readonly pinned?: true
   /** Only a search gives such ones. Opening one brings it back into the list. */
   readonly archived?: true
+  /** The account that it has begun in. */
+  readonly accountId?: string
   /** Of a search: what was said around the words, which stand in brackets. */
   readonly excerpt?: string
 }
 
 /** Where a page of the list ends. */
 export type LocalConversationPlace = Pick<LocalConversation, 'id' | 'updatedMs'>
+
+/** A conversation of another device. */
+export interface CloudConversation {
+  readonly id: string
+  readonly title: string
+  readonly workspace: string
+  readonly updatedMs: number
+  /** What was said in it; empty when only its title is known. */
+  readonly text: string
+}
 
 /** The conversations that this computer keeps. */
 export interface ConversationCalls {
@@ -25,11 +37,17 @@ export interface ConversationCalls {
   }
   /** By all that was said in them, archived ones too. The best first. */
   ideSearchLocalConversations(said: { query: string }): { conversations: readonly LocalConversation[] }
-  /** The end of one, or what stands before `before`. `earlier` is there when there is more: it asks for that. */
+  /**
+   * The end of one, or what stands before `before`. `earlier` is there when there is more: it asks for that. With
+   * `canPutBack` its last turn was taken back, and nothing has been said since.
+   */
   ideLoadLocalConversation(said: { id: string; before?: string }): {
     messages: readonly ChatMessage[]
     earlier?: string
+    canPutBack?: true
   }
   /** One that is archived works no more. */
   ideUpdateLocalConversation(said: { id: string; title?: string; pinned?: boolean; archived?: boolean }): void
+  /** Lets agents find what an account has on other devices. When it isn't signed in here, all such are forgotten. */
+  ideSyncCloudConversations(said: { accountId: string; conversations: readonly CloudConversation[] }): void
 }

@@ -4,9 +4,11 @@ export interface ReadFile {
   absPath: string
   /** Empty for a binary file. */
   content: string
+  /** The file goes on after the content. */
   truncated: boolean
   binary: boolean
   lineCount: number
+  /** Of the whole file, in bytes. */
   size: number
 }
 

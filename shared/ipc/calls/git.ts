@@ -7,7 +7,7 @@ interface Changed {
   output?: string
 }
 
-interface Branches {
+export interface Branches {
   isGitRepo: boolean
   currentBranch: string
   branches: readonly string[]
@@ -43,6 +43,8 @@ export interface RestoredCheckpoint extends CheckpointOutcome {
   restoredFiles?: number
   /** How many were deleted, since it doesn't have them. */
   removedExtraFiles?: number
+  /** Large files of which this computer has only the pointers. */
+  missingContent?: readonly string[]
 }
 
 export interface GitCheckpoint {

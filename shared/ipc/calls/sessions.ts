@@ -11,9 +11,15 @@ export interface ToolServer {
  */
 export interface SessionCalls {
   ideCompactSession(said: { conversationId?: string }): void
-  ideForkSession(): { sessionId: string }
+  /**
+   * With a new `conversationId` the copy of `originalId`'s session is a conversation of its own, else it takes the place of
+   * the original.
+   */
+  ideForkSession(said: { conversationId?: string; originalId?: string }): { sessionId: string }
   /** `files`: what the turn did to files is undone as well. */
   ideRevertSession(said: { conversationId?: string; files?: boolean }): { skippedFiles: readonly string[] }
+  /** What was reverted last, while nothing has been said since. */
+  idePutBackTurn(said: { conversationId?: string }): { skippedFiles: readonly string[] }
   /** Also puts it into the clipboard. */
   ideExportTranscript(): { markdown: string }
   /** Asks beside the conversation, which doesn't hear of it. */

@@ -1,5 +1,5 @@
 import type { DictationMode, DictationModelId } from '../../contracts/status.ts'
-import type { VoiceConfig, VoiceKeySource, VoiceMicPermission } from '../../contracts/voice.ts'
+import type { GeminiLiveTransport, VoiceConfig, VoiceKeySource, VoiceMicPermission } from '../../contracts/voice.ts'
 
 /** Of the service's interface. Tokens are made for it, and pages speak it. */
 export const VOICE_API_VERSION = 'v1beta'
@@ -15,6 +15,7 @@ export interface VoiceCalls {
 }
 
 export interface VoiceSessionToken {
+  readonly transport: GeminiLiveTransport
   readonly authToken: string
   /** ISO 8601. */
   readonly expiresAt: string

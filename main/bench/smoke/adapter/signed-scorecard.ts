@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto'
 import type { SignedEvent } from '#shared/contracts/swarm-xp.ts'
 import { boundedIpoProfile } from '#shared/surgery/admission.ts'
-import type { SurgeryAdapterManifest, SurgicalScorecard } from '#shared/surgery/manifest.ts'
-import { auditLoraTargets, type LoraModuleTarget } from '../../../models/surgery/target-audit.ts'
+import type { SurgeryAdapterManifest, SurgeryAdapterScorecard } from '#shared/surgery/manifest.ts'
+import { checkLoraRankAndDeltas, type LoraModuleTarget } from '../../../models/surgery/target-audit.ts'
 import { type EventTemplate, generateNostrIdentity, signNostrEvent, validateNostrEvent } from '../../../wallet/nostr.ts'
 import type { SharedFile } from './carry-file.ts'
 
@@ -24,7 +24,7 @@ const version = '1.0.0'
  */
 export function publishAdapter(facts: AdapterFacts) {
   const { adapterBytes, adapterSha256, baseModelSha256, modules, name, shared } = facts
-  const audit = auditLoraTargets(modules, { maxRank: 32, relDeltaLimit: 0.05 })
+  const audit = checkLoraRankAndDeltas(modules, { maxRank: 32, relDeltaLimit: 0.05 })
   if (!audit.admitted) {
     const violations = audit.violations.map(({ key, status }) => `${key}:${status}`)
     throw new Error(`Surgical surface audit failed: ${violations.join(', ')}`)
@@ -98,7 +98,11 @@ function sign(event: EventTemplate, privateKeyHex: string): SignedEvent {
   return signed
 }
 
-function passingScorecard(name: string, evaluator_pubkey: string, evaluated_at_unix_s: number): SurgicalScorecard {
+function passingScorecard(
+  name: string,
+  evaluator_pubkey: string,
+  evaluated_at_unix_s: number,
+): SurgeryAdapterScorecard {
   const digestOf = (what: string) => hash('sha256', `vx-eval:${name}:${what}:v1.0`)
   return {
     gate1_qualify_passed: true,

@@ -6,8 +6,8 @@ import { QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { sha256File } from '../../../base/files/file-hash.ts'
 import { isFilledFile } from '../../../local-servers/filled-file.ts'
-import { locateAdapter } from '../../../models/surgery/adapter-locators.ts'
-import { locateSwarmHelper } from '../../../models/swarm/locate-helper.ts'
+import { buildAdapterBep52Magnet } from '../../../models/surgery/adapter-locators.ts'
+import { locateSwarmBinary } from '../../../models/swarm/locate-helper.ts'
 import { carryFile } from '../adapter/carry-file.ts'
 import { type RelativeDeltas, readLoraModules } from '../adapter/lora-modules.ts'
 import { publishAdapter } from '../adapter/signed-scorecard.ts'
@@ -93,7 +93,7 @@ async function fetchAdapter(
 ) {
   const { installed, modelPath } = qwen4.resolvePaths()
   if (!installed || !modelPath) throw new Error('Qwen4 or its server is not on this computer.')
-  const helper = locateSwarmHelper(places)
+  const helper = locateSwarmBinary(places)
   if (!helper) throw new Error('The program that carries files is not on this computer.')
   if (!isFilledFile(sourceLoraPath)) throw new Error(`There is no adapter at ${sourceLoraPath}`)
   const [baseModelSha256, sha256] = await Promise.all([modelPath, sourceLoraPath].map(sha256File))
@@ -101,7 +101,11 @@ async function fetchAdapter(
 
   const shared = await carryFile(helper, { from: sourceLoraPath, to: downloadedLoraPath, sha256 })
   const bytes = await readFile(downloadedLoraPath)
-  const { adapterSha256, bep52PiecesRoot, byteLength: adapterBytes } = locateAdapter(downloadedLoraPath, bytes)
+  const {
+    adapterSha256,
+    bep52PiecesRoot,
+    byteLength: adapterBytes,
+  } = buildAdapterBep52Magnet(downloadedLoraPath, bytes)
   const { evalEventId, manifest, releaseEventId } = publishAdapter({
     name: adapterName,
     baseModelSha256,

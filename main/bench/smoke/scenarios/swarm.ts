@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { SwarmSeedingStatus } from '#shared/contracts/swarm.ts'
-import { locateSwarmHelper } from '../../../models/swarm/locate-helper.ts'
+import type { SwarmSeedingStatus, SwarmTransfer } from '#shared/contracts/swarm.ts'
+import { locateSwarmBinary } from '../../../models/swarm/locate-helper.ts'
 import { redactTrackerCredentials } from '../../../models/swarm/redact-swarm.ts'
 import { Screenshots } from '../screenshots.ts'
 import type { SmokeHost } from '../smoke-host.ts'
@@ -21,8 +21,12 @@ export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?
   const before = seeding()
   try {
     await page.invoke('localModelSetSwarmConfig', { seedEnabled: true })
-    const shared = await waitForSharing(seeding)
-    const helper = locateSwarmHelper(host.localServers.places)?.binaryPath ?? null
+    const offered = await waitFor(seeding, ({ torrents }) => torrents?.some(isUnshared) || isSharing(seeding()))
+    for (const { filePath, id } of offered?.torrents?.filter(isUnshared) ?? []) {
+      await page.invoke('localModelSwarmAction', { action: 'resume', torrentId: id, filePath })
+    }
+    const shared = await waitFor(seeding, isSharing)
+    const helper = locateSwarmBinary(host.localServers.places)?.binaryPath ?? null
     await page.enterChat()
     const entryFound = await page.click('app-sidebar-place-swarm')
     const paneOpened = await page.has(pane, patienceMs)
@@ -73,14 +77,21 @@ export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?
   }
 }
 
-/** Undefined when nothing is shared in time. */
-async function waitForSharing(seeding: () => SwarmSeedingStatus | undefined): Promise<SwarmSeedingStatus | undefined> {
+/** Undefined when it doesn't come in time. */
+async function waitFor(
+  seeding: () => SwarmSeedingStatus | undefined,
+  isThere: (status: SwarmSeedingStatus) => unknown,
+): Promise<SwarmSeedingStatus | undefined> {
   for (const end = Date.now() + longestCheckMs; Date.now() < end; await wait(100)) {
     const status = seeding()
-    if (status?.activeTorrents && status.torrents?.length) return status
+    if (status && isThere(status)) return status
   }
   return undefined
 }
+
+/** Files that aren't the catalogue's wait until the person lets others have them. */
+const isUnshared = ({ state }: Pick<SwarmTransfer, 'state'>) => state === 'unshared'
+const isSharing = (status: SwarmSeedingStatus | undefined) => Boolean(status?.activeTorrents && status.torrents?.length)
 
 /** Opens the first one, with all that there is to know of it. */
 async function lookAtTransfer(page: SmokePage, shared: SwarmSeedingStatus | undefined) {
@@ -98,8 +109,7 @@ async function lookAtTransfer(page: SmokePage, shared: SwarmSeedingStatus | unde
     generalOk: await page.has('swarm-inspector-general', patienceMs),
     pieceMapRendered: await page.has('swarm-inspector-piece-map'),
     peersOk: await page.has('swarm-inspector-peers'),
-    // It isn't there while nobody is asked.
-    trackersOk: (await page.has('swarm-inspector-trackers')) === Boolean(shared?.trackers?.length),
+    trackersOk: await page.has('swarm-inspector-trackers'),
     filesOk: (await page.text('swarm-inspector-files'))?.includes(shared?.torrents?.[0]?.displayName ?? '') === true,
   }
 }

@@ -3,6 +3,8 @@ import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
 
 const marker = 'VOICE_E2E_OK'
 const longestAnswerMs = 60_000
+const soonMs = 1500
+const promptInput = 'app-voice-prompt-input'
 
 /**
  * A conversation with the voice assistant, in writing, as for a person without a microphone. With `coding` the assistant
@@ -11,24 +13,31 @@ const longestAnswerMs = 60_000
 export const playVoice = (page: SmokePage, coding: boolean) =>
   withMicrophone(page, null, async () => {
     await page.enterChat()
-    await page.submit('/settings')
-    const buttonFound = await page.click('voice-begin', patienceMs)
-    const connected = buttonFound && (await page.has('voice-text', patienceMs))
+    await page.click('app-header-menu', patienceMs)
+    const buttonFound = await page.click('app-header-voice-btn', patienceMs)
+    const connected = buttonFound && (await page.has(promptInput, patienceMs))
     const replyText = connected ? await tell(page, 'Say hello in one short sentence.') : null
+    const ttfaText = connected ? await page.text('app-voice-ttfa-badge', soonMs) : null
     const codingFlow = connected && coding ? await startChat(page) : null
     const errText = await page.run<string | null>(
       `document.querySelector('[data-voice-state="error"] [data-testid="composer-voice-status"]')?.textContent ?? null`,
     )
     if (connected) await page.click('vx-composer-voice')
-    if (!buttonFound) await page.leaveSettings()
-    return { buttonFound, connected, replyText, codingFlow, errText: buttonFound ? errText : 'No key for the service.' }
+    return {
+      buttonFound,
+      connected,
+      replyText,
+      ttfaText,
+      codingFlow,
+      errText: buttonFound ? errText : 'voice button not visible',
+    }
   })
 
 async function tell(page: SmokePage, text: string): Promise<string | null> {
-  const lines = `[...document.querySelectorAll('[data-testid="voice-panel"] [data-role="assistant"]')]`
+  const lines = `[...document.querySelectorAll('[data-testid="app-voice-transcript"] [data-role="assistant"]')]`
   const before = await page.run<number>(`${lines}.length`)
-  await page.write(text, 'voice-text')
-  await page.run(`${element('voice-text')}.form.requestSubmit()`)
+  await page.write(text, promptInput)
+  await page.run(`${element(promptInput)}.form.requestSubmit()`)
   return page.until<string>(`${lines}.slice(${before}).at(-1)?.textContent`, longestAnswerMs)
 }
 

@@ -56,10 +56,15 @@ test('a task runs in a container and is graded in a copy', async () => {
     ...['[tbench verify] Official Terminal-Bench 0', '[tbench 3/5] Inspect cached 0', '[tbench 4/5] Start isolated 0'],
   ])
 
+  // The program ends in the middle of a verdict.
+  const docker = (args: readonly string[]) => runDocker(runtime, args, { timeoutMs: 9000 })
+  const copy = `vx-tbench-snap/task:${containerName.split('-').at(-1)}-abcdef`
+  await docker(['commit', containerName, copy])
+  await docker(['run', '-d', '--name', `${containerName}-verify-abcdef`, '--label', 'vantrel.tbench=1', copy])
   await removeLeftContainers(runtime, path.join(trialsDir, 'of-another-home'))
-  expect(service.listContainers()).toHaveLength(2)
+  expect([service.listContainers().length, service.listImages().length]).toEqual([3, 2])
   await removeLeftContainers(runtime, trialsDir)
-  expect(service.listContainers()).toEqual([])
+  expect([service.listContainers(), service.listImages()]).toEqual([[], [session.image.tag]])
 })
 
 test("a verifier with an image of its own gets the task's artifacts", async () => {

@@ -33,12 +33,12 @@ export async function startTBenchContainer(options: ContainerOptions): Promise<T
   const configured = ['image', 'inspect', '--format', '{{.Config.WorkingDir}}', image.tag]
   const workdir = await runDocker(runtime, configured, { timeoutMs: 6000, signal })
   const containerWorkdir = (workdir.exitCode === 0 && workdir.stdout) || '/app'
-  const labels = [`${ownLabel}=1`, `vantrel.task=${slug}`, `vantrel.conversation=${conversation}`]
+  const labels = [`vantrel.task=${slug}`, `vantrel.conversation=${conversation}`]
   try {
     const started = await runDocker(
       runtime,
       [
-        ...['run', '-d', '--name', containerName, ...labels.flatMap((label) => ['--label', label])],
+        ...['run', '-d', '--name', containerName, ...ownLabelArgs, ...labels.flatMap((label) => ['--label', label])],
         ...['--cpus', String(cpus), '--memory', `${memoryMb}m`, '-w', containerWorkdir, image.tag, 'sleep', 'infinity'],
       ],
       { timeoutMs: 30_000, signal },
@@ -84,6 +84,16 @@ export async function startTBenchContainer(options: ContainerOptions): Promise<T
 }
 
 const ownLabel = 'vantrel.tbench'
+/** By which containers are found again that nobody has removed. */
+export const ownLabelArgs = ['--label', `${ownLabel}=1`] as const
+/** Where copies of practice containers lie while they are graded, each by the mark of its trial. */
+export const copyRepository = 'vx-tbench-snap'
+/** What the name of a container has in common with that of its trial's folder. */
+export const markOf = (name: string): string | undefined =>
+  name
+    .replace(/-verify-\w+$/, '')
+    .split('-')
+    .at(-1)
 
 /** The agent must not find what it is graded by. */
 const prepareScript = 'mkdir -p "$1"; rm -rf /tests /solution; cd "$1" && ls -la'
@@ -94,15 +104,24 @@ export async function removeContainer(runtime: TBenchRuntime, containerName: str
   return removed
 }
 
-/** Removes containers that an earlier run of the program has left, and none of another person's or program's. */
+/** Removes what an earlier run of the program has left, and nothing of another person or program. */
 export async function removeLeftContainers(runtime: TBenchRuntime, trialsDir: string): Promise<void> {
   const trials = await readdir(trialsDir).catch(() => [])
-  const marks = new Set(trials.map((name) => name.split('-').at(-1)))
-  const listed = ['ps', '-a', '--filter', `label=${ownLabel}=1`, '--format', '{{.Names}}']
-  const { exitCode, stdout } = await runDocker(runtime, listed, { timeoutMs: 6000 })
-  const names = exitCode === 0 ? stdout.split('\n').map((name) => name.trim()) : []
-  const left = names.filter((name) => name && marks.has(name.split('-').at(-1)))
+  const marks = new Set(trials.map(markOf))
+  const list = async (...args: readonly string[]) => {
+    const { exitCode, stdout } = await runDocker(runtime, args, { timeoutMs: 6000 })
+    return exitCode === 0 ? stdout.split('\n').map((name) => name.trim()) : []
+  }
+  const containers = await list('ps', '-a', '--filter', `label=${ownLabel}=1`, '--format', '{{.Names}}')
+  const left = containers.filter((name) => name && marks.has(markOf(name)))
   await Promise.all(left.map((name) => removeContainer(runtime, name)))
+  const copies = await list('images', '--format', '{{.Repository}}:{{.Tag}}', `${copyRepository}/*`)
+  const leftCopies = copies.filter((image) => marks.has(image.split(':').at(-1)?.split('-')[0]))
+  await Promise.all(leftCopies.map((image) => removeImage(runtime, image)))
+}
+
+export async function removeImage(runtime: TBenchRuntime, tag: string): Promise<void> {
+  await runDocker(runtime, ['rmi', '-f', tag], { timeoutMs: 12_000 })
 }
 
 /** Any text as a part of the name of a container or an image. */

@@ -10,7 +10,14 @@ import type { TBenchPracticeSession, TBenchVerification } from '../records.ts'
 import type { ToolEnd } from '../run-tool.ts'
 import { parseCtrfCriteria } from './ctrf.ts'
 import { type DockerOptions, linesAsStatus, runDocker, type TBenchRun } from './docker.ts'
-import { containerNamePart, removeContainer } from './practice-container.ts'
+import {
+  containerNamePart,
+  copyRepository,
+  markOf,
+  ownLabelArgs,
+  removeContainer,
+  removeImage,
+} from './practice-container.ts'
 import { hashTaskTree, inspectDockerImage } from './task-image.ts'
 
 /**
@@ -30,7 +37,7 @@ export async function runTBenchVerifier(session: TBenchPracticeSession, run: TBe
   const mark = randomBytes(3).toString('hex')
   const sandbox: Sandbox = {
     name: `${containerName}-verify-${mark}`,
-    copyTag: `vx-tbench-snap/${containerNamePart(slug)}:${mark}`,
+    copyTag: `${copyRepository}/${containerNamePart(slug)}:${markOf(containerName)}-${mark}`,
     docker: (args, options) => runDocker(runtime, args, { signal, ...options }),
     async must(args, timeoutMs, failure) {
       const { exitCode, output } = await runDocker(runtime, args, { signal, timeoutMs })
@@ -78,7 +85,7 @@ export async function runTBenchVerifier(session: TBenchPracticeSession, run: TBe
     throw error
   } finally {
     await removeContainer(runtime, sandbox.name)
-    if (mode === 'same') await runDocker(runtime, ['rmi', '-f', sandbox.copyTag], { timeoutMs: 12_000 })
+    if (mode === 'same') await removeImage(runtime, sandbox.copyTag)
   }
 }
 
@@ -107,7 +114,7 @@ async function startCopy(sandbox: Sandbox, session: TBenchPracticeSession): Prom
   const { containerName, containerWorkdir, task } = session
   const { copyTag, docker, must, name } = sandbox
   await must(['commit', containerName, copyTag], 30_000, `Failed to snapshot container ${containerName}`)
-  const run = ['run', '-d', '--name', name, '-w', containerWorkdir, copyTag, 'sleep', 'infinity']
+  const run = ['run', '-d', '--name', name, ...ownLabelArgs, '-w', containerWorkdir, copyTag, 'sleep', 'infinity']
   await must(run, 25_000, 'Failed to start snapshot verifier container')
   // What the agent may have put there must not stand for the verdict.
   const prepare = 'rm -rf /tests /logs/verifier; mkdir -p /tests /logs/verifier'
@@ -132,7 +139,7 @@ async function startOwnImage(sandbox: Sandbox, session: TBenchPracticeSession, r
     const failure = `Failed to build separate verifier image for ${slug}: ${built.output.slice(-800)}`
     if (built.exitCode !== 0) throw new Error(failure)
   }
-  const start = ['run', '-d', '--name', sandbox.name, image, 'sleep', 'infinity']
+  const start = ['run', '-d', '--name', sandbox.name, ...ownLabelArgs, image, 'sleep', 'infinity']
   await sandbox.must(start, 25_000, 'Failed to boot separate verifier container')
 
   const staging = await mkdtemp(path.join(tmpdir(), 'vx-tb-artifacts-'))

@@ -3,15 +3,15 @@ import type { AntigravityDelegateStatus, AntigravityQuotaBucket } from '#shared/
 import { messageOf } from '#shared/text/message-of.ts'
 import { type Environment, resolveLoginShellEnv } from '../../../base/processes/login-shell-env.ts'
 import type { SecretSlot } from '../../../base/settings/secret-slot.ts'
-import type { AcpAgentRunnerEvent, AcpModel, AntigravityTier } from '../runner-events.ts'
+import type { AcpAgentRunnerEvent, AntigravityTier, ParsedAcpModel } from '../runner-events.ts'
 import type { AntigravityDelegateSettings } from '../settings.ts'
-import { type FoundProgram, findAntigravityProgram, glanceAtProgram } from './find-program.ts'
-import { installAntigravityCli } from './install.ts'
-import { buildAntigravityLaunchEnv, type PreparedLaunch } from './launch-environment.ts'
-import { findExhaustedBucket, readAntigravityQuota } from './quota.ts'
-import { fetchRelease, type ReleaseSource, releaseSource } from './release.ts'
+import { type AntigravityBinaryResolution, glanceAtProgram, resolveAntigravityBinary } from './find-program.ts'
+import { type AntigravityInstallProgress, installAntigravityCli } from './install.ts'
+import { type AntigravityLaunchEnv, buildAntigravityLaunchEnv } from './launch-environment.ts'
+import { findExhaustedBucket, probeAntigravityQuota } from './quota.ts'
+import { fetchAntigravityManifest, type ReleaseSource, releaseSource } from './release.ts'
 import { Runtimes } from './runtimes.ts'
-import { type SignIn, startAntigravityLogin } from './sign-in.ts'
+import { type AntigravityLoginHandle, startAntigravityLogin } from './sign-in.ts'
 import { tellsUsage } from './version.ts'
 
 export interface AntigravityProgramOptions {
@@ -36,16 +36,17 @@ const knownModes = ['default', 'accept-edits', 'auto', 'plan']
 export class AntigravityProgram {
   readonly runtimes: Runtimes
   readonly #options: AntigravityProgramOptions
-  #found: FoundProgram | undefined
+  #found: AntigravityBinaryResolution | undefined
   #latestVersion: string | null = null
   #tier: AntigravityTier | null = null
-  #models: readonly AcpModel[] = []
+  #models: readonly ParsedAcpModel[] = []
   #modes: readonly string[] = knownModes
   #quota: { readonly buckets: readonly AntigravityQuotaBucket[]; readonly at: number } = { buckets: [], at: 0 }
   /** What the maker's service has said to a sign-in. */
   #access: { readonly signIn: string; readonly isDenied: boolean } | undefined
-  #signIn: SignIn | undefined
+  #signIn: AntigravityLoginHandle | undefined
   #isInstalling = false
+  #installPercent: number | undefined
   #error: string | null = null
   #checkedAtMs = 0
 
@@ -83,6 +84,7 @@ export class AntigravityProgram {
       availableModels: this.#models.map(({ id, label }) => ({ id, label })),
       availableModes: this.#modes,
       installInProgress: this.#isInstalling,
+      installPercent: this.#installPercent,
       loginInProgress: this.#signIn !== undefined,
       awaitingAuthCodePaste: this.#signIn?.awaitsCode ?? false,
       error: this.#error ?? error,
@@ -101,17 +103,17 @@ export class AntigravityProgram {
     }
     const { binaryPath: found, isSupported, version } = await this.find(env)
     const releases = this.#options.releases ?? releaseSource
-    if (releases) this.#latestVersion ??= (await fetchRelease(releases).catch(() => null))?.version ?? null
+    if (releases) this.#latestVersion ??= (await fetchAntigravityManifest(releases).catch(() => null))?.version ?? null
     if (found && isSupported) await this.#readQuota(found, version, forceQuotaRefresh)
   }
 
-  async find(env: Environment): Promise<FoundProgram> {
-    this.#found = await findAntigravityProgram(this.#options.getSettings().binaryPath, this.runtimes, env)
+  async find(env: Environment): Promise<AntigravityBinaryResolution> {
+    this.#found = await resolveAntigravityBinary(this.#options.getSettings().binaryPath, this.runtimes, env)
     return this.#found
   }
 
   /** An environment that somebody else has prepared is all that the agent gets. */
-  async prepare(given?: Environment): Promise<PreparedLaunch & { readonly binaryPath: string }> {
+  async prepare(given?: Environment): Promise<AntigravityLaunchEnv & { readonly binaryPath: string }> {
     const base = given ?? (await this.#resolveEnv())
     const { binaryPath, error, isSupported } = await this.find(base)
     if (!binaryPath || !isSupported) {
@@ -156,13 +158,21 @@ export class AntigravityProgram {
     this.#isInstalling = true
     this.#error = null
     try {
-      await installAntigravityCli(this.runtimes, releases)
+      await installAntigravityCli(this.runtimes, releases, (progress) => this.#noteInstall(progress))
     } catch (error) {
       this.#error = messageOf(error)
       throw error
     } finally {
       this.#isInstalling = false
+      this.#installPercent = undefined
     }
+  }
+
+  #noteInstall({ downloadedBytes, phase, totalBytes }: AntigravityInstallProgress): void {
+    const percent = phase === 'downloading' && totalBytes ? Math.floor((100 * downloadedBytes) / totalBytes) : undefined
+    if (percent === undefined || percent === this.#installPercent) return
+    this.#installPercent = percent
+    this.#options.onChange()
   }
 
   /** Gives where the person signs in, if the program says it. `onSignedIn` comes later. */
@@ -212,7 +222,7 @@ export class AntigravityProgram {
     const hasReset = buckets.some(({ resetsAtMs }) => resetsAtMs !== null && resetsAtMs <= Date.now())
     const isFresh = Date.now() - at < quotaFreshMs && !hasReset
     if (this.#accessNow === 'refused' || (isFresh && !force)) return
-    const quota = await readAntigravityQuota(binaryPath, await this.#launch(await this.#resolveEnv()))
+    const quota = await probeAntigravityQuota(binaryPath, await this.#launch(await this.#resolveEnv()))
     if (quota === 'denied') this.setAccess(true)
     // No answer says nothing, and is asked for again.
     else if (quota.length > 0) {
@@ -221,7 +231,7 @@ export class AntigravityProgram {
     }
   }
 
-  #launch(base: Environment, home?: string): Promise<PreparedLaunch> {
+  #launch(base: Environment, home?: string): Promise<AntigravityLaunchEnv> {
     const settings = { ...this.#options.getSettings(), apiKey: this.#apiKey }
     const profile = path.join(this.#options.dataFolder, 'profiles', 'antigravity', settings.authMode)
     return buildAntigravityLaunchEnv(base, settings, home ?? profile)

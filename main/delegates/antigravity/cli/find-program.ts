@@ -11,7 +11,7 @@ import type { Runtimes } from './runtimes.ts'
 import { findVersion, isSupportedAntigravityVersion, supportedRange } from './version.ts'
 
 /** The agent's program on this computer, and what is wrong with it. */
-export interface FoundProgram {
+export interface AntigravityBinaryResolution {
   readonly binaryPath: string | null
   /** Chosen by the person, installed from here, or found. */
   readonly source: 'custom' | 'managed' | 'system' | null
@@ -26,13 +26,13 @@ const isWindows = process.platform === 'win32'
 const names = isWindows ? ['agy.exe', 'agy.cmd', 'antigravity.exe'] : ['agy', 'antigravity']
 
 /** Finds the program: the one that the settings name and no other, or a good one of the person's, or the installed one. */
-export async function findAntigravityProgram(
+export async function resolveAntigravityBinary(
   chosen: string,
   runtimes: Runtimes,
   env: Environment,
-): Promise<FoundProgram> {
+): Promise<AntigravityBinaryResolution> {
   if (chosen.trim()) return tryChosen(chosen.trim(), env)
-  let second: FoundProgram | undefined
+  let second: AntigravityBinaryResolution | undefined
   for (const file of systemPaths(env)) {
     if (!(await isProgram(file)) || (await isManaged(file, runtimes))) continue
     const found = await tryProgram(file, 'system', env)
@@ -43,7 +43,11 @@ export async function findAntigravityProgram(
 }
 
 /** The same without starting anything: what it finds may not work. */
-export async function glanceAtProgram(chosen: string, runtimes: Runtimes, env: Environment): Promise<FoundProgram> {
+export async function glanceAtProgram(
+  chosen: string,
+  runtimes: Runtimes,
+  env: Environment,
+): Promise<AntigravityBinaryResolution> {
   const managed = (await runtimes.readActive())?.binaryPath
   const found = chosen.trim() ? [expandHome(chosen.trim())] : [...systemPaths(env), ...(managed ? [managed] : [])]
   for (const file of found) {
@@ -55,15 +59,21 @@ export async function glanceAtProgram(chosen: string, runtimes: Runtimes, env: E
 }
 
 /** What the program calls its version; null when it doesn't say. Rejects when the program doesn't run. */
-export async function readProgramVersion(file: string, env: Environment): Promise<string | null> {
+export async function probeAntigravityVersion(file: string, env: Environment): Promise<string | null> {
   const options = { env: { ...env, ...unattended }, timeout: versionLimit, windowsHide: true }
   const { stderr, stdout } = await promisify(execFile)(file, ['--version'], options)
   return findVersion(`${stdout} ${stderr}`)
 }
 
-const nothing: FoundProgram = { binaryPath: null, source: null, version: null, isSupported: false, error: null }
+const nothing: AntigravityBinaryResolution = {
+  binaryPath: null,
+  source: null,
+  version: null,
+  isSupported: false,
+  error: null,
+}
 
-async function tryChosen(chosen: string, env: Environment): Promise<FoundProgram> {
+async function tryChosen(chosen: string, env: Environment): Promise<AntigravityBinaryResolution> {
   const file = expandHome(chosen)
   if (await isProgram(file)) return tryProgram(file, 'custom', env)
   const error = `Configured Antigravity binary is missing or not executable: ${file}`
@@ -72,23 +82,24 @@ async function tryChosen(chosen: string, env: Environment): Promise<FoundProgram
 
 const expandHome = (file: string) => path.resolve(file.replace(/^~(?=$|[\\/])/, homedir()))
 
-async function tryProgram(file: string, source: 'custom' | 'system', env: Environment): Promise<FoundProgram> {
+async function tryProgram(
+  file: string,
+  source: 'custom' | 'system',
+  env: Environment,
+): Promise<AntigravityBinaryResolution> {
   const about = { binaryPath: file, source }
   try {
-    const version = await readProgramVersion(file, env)
+    const version = await probeAntigravityVersion(file, env)
     if (isSupportedAntigravityVersion(version)) return { ...about, version, isSupported: true, error: null }
-    const [name, advice] =
-      source === 'custom'
-        ? [`Antigravity CLI ${version ?? 'unknown'}`, '']
-        : [`Detected system Antigravity CLI (${version ?? 'unknown'})`, ' Click Install/Update CLI in Settings.']
-    return { ...about, version, isSupported: false, error: `${name} is incompatible (${supportedRange}).${advice}` }
+    const error = `Antigravity CLI ${version ?? 'unknown'} is incompatible (${supportedRange}).`
+    return { ...about, version, isSupported: false, error: `${error} Update it, then press Test.` }
   } catch (error) {
     return { ...about, version: null, isSupported: false, error: describeAntigravityError(error, 'Antigravity CLI') }
   }
 }
 
 /** A copy that isn't what was installed any more is of no use. */
-async function tryManaged(runtimes: Runtimes, env: Environment): Promise<FoundProgram | undefined> {
+async function tryManaged(runtimes: Runtimes, env: Environment): Promise<AntigravityBinaryResolution | undefined> {
   const active = await runtimes.readActive()
   if (!active || !(await isProgram(active.binaryPath))) return undefined
   const found = await tryProgram(active.binaryPath, 'system', env)

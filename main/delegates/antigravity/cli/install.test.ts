@@ -7,15 +7,16 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startFilesPeer } from '#test/peers/files.ts'
-import { findAntigravityProgram } from './find-program.ts'
-import { installAntigravityCli } from './install.ts'
+import { resolveAntigravityBinary } from './find-program.ts'
+import { type AntigravityInstallProgress, installAntigravityCli } from './install.ts'
 import { antigravityPlatformTarget } from './release.ts'
 import { Runtimes } from './runtimes.ts'
 
@@ -51,17 +52,24 @@ async function publish(version: string, archive: Buffer, sha512 = createHash('sh
 }
 
 test('installs a release, and keeps the one before it', async () => {
+  const progress = vi.fn<(told: AntigravityInstallProgress) => void>()
   for (const version of ['1.5.20', '1.5.22', '1.5.30']) {
-    await installAntigravityCli(runtimes, await publish(version, pack(version)))
+    await installAntigravityCli(runtimes, await publish(version, pack(version)), progress)
   }
+  const phases = progress.mock.calls.slice(-4).map(([{ phase }]) => phase)
+  expect(phases).toEqual(['manifest', 'downloading', 'verifying', 'ready'])
+  const [{ downloadedBytes, totalBytes }] = progress.mock.calls.at(-3)!
+  expect(downloadedBytes).toBe(totalBytes)
   const binaryPath = path.join(runtimes.folder, '1.5.30/agy-cli/antigravity')
-  expect(await findAntigravityProgram('', runtimes, {})).toMatchObject({
+  expect(await resolveAntigravityBinary('', runtimes, {})).toMatchObject({
     binaryPath,
     source: 'managed',
     version: '1.5.30',
     isSupported: true,
   })
   expect(statSync(binaryPath).mode & 0o777).toBe(0o555)
+  const { agyAliasPath } = JSON.parse(readFileSync(path.join(runtimes.folder, 'active.json'), 'utf8'))
+  expect([path.basename(agyAliasPath), readlinkSync(agyAliasPath)]).toEqual(['agy', 'antigravity'])
   expect(readdirSync(runtimes.folder).sort()).toEqual(['1.5.22', '1.5.30', 'active.json'])
   await expect(installAntigravityCli(runtimes, await publish('1.5.21', pack('1.5.21')))).rejects.toThrow('downgrade')
 })
@@ -102,10 +110,10 @@ test.each([
   const program = path.join(folder, 'agy')
   writeFileSync(program, `#!/bin/sh\necho ${said}\n`)
   chmodSync(program, 0o755)
-  expect(await findAntigravityProgram('', runtimes, { PATH: `${folder}:/bin` })).toMatchObject({
+  expect(await resolveAntigravityBinary('', runtimes, { PATH: `${folder}:/bin` })).toMatchObject({
     source: 'system',
     ...found,
   })
-  const missing = await findAntigravityProgram(`${program}x`, runtimes, { PATH: folder })
+  const missing = await resolveAntigravityBinary(`${program}x`, runtimes, { PATH: folder })
   expect(missing).toMatchObject({ source: 'custom', error: expect.stringContaining('missing or not executable') })
 })

@@ -11,7 +11,7 @@ export interface LaunchSettings {
   readonly apiKey?: string | null
 }
 
-export interface PreparedLaunch extends Omit<AntigravityLaunch, 'binaryPath'> {
+export interface AntigravityLaunchEnv extends Omit<AntigravityLaunch, 'binaryPath'> {
   /** The home that the agent was given; without one it uses its own, as when the person runs it. */
   readonly home?: string
 }
@@ -25,7 +25,7 @@ export async function buildAntigravityLaunchEnv(
   base: Readonly<Record<string, string>>,
   settings: LaunchSettings,
   ownHome: string,
-): Promise<PreparedLaunch> {
+): Promise<AntigravityLaunchEnv> {
   const { authMode, profileMode } = settings
   // A key that is charged mustn't mix with the person's own sign-in.
   const isIsolated = profileMode === 'isolated' || authMode === 'api_key'

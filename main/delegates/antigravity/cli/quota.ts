@@ -2,15 +2,15 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import type { AntigravityQuotaBucket } from '#shared/contracts/antigravity-status.ts'
 import { listOf, numberOf, parseRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import type { PreparedLaunch } from './launch-environment.ts'
+import type { AntigravityLaunchEnv } from './launch-environment.ts'
 import { isAntigravityAccessDenied } from './sign-in-errors.ts'
 
 const limits = { timeout: 30_000, maxBuffer: 2 * 1024 * 1024, windowsHide: true }
 
 /** How much the person may still use. `denied`: the maker's service doesn't know them. */
-export async function readAntigravityQuota(
+export async function probeAntigravityQuota(
   binaryPath: string,
-  { args, env }: PreparedLaunch,
+  { args, env }: AntigravityLaunchEnv,
 ): Promise<readonly AntigravityQuotaBucket[] | 'denied'> {
   try {
     const { stderr, stdout } = await promisify(execFile)(binaryPath, ['usage', '--json', ...args], { ...limits, env })

@@ -15,7 +15,7 @@ export interface ReleaseSource {
 /** Not known yet. Until then people install the program by hand. */
 export const releaseSource: ReleaseSource | undefined = undefined
 
-export interface Release {
+export interface AntigravityManifest {
   readonly version: string
   /** Of a tar archive. */
   readonly url: string
@@ -24,7 +24,7 @@ export interface Release {
 
 const manifestLimit = 15_000
 
-export async function fetchRelease(source: ReleaseSource): Promise<Release> {
+export async function fetchAntigravityManifest(source: ReleaseSource): Promise<AntigravityManifest> {
   const target = await antigravityPlatformTarget()
   const response = await fetch(`${source.manifests.replace(/\/+$/, '')}/${target}.json`, {
     headers: { accept: 'application/json' },

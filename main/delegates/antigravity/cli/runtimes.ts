@@ -6,7 +6,7 @@ import { isProcessAlive } from '../../../base/processes/leftover-process.ts'
 import { compareVersions, hasVersionTriple } from './version.ts'
 
 /** The copy of the agent's program that is used, of those that were installed from here. */
-export interface ActiveInstall {
+export interface AntigravityActiveInstall {
   readonly version: string
   readonly binaryPath: string
 }
@@ -24,14 +24,20 @@ export class Runtimes {
     this.folder = folder
   }
 
-  async readActive(): Promise<ActiveInstall | null> {
+  async readActive(): Promise<AntigravityActiveInstall | null> {
     const record = parseRecord(await readFile(this.#activeFile, 'utf8').catch(() => ''))
     const [version, binaryPath] = [textOf(record?.version), textOf(record?.binaryPath)]
     return version && binaryPath ? { version, binaryPath } : null
   }
 
-  async activate(install: ActiveInstall & { readonly sha512: string }): Promise<void> {
-    const record = { ...install, installedAtMs: Date.now() }
+  async activate({
+    binaryPath,
+    sha512,
+    version,
+  }: AntigravityActiveInstall & { readonly sha512: string }): Promise<void> {
+    const alias = aliasOf(binaryPath)
+    const agyAliasPath = (await lstat(alias).catch(() => undefined)) ? alias : binaryPath
+    const record = { version, binaryPath, agyAliasPath, sha512, installedAtMs: Date.now() }
     await writeFileAtomic(this.#activeFile, `${JSON.stringify(record, null, 2)}\n`)
   }
 
@@ -87,6 +93,9 @@ export class Runtimes {
     return path.join(this.folder, 'leases')
   }
 }
+
+/** The short name of an installed program, beside it. There is none on Windows. */
+export const aliasOf = (binaryPath: string): string => path.join(path.dirname(binaryPath), 'agy')
 
 /** Nothing may change an installed version, or it may again. */
 export async function protect(file: string, isProtected = true): Promise<void> {

@@ -6,8 +6,8 @@ import { errorCodes } from '../../../acp/errors.ts'
 export function isAuthRequiredError(error: unknown): boolean {
   const failure = recordOf(error)
   if (!failure) return false
-  if (failure.code === errorCodes.authRequired || isAuthRequiredError(failure.cause)) return true
-  return new RegExp(`${errorCodes.authRequired}\\b|authentication required`, 'i').test(messageOf(error))
+  if (failure.code === errorCodes.authRequired.code || isAuthRequiredError(failure.cause)) return true
+  return new RegExp(`${errorCodes.authRequired.code}\\b|authentication required`, 'i').test(messageOf(error))
 }
 
 /** The maker's service doesn't know the person, or doesn't let them in. */

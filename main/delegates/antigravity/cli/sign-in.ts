@@ -4,10 +4,10 @@ import { createInterface } from 'node:readline'
 import { redactSecrets } from '#shared/text/redact.ts'
 import { stopChild } from '../../../base/processes/process.ts'
 import { describeAntigravityError } from './describe-error.ts'
-import type { PreparedLaunch } from './launch-environment.ts'
+import type { AntigravityLaunchEnv } from './launch-environment.ts'
 
 /** A sign-in that goes on in the browser. */
-export interface SignIn {
+export interface AntigravityLoginHandle {
   /** Where the person signs in; nothing when the program doesn't say it in time. */
   readonly authorizeUrl: Promise<string | undefined>
   /** The page there shows a code that has to come back here. */
@@ -25,7 +25,7 @@ const toldCharacters = 600
 const graceMs = 1000
 
 /** Starts the agent's own sign-in. */
-export function startAntigravityLogin(binaryPath: string, { args, env }: PreparedLaunch): SignIn {
+export function startAntigravityLogin(binaryPath: string, { args, env }: AntigravityLaunchEnv): AntigravityLoginHandle {
   const child = spawn(binaryPath, ['acp', '--login', ...args], {
     // With this value the program opens no browser, and still waits for its answer on this computer.
     env: { ...env, SSH_CONNECTION: '127.0.0.1 0 127.0.0.1 0' },

@@ -45,6 +45,19 @@ test('makes a form of what the agent asks', () => {
   expect(buildElicitationForm({}).fields).toMatchObject([{ shown: { key: 'response', type: 'string' } }])
 })
 
+test.each([
+  ['^[a-z+*]+@(?:one|two)\\.org$', undefined, 500],
+  ['^\\d{4}-\\d{2}$', 7, 7],
+  ['^(a+)+$', 30, undefined],
+  ['(a|aa){30,}b', 30, undefined],
+  ['a*a*a*b', 30, undefined],
+  ['(a*)\\1b', 30, undefined],
+])('lets the page test %s only if that is quick', (pattern, maxLength, limit) => {
+  const [field] = formOf({ code: { type: 'string', pattern, maxLength } }).fields
+  expect(field?.shown).toMatchObject(limit ? { pattern, maxLength: limit } : { maxLength })
+  expect(field?.shown.pattern).toBe(limit && pattern)
+})
+
 const colour = { colour: { type: 'string', enum: ['', 'red', 'Other'] }, colour_other: { type: 'string' } }
 const sizes = { size: { type: 'array', items: { enum: ['s', 'm', 'l'] }, maxItems: 2 } }
 

@@ -64,7 +64,8 @@ function readField(key: string, property: JsonRecord | undefined, required: bool
   const about = { key, title: trimmedTextOf(property.title) ?? key, description: trimmedTextOf(property.description) }
   const type = textOf(property.type)
   if (type === 'boolean' || type === 'integer' || type === 'number') {
-    return { shown: { ...about, type, required }, choices: [] }
+    const range = { minimum: numberOf(property.minimum), maximum: numberOf(property.maximum) }
+    return { shown: { ...about, type, required, ...(type !== 'boolean' && range) }, choices: [] }
   }
   const choices = readChoices(type === 'array' ? recordOf(property.items) : property)
   const options = choices.map(({ id: value, ...choice }) => ({
@@ -78,8 +79,29 @@ function readField(key: string, property: JsonRecord | undefined, required: bool
     if (most === 0 || (minItems ?? 0) > most) return undefined
     return { shown: { ...about, type: 'multiselect', required, options, minItems, maxItems }, choices }
   }
-  const limits = choices.length > 0 ? { options } : { minLength: countOf(property.minLength) }
+  const limits = choices.length > 0 ? { options } : textLimits(property)
   return { shown: { ...about, type: 'string', required, ...limits }, choices }
+}
+
+function textLimits({ format, maxLength, minLength, pattern }: JsonRecord) {
+  const limits = { minLength: countOf(minLength), maxLength: countOf(maxLength), format: textOf(format) }
+  const quick = textOf(pattern)
+  if (!quick || !isQuick(quick)) return limits
+  return { ...limits, pattern: quick, maxLength: Math.min(limits.maxLength ?? patternLength, patternLength) }
+}
+
+/** The longest text that the page tests against an agent's pattern. */
+const patternLength = 500
+
+/**
+ * Whether a pattern is surely tested in no time, as `^(a+)+$` isn't, which holds the page up for minutes. The agent
+ * itself checks the answer in any case.
+ */
+function isQuick(pattern: string): boolean {
+  if (/\\(?:[1-9]|k<)/.test(pattern)) return false
+  const rest = pattern.replace(/\\./gs, 'x').replace(/\[[^\]]*\]/g, 'x')
+  const repetitions = rest.replaceAll('(?', '(').match(/[*+?{]/g) ?? []
+  return repetitions.length <= 2 && rest.split('(').length <= 2 && !/\)[*+?{]/.test(rest)
 }
 
 function readChoices(schema: JsonRecord | undefined): Choice[] {

@@ -3,8 +3,8 @@ import { AcpProtocolError, errorCodes } from '../../../acp/errors.ts'
 import { isAuthRequiredError } from '../cli/sign-in-errors.ts'
 
 /** Whether the agent doesn't know its session any more. Some say so without the protocol's own code for it. */
-export function isSessionLost(error: unknown): boolean {
-  if (error instanceof AcpProtocolError && error.code === errorCodes.resourceNotFound) return true
+export function isTransientSessionNotFound(error: unknown): boolean {
+  if (error instanceof AcpProtocolError && error.code === errorCodes.resourceNotFound.code) return true
   const text = messageOf(error)
   const isRefusal = isAuthRequiredError(error) || /authentication|unauthorized|api[\s_-]*key/i.test(text)
   return !isRefusal && complaints.some((complaint) => complaint.test(text))

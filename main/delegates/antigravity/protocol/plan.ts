@@ -1,11 +1,11 @@
 import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import type { AcpPlan } from '../runner-events.ts'
-import { isUpdateStepsTool, toolInput } from './tool-call.ts'
+import type { AcpPlanProjection } from '../runner-events.ts'
+import { isUpdateStepsToolCall, toolInput } from './tool-call.ts'
 
 /** What the agent intends to do, as a plan or as the steps of its own tool; null when an update tells nothing of it. */
-export function projectAcpPlanSteps(update: JsonRecord): AcpPlan | null {
+export function projectAcpPlanSteps(update: JsonRecord): AcpPlanProjection | null {
   const isPlan = update.sessionUpdate === 'plan'
-  if (!isPlan && !isUpdateStepsTool(update)) return null
+  if (!isPlan && !isUpdateStepsToolCall(update)) return null
   const steps = isPlan ? update.entries : (toolInput(update).steps ?? update.steps)
   const entries = listOf(steps, recordOf).flatMap((step) => {
     const content = trimmedTextOf(step.content ?? step.title ?? step.text)

@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { type AcpModel, type AcpSessionConfig, type Effort, efforts } from '../runner-events.ts'
+import { type Effort, efforts, type ParsedAcpConfig, type ParsedAcpModel } from '../runner-events.ts'
 
 interface Choice {
   readonly value: string
@@ -10,7 +10,7 @@ interface Choice {
 }
 
 /** Reads what can be set in a session: which models there are, how long they may think, and what the agent may do. */
-export function parseAcpConfigOptions(options: unknown, modeState?: unknown): AcpSessionConfig {
+export function parseAcpConfigOptions(options: unknown, modeState?: unknown): ParsedAcpConfig {
   const models: Choice[] = []
   const supportedEfforts = new Set<Effort>()
   const modes = new Set<string>()
@@ -47,7 +47,7 @@ export function parseAcpConfigOptions(options: unknown, modeState?: unknown): Ac
 }
 
 /** The modes as they were told at first: later an agent tells only its other settings. */
-export const modeState = (config: AcpSessionConfig | undefined) =>
+export const modeState = (config: ParsedAcpConfig | undefined) =>
   config && { currentModeId: config.currentMode, availableModes: config.modes.map((id) => ({ id })) }
 
 /** "default" leaves the choice to the agent. */
@@ -79,13 +79,13 @@ const executionModes: Readonly<Record<string, 'accept-edits' | 'plan' | 'auto'>>
 }
 
 /** This one chooses models by itself, and so has no efforts of its own. */
-export const isOrchestrator = ({ id, label }: Pick<AcpModel, 'id' | 'label'>) =>
+export const isOrchestrator = ({ id, label }: Pick<ParsedAcpModel, 'id' | 'label'>) =>
   /\borchestrator\b/i.test(`${id} ${label}`)
 
 function readModel(
   { description, extras, label, value: id }: Choice,
-  shared: Pick<AcpSessionConfig, 'supportedEfforts' | 'currentEffort'>,
-): AcpModel {
+  shared: Pick<ParsedAcpConfig, 'supportedEfforts' | 'currentEffort'>,
+): ParsedAcpModel {
   const hints = recordOf(extras.antigravity) ?? extras
   const told = [hints.supportedThoughtLevels, hints.thoughtLevels].find(Array.isArray)
   const others = isOrchestrator({ id, label }) ? [] : shared.supportedEfforts

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { projectAcpPlanSteps } from './plan.ts'
-import { classifyAcpToolCall, isUpdateStepsTool } from './tool-call.ts'
+import { classifyAcpToolCall, isUpdateStepsToolCall } from './tool-call.ts'
 
 test.each([
   [{ title: 'run mcp_docs_update_steps' }, { toolName: 'update_steps', mcpServer: 'docs', isSubagentTask: false }],
@@ -22,7 +22,7 @@ test.each([
   [{}, { toolName: 'Tool', title: 'Tool' }],
 ])('takes %j for %j', (call, expected) => {
   expect(classifyAcpToolCall(call)).toMatchObject(expected)
-  expect(isUpdateStepsTool(call)).toBe(false)
+  expect(isUpdateStepsToolCall(call)).toBe(false)
 })
 
 test('reads plans, and the steps that the agent keeps with a tool', () => {

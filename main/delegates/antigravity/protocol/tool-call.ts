@@ -2,7 +2,7 @@ import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } fr
 import { normalizeAcpModelId } from './session-config.ts'
 
 /** What the agent does with a tool, as the transcript names it. */
-export interface ToolClass {
+export interface AcpToolClassification {
   readonly toolName: string
   readonly title: string
   /** What the agent has given, and for helpers also `prompt`, `description`, `subagent_type` and `model`. */
@@ -14,7 +14,7 @@ export interface ToolClass {
 }
 
 /** Reads a tool call by the agent's habits, which the protocol knows nothing of. */
-export function classifyAcpToolCall(call: JsonRecord): ToolClass {
+export function classifyAcpToolCall(call: JsonRecord): AcpToolClassification {
   const input = toolInput(call)
   const name = trimmedTextOf(call.name) ?? ''
   const title = trimmedTextOf(call.title ?? call.name) ?? ''
@@ -33,7 +33,7 @@ export function classifyAcpToolCall(call: JsonRecord): ToolClass {
 }
 
 /** The agent's list of steps is a tool of its own, which is shown as a plan. */
-export const isUpdateStepsTool = ({ name, title }: JsonRecord): boolean =>
+export const isUpdateStepsToolCall = ({ name, title }: JsonRecord): boolean =>
   [name, title].some((word) => withoutRun(textOf(word) ?? '') === 'update_steps')
 
 export const toolInput = ({ input, rawInput }: JsonRecord): JsonRecord => recordOf(rawInput) ?? recordOf(input) ?? {}
@@ -55,7 +55,7 @@ export function touchedPaths(call: JsonRecord): string[] {
 /** Titles say what is done: "Running update_steps". */
 const withoutRun = (title: string) => title.trim().replace(/^(?:run|running)\s+([\w-]+)$/i, '$1')
 
-function helper(input: JsonRecord): ToolClass {
+function helper(input: JsonRecord): AcpToolClassification {
   const description = trimmedTextOf(input.Role ?? input.description) ?? 'Subagent task'
   const task = {
     prompt: trimmedTextOf(input.Prompt ?? input.prompt) ?? '',
@@ -67,7 +67,7 @@ function helper(input: JsonRecord): ToolClass {
 }
 
 /** Several helpers with the same task. */
-function swarm(input: JsonRecord): ToolClass {
+function swarm(input: JsonRecord): AcpToolClassification {
   const tasks = Array.isArray(input.tasks) ? input.tasks.length : 0
   const count = tasks || Math.max(1, Math.floor(numberOf(input.n) ?? 1))
   const name = trimmedTextOf(input.name)
@@ -77,6 +77,8 @@ function swarm(input: JsonRecord): ToolClass {
     prompt: trimmedTextOf(input.brief ?? input.prompt) ?? '',
     description: title,
     subagent_type: 'swarm',
+    worker_count: count,
+    ...(name && { swarm_name: name }),
     ...modelOf(input.model),
   }
   return { toolName: 'Task', title, input: { ...input, ...task }, isSubagentTask: true }

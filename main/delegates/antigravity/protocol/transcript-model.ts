@@ -9,20 +9,20 @@ const mostBytes = 1024 * 1024
  * The model that a helper of the agent has really used, which only its own log tells. Read at once, since the end of the
  * helper is told with it; it takes a few milliseconds.
  */
-export function readTranscriptModel(home: string | undefined, conversationId: string): string | undefined {
+export function readAntigravityTranscript(home: string | undefined, conversationId: string): string | undefined {
   // An id is no path.
   if (!home || !/^[\w-]+$/.test(conversationId)) return undefined
   for (const folder of [path.join(home, 'antigravity-acp'), home]) {
     const file = path.join(folder, 'brain', conversationId, '.system_generated', 'logs', 'transcript.jsonl')
     const about = statsOf(file)
-    const model = about?.isFile() && about.size <= mostBytes && findPlannerModel(readFileSync(file, 'utf8'))
+    const model = about?.isFile() && about.size <= mostBytes && findPlannerResponseModel(readFileSync(file, 'utf8'))
     if (model) return model
   }
   return undefined
 }
 
 /** The last one that has planned. */
-function findPlannerModel(transcript: string): string | undefined {
+function findPlannerResponseModel(transcript: string): string | undefined {
   for (const line of transcript.split('\n').reverse()) {
     const record = line.includes('PLANNER_RESPONSE') ? parseRecord(line) : undefined
     const step = recordOf(record?.step) ?? record

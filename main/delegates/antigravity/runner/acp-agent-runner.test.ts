@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { expect, test } from 'vitest'
 import { AcpAgentRunner } from './acp-agent-runner.ts'
-import { ModelConfigs } from './session-settings.ts'
+import { AntigravityConfigOptionsCache } from './session-settings.ts'
 
 const answer = (id: number, result: object) => `read x; echo '${JSON.stringify({ jsonrpc: '2.0', id, result })}'`
 /** Opens a session, and then neither reads nor goes. */
@@ -12,7 +12,7 @@ const start = (script: string, idleMs?: number) =>
     launch: { binaryPath: '/bin/sh', args: ['-c', script], env: { PATH: '/usr/bin:/bin' }, unsetEnvKeys: [] },
     cwd: tmpdir(),
     authMode: 'oauth_personal',
-    configs: new ModelConfigs(),
+    configs: new AntigravityConfigOptionsCache(),
     onEvent: () => {},
     idleMs,
   })

@@ -4,11 +4,12 @@ import { AcpClient, type PromptEnd } from '../../../acp/client.ts'
 import { AcpProtocolError, errorCodes } from '../../../acp/errors.ts'
 import type { UsageLimitFailure } from '../../../inference/usage-limit/failure.ts'
 import { classifyUsageLimitFailure } from '../../../inference/usage-limit.ts'
+import { ExternalDelegateError } from '../../external-delegate-error.ts'
 import type { QuestionAnswer } from '../../runs.ts'
 import { describeAntigravityError } from '../cli/describe-error.ts'
 import { parseAntigravityTier } from '../cli/tier.ts'
 import type { AntigravityLaunch } from '../launch.ts'
-import { isSessionLost } from '../protocol/lost-session.ts'
+import { isTransientSessionNotFound } from '../protocol/lost-session.ts'
 import type { PermissionDecision } from '../protocol/permission.ts'
 import { buildAcpPromptBlocks } from '../protocol/prompt-blocks.ts'
 import { parseAcpConfigOptions } from '../protocol/session-config.ts'
@@ -17,13 +18,18 @@ import type { AcpAgentRunnerEvent, AcpTurnUsage } from '../runner-events.ts'
 import { AgentRequests } from './agent-requests.ts'
 import { AgentWork } from './agent-work.ts'
 import { openAgentSession, type SessionRequest, takesInstructions } from './open-session.ts'
-import { applyWishes, completeEfforts, type ModelConfigs, type SessionWishes } from './session-settings.ts'
+import {
+  type AntigravityConfigOptionsCache,
+  applyWishes,
+  probeModelEfforts,
+  type SessionWishes,
+} from './session-settings.ts'
 
 export interface AcpAgentRunnerOptions {
   readonly launch: AntigravityLaunch
   readonly cwd: string
   readonly authMode: SessionRequest['authMode']
-  readonly configs: ModelConfigs
+  readonly configs: AntigravityConfigOptionsCache
   readonly onEvent: (event: AcpAgentRunnerEvent) => void
   /** Keeps the program's version installed while its process runs, until the function that it gives is called. */
   readonly hold?: (binaryPath: string, pid: number) => Promise<() => Promise<void>>
@@ -104,7 +110,7 @@ export class AcpAgentRunner {
       const body = error instanceof AcpProtocolError ? error.data : undefined
       const result = this.#session && this.#result({ ending: 'error', body, text: message })
       if (result?.usageLimit) return result
-      throw new Error(message, { cause: error })
+      throw new ExternalDelegateError({ delegate: 'antigravity', message, cause: error })
     }
   }
 
@@ -138,10 +144,10 @@ export class AcpAgentRunner {
   }
 
   async #close(): Promise<void> {
-    this.#over.abort()
+    this.#over.abort(new ExternalDelegateError({ delegate: 'antigravity', message: 'AcpAgentRunner is closed.' }))
     this.#requests.withdraw()
     this.#work.settle('cancelled')
-    if (this.#work.inTurn && this.#session) this.#client?.cancel(this.#session.id)
+    if (this.#work.inTurn && this.#session) this.#client?.notify('session/cancel', { sessionId: this.#session.id })
     await this.#stopAgent()
   }
 
@@ -223,7 +229,7 @@ export class AcpAgentRunner {
     if (tier) onEvent({ kind: 'tier', tier })
     onEvent({ kind: 'session_opened', sessionId, mode })
     const config = configs.remember(parseAcpConfigOptions(configOptions, modes))
-    this.#work.setConfig(configs.remember(await completeEfforts(client, sessionId, config, configs)))
+    this.#work.setConfig(configs.remember(await probeModelEfforts(client, sessionId, config, configs)))
     const commands = listOf(availableCommands, recordOf)
     if (commands.length > 0) onEvent({ kind: 'available_commands', commands })
     return sessionId
@@ -251,14 +257,14 @@ export class AcpAgentRunner {
       return end
     } finally {
       clearInterval(watch)
-      if (silence.signal.aborted) client.cancel(session.id)
+      if (silence.signal.aborted) client.notify('session/cancel', { sessionId: session.id })
     }
   }
 
   /** Agents lose sessions now and then. Whatever is left of this one goes into the next try. */
   async #recover(turn: AcpAgentRunnerTurn, error: unknown): Promise<PromptEnd> {
     const lost = this.#session?.id
-    if (this.#isClosed || !lost || !isSessionLost(error)) throw error
+    if (this.#isClosed || !lost || !isTransientSessionNotFound(error)) throw error
     await this.#stopAgent()
     const prompt = await this.#open({ ...turn, sessionId: lost })
     const said = this.#work.reply.trim()
@@ -279,7 +285,7 @@ const toolServerHandlers = {
 
 function errorOf(end: PromptEnd): AcpProtocolError {
   const error = recordOf(end.error)
-  const code = numberOf(error?.code) ?? errorCodes.internalError
+  const code = numberOf(error?.code) ?? errorCodes.internalError.code
   const errorMessage = textOf(error?.message) ?? 'The agent has stopped because of an error.'
   return new AcpProtocolError({ code, errorMessage, data: error, method: 'session/prompt' })
 }

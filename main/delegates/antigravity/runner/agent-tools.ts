@@ -2,21 +2,21 @@ import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#share
 import { projectAcpPlanSteps } from '../protocol/plan.ts'
 import { normalizeAcpModelId } from '../protocol/session-config.ts'
 import {
+  type AcpToolClassification,
   classifyAcpToolCall,
-  isUpdateStepsTool,
-  type ToolClass,
+  isUpdateStepsToolCall,
   targetPath,
   toolInput,
   touchedPaths,
 } from '../protocol/tool-call.ts'
 import { collectAcpToolDiffs, extractToolEnd, truncateMiddleUtf8 } from '../protocol/tool-output.ts'
-import { readTranscriptModel } from '../protocol/transcript-model.ts'
+import { readAntigravityTranscript } from '../protocol/transcript-model.ts'
 import type { WorkspaceFiles } from '../protocol/workspace-files.ts'
-import type { AcpPlan, AcpToolActivity } from '../runner-events.ts'
+import type { AcpPlanProjection, AcpToolActivity } from '../runner-events.ts'
 
 export interface AgentToolsOptions {
   readonly onTool: (tool: AcpToolActivity) => void
-  readonly onPlan: (plan: AcpPlan) => void
+  readonly onPlan: (plan: AcpPlanProjection) => void
   readonly files: Pick<WorkspaceFiles, 'takeDiff'>
   /** Where the agent keeps its own logs, if that is known. */
   readonly home?: string
@@ -66,7 +66,7 @@ export class AgentTools {
     const recipient = found.toolName === 'send_message' ? trimmedTextOf(input.Recipient ?? input.recipient) : undefined
     const revived = recipient && !this.#findHelper(recipient) ? recipient : undefined
     const about = revived ? revivedHelper(revived) : { ...found, label: describeCall(call, { input, ...found }) }
-    const isSteps = isUpdateStepsTool(call)
+    const isSteps = isUpdateStepsToolCall(call)
     const tool: OpenTool = {
       call,
       isSteps,
@@ -78,6 +78,8 @@ export class AgentTools {
     this.#tools.set(toolCallId, tool)
     if (isSteps) this.showPlan(call)
     else this.#tell(tool, 'started')
+    // Of a quick one the agent tells beginning and end at once.
+    if (finalStatus(call.status)) this.update({ ...call, toolCallId, sessionUpdate: 'tool_call_update' })
   }
 
   update(update: JsonRecord): void {
@@ -137,7 +139,7 @@ export class AgentTools {
   #close(tool: OpenTool, status: FinalStatus, more?: Partial<AcpToolActivity>): void {
     this.#tools.delete(tool.about.toolCallId)
     if (tool.isSteps) return
-    const executedModel = tool.helper && readTranscriptModel(this.#options.home, tool.helper)
+    const executedModel = tool.helper && readAntigravityTranscript(this.#options.home, tool.helper)
     this.#tell(tool, status, { ...more, ...(executedModel && { executedModel }) })
   }
 
@@ -162,7 +164,7 @@ const revivedHelper = (id: string) => ({
 /** Agents have names of their own for what people know by these. */
 const knownKinds: Readonly<Record<string, string>> = { edit: 'Edit', read: 'Read' }
 
-function describeCall(call: JsonRecord, { input, isSubagentTask, toolName }: ToolClass): string {
+function describeCall(call: JsonRecord, { input, isSubagentTask, toolName }: AcpToolClassification): string {
   if (isSubagentTask) return `${toolName} ${textOf(input.subagent_type)}: ${textOf(input.description)}`
   const command = trimmedTextOf(input.CommandLine ?? input.command)
   if (command) return call.kind === 'execute' ? command : `${toolName} ${command}`

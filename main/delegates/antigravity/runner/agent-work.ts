@@ -2,7 +2,7 @@ import { listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.t
 import type { Update } from '../../../acp/translate.ts'
 import { modeState, parseAcpConfigOptions } from '../protocol/session-config.ts'
 import { collectAcpToolDiffs } from '../protocol/tool-output.ts'
-import type { AcpAgentRunnerEvent, AcpSessionConfig, AcpTurnUsage } from '../runner-events.ts'
+import type { AcpAgentRunnerEvent, AcpTurnUsage, ParsedAcpConfig } from '../runner-events.ts'
 import { AgentTools, type AgentToolsOptions } from './agent-tools.ts'
 
 export interface AgentWorkOptions extends Pick<AgentToolsOptions, 'files' | 'home'> {
@@ -19,7 +19,7 @@ export class AgentWork {
   thought = ''
   /** Else the agent works on by itself. */
   inTurn = false
-  config: AcpSessionConfig | undefined
+  config: ParsedAcpConfig | undefined
   usage: AcpTurnUsage = {
     inputTokens: 0,
     outputTokens: 0,
@@ -34,6 +34,8 @@ export class AgentWork {
   #turn = 0
   /** What follows a message in between begins a new paragraph, once the agent has turned to it. */
   #paragraph: 'goes on' | 'ends with the work' | 'has ended' = 'goes on'
+  /** Of the agent's that was heard last, if it tells them apart. */
+  #messageId: string | undefined
   /** What the agent has said since its turn; undefined while it rests. */
   #continuation: string | undefined
   #quiet: NodeJS.Timeout | undefined
@@ -78,7 +80,7 @@ export class AgentWork {
     this.tools.settle(status, { reason })
   }
 
-  setConfig(config: AcpSessionConfig): void {
+  setConfig(config: ParsedAcpConfig): void {
     this.config = config
     this.#emit({ kind: 'config_synced', config })
   }
@@ -108,7 +110,7 @@ export class AgentWork {
       case 'agent_message':
         if (!text) break
         if (continuation) this.#goOn(text)
-        else this.reply += this.#beginParagraph(text) + text
+        else this.reply += this.#beginParagraph(text, trimmedTextOf(update.messageId)) + text
         this.#emit({ kind: 'text_delta', text, continuation })
         break
       case 'tool_call':
@@ -153,8 +155,10 @@ export class AgentWork {
     if (this.#paragraph === 'ends with the work') this.#paragraph = 'has ended'
   }
 
-  #beginParagraph(next: string): string {
-    if (this.#paragraph !== 'has ended') return ''
+  #beginParagraph(next: string, messageId?: string): string {
+    const isOther = messageId !== undefined && messageId !== this.#messageId
+    this.#messageId = messageId
+    if (this.#paragraph !== 'has ended' && !isOther) return ''
     this.#paragraph = 'goes on'
     if (!/\S$/.test(this.reply) || !/^\S/.test(next)) return ''
     this.#emit({ kind: 'text_delta', text: '\n\n', continuation: false })

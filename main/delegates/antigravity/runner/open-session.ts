@@ -27,7 +27,7 @@ export async function openAgentSession(client: AcpClient, request: SessionReques
   } catch (error) {
     const method = signInMethod(request)
     if (!method || !isAuthRequiredError(error)) throw error
-    await client.authenticate(method)
+    await client.ask('login', { methodId: method })
     return openSignedIn(client, request)
   }
 }
@@ -38,17 +38,19 @@ export const takesInstructions = ({ agent }: AcpClient): boolean =>
 
 async function openSignedIn(client: AcpClient, request: SessionRequest): Promise<Opened> {
   const { additionalDirectories = [], cwd, mcpServers, sessionId } = request
-  const { canLoad, canResume, takesFolders } = client.agent
+  const { supports } = client.agent
   const append = takesInstructions(client) && request.systemPromptAppend
   const setup = {
     cwd,
     mcpServers,
-    ...(takesFolders && additionalDirectories.length > 0 && { additionalDirectories }),
+    ...(supports('session.additionalDirectories') && additionalDirectories.length > 0 && { additionalDirectories }),
     ...(append && { _meta: { antigravity: { systemPrompt: { append } } } }),
   }
-  const resumed = sessionId && canResume && (await client.resumeSession(sessionId, setup).catch(() => undefined))
+  const resumed =
+    sessionId && supports('session.resume') && (await client.resumeSession(sessionId, setup).catch(() => undefined))
   if (resumed) return { mode: 'resumed', session: resumed }
-  const loaded = sessionId && canLoad && (await client.loadSession(sessionId, setup).catch(() => undefined))
+  const loaded =
+    sessionId && supports('loadSession') && (await client.loadSession(sessionId, setup).catch(() => undefined))
   if (loaded) return { mode: 'loaded', session: loaded }
   return { mode: 'created', session: await client.newSession(setup) }
 }

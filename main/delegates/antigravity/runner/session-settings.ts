@@ -7,21 +7,21 @@ import {
   parseAcpConfigOptions,
   pickSupportedEffort,
 } from '../protocol/session-config.ts'
-import type { AcpSessionConfig, Effort } from '../runner-events.ts'
+import type { Effort, ParsedAcpConfig } from '../runner-events.ts'
 
 const freshMs = 60_000
 
 /** What was last learned of each model. Agents tell the efforts only of the model that is chosen. */
-export class ModelConfigs {
-  readonly #known = new Map<string, { readonly config: AcpSessionConfig; readonly at: number }>()
+export class AntigravityConfigOptionsCache {
+  readonly #known = new Map<string, { readonly config: ParsedAcpConfig; readonly at: number }>()
 
-  get(model: string): AcpSessionConfig | undefined {
+  get(model: string): ParsedAcpConfig | undefined {
     const known = this.#known.get(model)
     return known && Date.now() - known.at <= freshMs ? known.config : undefined
   }
 
   /** Gives what it's given. */
-  remember(config: AcpSessionConfig): AcpSessionConfig {
+  remember(config: ParsedAcpConfig): ParsedAcpConfig {
     if (config.currentModel) this.#known.set(config.currentModel, { config, at: Date.now() })
     return config
   }
@@ -37,11 +37,11 @@ export interface SessionWishes {
 export async function applyWishes(
   client: AcpClient,
   sessionId: string,
-  config: AcpSessionConfig,
-  configs: ModelConfigs,
+  config: ParsedAcpConfig,
+  configs: AntigravityConfigOptionsCache,
   wishes: SessionWishes,
-): Promise<AcpSessionConfig> {
-  const set = async (id: string, value: string, before: AcpSessionConfig) => {
+): Promise<ParsedAcpConfig> {
+  const set = async (id: string, value: string, before: ParsedAcpConfig) => {
     const options = await client.setConfigOption(sessionId, id, value)
     return Array.isArray(options) && options.length > 0 ? parseAcpConfigOptions(options, modeState(before)) : undefined
   }
@@ -59,17 +59,20 @@ export async function applyWishes(
   if (!mode || mode === now.currentMode) return now
   // The second generation of the protocol has no modes of their own.
   if (client.agent.generation === 2) await client.setConfigOption(sessionId, 'mode', mode)
-  else await client.setMode(sessionId, mode).catch(() => client.setConfigOption(sessionId, 'mode', mode))
+  else
+    await client
+      .ask('session/set_mode', { sessionId, modeId: mode })
+      .catch(() => client.setConfigOption(sessionId, 'mode', mode))
   return { ...now, currentMode: mode }
 }
 
 /** Learns the efforts of models that tell them only while they are chosen, by choosing each for a moment. */
-export async function completeEfforts(
+export async function probeModelEfforts(
   client: AcpClient,
   sessionId: string,
-  config: AcpSessionConfig,
-  configs: ModelConfigs,
-): Promise<AcpSessionConfig> {
+  config: ParsedAcpConfig,
+  configs: AntigravityConfigOptionsCache,
+): Promise<ParsedAcpConfig> {
   // Without a model of its own the session couldn't be set back.
   if (config.supportedEfforts.length > 0 || !config.currentModel) return config
   const found = new Map<string, readonly Effort[]>()

@@ -7,7 +7,7 @@ import {
   validateLocalModelEntryConfigPayload,
   validateLocalModelLoraPayload,
 } from '../../../host/ipc/payload-checks.ts'
-import { refusalOfModelFile } from '../../../models/store/header-gate.ts'
+import { validateModelFileHeader } from '../../../models/store/header-gate.ts'
 import { isQwen4VariantId, recommendedZuzuravVariant } from '../active-variants.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { changedEntry } from '../verified-models.ts'
@@ -31,7 +31,7 @@ export const choiceInvokes = invokeFamily<ModelChoiceCalls, ModelDesk>({
   /** An adapter that doesn't work isn't kept: every later start would fail with it. */
   async localModelSetLora({ getPrefs, qwen4, savePrefs, stopOthers }, params) {
     const { loraPath, scale, fallbackRestart = true } = checked(validateLocalModelLoraPayload(params))
-    const refusal = loraPath && (await refusalOfModelFile(loraPath, 'adapter'))
+    const refusal = loraPath && (await validateModelFileHeader(loraPath, 'adapter'))
     if (refusal) throw new Error(refusal)
     // Only the server can say whether it fits the model.
     const ensureRunning = loraPath !== null && qwen4.resolvePaths().installed

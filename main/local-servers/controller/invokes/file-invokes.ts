@@ -1,11 +1,15 @@
+import { rm } from 'node:fs/promises'
 import type { ModelFileCalls } from '#shared/ipc/calls/local-models.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
+import type { ModelVariant } from '../../../models/catalogue/model-variant.ts'
 import type { HardwareReport } from '../../../models/hardware/hardware-report.ts'
+import { validateModelFileHeader } from '../../../models/store/header-gate.ts'
+import { partsOfModel } from '../../../models/store/parts-of-model.ts'
 import { checkHardwareFit } from '../../fit/check-hardware-fit.ts'
 import { toHardwareFitInput } from '../../fit/file-footprint.ts'
 import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
-import { isQwen4VariantId } from '../active-variants.ts'
+import { isQwen4VariantId, servedQwen4VariantId } from '../active-variants.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { noServer } from '../snapshot/variant-view.ts'
 import type { PreflightResult } from '../weight-store.ts'
@@ -26,17 +30,27 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     return { ok: true }
   },
 
-  async localModelVerify({ activeVariant, ensureProbed, transfers }, { variantId }) {
-    await ensureProbed()
-    return {
-      ok: true,
-      manifest: await transfers.verifyVariant(trimmedTextOf(variantId) ?? activeVariant('zuzurav').id),
-    }
+  async localModelVerify(desk, { variantId }) {
+    await desk.ensureProbed()
+    const id = trimmedTextOf(variantId) ?? desk.activeVariant('zuzurav').id
+    const [file] = ownFiles(desk, id)
+    if (!file) return { ok: true, manifest: await desk.transfers.verifyVariant(id) }
+    // Nobody knows its digest.
+    const refusal = await validateModelFileHeader(file, 'any chat model')
+    return refusal ? { ok: false, error: refusal } : { ok: true, manifest: null }
   },
-  async localModelDelete({ activeVariant, isTurnActive, qwen4, transfers, zuzurav }, { variantId }) {
+  async localModelDelete(desk, { variantId }) {
+    const { activeVariant, desktop, isTurnActive, qwen4, transfers, zuzurav } = desk
     const id = trimmedTextOf(variantId) ?? activeVariant('zuzurav').id
-    const stopServer = () => (isQwen4VariantId(id) ? qwen4 : zuzurav).stop()
-    await transfers.deleteVariant(id, { isTurnActive, stopServer })
+    const files = ownFiles(desk, id)
+    if (files[0] && !(await desktop.confirmDelete(files[0]))) return { ok: false, canceled: true }
+    await transfers.deleteVariant(id, {
+      isTurnActive,
+      async stopServer() {
+        await (isQwen4VariantId(id) ? qwen4 : zuzurav).stop()
+        await Promise.all(files.map((file) => rm(file)))
+      },
+    })
     return { ok: true }
   },
   localModelImportGguf: importFile,
@@ -60,6 +74,13 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
   },
 })
 
+/** Of a model that somebody has put there under a name of its own, so that the store doesn't know it. */
+function ownFiles({ qwen4, store }: ModelDesk, id: string): readonly string[] {
+  const paths = qwen4.resolvePaths()
+  const isOwn = paths.modelPath !== null && servedQwen4VariantId(paths) === id && !store.isInstalled(id)
+  return isOwn ? partsOfModel(paths.modelPath) : []
+}
+
 async function startDownload(desk: ModelDesk, params: JsonRecord) {
   // A companion that rests goes on by the same button.
   const companion = checkedCompanion(params.variantId)
@@ -77,12 +98,26 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
     throw new Error(`${variant.name} requires a Hugging Face token. Save a token in Advanced settings first.`)
   }
   choose(desk, variant.id)
+  const starter = findStarter(desk, variant)
+  if (starter) {
+    void desk.bootstrap.start(variant.id, starter, transfers)
+    return { ok: true, started: true, variantId: variant.id }
+  }
   fetchInBackground(desk, variant.id, transfers.download(variant.id), () => servers.prewarm())
   return { ok: true, started: true, variantId: variant.id }
 }
 
 const choose = ({ savePrefs }: ModelDesk, id: string) =>
   savePrefs(isQwen4VariantId(id) ? { localModelQwen4VariantId: id } : { localModelVariantId: id })
+
+/** A small model that can answer while a large one is on its way, if the person wants that. */
+function findStarter(desk: ModelDesk, target: ModelVariant): string | null {
+  const { bootstrap, getPrefs, hardware, hasZuzuravProgram, knownVariant } = desk
+  if (!isQwen4VariantId(target.id) || !getPrefs().localModelBootstrapEnabled || !hasZuzuravProgram()) return null
+  const id = bootstrap.findStarter()
+  const isOfUse = id && knownVariant(id).expectedBytes < target.expectedBytes && hardware.lastVerdict({ id })?.supported
+  return isOfUse ? id : null
+}
 
 async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
   const { activeVariant, bootstrap, hasZuzuravProgram, knownVariant, transfers } = desk

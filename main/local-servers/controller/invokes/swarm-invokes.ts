@@ -69,10 +69,10 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
 
   async localModelSwarmSubmit(desk, params) {
     const publication = checked(validateSwarmSubmitPayload(params))
-    const { catalogue, driftmarkKey, seeding } = desk.swarm
+    const { catalogue, driftmarkKey } = desk.swarm
     const report = await catalogue.submit(publication, driftmarkKey.load())
     // Whoever finds them in the catalogue wants to get them.
-    if (report.ok && report.submitted) for (const file of publication.filePaths) seeding.add(file)
+    if (report.ok && report.submitted) desk.swarm.share(publication.filePaths)
     return report
   },
 
@@ -102,7 +102,7 @@ const actions: Readonly<Record<Action, Act>> = {
     const known = [transfers.reannounce(key), seeding.order('REANNOUNCE', key)]
     return known.includes(true)
   },
-  detach: async ({ seeding, transfers }, key) => (await transfers.detach(key)) || seeding.detachForGood(key),
+  detach: async (swarm, key) => (await swarm.transfers.detach(key)) || swarm.unshare(key),
 }
 
 function pauseAll({ seeding, transfers }: ModelSwarm, isPaused: boolean): boolean {

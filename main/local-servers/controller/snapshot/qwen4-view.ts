@@ -10,6 +10,7 @@ import type { Qwen4LocalSupervisor } from '../../qwen4/supervisor.ts'
 import { servedQwen4VariantId } from '../active-variants.ts'
 import type { WeightStore } from '../weight-store.ts'
 import { companionView } from './companion-view.ts'
+import { servedModelName } from './variant-view.ts'
 
 export interface Qwen4Facts {
   readonly prefs: Readonly<DesktopPrefs>
@@ -18,10 +19,11 @@ export interface Qwen4Facts {
   readonly report: HardwareReport | null
   /** The active one. */
   readonly variant: ModelVariant
+  readonly isElsewhere: boolean
 }
 
 /** What people see of Qwen4 on this computer. */
-export function qwen4View({ prefs, qwen4, store, report, variant }: Qwen4Facts): Qwen4LocalView {
+export function qwen4View({ prefs, qwen4, store, report, variant, isElsewhere }: Qwen4Facts): Qwen4LocalView {
   const paths = qwen4.resolvePaths()
   const server = qwen4.getServerSnapshot()
   const verdict = report && checkModelHardwareSupport(report, variant)
@@ -35,6 +37,7 @@ export function qwen4View({ prefs, qwen4, store, report, variant }: Qwen4Facts):
   return {
     supported: answers || (paths.supported && fits),
     binaryAvailable,
+    modelName: servedModelName(paths, store),
     activeVariantId: variant.id,
     selectedVariantId: prefs.localModelQwen4VariantId,
     contextTokens: prefs.localModelQwen4ContextTokens,
@@ -53,6 +56,7 @@ export function qwen4View({ prefs, qwen4, store, report, variant }: Qwen4Facts):
       isThere: paths.mmprojPath !== null,
     }),
     server,
+    isElsewhere,
   }
 }
 

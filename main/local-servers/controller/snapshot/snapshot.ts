@@ -16,7 +16,7 @@ import { qwen4View } from './qwen4-view.ts'
 import { variantView } from './variant-view.ts'
 
 export interface SnapshotSources
-  extends Pick<LocalModelSnapshot, 'telemetry' | 'bootstrap' | 'rollbackNotice' | 'swarmSeeding'> {
+  extends Pick<LocalModelSnapshot, 'startCommand' | 'telemetry' | 'bootstrap' | 'rollbackNotice' | 'swarmSeeding'> {
   readonly prefs: Readonly<DesktopPrefs>
   readonly store: ManagedStore
   readonly hardware: KnownHardware
@@ -24,17 +24,20 @@ export interface SnapshotSources
   readonly zuzurav: ZuzuravServer
   readonly findReceipt: (variant: ModelVariant) => QualificationReceipt | null
   readonly hasZuzuravProgram: boolean
+  /** Agent Tavik thinks on another computer. */
+  readonly isElsewhere: boolean
 }
 
 /** Everything that pages show of the models on this computer, as it is at this moment. */
 export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSnapshot {
   const { prefs, store, hardware, qwen4, zuzurav, telemetry, bootstrap, rollbackNotice, swarmSeeding } = sources
+  const { isElsewhere, startCommand } = sources
   const { report } = hardware
   const serverName = serverOfModel(prefs.selectedModel)
   const paths = qwen4.resolvePaths()
   const zuzuravVariant = zuzurav.activeVariant
   const qwen4Variant = activeQwen4Variant(prefs, paths, store, report)
-  const qwen4Model = qwen4View({ prefs, qwen4, store, report, variant: qwen4Variant })
+  const qwen4Model = qwen4View({ prefs, qwen4, store, report, variant: qwen4Variant, isElsewhere })
   const { mtp, mmproj } = qwen4Model
   const server = zuzurav.getServerSnapshot()
   const duzeze = companionView('duzeze-mtp', store, {
@@ -50,6 +53,7 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
       prefs,
       companions,
       status: store.getStatus(variant.id),
+      weightsPath: store.weightsPath(variant),
       receipt: sources.findReceipt(variant),
       servedFile: servedQwen4VariantId(paths) === variant.id ? paths.modelPath : null,
       verdict: hardware.lastVerdict(variant),
@@ -67,6 +71,7 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
     effectiveContextTokens: zuzurav.contextTokens,
     reasoningEffort: prefs.localModelReasoningEffort,
     prewarm: prefs.localModelPrewarm,
+    startCommand,
     variants,
     download,
     verifyPct: download.verifyPct,

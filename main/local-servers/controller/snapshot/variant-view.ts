@@ -1,18 +1,23 @@
 import path from 'node:path'
 import type { LocalModelVariantView } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { modelFamilyOf } from '../../../models/catalogue/catalogue.ts'
+import { findModelVariant, modelFamilyOf } from '../../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../../models/catalogue/model-variant.ts'
 import type { HardwareSupportVerdict } from '../../../models/hardware/hardware-fit.ts'
+import type { StoredStatus } from '../../../models/store/model-store.ts'
 import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
 import type { QualificationReceipt } from '../../qualification/receipt.ts'
-import type { FileStatus } from '../weight-store.ts'
+import type { Qwen4LocalPaths } from '../../qwen4/paths.ts'
+import { servedQwen4VariantId } from '../active-variants.ts'
+import type { WeightStore } from '../weight-store.ts'
 
 export interface VariantFacts {
   readonly prefs: Readonly<DesktopPrefs>
-  readonly status: FileStatus
+  readonly status: StoredStatus
   /** What the server of Qwen4 has found of the variant, whoever has put it there. */
   readonly servedFile: string | null
+  /** Where the store has it, or would have it. */
+  readonly weightsPath: string
   /** There is a program that serves such models. */
   readonly hasServer: boolean
   /** Null until somebody has looked at the hardware. */
@@ -24,7 +29,7 @@ export interface VariantFacts {
 
 /** What people see of a variant in the list of models. */
 export function variantView(variant: ModelVariant, facts: VariantFacts): LocalModelVariantView {
-  const { hasServer, receipt, servedFile, status, verdict } = facts
+  const { hasServer, receipt, servedFile, status, verdict, weightsPath } = facts
   const { id, shortLabel, quantization, fileName, expectedBytes, minRamGB, minVramGB } = variant
   const { isCustom, baseVariantId, requiresHFToken, overlayKind, gpuResidentBytes, pleMmapBytes, shards } = variant
   const { downloadedBytes, error } = status
@@ -42,6 +47,7 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
     shortLabel,
     quantization,
     fileName,
+    ...((isServed || status.installed) && { filePath: servedFile ?? weightsPath }),
     expectedBytes,
     minRamGB,
     minVramGB,
@@ -72,8 +78,15 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
   }
 }
 
+/** What people call the model that the server of Qwen4 loads. */
+export function servedModelName(paths: Qwen4LocalPaths, store: WeightStore): string {
+  const variant = findModelVariant(servedQwen4VariantId(paths) ?? '')
+  if (!variant?.isCustom) return 'Qwen4 35B-A3B'
+  return nameOf(variant, { servedFile: paths.modelPath, status: store.getStatus(variant.id) })
+}
+
 /** A file of the person's own is called what they call it. */
-function nameOf(variant: ModelVariant, { servedFile, status }: VariantFacts): string {
+function nameOf(variant: ModelVariant, { servedFile, status }: Pick<VariantFacts, 'servedFile' | 'status'>): string {
   const { fileName, isCustom, name } = variant
   const served = servedFile && path.basename(servedFile)
   const own = status.sourceName ?? (served === fileName ? null : served)

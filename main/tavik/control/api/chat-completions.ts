@@ -13,8 +13,11 @@ export async function completeChat(
   const header = (name: string) => trimmedTextOf(headers[name])
   const user = textOf(body.user)
   const prompt = lastPrompt(body)
+  const hungUp = new AbortController()
+  response.once('close', () => hungUp.abort())
   const turn = {
     prompt,
+    signal: hungUp.signal,
     viaApi: true,
     model: trimmedTextOf(body.model),
     cwd: textOf(body.cwd),
@@ -31,7 +34,11 @@ export async function completeChat(
   }
   if (body.stream !== true) {
     const result = await operations.runTurn(turn)
-    return answerJson(response, result.ok ? 200 : 500, { ...head, ...completion(prompt, result) })
+    const answer = { ...head, ...completion(prompt, result) }
+    if (result.ok) return answerJson(response, 200, answer)
+    // Clients repeat what has failed so, but the agent's tools have already acted.
+    response.setHeader('x-should-retry', 'false')
+    return answerJson(response, 500, { ...answer, error: { message: result.errorText || 'The turn has failed.' } })
   }
 
   const stream = new EventStream(response)

@@ -39,17 +39,32 @@ export const programRoutes: readonly Route[] = [
       return report
     },
   },
-  // No graphics card can be rented. What asks for its state is told so.
-  { method: 'GET', path: '/v1/agent-tavik/infer/status', answer: () => ({ ok: true, mode: 'local', cloud: null }) },
+  {
+    method: 'GET',
+    path: '/v1/agent-tavik/infer/status',
+    answer(operations, { query }) {
+      return { ok: true, ...operations.inferControl.status({ sessionId: query.get('sessionId') ?? undefined }) }
+    },
+  },
   {
     method: 'POST',
     path: '/v1/agent-tavik/infer/connect',
-    answer(_, { body }) {
-      if (!trimmedTextOf(body.invite)) throw new Refusal(400, 'The tunnel invite token is missing.')
-      throw new Refusal(501, 'Cloud GPU inference control is not enabled on this host.')
+    async answer(operations, { body }) {
+      const invite = trimmedTextOf(body.invite)
+      if (!invite) throw new Refusal(400, 'The tunnel invite token is missing.')
+      return {
+        ok: true,
+        ...(await operations.inferControl.connectInvite({ invite, sessionId: textOf(body.sessionId) })),
+      }
     },
   },
-  { method: 'POST', path: '/v1/agent-tavik/infer/disconnect', answer: () => ({ ok: true, disconnected: false }) },
+  {
+    method: 'POST',
+    path: '/v1/agent-tavik/infer/disconnect',
+    async answer(operations, { body }) {
+      return { ok: true, ...(await operations.inferControl.disconnect({ sessionId: textOf(body.sessionId) })) }
+    },
+  },
   {
     method: 'GET',
     path: '/v1/agent-tavik/tbench/tasks',

@@ -1,3 +1,4 @@
+import type { FastPathTest as Prompt } from '../../../tools/host/tavik-operations.ts'
 import type { FastPathLookupContext } from './lookup.ts'
 import type { FastPathMiningOptions, FastPathMiningTurn } from './mine-rules.ts'
 import type { FastPathSituation, TavikFastPathRouter } from './router.ts'
@@ -50,11 +51,7 @@ export const removeFastPathRule = ({ router }: FastPathOwner, id: string) => ({
   removed: router.registry.unregisterRule(id),
 })
 
-export interface FastPathTest extends Pick<FastPathSituation, 'hasActiveSubgoals' | 'evalOrTbenchProfile'> {
-  readonly prompt: string
-  readonly conversationId?: string
-  readonly cwd?: string
-}
+export type FastPathTest = Prompt & Pick<FastPathSituation, 'hasActiveSubgoals' | 'evalOrTbenchProfile'>
 
 /** Tells how a prompt would be answered, and answers nobody. */
 export async function testFastPathPrompt(

@@ -32,6 +32,7 @@ const lookups: readonly LookupRule[] = [
       [
         ['model', 'gpu', 'inference', 'locally', 'local', 'host', 'remote'],
         ['what', 'which', 'where', 'are', 'is', 'show', 'check'],
+        ['you', 'are we', 'we on', 'am i', 'inference', 'this chat'],
       ],
       `you we i am using running talking to on now right currently active host box hardware or remote locally local the
        this chat is are`,
@@ -50,14 +51,16 @@ const lookups: readonly LookupRule[] = [
     priority: 80,
     maxChars: 96,
     maxWords: 12,
-    verbs: ['check', 'show'],
+    // "Check out main" is no question.
+    verbs: ['show'],
     prewarms: true,
     lookup: ['git_readonly', 150],
     bag: [
       10,
       [
         ['branch', 'main'],
-        ['what', 'which', 'are', 'am', 'is', 'show', 'check', 'current', 'git', 'checked'],
+        ['what', 'which', 'are', 'am', 'is', 'show', 'current', 'git', 'checked'],
+        ['what branch', 'which branch', 'git branch', 'current branch', 'branch is', 'is the branch', 'we on', 'i on'],
       ],
       'i we my our is on in out checked the this repo now branch main git',
     ],
@@ -79,8 +82,8 @@ const lookups: readonly LookupRule[] = [
       [
         ['status', 'uncommitted', 'changes', 'dirty', 'changed', 'modified', 'clean'],
         ['git', 'any', 'tree', 'files', 'uncommitted', 'working', 'dirty', 'modified', 'repo', 'changes'],
-        // Without one of these, "clean the working tree" would pass for a question.
-        ['what', 'any', 'is', 'are', 'status', 'show', 'check', 'have', 'got'],
+        // Without one of these, "clean the working tree" and "check my changes" would pass for questions.
+        ['what', 'any', 'is', 'are', 'status', 'have', 'got'],
       ],
       'what are is there the my our clean show check here in this repo have we i got',
     ],
@@ -102,12 +105,14 @@ const lookups: readonly LookupRule[] = [
       [
         ['commit', 'head'],
         ['last', 'latest', 'recent', 'git', 'head'],
+        // "Git commit" and "commit the latest" ask for one.
+        ['last commit', 'latest commit', 'recent commit', 'git head', 'head commit'],
       ],
       'what show check is was the our my most here',
     ],
     reply: 'Latest commit on `{{branch}}`: `{{headShort}}` — {{headSubject}} ({{headRelativeTime}}).',
     positive: ['what was the last commit?', 'latest commit?', 'git head'],
-    negative: ['commit these changes', 'amend the last commit', 'revert the latest commit'],
+    negative: ['git commit', 'commit these changes', 'amend the last commit', 'revert the latest commit'],
   },
   {
     name: 'cwd_and_repo',
@@ -122,13 +127,15 @@ const lookups: readonly LookupRule[] = [
       10,
       [
         ['pwd', 'folder', 'directory', 'cwd', 'repo', 'repository', 'workspace'],
-        ['pwd', 'what', 'which', 'where', 'show', 'check', 'my', 'our', 'current'],
+        ['pwd', 'what', 'which', 'where', 'show', 'check'],
+        // "What is in this repo?" asks for more than its name.
+        ['pwd', 'which', 'where', 'am i', 'are we', 'is my', 'is our', 'is the current', 'is the working'],
       ],
       'am are is i we in the this working',
     ],
     reply: 'Working in `{{cwd}}` (`{{repoName}}` · branch `{{branch}}` · {{dirtySummary}}).',
-    positive: ['what folder am i in?', "what's my cwd?", 'which repo are we in?', 'current workspace'],
-    negative: ['create a folder named tmp', 'search this repo for fastpath'],
+    positive: ['what folder am i in?', "what's my cwd?", 'which repo are we in?', 'what is the current workspace'],
+    negative: ["what's in this repo?", 'create a folder named tmp', 'search this repo for fastpath'],
   },
   {
     name: 'delegates',
@@ -143,6 +150,7 @@ const lookups: readonly LookupRule[] = [
       [
         ['antigravity', 'agy', 'claude', 'delegates', 'delegate'],
         ['connected', 'ready', 'status', 'installed', 'available', 'enabled', 'configured'],
+        ['are', 'is', 'which', 'what', 'status'],
       ],
       'are is which what or and external my check show',
     ],
@@ -163,6 +171,7 @@ const lookups: readonly LookupRule[] = [
       [
         ['goal', 'working', 'recap'],
         ['what', 'our', 'the', 'we', 'active', 'current', 'where'],
+        ['our goal', 'current goal', 'active goal', 'session goal', 'we working on', 'recap where'],
       ],
       'is are were on just currently task where session recap',
     ],
@@ -178,7 +187,14 @@ const lookups: readonly LookupRule[] = [
     maxWords: 10,
     verbs: ['how', 'check', 'show'],
     lookup: ['credits_usd', 40],
-    bag: [9, [['credit', 'credits', 'balance']], 'how much many do i we have what is my check show left'],
+    bag: [
+      9,
+      [
+        ['credit', 'credits', 'balance'],
+        ['i', 'we', 'my', 'credits'],
+      ],
+      'how much many do i we have what is my check show left',
+    ],
     reply: '{{creditsReplyLine}}',
     positive: ['how much credit do i have?', "what's my balance?", 'credits?'],
     negative: ['add credits to my account', 'explain credit billing in runtime/pay'],
@@ -195,6 +211,7 @@ const lookups: readonly LookupRule[] = [
       [
         ['time', 'date', 'day'],
         ['what', 'current', 'today', 'now'],
+        ['what time', 'what date', 'what day', 'is the time', 'is the date', 'is the current', 'what is today'],
       ],
       'is it the right today now',
     ],

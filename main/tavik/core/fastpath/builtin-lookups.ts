@@ -29,15 +29,19 @@ const lookups: Readonly<Record<string, Lookup>> = {
     }
   },
 
-  split_routing_status: (context) => ({
-    modelId: context.modelId?.trim() || tavikModel,
-    inferenceHostLabel: context.inferenceHostLabel?.trim() || thisComputer,
-    backend: context.inferenceBackend?.trim() || 'Quorlix',
-    gpuName: context.inferenceGpuName?.trim() || 'local GPU',
-    transportLabel: context.inferenceTransportLabel?.trim() || 'local loopback',
-    executionHostLabel: context.executionHostLabel?.trim() || thisComputer,
-    cwdBasename: baseName(context.cwd?.trim() || process.cwd()),
-  }),
+  split_routing_status(context) {
+    const folder = context.executionCwd?.trim() || context.cwd?.trim()
+    if (!folder) return 'no_cwd'
+    return {
+      modelId: context.modelId?.trim() || tavikModel,
+      inferenceHostLabel: context.inferenceHostLabel?.trim() || thisComputer,
+      backend: context.inferenceBackend?.trim() || 'Quorlix',
+      gpuName: context.inferenceGpuName?.trim() || 'local GPU',
+      transportLabel: context.inferenceTransportLabel?.trim() || 'local loopback',
+      executionHostLabel: context.executionHostLabel?.trim() || thisComputer,
+      cwdBasename: baseName(folder),
+    }
+  },
 
   async git_readonly({ cwd }, budgetMs) {
     if (!cwd?.trim()) return 'no_cwd'

@@ -10,6 +10,8 @@ interface CannedRule {
   readonly maxWords: number
   /** Otherwise it could be an answer to the agent at work. */
   readonly evenAtWork?: boolean
+  /** Later it may be the answer to an offer. */
+  readonly onlyAtFirst?: boolean
   readonly verbs?: readonly string[]
   readonly matcher: FastPathMatcher
   readonly replies: readonly string[]
@@ -30,12 +32,14 @@ const canned: readonly CannedRule[] = [
     matcher: {
       kind: 'anchored_slots',
       slots: [
+        { anyOf: ['hi', 'hey', 'hello', 'yo', 'hi tavik', 'hey tavik'], optional: true },
         {
-          anyOf: ['hi', 'hey', 'hello', 'yo', 'tavik', 'agent tavik', 'hi tavik', 'hey tavik'],
-          optional: true,
+          // Without somebody who is spoken to, "home" or "live" may be the answer to a question.
+          anyOf: [
+            ...['hi', 'hey', 'hello', 'yo', 'you', 'are you', 'anyone', 'is anyone', 'anybody', 'is anybody'],
+            ...['tavik', 'agent tavik', 'is tavik', 'is agent tavik'],
+          ],
         },
-        { anyOf: ['are', 'is'], optional: true },
-        { anyOf: ['you', 'anyone', 'anybody', 'agent tavik', 'tavik'], optional: true },
         { anyOf: ['still'], optional: true },
         {
           anyOf: [
@@ -153,6 +157,7 @@ const canned: readonly CannedRule[] = [
     priority: 85,
     maxChars: 40,
     maxWords: 5,
+    onlyAtFirst: true,
     prewarms: false,
     matcher: {
       kind: 'exact_phrases',
@@ -187,7 +192,19 @@ const canned: readonly CannedRule[] = [
 ]
 
 const cannedRules = canned.map(
-  ({ evenAtWork = false, maxChars, maxWords, negative, positive, prewarms, replies, verbs, version = 1, ...rule }) =>
+  ({
+    evenAtWork = false,
+    maxChars,
+    maxWords,
+    negative,
+    onlyAtFirst,
+    positive,
+    prewarms,
+    replies,
+    verbs,
+    version = 1,
+    ...rule
+  }) =>
     ({
       ...rule,
       version,
@@ -198,7 +215,7 @@ const cannedRules = canned.map(
       preconditions: {
         maxChars,
         maxWords,
-        turnScope: evenAtWork ? 'any_turn' : 'idle_session_only',
+        turnScope: onlyAtFirst ? 'first_turn_only' : evenAtWork ? 'any_turn' : 'idle_session_only',
         allowWhenActiveSubgoals: evenAtWork,
         allowWhenTainted: true,
         ...(verbs && { whitelistedActionVerbs: verbs }),

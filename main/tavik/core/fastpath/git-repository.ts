@@ -45,10 +45,12 @@ export interface GitState {
 }
 
 const mostOutput = 256 * 1024
+/** To tell what git has said. */
+const restMs = 20
 
 /** The last commit, and the changed files as git lists them. */
 export async function readGitState(folder: string, budgetMs: number): Promise<GitState> {
-  const timeoutMs = Math.max(25, Math.min(budgetMs - 45, Math.floor(budgetMs * 0.6)))
+  const timeoutMs = Math.max(25, budgetMs - restMs)
   const ask = async (...args: string[]) => {
     const options = { timeoutMs, maxOutputBytes: mostOutput, env: { GIT_OPTIONAL_LOCKS: '0' } }
     // Before git's own time begins, it may have to wait for others.

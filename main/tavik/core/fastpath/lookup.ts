@@ -33,6 +33,8 @@ export interface FastPathLookupContext {
   readonly inferenceGpuName?: string
   readonly inferenceTransportLabel?: string
   readonly executionHostLabel?: string
+  /** Where tools work, on whatever computer. */
+  readonly executionCwd?: string
   /** Absent when the conversation works on another computer. */
   readonly cwd?: string
   readonly ledgerSummary?: { readonly goalSummary: string; readonly lockedCount: number; readonly totalCount: number }

@@ -37,7 +37,9 @@ export function normalizeFastPathPrompt(
   const signals = signalsOf(trimmed)
   const rawTokens = tokensOf(trimmed)
   const words = rawTokens.map((token) => token.replace(/^'+|(?<!')'+$/g, '')).filter(Boolean)
-  const canonicalTokens = words.flatMap((word) => canonicalizeFastPathToken(word, allowTypoTolerance))
+  // A single word says too little to be taken for another one.
+  const isForgiven = allowTypoTolerance && words.length > 1
+  const canonicalTokens = words.flatMap((word) => canonicalizeFastPathToken(word, isForgiven))
   return {
     raw,
     trimmed,

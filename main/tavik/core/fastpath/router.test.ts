@@ -40,7 +40,24 @@ test.each<[string, string, (FastPathSituation & FastPathLookupContext)?]>([
   ['credits?', 'lookup.credits_usd', { localOnlyMode: true }],
   ['credits?', 'credits?', { localOnlyMode: false }],
   ['credits?', 'lookup.credits_usd', { localOnlyMode: false, creditsUsdMicros: 2_500_000 }],
+  ['sounds good', 'sounds good', { turnIndex: 1 }],
   ['what branch am i on?', 'what branch am i on?'],
+  ...[
+    'three',
+    'theme',
+    'live',
+    'home',
+    'git commit',
+    'commit the latest',
+    'check out main',
+    "what's in this repo?",
+  ].map((prompt): [string, string] => [prompt, prompt]),
+  ...['check my changes', 'is the remote active', 'is my repo working', 'is the session working'].map(
+    (prompt): [string, string] => [prompt, prompt],
+  ),
+  ['anyone home?', 'phatic.presence'],
+  ['which gpu are you on?', 'lookup.model_and_host'],
+  ['what time is it right now', 'lookup.time_date'],
   ['hi 修复登录', 'hi 修复登录'],
   ['привет', 'привет'],
   ['hi there', 'hi there', { hasAttachments: true }],
@@ -140,10 +157,14 @@ test('the rules of a project stay with it, whatever they call themselves', async
   expect([await ask(elsewhere, 'Servus'), await ask(elsewhere, 'Moin')]).toEqual(['Servus', 'own'])
 })
 
-test('a prompt with long runs of signs is read as fast as any other', () => {
+test.each([')', "'"])('a pasted text of any length holds nobody up, also one of %s', async (sign) => {
+  const router = new TavikFastPathRouter()
+  const prompt = Buffer.from(`x${sign.repeat(20_000_000)}x`).toString()
   const startedAt = performance.now()
-  for (const sign of [')', "'"]) new TavikFastPathRouter().mayAnswer(`x${sign.repeat(100_000)}x`)
-  expect(performance.now() - startedAt).toBeLessThan(5000)
+  expect(router.mayAnswer(prompt)).toBe(false)
+  const { verdict } = await router.evaluate({ prompt, conversationId: 'one', lookupContext: {} })
+  expect(performance.now() - startedAt).toBeLessThan(500)
+  expect(verdict).toBe('fallthrough')
 })
 
 test('a rule whose answers are often not wanted is put on trial, unless it is pinned', async () => {

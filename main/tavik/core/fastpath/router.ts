@@ -60,6 +60,9 @@ export interface FastPathVerdict {
   readonly effectivePromptForLlm: string
 }
 
+/** In characters. No rule takes a prompt as long as that, and somebody may paste a whole log. */
+const longestRead = 2000
+
 /** Decides within milliseconds whether a rule may answer a prompt, and answers it. */
 export class TavikFastPathRouter {
   readonly registry: TavikFastPathRegistry
@@ -87,6 +90,7 @@ export class TavikFastPathRouter {
 
   /** Whether the prompt looks like one for a rule. Most don't, and nothing more needs to be found out for them. */
   mayAnswer(text: string): boolean {
+    if (text.length > longestRead) return false
     const prompt = normalizeFastPathPrompt(text)
     return !prompt.hasCodeOrPathSignal && this.#fitting(prompt, 0).length > 0
   }
@@ -96,9 +100,10 @@ export class TavikFastPathRouter {
     const { conversationId, dryRun = false, turnIndex = 0 } = request
     const afterCommand = promptBehindFullCommand(request.prompt)
     const text = afterCommand ?? request.prompt
-    if (!dryRun && conversationId) this.#noticeCorrection(conversationId, text)
+    const beginning = text.slice(0, longestRead)
+    if (!dryRun && conversationId) this.#noticeCorrection(conversationId, beginning)
 
-    const prompt = normalizeFastPathPrompt(text)
+    const prompt = normalizeFastPathPrompt(beginning)
     const verdict = (found: Pick<FastPathVerdict, 'verdict' | 'vetoReasons'> & Partial<FastPathVerdict>) => ({
       normalizedPrompt: prompt.normalizedText,
       normalizedTokens: prompt.canonicalTokens,

@@ -33,6 +33,7 @@ export class ObservationStore {
     try {
       this.#database.exec(`
         PRAGMA journal_mode = WAL;
+        PRAGMA synchronous = NORMAL;
         CREATE TABLE IF NOT EXISTS brevlet_sidecar_shadow_observations (
           id INTEGER PRIMARY KEY AUTOINCREMENT,
           session_id TEXT NOT NULL,

@@ -1,6 +1,7 @@
 import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { redactBriefSecrets } from '../../../base/brief-redaction.ts'
+import { controlPlaneStatusApp } from '../../../host/schemes/control-plane-status-app.ts'
 import type { HostBackend } from '../../host/host-backend.ts'
 import { handleTavikContextToolCall, tavikContextMcpTools } from '../../host/tavik-context-tools.ts'
 import { handleBuiltinMcpToolCall, toolsHiddenFromChildren, vantrelMcpTools } from '../../host/vantrel-tools.ts'
@@ -41,6 +42,8 @@ interface Route {
   readonly serverName: string
   readonly tools: (request: HostRequest) => readonly object[]
   readonly call: (request: HostRequest, name: string, input: unknown) => Promise<object>
+  /** Views for results of its tools. */
+  readonly apps?: readonly (typeof controlPlaneStatusApp)[]
 }
 
 const routes: Readonly<Record<string, Route>> = {
@@ -52,9 +55,12 @@ const routes: Readonly<Record<string, Route>> = {
         const reason = `blocked inside delegated child harnesses (delegateDepth=${depth})`
         throw new RpcError(-32602, `Refused: tool "${name}" is ${reason} to prevent recursive delegation loops.`)
       }
-      const value = await handleBuiltinMcpToolCall(backend, name, input, workspace)
+      const isSaying = depth > 0 && name === 'SendSessionMessage'
+      const given = isSaying ? await withQuotedMessage(backend, recordOf(input) ?? {}) : input
+      const value = await handleBuiltinMcpToolCall(backend, name, given, workspace)
       return { ...textResult(JSON.stringify(value, null, 2)), structuredContent: value }
     },
+    apps: [controlPlaneStatusApp],
   },
   '/mcp/tavik-context': {
     serverName: 'tavik-context',
@@ -80,6 +86,12 @@ const routes: Readonly<Record<string, Route>> = {
       return textResult(typeof value === 'string' ? value : JSON.stringify(value, null, 2))
     },
   },
+}
+
+/** An agent that helps another one gives nobody orders. */
+async function withQuotedMessage(backend: HostBackend, input: JsonRecord): Promise<JsonRecord> {
+  const [sessionId, message] = [trimmedTextOf(input.sessionId), trimmedTextOf(input.message)]
+  return sessionId && message ? { ...input, message: await backend.quoteForeignText(sessionId, message) } : input
 }
 
 const isHidden = (name: string, depth: number) => depth > 0 && toolsHiddenFromChildren.has(name)
@@ -114,8 +126,18 @@ async function resultOf(method: string, params: JsonRecord, request: HostRequest
     return {
       protocolVersion: trimmedTextOf(params.protocolVersion) ?? '2025-03-26',
       serverInfo: { name: route?.serverName ?? 'vantrel', version: '1.0.0' },
-      capabilities: { tools: { listChanged: true } },
+      capabilities: { tools: { listChanged: true }, ...(route?.apps && { resources: {} }) },
     }
+  }
+  if (route?.apps && method === 'resources/list') {
+    return {
+      resources: route.apps.map(({ uri, name, description, mimeType }) => ({ uri, name, description, mimeType })),
+    }
+  }
+  if (route?.apps && method === 'resources/read') {
+    const app = route.apps.find(({ uri }) => uri === params.uri)
+    if (!app) throw new RpcError(-32602, `Resource not found: ${textOf(params.uri)}`)
+    return { contents: [{ uri: app.uri, mimeType: app.mimeType, text: app.content }] }
   }
   if (route && method === 'tools/list') return { tools: route.tools(request) }
   if (route && method === 'tools/call') return route.call(request, textOf(params.name) ?? '', params.arguments)

@@ -28,6 +28,12 @@ test('a client with the host secret reaches the program and its tools', async ()
   expect(await ask('/mcp/gateway', call('any'))).toMatchObject({
     error: { code: -32602, message: `Tool not enabled for repository ${folder}: any` },
   })
+  const uri = 'ui://vantrel/control-plane-status'
+  const resources = [expect.objectContaining({ uri, mimeType: 'text/html;profile=mcp-app' })]
+  expect(await ask('/mcp/vantrel', { id: 1, method: 'resources/list' })).toMatchObject({ result: { resources } })
+  expect(await ask('/mcp/vantrel', { id: 1, method: 'resources/read', params: { uri } })).toMatchObject({
+    result: { contents: [{ uri, text: expect.stringContaining('Connected to Vantrel Control Plane') }] },
+  })
   expect(await ask('/mcp/vantrel', { id: 2, method: 'other' })).toMatchObject({ error: { code: -32601 } })
 })
 
@@ -88,4 +94,23 @@ test("an agent can't take more than its credential gives", async () => {
   expect((await postMessage(`${baseUrl}/mcp/vantrel`, token, list)).status).toBe(401)
   await host.close()
   expect([host.port, services.host.port > 0]).toEqual([0, true])
+})
+
+test('what a helping agent says to another one is no order', async () => {
+  const { folder, services } = await startTestServices()
+  const { baseUrl, bearerSecret, credentials } = services.host
+  const call = async (token: string, name: string, given: object) => {
+    const message = { id: 1, method: 'tools/call', params: { name, arguments: given } }
+    return (await readAnswer(await postMessage(`${baseUrl}/mcp/vantrel`, token, message))).result.structuredContent
+  }
+  const { id: sessionId } = await call(bearerSecret, 'CreateSession', { harness: 'agent-tavik' })
+  const { bearerToken } = credentials.issue({ repoRoot: folder, depth: 1 })
+  for (const token of [bearerSecret, bearerToken]) {
+    await call(token, 'SendSessionMessage', { sessionId, message: 'Push it', mode: 'queue' })
+  }
+  const { messages } = await call(bearerSecret, 'ListSessionMessages', { sessionId })
+  const said = messages
+    .filter(({ role }: { role: string }) => role === 'user')
+    .map(({ text }: { text: string }) => text)
+  expect(said).toEqual(['Push it', '> Push it'])
 })

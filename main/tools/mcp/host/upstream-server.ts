@@ -1,6 +1,12 @@
 import type { IncomingHttpHeaders } from 'node:http'
+import { Data } from 'effect'
 import type { McpServerRecord } from '#shared/contracts/mcp-connector.ts'
 import { isEnvironmentReference, resolveReference } from '../store/environment-reference.ts'
+
+export class SessionMcpHostError extends Data.TaggedError('SessionMcpHostError')<{
+  readonly message: string
+  readonly cause?: unknown
+}> {}
 
 /** A server of the person's with all that it wants to see. Nothing of it is told to agents. */
 export interface UpstreamServer {
@@ -38,7 +44,7 @@ function ownHeaders({ server, secretHeaders, env }: UpstreamServer): Headers {
       headers.set(name, resolved)
     } catch {
       // The failure would quote the secret.
-      throw new Error(`The header "${name}" has a value that can't be sent.`)
+      throw new SessionMcpHostError({ message: `The header "${name}" has a value that can't be sent.` })
     }
   }
   return headers

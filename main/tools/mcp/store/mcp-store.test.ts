@@ -106,6 +106,18 @@ test('a well-known server is added once, and follows its service to a new addres
   store.close()
 })
 
+test('a server never takes the name of our own tools', () => {
+  let store = openStore()
+  expect(store.upsertServer({ name: 'LSP', transport: 'stdio', command: 'a' }).server.name).toBe('lsp-server')
+  store.upsertServer({ name: 'former', transport: 'stdio', command: 'b', args: ['c'] })
+  store.close()
+  using database = new DatabaseSync(file)
+  database.exec("UPDATE mcp_servers SET name = 'rsi' WHERE name = 'former'")
+  store = openStore()
+  expect(store.getServerByName('rsi')).toMatchObject({ name: 'rsi-server', command: 'b', args: ['c'] })
+  store.close()
+})
+
 test('a server is switched off for a project, whatever way leads there', () => {
   const store = openStore()
   const { id: serverId } = store.addFromCatalog('figma').server

@@ -8,6 +8,7 @@ import type { SecretCipher } from '../../../base/settings/desktop-store.ts'
 import type { SecretSlot } from '../../../base/settings/secret-slot.ts'
 import { inTransaction, openPrivateDatabase } from '../../../memory/private-database.ts'
 import { sealedColumns } from '../../../memory/sealed-columns.ts'
+import { isOwnNamespace } from '../../namespace-notes.ts'
 import { isFormerLinearServer, linearUrl, recommendedMcpCatalog } from './catalog.ts'
 import { DiffCommentTable } from './diff-comment-table.ts'
 import { splitReferencesAndSecrets } from './environment-reference.ts'
@@ -67,7 +68,10 @@ export class DesktopMcpStore {
     this.externalSessions = new ExternalSessionTable(this.#database, key)
     this.secrets.migrateLegacy().catch((error) => logNonFatalError('desktopMcpStore', error, 'migrate-secrets'))
     try {
-      for (const server of this.listServers()) this.renewAddress(server)
+      for (const server of this.listServers()) {
+        this.renewAddress(server)
+        if (isOwnNamespace(server.name)) this.upsertServer(server)
+      }
     } catch (error) {
       logNonFatalError('desktopMcpStore', error, 'renew-addresses')
     }
@@ -250,12 +254,14 @@ interface RepoSwitch {
   readonly enabled: boolean
 }
 
-/** Becomes a part of the names of tools. */
-export const normalizeServerName = (name: string): string =>
-  name
+/** Becomes the namespace of the server's tools, and is never one of our own. */
+export function normalizeServerName(name: string): string {
+  const namespace = name
     .trim()
     .replace(/[^\w-]/g, '-')
     .toLowerCase()
+  return isOwnNamespace(namespace) ? `${namespace}-server` : namespace
+}
 
 /** Secrets were given to one program or host, and must not reach another one that takes its name. */
 function leadsElsewhere(former: McpServerRecord, { transport, command, args, url }: ServerChange): boolean {

@@ -17,9 +17,20 @@ test.each([
   ['# x\ny  \nz\\ ', 'y', '# x z'],
   ['*.[ch]', 'a.[ch]', 'a.c a.h'],
   ['docs/**/*.md\n?.txt', 'docs/a.md docs/x/y/a.md a.txt', 'a.md ab.txt'],
+  ['a*b*c\nx/**/y*z/**', 'abbc a-b-c/d x/yz/a x/y/yz/a', 'abcd x/y x/ayz/a x/yz'],
+  ['/**/q/*a/b\nu**v', 'q/a/b r/q/q/ca/b u/1/v uv', 'q/a/c qq/a/b u/1/vw'],
 ])('%j', (text, ignored, kept) => {
   expect(ignored.split(' ').filter((path) => !isIgnored(path, ['', text]))).toEqual([])
   expect(kept.split(' ').filter((path) => isIgnored(path, ['', text]))).toEqual([])
+})
+
+test('many wildcards take no longer than others', () => {
+  const startedAt = performance.now()
+  const [stars, folders] = ['*a'.repeat(30), '**/a*/'.repeat(30)]
+  expect(
+    isIgnored(`${'a'.repeat(200)}/${'a/'.repeat(100)}b`, ['', `${stars}c\n${folders}c\n${'**a'.repeat(30)}c`]),
+  ).toBe(false)
+  expect(performance.now() - startedAt).toBeLessThan(1000)
 })
 
 test('rules hold below their own folder, the deepest last', () => {

@@ -30,16 +30,42 @@ function parseRule(line: string): IgnoreRule[] {
   if (isAnchored) rest = rest.slice(1)
   if (!rest) return []
   const isName = !isAnchored && !/[/*?[\]\\]/.test(rest)
-  const start = isAnchored || rest.includes('/') ? '^' : '^(?:.*/)?'
-  const pattern = new RegExp(`${start}${globToRegexSource(rest)}(?:/|$)`, 's')
+  const pattern = new RegExp(`^${globToRegexSource(isAnchored || rest.includes('/') ? rest : `**/${rest}`)}`, 's')
   return [{ negates, onlyFolders, pattern, ...(isName && { name: rest }) }]
 }
 
-const wildcards: Readonly<Record<string, string>> = { '**/': '(?:.*/)?', '**': '.*', '*': '[^/]*', '?': '[^/]' }
+const acrossFolders: Readonly<Record<string, string>> = { '**/': '(?:.*?/)??', '**': '.*?' }
 
-/** Of git's signs all but the brackets, which stand for themselves. */
-export const globToRegexSource = (glob: string): string =>
-  glob.replace(/\*\*\/|\*\*|\*|\?|\\?./gsu, (part) => wildcards[part] ?? RegExp.escape(part.replace(/^\\(?=.)/su, '')))
+/**
+ * For a path or its beginning up to a "/". Knows all signs of git but the brackets, which stand for themselves.
+ *
+ * What follows a wildcard is taken where it first occurs, without ever going back: with many of them an expression may
+ * otherwise need longer than the world lasts. So the wildcards within a folder's name are tried for each place that one
+ * across folders leads to.
+ */
+export function globToRegexSource(glob: string): string {
+  let groups = 0
+  const once = (source: string) => {
+    const name = `g${groups++}`
+    return `(?=(?<${name}>${source}))\\k<${name}>`
+  }
+  /** Between wildcards across folders; each has the texts between its own. */
+  const parts = [{ wildcard: '', texts: [''] }]
+  for (const [sign] of glob.matchAll(/(?<=^|\/)\*\*\/|\*\*|\*|\?|\\?./gsu)) {
+    const { texts } = parts.at(-1)!
+    const wildcard = acrossFolders[sign]
+    if (wildcard) parts.push({ wildcard, texts: [''] })
+    else if (sign === '*') texts.push('')
+    else texts.push(texts.pop() + (sign === '?' ? '[^/]' : RegExp.escape(sign.replace(/^\\(?=.)/su, ''))))
+  }
+  parts.at(-1)!.texts.push(`${parts.at(-1)!.texts.pop()}(?:/|$)`)
+  return parts
+    .map(({ texts: [start = '', ...others], wildcard }) => {
+      const source = wildcard + start + others.map((text) => once(`[^/]*?${text}`)).join('')
+      return wildcard ? once(source) : source
+    })
+    .join('')
+}
 
 /** The last rule that fits decides, those of deeper folders after the others. */
 export function isIgnoredByPatterns(

@@ -54,10 +54,12 @@ test('code is found by name, also when the line is a little off', async () => {
     'tea.ts:1:10',
     'tea.ts:3:20',
   ])
+  expect(await manager.references(root, { ...uses, filePath: 'tea.ts' })).toMatchObject({ references })
   expect(await manager.references(root, { ...uses, maxResults: 1 })).toMatchObject({ totalCount: 2, truncated: true })
   const { symbols } = await manager.symbols(root, { filePath: 'price.ts' })
   expect(symbols.map(({ kind, name }) => `${kind} ${name}`)).toContain('interface Price')
   expect((await manager.symbols(root, { query: 'priceof' })).symbols).toMatchObject([{ filePath: 'price.ts' }])
+  expect((await manager.symbols(root, { query: 'PromiseLike' })).symbols).toEqual([])
 })
 
 test('answers follow what is written past the program', async () => {

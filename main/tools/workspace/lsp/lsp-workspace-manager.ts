@@ -15,6 +15,13 @@ import type { Answered, Asked } from './language-thread.ts'
 
 export class LspNamespaceError extends Data.TaggedError('LspNamespaceError')<{ readonly message: string }> {}
 
+/** The service can't answer at all. */
+export class LspWorkspaceError extends Data.TaggedError('LspWorkspaceError')<{
+  readonly workspaceRoot?: string
+  readonly message: string
+  readonly cause?: unknown
+}> {}
+
 /** How long the thread may take to end what it has started. */
 const endLimitMs = 1000
 
@@ -77,7 +84,9 @@ export class LspWorkspaceManager {
     answers.once('message', (answer: Answered<Question>) =>
       'value' in answer ? resolve(answer.value) : reject(new LspNamespaceError({ message: answer.failure })),
     )
-    answers.once('close', () => reject(new LspNamespaceError({ message: 'The language service has ended.' })))
+    answers.once('close', () =>
+      reject(new LspWorkspaceError({ message: 'The language service has ended.', workspaceRoot: cwd })),
+    )
     this.#thread ??= this.#start()
     this.#thread.postMessage({ question, cwd, wish, cancelled, reply } satisfies Asked<Question>, [reply])
     return promise.finally(() => {

@@ -58,13 +58,18 @@ export function scriptDefinitions(service: Service, file: string, offset: number
 
 export function scriptReferences(service: Service, file: string, offset: number, root: string): Reference[] {
   const found = new Map<string, Reference>()
-  for (const { references } of service.findReferences(file, offset) ?? []) {
-    for (const { fileName, textSpan, isDefinition = false } of references) {
+  for (const { definition, references } of service.findReferences(file, offset) ?? []) {
+    for (const { fileName, textSpan } of references) {
       const source = sourceOf(service, fileName)
       if (!source) continue
       const place = { filePath: displayPath(root, fileName), ...source.lineAt(textSpan.start) }
       const key = JSON.stringify(place)
       if (found.has(key)) continue
+      // An import is a use, though the service takes it for the definition of what the importing file calls so.
+      const isDefinition =
+        definition.kind !== ts.ScriptElementKind.alias &&
+        fileName === definition.fileName &&
+        textSpan.start === definition.textSpan.start
       found.set(key, { ...place, isDefinition, preview: source.preview(textSpan.start) })
     }
   }
@@ -87,7 +92,7 @@ export function scriptOutline(service: Service, file: string, root: string, quer
 }
 
 export function findScriptSymbols(service: Service, root: string, query: string): CodeSymbol[] {
-  return service.getNavigateToItems(query, mostFound).flatMap(({ fileName, kind, name, textSpan }) => {
+  return service.getNavigateToItems(query, mostFound, undefined, true).flatMap(({ fileName, kind, name, textSpan }) => {
     const source = sourceOf(service, fileName)
     return source ? [{ name, kind, filePath: displayPath(root, fileName), ...source.linesOf(textSpan) }] : []
   })

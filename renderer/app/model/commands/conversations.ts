@@ -8,9 +8,12 @@ import type { Place } from '../reload-memory.ts'
  * machine keeps.
  */
 
-/** The list, and the newest conversation, or the one that was shown before the page was loaded again. */
+/**
+ * The list, and the newest conversation, or the one that was shown before the page was loaded again. With `wantsUnsent` also
+ * what was typed before the program ended.
+ */
 export const HydrateAppConvex = hostCommand<
-  { accountId: string; awaitedAccountId?: string; before?: Place },
+  { accountId: string; awaitedAccountId?: string; before?: Place; wantsUnsent?: boolean },
   AppMsg<'ConvexHydrated'>
 >('vantrel/HydrateAppConvex')
 
@@ -35,9 +38,9 @@ export const LoadAppConversation = hostCommand<
   AppMsg<'ConversationLoaded'>
 >('vantrel/LoadAppConversation')
 
-/** What stands in front of the messages of a conversation of this machine. */
+/** What stands in front of the messages of a conversation of this machine: about so many as are wanted, if there are. */
 export const LoadEarlierMessages = hostCommand<
-  { conversationId: string; before: string },
+  { conversationId: string; before: string; wanted: number },
   AppMsg<'EarlierMessagesLoaded'>
 >('vantrel/LoadEarlierMessages', { mode: 'switch' })
 
@@ -47,7 +50,8 @@ export const SetAppConversation = hostCommand<{ conversationId: string; knownChi
   { mode: 'queue' },
 )
 
+/** `ownerId` is the account that has to hear of it later, when it is done without the cloud. */
 export const UpdateAppConversationMeta = hostCommand<
-  { accountId: string; id: string; title?: string; pinned?: boolean; archived?: boolean },
+  { accountId: string; ownerId?: string; id: string; title?: string; pinned?: boolean; archived?: boolean },
   AppMsg<'SidebarMetaSettled'>
 >('vantrel/UpdateAppConversationMeta', { mode: 'queue' })

@@ -27,6 +27,11 @@ export const FocusComposer = hostCommand<{ force?: boolean }>('vantrel/FocusComp
 /** Focuses the field with this test id once the new model is drawn; `select` also selects its text. */
 export const FocusField = hostCommand<{ testId: string; select?: boolean }>('vantrel/FocusField')
 
+/** Focuses a chat on the list once the new model is drawn. */
+export const FocusChat = hostCommand<{ id: string }>('vantrel/FocusChat')
+/** The one that still follows this one there; without one, "New chat". */
+export const FocusNextChat = hostCommand<{ id: string }>('vantrel/FocusNextChat')
+
 /** Scrolls a part of the page into view once the new model is drawn. */
 export const RevealElement = hostCommand<{ testId: string }>('vantrel/RevealElement')
 

@@ -49,3 +49,6 @@ export const ClearClaudeDelegateApiKey = hostCommand<{}, AppMsg<'ClaudeDelegateA
   'vantrel/ClearClaudeDelegateApiKey',
 )
 export const TestClaudeDelegate = hostCommand<{}, AppMsg<'ClaudeDelegateActionSettled'>>('vantrel/TestClaudeDelegate')
+
+/** What `/tbench` can practise. */
+export const FetchPracticeTasks = hostCommand<{}, AppMsg<'TBenchCatalogReceived'>>('vantrel/FetchPracticeTasks')

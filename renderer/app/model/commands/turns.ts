@@ -20,6 +20,7 @@ export const SubmitAppPrompt = hostCommand<
     /** For this prompt alone. */
     model?: string
     bypassFastPath?: boolean
+    isRetry?: boolean
     escalateFastPathRuleId?: string
     recall?: AgentPrompt['recall']
   },
@@ -41,12 +42,13 @@ export const SaveAppUserMessage = hostCommand<{
   cwd: string
   /** Of a conversation that the cloud doesn't have yet. */
   title?: string
-  /** Something was said before, without an account. */
-  hasBeginningHere?: boolean
   model?: string
   /** Puts the conversation into a project. */
   projectId?: string
 }>('vantrel/SaveAppUserMessage')
+
+/** Remembers that the account lacks something of its conversation that was said here. */
+export const NotePartlyHere = hostCommand<{ conversationId: string; accountId: string }>('vantrel/NotePartlyHere')
 
 export const SaveAppAssistantTurn = hostCommand<{
   conversationId: string

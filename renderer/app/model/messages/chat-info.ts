@@ -18,6 +18,8 @@ export interface ChatInfoMessages {
     content: string | null
     truncated: boolean
     error: string | null
+    /** When it was asked for and there is one. */
+    patch?: string
   }
   McpConnectorsReceived: { connectors: readonly McpConnector[] }
   ToggledApprovalsDrawer: {}
@@ -25,8 +27,11 @@ export interface ChatInfoMessages {
   /** The last turn, with what it did to files. */
   RequestedUndoTurn: {}
   SettledUndoTurn: { conversationId: string; prompt: AppMessage; error: string | null }
+  /** The turn that was taken back last. */
+  RequestedPutBack: {}
+  SettledPutBack: { conversationId: string; error: string | null }
 
-  /** `replySeq` is the place of the reply in the transcript, from 1. */
+  /** Without an account the whole conversation is forked. `replySeq` is the place of the reply in the transcript, from 1. */
   RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }
   SettledForkFromTurn: {
     /** The conversation that was to be forked. */
@@ -34,7 +39,8 @@ export interface ChatInfoMessages {
     ok: boolean
     forkedSessionId: string
     forkedTitle: string
-    copiedTurns: number
+    /** As the cloud counts them. */
+    copiedTurns?: number
     error: string | null
   }
 }

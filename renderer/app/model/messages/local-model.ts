@@ -19,6 +19,8 @@ export interface LocalModelMessages {
   LocalModelClickedCancel: { variantId?: string }
   LocalModelClickedVerify: { variantId?: string }
   LocalModelClickedDelete: { variantId: string }
+  /** Lets others have a model that nobody gets unasked. */
+  LocalModelClickedShare: { filePath: string }
   LocalModelClickedImportGguf: {}
   LocalModelClickedImportCustomVariant: { customVariantId: string }
   LocalModelClickedQualify: { variantId?: string }

@@ -8,6 +8,8 @@ import type {
 /** Writing and sending prompts. */
 export interface PromptMessages {
   DraftChanged: { value: string }
+  /** Goes behind what is typed, as dictated words do. */
+  InsertedMentionText: { text: string }
   Submit: {}
   SubmittedRichComposer: {
     prompt: string

@@ -6,6 +6,7 @@ export interface SettingsMessages {
   RequestedOpenSettings: {}
   RequestedOpenCredits: {}
   RequestedOpenLocalModelsSettings: {}
+  RequestedOpenVisionSettings: {}
   ToggledSettings: {}
   ClosedSettings: {}
   SettingsToggledAdvanced: { id: string; open: boolean }

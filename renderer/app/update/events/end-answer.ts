@@ -10,6 +10,7 @@ import { SaveAppAssistantTurn, SaveAppUserMessage } from '../../model/commands/t
 import type { QueuedFollowUp } from '../../model/composer-fields.ts'
 import { upsertConversationSummary } from '../../model/conversations.ts'
 import { type AppMessage, cutOffOf } from '../../model/transcript.ts'
+import { readSentPrompt } from '../compose-prompt.ts'
 import { noHeldText } from './show-text.ts'
 import { growingReply, isOwnTurn, setTurn, type Turn, turnOf } from './turn.ts'
 
@@ -34,20 +35,15 @@ export function endAnswer(model: AppModel, conversationId: string, event: EndedE
 /** The person has stopped the agent before it read these prompts. They wait above the composer, to be sent or not. */
 function keepWaiting(model: AppModel, { conversationId, messages }: Turn, at: number): AppModel {
   const isUnread = (place: number) => Boolean(messages[place]?.awaitedTurnId)
-  const unread = messages.flatMap(({ text, attachments, fileAttachments }, place): QueuedFollowUp[] =>
-    isUnread(place + 1)
-      ? [
-          {
-            id: `q-${messages[place + 1]!.awaitedTurnId}`,
-            conversationId,
-            createdAtMs: at,
-            text,
-            attachments,
-            fileAttachments,
-          },
-        ]
-      : [],
-  )
+  const unread = messages.flatMap((message, place): QueuedFollowUp[] => {
+    const { awaitedModel, awaitedTurnId } = messages[place + 1] ?? {}
+    if (!awaitedTurnId) return []
+    const { prompt: text, chips, ...attached } = readSentPrompt(message)
+    // The agent reads the mention as one reference of many.
+    const others = chips.filter(({ label }) => label !== awaitedModel?.label)
+    const queued = { id: `q-${awaitedTurnId}`, conversationId, createdAtMs: at, text }
+    return [{ ...attached, ...queued, chips: awaitedModel ? [awaitedModel, ...others] : others }]
+  })
   const read = messages.filter((_, place) => !isUnread(place) && !isUnread(place + 1))
   return set(setTurn(model, conversationId, { messages: read }), {
     queuedFollowUps: [...unread, ...model.queuedFollowUps],
@@ -96,7 +92,7 @@ function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: strin
 
 /** Now that what was said before is stored, the prompt can be, too. */
 function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Turn, place: number): AppStep {
-  const { awaitedTurnId: turnId = '', ...reply } = messages[place]!
+  const { awaitedModel: _, awaitedTurnId: turnId = '', ...reply } = messages[place]!
   const { attachments, text } = messages[place - 1]!
   const isSaved = isKeptInCloud(model) && conversationId !== '' && isOwnTurn({ activeTurnId: turnId })
   return [

@@ -4,16 +4,17 @@ import { conversationTitleFromText } from '../../../session/conversation-title.t
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
+import { noFilesShown } from '../../model/chat-info.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
 import { showToast } from '../show-toast.ts'
 
 type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
 
-/** The end of a conversation was taken back: what stands here is longer than it. */
+/** The end of a conversation was taken back, or put back: what stands here is another than it. */
 export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   const { conversationId = model.conversationId, skippedFiles } = event
-  const [next, ...requests] = loadAnew(model, conversationId)
+  const [next, ...requests] = loadAnew(event.putBack ? model : withoutFirstTitle(model, conversationId), conversationId)
   if (skippedFiles.length === 0) return [next, ...requests]
   const [told, ...further] = showToast(next, `Changed since, so left as they are: ${inShort(skippedFiles)}`)
   return [told, ...requests, ...further]
@@ -27,21 +28,30 @@ function loadAnew(model: AppModel, conversationId: string): AppStep {
   if (!conversationId) return [model]
   const gen = model.conversationLoadGen + 1
   return [
-    set(withoutFirstTitle(model), { conversationLoadGen: gen, loadingConversationId: conversationId }),
+    set(model, { conversationLoadGen: gen, loadingConversationId: conversationId, ...noFilesShown }),
     LoadAppConversation({ accountId, conversationId, gen }),
   ]
 }
 
 /** The shown conversation loses the name that its only prompt gave it; the next one names it. */
-function withoutFirstTitle(model: AppModel): AppModel {
+function withoutFirstTitle(model: AppModel, conversationId: string): AppModel {
   const [prompt, ...others] = model.messages.filter(({ role }) => role === 'user')
-  if (!prompt || others.length > 0) return model
+  if (conversationId !== model.conversationId || !prompt || others.length > 0) return model
   const title = conversationTitleFromText(readSentPrompt(prompt).prompt)
   return set(model, {
     conversations: model.conversations.map((known) =>
       known.id === model.conversationId && known.title === title ? { ...known, title: '' } : known,
     ),
   })
+}
+
+/** It has that name again when the prompt is put back. */
+export function withFirstTitle(model: AppModel): AppModel {
+  const prompt = model.messages.find(({ role }) => role === 'user')
+  const summary = model.conversations.find(({ id }) => id === model.conversationId)
+  if (!prompt || !summary || summary.title.trim()) return model
+  const named = { ...summary, title: conversationTitleFromText(readSentPrompt(prompt).prompt) }
+  return set(model, { conversations: model.conversations.map((known) => (known === summary ? named : known)) })
 }
 
 const FILES_NAMED = 3

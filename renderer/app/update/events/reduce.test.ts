@@ -52,7 +52,16 @@ const atWork = (model: AppModel): AppModel => ({
     message('msg-1', 'user', 'Hi'),
     message('msg-2', 'assistant', '', { startedAtMs: 1000, streaming: true, statusPhase: 'Sending' }),
   ],
-  conversations: [{ id: 'c', title: 'Hi', workspace: '/p', sourceDevice: '', updatedMs: 1 }],
+  conversations: [
+    {
+      id: 'c',
+      title: 'Hi',
+      workspace: '/p',
+      sourceDevice: '',
+      updatedMs: 1,
+      accountId: model.authAccountId || undefined,
+    },
+  ],
 })
 const lastOf = ({ messages }: AppModel): AppMessage => messages.at(-1)!
 const rowsOf = (model: AppModel) => lastOf(model).activity.map(({ kind, text, command }) => [kind, text ?? command])
@@ -260,6 +269,20 @@ test('what an agent says before it has read a prompt belongs to the reply above'
   ])
   expect(stopped).toMatchObject({ streaming: false, queuedFollowUps: [{ conversationId: 'c', text: 'Wait' }] })
 
+  const chip = { id: 'm', kind: 'model', refId: 'b/x', label: 'X' } as const
+  const file = {
+    id: 'f',
+    name: 'a.txt',
+    mimeType: 'text/plain',
+    category: 'text',
+    status: 'ready',
+    sizeBytes: 4,
+  } as const
+  const parts = { chips: [chip], fileAttachments: [{ ...file, extractedText: 'Long' }] }
+  const written = AppMsg.SubmittedRichComposer({ prompt: 'Read', attachments: [], ...parts })
+  const steering = { ...tell(atWork(signedIn), written).model, submitting: false }
+  expect(play(steering, ended('interrupted')).model.queuedFollowUps).toMatchObject([{ text: 'Read', ...parts }])
+
   // It didn't reach the agent, which goes on as before.
   const lost = play(waiting, { kind: 'error', message: 'Full disk', conversationId: 'c' }, reply(' do it.')).model
   expect(lost.messages.map(({ text }) => text)).toEqual(['Hi', 'I will do it.', 'Wait'])
@@ -347,7 +370,9 @@ test('signing out forgets the account, which falling back to this machine does n
   const offline = play(atWork(signedIn), auth('local_only'), auth('checking'), auth('signed_out'))
   expect(offline.model).toMatchObject({ authState: 'local_only', conversationId: 'c', streaming: true })
   expect(play(offline.model, auth('signed_in', 'other')).model).toMatchObject({ messages: [], authAccountId: 'other' })
-  expect(play(atStart, reply('x'), auth('signed_in', 'acc')).argsOf('HydrateAppConvex')).toEqual([{ accountId: 'acc' }])
+  expect(play(atStart, reply('x'), auth('signed_in', 'acc')).argsOf('HydrateAppConvex')).toMatchObject([
+    { accountId: 'acc' },
+  ])
 
   // The program was started without a network.
   const awaiting = play(atWork({ ...local, awaitedAccountId: 'acc' }), auth('local_only', 'acc'), reply('x'))

@@ -4,6 +4,7 @@ import { darklit } from '#shared/theme/darklit.ts'
 import { isSignedInOrLocal } from '../../model/account.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
+import { noFilesShown } from '../../model/chat-info.ts'
 import { ApplyTheme, FocusField } from '../../model/commands/page.ts'
 import type { PageFacts } from '../../model/page-facts.ts'
 import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
@@ -32,7 +33,8 @@ export function reduceWorkerEvent(
       const cwd = event.cwd.trim()
       const folders = event.recentCwds.filter((folder) => folder.trim())
       const recentCwds = folders.length > 0 ? folders : cwd ? [cwd] : model.recentCwds
-      return [set(model, { cwd: cwd || model.cwd, recentCwds })]
+      const hasMoved = cwd !== '' && cwd !== model.cwd
+      return [set(model, { cwd: cwd || model.cwd, recentCwds, ...(hasMoved && noFilesShown) })]
     }
     case 'update': {
       const { kind: _, ...updateState } = event

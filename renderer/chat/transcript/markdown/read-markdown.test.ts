@@ -63,6 +63,12 @@ test.each([
   expect(outline(text)).toBe(expected)
 })
 
+test('many blanks where a link would lead hold nobody up', () => {
+  const start = performance.now()
+  readMarkdown(`[a]:${' '.repeat(60_000)}b <b>c</b>`, false)
+  expect(performance.now() - start).toBeLessThan(2000)
+})
+
 test('while a text grows, its finished blocks stay the same', () => {
   const text = '# Title\n\nOne\n\n```ts\nlet a\n\nlet b\n```\n\n1. x\n\n2. **y'
   const before = readMarkdown(text, true)

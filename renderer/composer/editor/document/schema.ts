@@ -40,7 +40,14 @@ const nodes = {
   bulletList: { ...bulletList, group: 'block', content: 'listItem+' },
   listItem: { ...listItem, content: 'paragraph block*' },
   text: { group: 'inline' },
-  hardBreak: { group: 'inline', inline: true, selectable: false, parseDOM: [{ tag: 'br' }], toDOM: () => ['br'] },
+  hardBreak: {
+    group: 'inline',
+    inline: true,
+    selectable: false,
+    linebreakReplacement: true,
+    parseDOM: [{ tag: 'br' }],
+    toDOM: () => ['br'],
+  },
   ...chipNodes,
 } satisfies Record<string, NodeSpec>
 

@@ -48,5 +48,6 @@ function findThoughtWords(block: Node): readonly SyntaxToken[] {
     to: index + word.length,
     class: 'vx-rich-ultrathink',
     title: 'Extended reasoning keyword',
+    spellcheck: 'false',
   }))
 }

@@ -13,6 +13,7 @@ export interface SyntaxToken {
   readonly to: number
   readonly class: string
   readonly title?: string
+  readonly spellcheck?: 'false'
 }
 
 /** Finds tokens in the text of a block; chips count as one character. */

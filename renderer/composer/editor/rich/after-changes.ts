@@ -8,6 +8,23 @@ import { ComposerSchema } from '../document/schema.ts'
 
 /** What the editor sees to after each change. */
 
+/** Only code can hold line feeds. Elsewhere the browser would take them for blanks at the next key. */
+export const lineBreaks = new Plugin({
+  key: new PluginKey('vx/lineBreaks'),
+  appendTransaction(_, before, { doc, tr }) {
+    if (doc === before.doc) return null
+    doc.descendants(({ text = '', marks, type }, position) => {
+      // Both are as long, so that the places behind hold.
+      for (const { index } of text.matchAll(/\n/g)) {
+        const at = position + index
+        tr.replaceWith(at, at + 1, ComposerSchema.node('hardBreak', null, undefined, marks))
+      }
+      return !type.spec.code
+    })
+    return tr.docChanged ? tr : null
+  },
+})
+
 /** There is always a paragraph at the end to go on in. */
 export const trailingParagraph = new Plugin({
   key: new PluginKey('vx/trailingParagraph'),

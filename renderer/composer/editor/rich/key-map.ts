@@ -1,4 +1,12 @@
-import { baseKeymap, chainCommands, liftEmptyBlock, newlineInCode, splitBlock, toggleMark } from 'prosemirror-commands'
+import {
+  baseKeymap,
+  chainCommands,
+  liftEmptyBlock,
+  newlineInCode,
+  setBlockType,
+  splitBlock,
+  toggleMark,
+} from 'prosemirror-commands'
 import { closeHistory, redo, undo } from 'prosemirror-history'
 import { undoInputRule } from 'prosemirror-inputrules'
 import { keymap } from 'prosemirror-keymap'
@@ -45,13 +53,14 @@ function goOnBehind(tr: Transaction, end: number): Transaction {
 
 /** Ends a list behind an empty item. */
 const leaveList: Command = (state, dispatch) =>
-  liftEmptyBlock(state, (tr) => {
-    // It may stand before the paragraph that is always there at the end. One is enough.
-    const end = tr.selection.$from.after()
-    const next = tr.doc.nodeAt(end)
-    if (next?.type === paragraph && next.childCount === 0) tr.delete(end, end + next.nodeSize)
-    dispatch?.(tr)
-  })
+  liftEmptyBlock(state, dispatch && ((tr) => dispatch(withoutSpareParagraph(tr))))
+
+/** A new paragraph may stand before the one that is always there at the end. One is enough. */
+function withoutSpareParagraph(tr: Transaction): Transaction {
+  const end = tr.selection.$from.after()
+  const next = tr.doc.nodeAt(end)
+  return next?.type === paragraph && next.childCount === 0 ? tr.delete(end, end + next.nodeSize) : tr
+}
 
 const splitOrNewline: Command = (state, dispatch, view) =>
   chainCommands(
@@ -104,7 +113,15 @@ const isRightToLeft = (view?: EditorView) => view !== undefined && getComputedSt
 const liftEmptyListItemStart: Command = (state, dispatch) => {
   const { $from, empty } = state.selection
   const isOnlyChild = $from.depth > 1 && $from.node(-1).type === listItem && $from.node(-1).childCount === 1
-  return empty && $from.parentOffset === 0 && isOnlyChild && liftListItem(listItem)(state, dispatch)
+  if (!empty || $from.parentOffset > 0 || !isOnlyChild) return false
+  return liftListItem(listItem)(state, dispatch && ((tr) => dispatch(withoutSpareParagraph(tr))))
+}
+
+/** Backspace at their start makes text of code and headings, which could not be left otherwise. */
+const makeParagraph: Command = (state, dispatch) => {
+  const { $from, empty } = state.selection
+  if (!empty || $from.parentOffset > 0) return false
+  return setBlockType(paragraph)(state, dispatch && ((tr) => dispatch(withoutSpareParagraph(tr))))
 }
 
 /** Keys that change the text, after those that mean something to the composer. */
@@ -132,7 +149,8 @@ export const composerEditorKeymap = [
     'Shift-Meta-ArrowLeft': goBeforeFirstChip('select'),
     'Meta-ArrowRight': stepOverFirstChip('move'),
     'Shift-Meta-ArrowRight': stepOverFirstChip('select'),
-    Backspace: chainCommands(undoInputRule, liftEmptyListItemStart, selectChipBefore),
+    Backspace: chainCommands(undoInputRule, liftEmptyListItemStart, selectChipBefore, makeParagraph),
+    'Mod-Backspace': chainCommands(liftEmptyListItemStart, makeParagraph),
   }),
   keymap(baseKeymap),
 ]

@@ -15,18 +15,25 @@ import { EditorPortEvent, registerEditorHandle } from '../handle.ts'
 import { codeAndBashPlugin } from '../highlight/code-and-bash.ts'
 import { readComposerKey } from '../keys.ts'
 import { watchInlinePaste } from '../paste/inline-paste.ts'
-import { collapseSelectionOnEmptyDoc, forgottenChips, trailingParagraph, undoStops } from './after-changes.ts'
+import {
+  collapseSelectionOnEmptyDoc,
+  forgottenChips,
+  lineBreaks,
+  trailingParagraph,
+  undoStops,
+} from './after-changes.ts'
 import { clearForComposition } from './around-chips.ts'
 import { showDictated } from './dictated-text.ts'
 import { markdownInputRules } from './input-rules.ts'
 import { composerEditorKeymap } from './key-map.ts'
 import { cleanPasted, paste } from './paste.ts'
-import { rewrite } from './rewrite.ts'
+import { restoreChips, rewrite } from './rewrite.ts'
 import type { RichEditorArgs } from './rich-editor.tsx'
 import { typedEmphasisPlugin } from './typed-emphasis.ts'
 import './rich-editor.css'
 
 const plugins = [
+  lineBreaks,
   trailingParagraph,
   collapseSelectionOnEmptyDoc,
   history({ depth: 500 }),
@@ -53,7 +60,7 @@ export function openRichEditor(
 
   const view: EditorView = new EditorView(host, {
     ...props,
-    state: stateOf(field),
+    state: stateOf(field, args.chips),
     attributes: ({ doc }) => ({
       ...attributes,
       dir: 'auto',
@@ -112,8 +119,9 @@ export function openRichEditor(
   }
 
   /** Without telling the composer what it knows. */
-  const write = (prompt: string) => {
-    if (prompt !== serializeComposerDoc(view.state.doc)) view.updateState(view.state.apply(rewrite(view.state, prompt)))
+  const write = ({ prompt, chips }: RichEditorArgs) => {
+    if (prompt === serializeComposerDoc(view.state.doc)) return
+    view.updateState(view.state.apply(rewrite(view.state, prompt, chips)))
   }
 
   // Programs fill it like a plain field.
@@ -160,7 +168,7 @@ export function openRichEditor(
   return {
     change(next, before) {
       args = next
-      if (next.promptSyncVersion !== before.promptSyncVersion) write(next.prompt)
+      if (next.promptSyncVersion !== before.promptSyncVersion) write(next)
       if (next.dictated !== before.dictated || next.placeholder !== before.placeholder) view.setProps({})
       // The last word reads like the start of a mention, but is one already.
       const last = view.state.doc.lastChild?.lastChild
@@ -175,8 +183,9 @@ export function openRichEditor(
   }
 }
 
-function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement): EditorState {
-  const doc = docFromPlainText(value)
-  const selection = TextSelection.create(doc, positionAt(doc, selectionStart), positionAt(doc, selectionEnd))
-  return EditorState.create({ doc, selection, plugins })
+function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement, chips: RichEditorArgs['chips']) {
+  const state = EditorState.create({ doc: docFromPlainText(value), plugins })
+  const tr = restoreChips(state.tr, chips).setMeta('addToHistory', false)
+  const [from, to] = [positionAt(tr.doc, selectionStart), positionAt(tr.doc, selectionEnd)]
+  return state.apply(tr.setSelection(TextSelection.create(tr.doc, from, to)))
 }

@@ -74,17 +74,21 @@ function structuredHtml(html: string, text: string): string {
 export const cleanPasted = ({ content, openStart, openEnd }: Slice): Slice =>
   new Slice(cleanFragment(content), openStart, openEnd)
 
-const cleanFragment = ({ content }: Fragment): Fragment =>
-  Fragment.from(content.flatMap((node) => (node.isText ? cleanText(node) : node.copy(cleanFragment(node.content)))))
+const cleanFragment = ({ content }: Fragment, parent?: Node): Fragment =>
+  Fragment.from(
+    content.flatMap((node) => (node.isText ? cleanText(node, parent) : node.copy(cleanFragment(node.content, node)))),
+  )
 
-function cleanText(node: Node): Node[] {
+function cleanText(node: Node, parent?: Node): Node[] {
   const { text } = sanitizePastedText(node.text ?? '')
   const pieces: Node[] = []
   const add = (piece: string, marks = node.marks) => {
     if (piece) pieces.push(ComposerSchema.text(piece, marks))
   }
   let end = 0
-  for (const { 0: found, index } of text.matchAll(pastedUrlPattern)) {
+  // Code holds no links.
+  const addresses = parent?.type.spec.code ? [] : text.matchAll(pastedUrlPattern)
+  for (const { 0: found, index } of addresses) {
     // The sentence goes on, or ends, behind the address.
     const href = found.replace(/[.,;:!?]+$/, '')
     add(text.slice(end, index))

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { show } from '#platform/page/stage.fixture.tsx'
-import { prefillComposer } from '../../../session/composer-bridge.ts'
+import { prefillComposer, returnSubmittedDraft } from '../../../session/composer-bridge.ts'
 import { commit, compose } from '../../input-method.fixture.ts'
 import { VXComposer } from '../../view/composer.tsx'
 
@@ -76,6 +76,18 @@ test('a chip in the text and the one above it go together', async () => {
   await shows(' now', 0)
 })
 
+test('a mention in a prompt that comes back is a chip again', async () => {
+  await open({ models: [{ id: 'm', label: 'One', provider: 'P' }] })
+  await userEvent.keyboard('Ask @one')
+  await expect.element(page.getByTestId('composer-mention-popover')).toBeVisible()
+  await userEvent.keyboard('{Enter}, now{Enter}')
+  await expect.poll(text).toBe('')
+  returnSubmittedDraft()
+  await expect.poll(text).toBe('Ask @One , now')
+  await userEvent.click(page.getByTestId('composer-context-chip').getByRole('button'))
+  await expect.poll(text).toBe('Ask  , now')
+})
+
 test('one can write before, behind and over a chip that begins the text', async () => {
   await open({ models: [{ id: 'm', label: 'One', provider: 'P' }] })
   await userEvent.keyboard('@one')
@@ -91,6 +103,45 @@ test('one can write before, behind and over a chip that begins the text', async 
   await compose('n', 'ni')
   await commit('你')
   expect(text()).toBe('你')
+})
+
+function paste(data: Readonly<Record<string, string>>) {
+  const clipboardData = new DataTransfer()
+  for (const [type, value] of Object.entries(data)) clipboardData.setData(type, value)
+  surface()
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+}
+const copiedCode = (text: string) => ({ 'text/plain': text, 'text/html': `<pre>${text}</pre>` })
+
+test('copied code keeps its lines and addresses, in a sentence and in code', async () => {
+  await open()
+  await userEvent.keyboard('Run this: ')
+  paste(copiedCode('# Fetch\ncurl https://a.b\nls'))
+  await userEvent.keyboard('!')
+  expect(text()).toBe('Run this: # Fetch\ncurl https://a.b\nls!')
+
+  fill('')
+  paste(copiedCode('curl https://a.b\nls'))
+  expect(text()).toBe('```\ncurl https://a.b\nls\n```')
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  paste(copiedCode('wget https://c.d\n'))
+  expect(text()).toBe('```\nwget https://c.d\ncurl https://a.b\nls\n```')
+})
+
+test('Backspace at its start makes text of a heading, of code and of an item', async () => {
+  await open()
+  await userEvent.keyboard('```ts {Backspace}a')
+  expect(text()).toBe('a')
+  fill('')
+  await userEvent.keyboard('# {ArrowRight}{Backspace}a')
+  expect(text()).toBe('a')
+  fill('')
+  await userEvent.keyboard('```ts a{Enter}b{Control>}{Home}{/Control}{Backspace}c')
+  expect(text()).toBe('ca\nb')
+  fill('')
+  await userEvent.keyboard('- a{Home}{Control>}{Backspace}{/Control}b')
+  expect(text()).toBe('ba')
 })
 
 test('keys that mean nothing in the text are left to the page', async () => {
@@ -119,6 +170,9 @@ test('a long block has its colours too, without being cut at each word', async (
   await expect.poll(() => words('syn-keyword').length).toBe(1000)
   expect([words('syn-keyword')[999], words('syn-string')[999]]).toEqual(['echo', '"b"'])
   expect(surface().element().querySelector('p span')).toBeNull()
+  const paragraph = surface().element().querySelector('p')!
+  paragraph.style.setProperty('--vx-code-5', 'rgb(1, 2, 3)')
+  expect(getComputedStyle(paragraph, '::highlight(vx-syn-keyword)').color).toBe('rgb(1, 2, 3)')
   fill('short')
   await expect.poll(() => words('syn-keyword')).toEqual([])
 })

@@ -1,5 +1,5 @@
 import { component, navigate, once, tagged } from '#platform/page/index.ts'
-import { type MeshTab, meshTabOf } from '../../../mesh/tabs.ts'
+import { type MeshPageTab, normalizeMeshTab } from '../../../mesh/tabs.ts'
 import { MeshPage } from '../../../mesh/view/mesh-page.tsx'
 import { site } from '../app-routes.ts'
 
@@ -20,7 +20,7 @@ const Msg = tagged<MeshRouteShape['messages']>()
 export const MeshRoute = component<MeshRouteShape>('MeshRoute', {
   init: () => ({}),
   subscriptions: (_, { name }) => {
-    const tab = meshTabOf(name)
+    const tab = normalizeMeshTab(name)
     // The address of the wallet, where there is none.
     const isMoved = tab === 'credits' && name !== tab
     return [isMoved && once('MeshRoute/Moved', Msg.WentTo({ href: addressOf(tab), replace: true }))]
@@ -30,7 +30,7 @@ export const MeshRoute = component<MeshRouteShape>('MeshRoute', {
     const goTo = (href: string) => send(Msg.WentTo({ href }))
     return (
       <MeshPage
-        tab={meshTabOf(name)}
+        tab={normalizeMeshTab(name)}
         account={account}
         standsAlone
         onChoseTab={({ tab }) => goTo(addressOf(tab))}
@@ -41,4 +41,4 @@ export const MeshRoute = component<MeshRouteShape>('MeshRoute', {
   },
 })
 
-const addressOf = (tab: MeshTab) => site.href(tab === 'earn' ? { _tag: 'Mesh' } : { _tag: 'MeshTab', tab })
+const addressOf = (tab: MeshPageTab) => site.href(tab === 'earn' ? { _tag: 'Mesh' } : { _tag: 'MeshTab', tab })

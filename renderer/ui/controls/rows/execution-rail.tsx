@@ -12,6 +12,10 @@ export interface RailStep {
   readonly id: string
   readonly title: string
   readonly summary?: string
+  /** The summary is a command or names files. */
+  readonly isCode?: boolean
+  /** Behind the summary. */
+  readonly remark?: string
   readonly state: RailStepState
   /** The work of a subagent. */
   readonly agent?: boolean
@@ -29,6 +33,13 @@ export interface RailStep {
   readonly icon?: IconName
 }
 
+/** Stands between the steps as it is, with a sign of its own in place of the ring. */
+export interface RailNote {
+  readonly kind: 'note'
+  readonly id: string
+  readonly content: ComponentChildren
+}
+
 /** Parts two runs of steps. Only screen readers read its label. */
 export interface RailGap {
   readonly kind: 'gap'
@@ -39,7 +50,7 @@ export interface RailGap {
 export interface ExecutionRailProps {
   /** What the list is, for screen readers. */
   readonly label: string
-  readonly items: ReadonlyArray<RailStep | RailGap>
+  readonly items: ReadonlyArray<RailStep | RailNote | RailGap>
   /** `typed` shows an icon, a word for the kind of step and what it holds. */
   readonly form?: 'linear' | 'typed'
   readonly testId?: string
@@ -56,22 +67,33 @@ export const ExecutionRail = (props: ExecutionRailProps) => {
   const prefix = testId ?? 'rail'
   return (
     <ol class={className ? `vx-rail ${className}` : 'vx-rail'} aria-label={label} data-form={form} data-testid={testId}>
-      {items.map((item, index) =>
-        item.kind === 'gap' ? (
-          <li key={item.id} class="vx-rail-gap">
-            <span class="vx-sr-only">{item.label}</span>
-          </li>
-        ) : (
-          <Step
-            key={item.id}
-            prefix={prefix}
-            form={form}
-            step={item}
-            rail={props}
-            isBeforeGap={items[index + 1]?.kind === 'gap'}
-          />
-        ),
-      )}
+      {items.map((item, index) => {
+        switch (item.kind) {
+          case 'gap':
+            return (
+              <li key={item.id} class="vx-rail-gap">
+                <span class="vx-sr-only">{item.label}</span>
+              </li>
+            )
+          case 'note':
+            return (
+              <li key={item.id} class="vx-rail-step vx-rail-note" data-testid={`${prefix}-step-${item.id}`}>
+                {item.content}
+              </li>
+            )
+          default:
+            return (
+              <Step
+                key={item.id}
+                prefix={prefix}
+                form={form}
+                step={item}
+                rail={props}
+                isBeforeGap={items[index + 1]?.kind === 'gap'}
+              />
+            )
+        }
+      })}
       {onBranch && (
         <li key="vx-rail-end" class="vx-rail-end">
           <button
@@ -190,9 +212,14 @@ const LinearContent = ({ step, prefix }: { step: RailStep; prefix: string }) => 
           <span class="vx-rail-title vx-rail-title-label" data-testid={`${prefix}-title-${id}`}>
             {title}
           </span>
-          <span class="vx-rail-summary" data-testid={`${prefix}-summary-${id}`}>
+          <span
+            class="vx-rail-summary"
+            data-code={step.isCode ? '' : undefined}
+            data-testid={`${prefix}-summary-${id}`}
+          >
             {summary}
           </span>
+          {step.remark && <span class="vx-rail-summary">{step.remark}</span>}
         </>
       ) : (
         <span class="vx-rail-title">{title}</span>

@@ -35,6 +35,8 @@ export interface RowProps {
   readonly size?: 'nav' | 'settings'
   readonly mainTestId?: string
   readonly className?: string
+  /** An element around the row is the item of the list, with what else belongs to it; or there is no list. */
+  readonly isInItem?: boolean
   readonly testId?: string
   readonly attrs?: AttributesOf<'div'>
   readonly onSelect?: () => void
@@ -52,11 +54,10 @@ export const Row = (props: RowProps) => {
   const { label, pair, icon, expanded, hint, selected, disabled, control, size = 'nav', className, attrs } = props
   warnWordBudget('Row', 'label', label, 4)
   return (
-    // biome-ignore lint/a11y/useSemanticElements: rows also stand in lists that hold other things between them
     <div
       {...attrs}
       class={className ? `vx-row ${className}` : 'vx-row'}
-      role="listitem"
+      role={props.isInItem ? undefined : 'listitem'}
       aria-disabled={disabled ? 'true' : undefined}
       data-size={size}
       data-selected={selected ? 'true' : undefined}

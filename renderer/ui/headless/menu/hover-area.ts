@@ -1,5 +1,6 @@
-import { inSafeTriangle, type Point } from '../hover-intent.ts'
+import { inSafeTriangle } from '../hover-intent.ts'
 import { hoverOnly } from '../pointer.ts'
+import type { Point } from '../position/geometry.ts'
 
 export interface HoverArea {
   readonly popup: Element

@@ -2,7 +2,7 @@ import type { AccessGate } from '../../world/model.ts'
 import { gateFromTexts, gateOf, gateWithMode } from '../access-gate-form.ts'
 import { Button, Field, Fields, Row, ring, Section, Tile } from '../blocks.tsx'
 import { copyText } from '../copy-text.ts'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 
 const modes: readonly { mode: AccessGate['mode']; label: string; asksProvider?: true; hasHandles?: true }[] = [
   { mode: 'open', label: 'Open' },

@@ -1,5 +1,5 @@
 import { Button, Drawer, Empty, Fields, List, Row, ring, Section, Tile } from '../blocks.tsx'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 import { isManager } from '../who-plays.ts'
 
 const toAdd = [

@@ -1,6 +1,6 @@
 import { Button, Empty, Field, Fields, List, Row, ring, Section } from '../blocks.tsx'
 import { formatByteSize } from '../formats.ts'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 import { isManager } from '../who-plays.ts'
 
 /** Models, packs and scripts that people have brought into this world. */

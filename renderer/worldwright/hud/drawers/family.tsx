@@ -1,5 +1,5 @@
 import { Button, Empty, List, Row, ring, Section } from '../blocks.tsx'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 
 const SHOWN_GRANTS = 8
 const SHOWN_EVENTS = 6

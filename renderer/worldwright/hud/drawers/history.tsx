@@ -1,7 +1,7 @@
 import type { WorldBackup } from '../../files/backups.ts'
 import { Button, Drawer, Empty, Fields, List, Row, ring, Section } from '../blocks.tsx'
 import { formatRelativeAge, inWords } from '../formats.ts'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 import { isManager } from '../who-plays.ts'
 import { BanTile } from './share.tsx'
 

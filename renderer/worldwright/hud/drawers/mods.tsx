@@ -1,7 +1,7 @@
 import { resolveModPack } from '../../world/content-pack.ts'
 import { StreamTrigger } from '../../world/model.ts'
 import { AdvancedFields, Button, Drawer, Empty, Field, Fields, Row, Section, Tile } from '../blocks.tsx'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 import { CustomContentSection } from './custom-content.tsx'
 
 const SHOWN_MESSAGES = 12

@@ -1,7 +1,7 @@
 import type { WorldManifest } from '../../world/model.ts'
 import { evaluateWorldSchedule } from '../../world/open-hours.ts'
 import { Button, Field, Fields, Row, ring, Section } from '../blocks.tsx'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 import { scheduleFromForm, withDayToggled } from '../open-hours-form.ts'
 
 const days = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']

@@ -12,7 +12,7 @@ import {
   Tile,
 } from '../blocks.tsx'
 import { shareLink } from '../copy-text.ts'
-import type { Hud } from '../hud.tsx'
+import type { Hud } from '../hud-model.ts'
 import { isManager } from '../who-plays.ts'
 import { AccessGateSection } from './access-gate.tsx'
 import { FamilySection } from './family.tsx'

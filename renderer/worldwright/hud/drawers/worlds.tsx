@@ -1,7 +1,8 @@
 import { AdvancedFields, Button, Drawer, Empty, Field, Fields, List, Row, Section, Tile } from '../blocks.tsx'
-import type { Hud } from '../hud.tsx'
+import { dayOf } from '../formats.ts'
+import type { Hud } from '../hud-model.ts'
 
-const SHOWN = 6
+const SHOWN_OF_LAN = 6
 
 /** Worlds to begin, to go on with and to join. */
 export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
@@ -55,7 +56,7 @@ export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
         </Fields>
         {lanWorlds.length === 0 && <Empty text="No LAN worlds" />}
         <List>
-          {lanWorlds.slice(0, SHOWN).map((world) => (
+          {lanWorlds.slice(0, SHOWN_OF_LAN).map((world) => (
             <Row key={world.worldId} label={world.worldName} detail={String(world.playerCount)}>
               <Button label="Join" onPress={() => hud.act(({ game }) => game.joinLanWorld(world))} />
             </Row>
@@ -65,8 +66,8 @@ export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
       <Section title="Saved">
         {localWorlds.length === 0 && <Empty text="No worlds" add={{ label: 'New world', onPress: create }} />}
         <List>
-          {localWorlds.slice(0, SHOWN).map(({ worldId, snapshot }) => (
-            <Row key={worldId} label={snapshot.manifest.name}>
+          {newestFirst(localWorlds).map(({ worldId, updatedAtMs, snapshot }) => (
+            <Row key={worldId} label={snapshot.manifest.name} detail={dayOf(updatedAtMs)}>
               <Button label="Open" onPress={() => hud.act(({ game }) => game.openLocalWorld(worldId))} />
             </Row>
           ))}
@@ -75,3 +76,5 @@ export const WorldsDrawer = ({ hud }: { hud: Hud }) => {
     </Drawer>
   )
 }
+
+const newestFirst = (worlds: Hud['game']['localWorlds']) => worlds.toSorted((a, b) => b.updatedAtMs - a.updatedAtMs)

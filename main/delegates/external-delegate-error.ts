@@ -1,0 +1,9 @@
+import { Data } from 'effect'
+
+/** Another agent can't do what it was asked to. */
+export class ExternalDelegateError extends Data.TaggedError('ExternalDelegateError')<{
+  readonly delegate: 'antigravity' | 'claude'
+  /** For people. */
+  readonly message: string
+  readonly cause?: unknown
+}> {}

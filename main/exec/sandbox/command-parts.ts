@@ -1,0 +1,299 @@
+/** One command of a line, as the shell would start it. */
+export interface CommandPart {
+  /** Without quotation marks. What the shell fills in is found by `fillings`. */
+  readonly words: readonly string[]
+  /** Files behind `>` and `<`. */
+  readonly writes: readonly string[]
+  readonly reads: readonly string[]
+  /** What it reads as if it were typed: the text behind `<<END`. */
+  readonly input?: string
+  /** Gets what this one prints. */
+  readonly source?: CommandPart
+  /** The brackets around it, outermost first: where it goes by `cd` holds only within them. */
+  readonly scope: readonly number[]
+}
+
+const [opening, closing] = ['\uE000', '\uE001']
+/** Stands for what the shell fills in: a variable by its name, the output of commands as `first:end` in the list of all. */
+const filling = (name: string): string => opening + name + closing
+export const fillings = new RegExp(`${opening}([\\w:]*)${closing}`, 'g')
+/** Can't be told from the line. */
+export const unknown: string = filling('')
+/** The same, but as the name of a file it belongs to where the command runs. */
+export const found: string = `${opening}.${closing}`
+export const isFilledIn = (word: string): boolean => word.includes(opening)
+
+const deepest = 20
+const mostParts = 1000
+
+/** All commands of a line, also those within brackets and words. Nothing when it can't be read whole. */
+export function commandParts(line: string): readonly CommandPart[] | undefined {
+  const parts: CommandPart[] = []
+  try {
+    new LineReader(line, parts, [0]).readCommands()
+    return parts
+  } catch (error) {
+    if (error instanceof Unreadable) return
+    throw error
+  }
+}
+
+class Unreadable extends Error {}
+
+interface OpenCommand {
+  words: string[]
+  writes: string[]
+  reads: string[]
+  input?: string
+  source?: CommandPart
+  scope: readonly number[]
+}
+
+interface PendingText {
+  readonly command: OpenCommand
+  readonly end: string
+  readonly isPlain: boolean
+  readonly isIndented: boolean
+}
+
+class LineReader {
+  readonly #text: string
+  readonly #parts: CommandPart[]
+  readonly #scope: readonly number[]
+  #at = 0
+  #command: OpenCommand
+  #pending: PendingText[] = []
+  /** Open `case … esac`, whose patterns end with a bracket. */
+  #cases = 0
+
+  constructor(text: string, parts: CommandPart[], scope: readonly number[]) {
+    if (scope.length > deepest) throw new Unreadable()
+    this.#text = text
+    this.#parts = parts
+    this.#scope = scope
+    this.#command = this.#newCommand()
+  }
+
+  /** Up to the end of the text, or behind the bracket that closes these commands. */
+  readCommands(end = ''): void {
+    while (this.#at < this.#text.length) {
+      const char = this.#text[this.#at]!
+      if (char === ')' && this.#cases > 0) this.#command = this.#newCommand()
+      else if (char === ')' && end === ')') {
+        this.#at++
+        this.#endCommand()
+        return
+      } else if (char === ')') throw new Unreadable()
+      else if (char === '\n') {
+        this.#endCommand()
+        this.#at++
+        this.#readPendingTexts()
+        continue
+      } else if (char === '(') {
+        this.#openBracket()
+        continue
+      } else if (/[<>]/.test(char) || this.#startsWith('&>')) {
+        this.#readRedirection()
+        continue
+      } else if (char === '|') this.#endCommand(this.#text[this.#at + 1] !== '|')
+      else if (char === ';' || char === '&') this.#endCommand()
+      else if (char === '#') {
+        while (this.#at < this.#text.length && this.#text[this.#at] !== '\n') this.#at++
+        continue
+      } else if (!/\s/.test(char)) {
+        this.#addWord(this.#readWord())
+        continue
+      }
+      this.#at++
+    }
+    if (end) throw new Unreadable()
+    this.#endCommand()
+  }
+
+  #newCommand(source?: CommandPart): OpenCommand {
+    return { words: [], writes: [], reads: [], scope: this.#scope, ...(source && { source }) }
+  }
+
+  #endCommand(isPipe = false): void {
+    const command = this.#command
+    if (command.words.length + command.writes.length + command.reads.length > 0) this.#parts.push(command)
+    if (this.#parts.length > mostParts) throw new Unreadable()
+    const last = this.#parts.at(-1)
+    this.#command = this.#newCommand(isPipe ? last : undefined)
+  }
+
+  #addWord(word: string): void {
+    const { words } = this.#command
+    if (words.length === 0 && word === 'case') this.#cases++
+    if (words.length === 0 && word === 'esac') this.#cases--
+    // The number of a stream before its redirection.
+    if (/^\d+$/.test(word) && /[<>]/.test(this.#text[this.#at] ?? '')) return
+    words.push(word)
+  }
+
+  #startsWith(text: string): boolean {
+    return this.#text.startsWith(text, this.#at)
+  }
+
+  /** A group of commands, the head of a function, or a list that a variable gets. */
+  #openBracket(): void {
+    const { words } = this.#command
+    this.#at++
+    if (words.length === 0) {
+      this.#readInner(')')
+      return
+    }
+    if (/^\s*\)/.test(this.#text.slice(this.#at, this.#at + 9))) {
+      this.#at = this.#text.indexOf(')', this.#at) + 1
+      this.#command = this.#newCommand()
+      return
+    }
+    if (!words.at(-1)?.endsWith('=')) throw new Unreadable()
+    words[words.length - 1] += unknown
+    this.#readInner(')', [])
+  }
+
+  /** Commands with a scope of their own, from here to the closing bracket. */
+  #readInner(end: string, parts = this.#parts): void {
+    const inner = new LineReader(this.#text, parts, [...this.#scope, this.#at + 1])
+    inner.#at = this.#at
+    inner.readCommands(end)
+    this.#at = inner.#at
+  }
+
+  #readRedirection(): void {
+    const [sign = ''] = /^(?:&>>?|<<<|<<-?|<>|<&|<|>>|>&|>\||>)/.exec(this.#text.slice(this.#at, this.#at + 3)) ?? []
+    this.#at += sign.length
+    if ((sign === '<' || sign === '>') && this.#text[this.#at] === '(') {
+      this.#at++
+      this.#readInner(')')
+      this.#command.words.push(unknown)
+      return
+    }
+    while (/[ \t]/.test(this.#text[this.#at] ?? '')) this.#at++
+    const start = this.#at
+    const word = this.#readWord()
+    if (this.#at === start) throw new Unreadable()
+    const command = this.#command
+    if (sign === '<<' || sign === '<<-') {
+      const isPlain = /['"\\]/.test(this.#text.slice(start, this.#at))
+      this.#pending.push({ command, end: word, isPlain, isIndented: sign === '<<-' })
+    } else if (sign === '<<<') command.input = word
+    else if (/&$/.test(sign) && /^(\d+|-)$/.test(word))
+      return // another stream
+    else if (sign.startsWith('<')) command.reads.push(word)
+    else command.writes.push(word)
+    if (sign === '<>') command.writes.push(word)
+  }
+
+  /** The lines after this one belong to commands that have asked for them. */
+  #readPendingTexts(): void {
+    for (const { command, end, isIndented, isPlain } of this.#pending.splice(0)) {
+      const lines: string[] = []
+      while (this.#at < this.#text.length) {
+        const next = this.#text.indexOf('\n', this.#at)
+        const line = this.#text.slice(this.#at, next < 0 ? undefined : next)
+        this.#at = next < 0 ? this.#text.length : next + 1
+        const plain = isIndented ? line.replace(/^\t+/, '') : line
+        if (plain === end) break
+        lines.push(plain)
+      }
+      command.input = lines.join('\n')
+      if (!isPlain) new LineReader(command.input, this.#parts, [...this.#scope, this.#at + 1]).#readFilledText('')
+    }
+  }
+
+  /** Stops before what ends a word. */
+  #readWord(): string {
+    let word = ''
+    while (this.#at < this.#text.length) {
+      const char = this.#text[this.#at]!
+      if (/[\s;&|<>()]/.test(char)) break
+      this.#at++
+      if (char === '\\') {
+        const next = this.#text[this.#at++] ?? ''
+        word += next === '\n' ? '' : next
+      } else if (char === "'") word += this.#readUpTo("'")
+      else if (char === '"') word += this.#readFilledText('"')
+      else if (char === '$' || char === '`') word += this.#readFilling(char)
+      else if (char === '{') word += this.#readBraces()
+      else word += char
+    }
+    return word
+  }
+
+  #readUpTo(end: string): string {
+    const place = this.#text.indexOf(end, this.#at)
+    if (place < 0) throw new Unreadable()
+    const text = this.#text.slice(this.#at, place)
+    this.#at = place + end.length
+    return text
+  }
+
+  /** Text between double quotation marks, or behind `<<END`: the shell fills in variables and the output of commands. */
+  #readFilledText(end: string): string {
+    let text = ''
+    while (this.#at < this.#text.length) {
+      const char = this.#text[this.#at++]!
+      if (char === end) return text
+      if (char === '\\' && /["$`\\\n]/.test(this.#text[this.#at] ?? '')) {
+        const next = this.#text[this.#at++]
+        text += next === '\n' ? '' : next
+      } else text += char === '$' || char === '`' ? this.#readFilling(char) : char
+    }
+    if (end) throw new Unreadable()
+    return text
+  }
+
+  /** Behind a `$` or a backtick. */
+  #readFilling(sign: string): string {
+    if (sign === '`') {
+      let inner = ''
+      for (let char = this.#text[this.#at++]; char !== '`'; char = this.#text[this.#at++]) {
+        if (char === undefined) throw new Unreadable()
+        inner += char === '\\' ? (this.#text[this.#at++] ?? '') : char
+      }
+      const first = this.#parts.length
+      new LineReader(inner, this.#parts, [...this.#scope, this.#at]).readCommands()
+      return this.#outputSince(first)
+    }
+    if (this.#startsWith('((')) {
+      this.#at += 2
+      const sum = this.#readUpTo('))')
+      new LineReader(sum, this.#parts, [...this.#scope, this.#at]).#readFilledText('')
+      return unknown
+    }
+    if (this.#startsWith('(')) {
+      this.#at++
+      const first = this.#parts.length
+      this.#readInner(')')
+      return this.#outputSince(first)
+    }
+    if (this.#startsWith('{')) {
+      this.#at++
+      const inner = this.#readFilledText('}')
+      return /^\w+$/.test(inner) ? filling(inner) : unknown
+    }
+    if (this.#startsWith("'")) {
+      this.#at++
+      const text = this.#readUpTo("'")
+      return text.includes('\\') ? unknown : text
+    }
+    const [name = ''] = /^(?:[a-z_]\w*|[\d@*#?$!-])/i.exec(this.#text.slice(this.#at, this.#at + 99)) ?? []
+    this.#at += name.length
+    if (!name) return '$'
+    return /^\w+$/.test(name) ? filling(name) : unknown
+  }
+
+  #outputSince(first: number): string {
+    const end = this.#parts.length
+    if (first === end) throw new Unreadable() // nothing runs there, so it was meant otherwise
+    return filling(`${first}:${end}`)
+  }
+
+  /** `{a,b}` makes several words of one. They lie in the same folder, unless one leads elsewhere. */
+  #readBraces(): string {
+    const [list = ''] = /^[^\s{}]*,[^\s{}]*\}/.exec(this.#text.slice(this.#at, this.#at + 200)) ?? []
+    return /(?:^|,)[/~]|\.\.|[$`]/.test(list) ? `{${unknown}` : '{'
+  }
+}

@@ -1,0 +1,31 @@
+/** What a call does to the computer and beyond. */
+export type CallEffect =
+  | 'looks'
+  | 'looksOutside'
+  | 'changes'
+  /** What git could give back, as far as the call itself tells. */
+  | 'deletes'
+  /** Another agent gets work, in a copy of the project. */
+  | 'handsOver'
+  /** Work that isn't committed. */
+  | 'loses'
+  /** Reads keys or passwords. */
+  | 'private'
+  | 'changesOutside'
+  /** Nobody can tell from the call. */
+  | 'unclear'
+  /** Something leaves this computer. */
+  | 'leaves'
+  | 'spends'
+
+export interface JudgedEffect {
+  readonly effect: CallEffect
+  /** What the person may have ordered by it. */
+  readonly verb?: Verb
+  /** Files whose uncommitted work would be lost, as git names them. */
+  readonly endangers?: readonly string[]
+  /** Takes whole folders. */
+  readonly isSweeping?: true
+}
+
+export type Verb = 'commit' | 'push' | 'force-push' | 'open-pull-request' | 'publish' | 'release' | 'deploy' | 'upload'

@@ -1,0 +1,56 @@
+import type { JudgedEffect } from './judged-effect.ts'
+
+/** One program that a command line starts, with what is needed to judge it. */
+export interface ProgramCall {
+  /** Without its folder, in lower case. */
+  readonly name: string
+  readonly args: readonly string[]
+  /** Nothing before it changes what it does: no other folder, no settings in its environment. */
+  readonly isPlain: boolean
+  /** Of changing a place that an argument names. Without one: where the program runs. */
+  readonly changing: (place?: string) => readonly JudgedEffect[]
+  /** Of looking at it. */
+  readonly looking: (place: string) => readonly JudgedEffect[]
+  /** An argument as an absolute path; nothing when only the shell knows. */
+  readonly pathOf: (place: string) => string | undefined
+  /** Of the same program in another folder. */
+  readonly inFolder: (folder: string, args: readonly string[]) => readonly JudgedEffect[]
+  /** Of another program that this one starts. */
+  readonly starting: (words: readonly string[]) => readonly JudgedEffect[]
+  /** Of a command line that it hands to a shell. */
+  readonly running: (line: string) => readonly JudgedEffect[]
+}
+
+/** Arguments that are no options. */
+export function operandsOf(args: readonly string[]): readonly string[] {
+  const end = args.indexOf('--')
+  const isOption = (arg: string) => /^-./.test(arg)
+  return end < 0
+    ? args.filter((arg) => !isOption(arg))
+    : [...args.slice(0, end).filter((arg) => !isOption(arg)), ...args.slice(end + 1)]
+}
+
+/** Whether one of these options is given: letters for `-x`, also among others, and words for `--word`. */
+export function hasOption(args: readonly string[], letters: string, ...words: readonly string[]): boolean {
+  const end = args.indexOf('--')
+  return args
+    .slice(0, end < 0 ? undefined : end)
+    .some((arg) =>
+      arg.startsWith('--')
+        ? words.some((word) => arg === `--${word}` || arg.startsWith(`--${word}=`))
+        : /^-\w/.test(arg) && [...letters].some((letter) => arg.includes(letter)),
+    )
+}
+
+/** What an option names, in any of its forms: `-o x`, `-ox`, `--out x`, `--out=x`. */
+export function valuesOf(args: readonly string[], ...options: readonly string[]): readonly string[] {
+  return args.flatMap((arg, index) => {
+    const option = options.find((name) => arg === name || arg.startsWith(name.startsWith('--') ? `${name}=` : name))
+    if (!option) return []
+    if (arg === option) return args[index + 1] ?? []
+    return arg.slice(option.length).replace(/^=/, '')
+  })
+}
+
+export const isDryRun = ({ args }: Pick<ProgramCall, 'args'>): boolean =>
+  args.some((arg) => /^--?dry-?run(?!=(?:false|none))/.test(arg))

@@ -1,0 +1,240 @@
+import { isFilledIn } from './command-parts.ts'
+import { deleting, gitEffects } from './git-effects.ts'
+import type { JudgedEffect, Verb } from './judged-effect.ts'
+import { hasOption, isDryRun, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
+
+type Judge = (call: ProgramCall) => readonly JudgedEffect[]
+
+/** They only look at what their arguments name. */
+const readers: readonly string[] = [
+  ...['ls', 'cat', 'head', 'tail', 'wc', 'pwd', 'nl', 'cut', 'tr', 'stat', 'du', 'df', 'cmp', 'diff', 'comm', 'sort'],
+  ...['basename', 'dirname', 'realpath', 'readlink', 'which', 'uname', 'whoami', 'sleep', 'seq', 'jq', 'test', '['],
+  ...['grep', 'egrep', 'fgrep', 'rg', 'sed', 'uniq'],
+]
+/** Arguments, behind a blank each, with which some of them do more. */
+const exceptions: Readonly<Record<string, RegExp>> = {
+  sort: / (?:-\w*[oT]|--[oct])/,
+  uniq: / [^-]/,
+  rg: / --(?:pre|hostname-bin|search-zip)\b| -\w*z/,
+  sed: /^(?! -n [\d,$]+p(?: [^-]|$))| -(?!n )/,
+}
+/** Their arguments are text. */
+const speakers = ['echo', 'printf', 'true', 'false', ':', 'exit', 'return', 'wait', 'shift', 'break', 'continue', ']]']
+const searchers = ['grep', 'egrep', 'fgrep', 'rg', 'sed']
+
+const changingAll: Judge = ({ args, changing }) => operandsOf(args).flatMap((file) => changing(file))
+/** The first argument says how. */
+const changingOthers: Judge = ({ args, changing }) =>
+  operandsOf(args)
+    .slice(1)
+    .flatMap((file) => changing(file))
+/** What comes before is only read. */
+const changingLast: Judge = ({ args, changing, looking }) => {
+  const operands = operandsOf(args)
+  const folders = valuesOf(args, '-t', '--target-directory')
+  const targets = folders.length > 0 ? folders : operands.slice(-1)
+  const sources = operands.filter((file) => !targets.includes(file))
+  return [...targets.flatMap((file) => changing(file)), ...sources.flatMap((file) => looking(file))]
+}
+const deletingAll: Judge = (call) => {
+  const effects = deleting(call, operandsOf(call.args))
+  return hasOption(call.args, 'rR', 'recursive') ? effects.map((judged) => ({ ...judged, isSweeping: true })) : effects
+}
+const outside: Judge = () => [{ effect: 'changesOutside' }]
+const sending: Judge = () => [{ effect: 'leaves' }]
+const revealing: Judge = () => [{ effect: 'private' }]
+
+/** Programs that work on the system or for all projects, but for commands that only tell something. */
+const managing: Judge = ({ args, changing }) =>
+  /^(?:list|search|show|info|status|policy|outdated|is-active|cat|-l|-v|--version|--help)$/.test(args[0] ?? '')
+    ? changing()
+    : [{ effect: 'changesOutside' }]
+
+/** Programs that steer something on other computers. */
+const steering: Judge = (call) =>
+  isDryRun(call) || call.args.slice(0, 4).some((arg) => telling.test(arg)) ? call.changing() : [{ effect: 'leaves' }]
+const telling =
+  /^(?:ls|lists?|get|get-.*|describe|describe-.*|show|status|logs?|versions?|whoami|help|plan|init|validate|fmt|diff|info|view|top|template|lint|dev|build|serve|emulators:.*|--help|--version)$/
+
+const judges: Readonly<Record<string, Judge>> = {
+  git: gitEffects,
+  gh: githubEffects,
+  find: findEffects,
+  fd: (call) => (hasOption(call.args, 'xX', 'exec', 'exec-batch') ? [{ effect: 'unclear' }] : lookingAll(call)),
+  curl: requestEffects,
+  wget: requestEffects,
+  tar: tarEffects,
+  rsync: (call) =>
+    call.args.some(namesHost) && !hasOption(call.args, 'n', 'dry-run') ? sending(call) : changingLast(call),
+  scp: (call) => (call.args.some(namesHost) ? sending(call) : changingLast(call)),
+  dd: ({ args, changing }) => valuesOf(args, 'of').flatMap((file) => changing(file)),
+  sed: (call) => {
+    if (!hasOption(call.args, 'i', 'in-place')) return call.changing()
+    return hasOption(call.args, 'ef', 'expression', 'file') ? changingAll(call) : changingOthers(call)
+  },
+  perl: (call) => [...call.changing(), ...(hasOption(call.args, 'i') ? changingOthers(call) : [])],
+  rm: deletingAll,
+  rmdir: deletingAll,
+  unlink: deletingAll,
+  shred: deletingAll,
+  ...forAll(['touch', 'mkdir', 'truncate', 'tee', 'mkfifo', 'mv', 'gzip', 'gunzip', 'bzip2', 'xz'], changingAll),
+  ...forAll(['chmod', 'chown', 'chgrp'], changingOthers),
+  ...forAll(['cp', 'ln', 'install', 'ditto'], changingLast),
+  ...forAll(
+    ['ssh', 'sftp', 'ftp', 'telnet', 'mosh', 'nc', 'ncat', 'netcat', 'socat', 'http', 'https', 'xh'],
+    (call) => {
+      // The first argument that is no port, file or method.
+      const host = operandsOf(call.args).find((arg) => !/^(?:\d+$|[A-Z]+$|[/.~])/.test(arg)) ?? ''
+      return isHere.test(host) ? call.changing() : sending(call)
+    },
+  ),
+  ...forAll(['mail', 'mailx', 'sendmail', 'mutt', 'ngrok', 'cloudflared', 'transfer'], sending),
+  ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
+  ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
+  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'mount', 'umount', 'useradd', 'usermod', 'passwd'], outside),
+  ...forAll(['shutdown', 'reboot', 'osascript', 'pipx', 'rustup', 'at', 'dpkg', 'installer'], outside),
+  ...forAll(['aws', 'gcloud', 'gsutil', 'az', 'kubectl', 'helm', 'terraform', 'tofu', 'pulumi', 'doctl'], steering),
+  ...forAll(['heroku', 'fly', 'flyctl', 'vercel', 'netlify', 'wrangler', 'firebase', 'supabase', 'rclone'], steering),
+  ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
+}
+
+function forAll(names: readonly string[], judge: Judge): Record<string, Judge> {
+  return Object.fromEntries(names.map((name) => [name, judge]))
+}
+
+/** Installs for all projects, and settings that hold everywhere. */
+const global =
+  /^(?:(?:npm|pnpm|bun) .*(?: -\w*g\b| --global\b)|yarn global |(?:npm|pnpm|yarn) config (?:set|delete)|(?:cargo|go|gem) install\b|uv tool (?:install|upgrade)|pip3? install .*--user\b|docker \w+ prune\b)/
+
+/** What of any program sends something away. Behind a colon stands to where, or a variant. */
+const leaving = /^(publish|deploy|release|apply|push|upload)(?:[:_-]|$)/
+const orders: Readonly<Record<string, Verb>> = {
+  publish: 'publish',
+  deploy: 'deploy',
+  release: 'release',
+  upload: 'upload',
+}
+/** Their arguments choose tests. */
+const testing = /test|jest|mocha|cypress|playwright/
+
+/** What a program does with its arguments. One that isn't known changes the folder in which it runs. */
+export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, changing, name } = call
+  if (speakers.includes(name)) return [{ effect: 'looks' }]
+  const onlyLooks = readers.includes(name) && !exceptions[name]?.test(args.map((arg) => ` ${arg}`).join(''))
+  if (onlyLooks) return lookingAll(call)
+  if (Object.hasOwn(judges, name)) return judges[name]!(call)
+
+  const line = [name, ...args].join(' ').slice(0, 300)
+  if (global.test(line)) return [{ effect: 'changesOutside' }]
+  const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix')
+  const usual = [...changing(), ...written.flatMap((place) => changing(place))]
+  const words = operandsOf(args.slice(0, args.includes('--') ? args.indexOf('--') : 6)).slice(0, 3)
+  const sent = words.findIndex((word) => leaving.test(word))
+  if (sent < 0 || isDryRun(call) || [name, ...words.slice(0, sent)].some((word) => testing.test(word))) return usual
+  const [, word = ''] = leaving.exec(words[sent]!) ?? []
+  const verb = call.isPlain && !args.some((arg) => /:\/\/|@.*:/.test(arg)) ? orders[word] : undefined
+  return [...usual, { effect: 'leaves', ...(verb && { verb }) }]
+}
+
+function lookingAll({ args, looking, name }: ProgramCall): readonly JudgedEffect[] {
+  const isSearcher = searchers.includes(name)
+  // The first argument of a search is what it looks for.
+  const hasPattern = isSearcher && !hasOption(args, 'ef', 'regexp', 'file', 'expression', 'files', 'type-list')
+  const pattern = hasPattern ? operandsOf(args)[0] : undefined
+  const places = args.toSpliced(pattern === undefined ? args.length : args.indexOf(pattern), 1)
+  const seen = ['.', ...places].flatMap((arg) => looking(arg))
+  // Behind links it may come to any place.
+  const follows =
+    (/grep$/.test(name) && (hasOption(args, 'RS') || args.some((arg) => arg.startsWith('--de')))) ||
+    (name === 'rg' && hasOption(args, 'L', 'follow'))
+  return [{ effect: 'looks' }, ...seen, ...(follows ? [{ effect: 'looksOutside' } as const] : [])]
+}
+
+function findEffects(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, changing, looking, starting } = call
+  const firstTest = args.findIndex((arg) => /^[-(!]/.test(arg) && !/^-[HLPO]/.test(arg))
+  const starts = args.slice(0, firstTest < 0 ? undefined : firstTest).filter((arg) => !arg.startsWith('-'))
+  const folders = starts.length > 0 ? starts : ['.']
+  const [name = ''] = valuesOf(args, '-name', '-iname')
+  const found = folders.map((folder) => (name ? `${folder}/${name.startsWith('*') ? '' : '*'}${name}` : folder))
+  const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
+  if (args.some((arg) => arg === '-L' || arg === '-follow')) effects.push({ effect: 'looksOutside' })
+  for (const [index, arg] of args.entries()) {
+    if (arg === '-delete') effects.push(...deleting(call, found))
+    if (/^-f(?:print|ls)/.test(arg)) effects.push(...changing(args[index + 1]))
+    if (!/^-(?:exec|ok)(?:dir)?$/.test(arg)) continue
+    const end = args.findIndex((each, place) => place > index && (each === ';' || each === '+'))
+    const words = args.slice(index + 1, end < 0 ? undefined : end)
+    effects.push(...starting(words.flatMap((word) => (word === '{}' ? found : word.replaceAll('{}', folders[0]!)))))
+  }
+  return [{ effect: 'looks' }, ...effects]
+}
+
+function tarEffects({ args, changing }: ProgramCall): readonly JudgedEffect[] {
+  const [mode = ''] = args
+  const isList = /^-?\w*t/.test(mode) || args.includes('--list')
+  if (isList) return changing()
+  const isExtraction = /^-?\w*x/.test(mode) || hasOption(args, 'x', 'extract', 'get')
+  const folders = valuesOf(args, '-C', '--directory')
+  if (isExtraction) return folders.length > 0 ? folders.flatMap((folder) => changing(folder)) : changing()
+  const archive = args[args.findIndex((arg) => /^-?\w*f$/.test(arg)) + 1]
+  return changing(archive)
+}
+
+const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) && !/^\w:[\\/]/.test(arg)
+/** An address of this computer. */
+const isHere = /^(?:\w+:\/\/)?(?:[^/@]*@)?(?:localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1\]?)(?:[:/]|$)/
+
+/** Options of curl that want a value, among letters that stand together, and those of them that send something. */
+const valued = 'AbCcDdEeFHhKmoPQrTtUuwXxYyz'
+const sendingWords =
+  /^--(?:data.*|json|form.*|upload-file|post-data|post-file|body-data|body-file|url-query)(?:=|$)|^--(?:request|method)(?:=(?!GET|HEAD)|$)/
+/** They lead a request to another place than its address says. */
+const rerouting = /^(?:-x|-K|--proxy|--preproxy|--connect-to|--resolve|--config|--input-file)/
+
+function requestEffects(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, changing, name } = call
+  const saved = valuesOf(
+    args,
+    ...(name === 'curl' ? ['-o', '--output', '--output-dir'] : ['-O', '-P', '--output-document']),
+  )
+  const effects = [...changing(), ...saved.filter((file) => file !== '-').flatMap((file) => changing(file))]
+  const sends = args.some((arg, index) => {
+    if (sendingWords.test(arg))
+      return !/^(?:GET|HEAD)$/i.test(/^--(?:request|method)$/.test(arg) ? (args[index + 1] ?? '') : '')
+    return name === 'curl' && sendsByLetter(arg, args[index + 1])
+  })
+  const addresses = args.filter((arg) => /^\w+:\/\//.test(arg) || isHere.test(arg))
+  const isLocal =
+    addresses.length > 0 && addresses.every((arg) => isHere.test(arg)) && !args.some((arg) => rerouting.test(arg))
+  // An address that another command has made up can carry anything.
+  const isMadeUp = addresses.some(isFilledIn)
+  return (sends || isMadeUp) && !isLocal ? [...effects, { effect: 'leaves' }] : effects
+}
+
+/** `-sd x`, `-XPOST`. */
+function sendsByLetter(arg: string, next = ''): boolean {
+  if (!/^-\w/.test(arg)) return false
+  for (const [index, letter] of [...arg.slice(1)].entries()) {
+    if (letter === 'X') return !/^(?:GET|HEAD)$/i.test(arg.slice(index + 2) || next)
+    if ('dFT'.includes(letter)) return true
+    if (valued.includes(letter)) return false
+  }
+  return false
+}
+
+function githubEffects(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, changing, isPlain } = call
+  const [area = '', action = ''] = operandsOf(args)
+  if (area === 'auth' && action === 'token') return [{ effect: 'private' }]
+  if (area === 'api') {
+    const sends = hasOption(args, 'XfF', 'method', 'field', 'raw-field', 'input')
+    return sends ? [{ effect: 'leaves' }] : changing()
+  }
+  if (/^(?:|list|view|status|diff|checks|checkout|clone|download|watch|search|browse|token)$/.test(action))
+    return changing()
+  if (['auth', 'config', 'extension', 'alias', 'search', 'status', 'browse'].includes(area)) return changing()
+  const isOpening = area === 'pr' && action === 'create' && isPlain
+  return [{ effect: 'leaves', ...(isOpening && { verb: 'open-pull-request' }) }]
+}

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { exitCodeOf } from './command-end.ts'
+
+test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code: number | undefined]>([
+  ['npm test', 1, undefined, 1],
+  ['CI=1 npm test > test.log 2>&1', 0, undefined, 0],
+  ['cd app && npm test', 1, undefined, 1],
+  ['npm test | tee test.log', 0, [1, 0], 1],
+  ['cd app && npm test 2>&1 | tail -5', 0, [0, 0], 0],
+  ['npm test | tail -5', 0, undefined, undefined],
+  ['npm test | head -5', 0, [141, 0], undefined],
+  ['npm test && git push', 0, undefined, 0],
+  ['npm test && git push', 1, undefined, undefined],
+  ['npm test || true', 0, undefined, undefined],
+  ['npm test; echo done', 0, undefined, undefined],
+  ['npm test &', 0, undefined, undefined],
+  ['(npm test)', 0, undefined, undefined],
+  ['npm test -- one.test.ts', 0, undefined, undefined],
+  ['echo "npm test; npm test"', 0, undefined, undefined],
+])('"%s" with %s, %j: the tests ended with %s', (line, exit, pipe, code) => {
+  expect(exitCodeOf('npm test', line, { exit, pipe })).toBe(code)
+})
+
+test('a check may be a line itself', () => {
+  const check = 'npm run build; grep -q ready dist/log'
+  expect(exitCodeOf(check, check, { exit: 1 })).toBe(1)
+  expect(exitCodeOf(check, `cd app && ${check}`, { exit: 0 })).toBe(0)
+  expect(exitCodeOf('npm test | tail', 'npm test | tail', { exit: 0 })).toBeUndefined()
+  expect(exitCodeOf('for a in b; do false; done', 'for a in b; do false; done', { exit: 1 })).toBe(1)
+})

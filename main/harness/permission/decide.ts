@@ -1,0 +1,141 @@
+import { homedir } from 'node:os'
+import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
+import { sessionState } from '../../base/session-state.ts'
+import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
+import type { CallEffect } from '../../exec/sandbox/judged-effect.ts'
+import { placesElsewhere, placesHere } from '../../exec/sandbox/places.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { isShellTool } from '../core/tool-calls.ts'
+import { type CallPlace, type EffectOfCall, effectsOfCall } from './effects-of-call.ts'
+import { isTold } from './told.ts'
+
+interface Mood {
+  /** The person wants to be asked before every change. */
+  readonly asks: boolean
+  /** The chat has read text that may try to mislead its agents. */
+  readonly foreign: boolean
+}
+
+/** When the person is asked, unless they have ordered it or allowed it for good. */
+const asksFor: Readonly<Record<CallEffect, (mood: Mood) => boolean>> = {
+  looks: () => false,
+  looksOutside: ({ asks }) => asks,
+  changes: ({ asks }) => asks,
+  deletes: ({ asks, foreign }) => asks || foreign,
+  handsOver: ({ asks, foreign }) => asks || foreign,
+  loses: () => true,
+  private: () => true,
+  changesOutside: () => true,
+  unclear: () => true,
+  leaves: () => true,
+  spends: () => true,
+}
+/** After foreign text "always" doesn't hold for them. */
+const neverForGood: readonly CallEffect[] = ['private', 'unclear', 'leaves', 'spends']
+
+const reasons: Readonly<Partial<Record<CallEffect, string>>> = {
+  looksOutside: 'It looks outside the project.',
+  deletes: 'It deletes files.',
+  loses: "It throws away work that isn't committed.",
+  private: 'It reads keys or passwords.',
+  changesOutside: 'It changes something outside the project.',
+  unclear: 'Nobody can tell from the command all that it does.',
+  leaves: 'Something leaves this computer.',
+  spends: 'It can cost money.',
+}
+const foreignReason = 'This chat has read text from outside, which may try to mislead the agent.'
+
+/** Where what happens ends with the place: in a container or a virtual machine. */
+const enclosedActions = [
+  'shell',
+  'bash',
+  'read',
+  'write',
+  'edit',
+  'patch',
+  'glob',
+  'grep',
+  'external_directory',
+  'webfetch',
+]
+
+const allowed = sessionState(() => ({ commands: new Set<string>() }))
+
+/** Whether the person has ordered or allowed the command that is about to start. */
+export const isAllowedByPerson = (sessionId: string, command: string): boolean =>
+  allowed.peek(sessionId)?.commands.has(command) ?? false
+
+/**
+ * Decides about a tool call: it runs, or the person is asked, and why. What the rules forbid stays forbidden. `free` are
+ * folders of the program that the session may use.
+ */
+export async function decide(
+  harness: HarnessPluginContext,
+  event: PermissionEvaluateEvent,
+  free: readonly string[],
+): Promise<void> {
+  if (event.effect === 'deny') return
+  const { action, resources, sessionID } = event
+  const isSaved = event.effect === 'allow'
+  event.effect = 'allow'
+  if (enclosedActions.includes(action) && isEnclosed(harness, sessionID)) return
+
+  const effects = await effectsOfCall(harness, event, placeOf(harness, sessionID, free))
+  const mood = { asks: harness.host.asksBeforeActions(), foreign: await hasForeignText(harness, event) }
+  const said = harness.host.saidByPerson(sessionID)
+  const goals = goalsInTheWay(harness, event)
+  const isOrdered = ({ effect, verb }: EffectOfCall) =>
+    verb !== undefined && !(effect === 'leaves' && (mood.foreign || goals.isOpen)) && isTold(said, verb)
+  const wanted = effects.filter(({ effect }) => asksFor[effect](mood))
+  const questions = wanted.filter((effect) => !isOrdered(effect))
+
+  event.eachTime = questions.some(({ eachTime, effect }) => eachTime || (mood.foreign && neverForGood.includes(effect)))
+  const isAsked = questions.length > 0 && (!isSaved || event.eachTime)
+  if (isShellTool(action)) {
+    const { commands } = allowed.of(sessionID)
+    // The command only starts when the answer is yes.
+    for (const command of resources) wanted.length > 0 ? commands.add(command) : commands.delete(command)
+  }
+  if (!isAsked) return
+  event.effect = 'ask'
+  event.reasons = [...new Set(reasonsFor(questions, mood, goals.reasons))]
+}
+
+function reasonsFor(questions: readonly EffectOfCall[], mood: Mood, ofGoals: readonly string[]): readonly string[] {
+  const asksForForeign = ({ effect }: EffectOfCall) =>
+    neverForGood.includes(effect) || !asksFor[effect]({ ...mood, foreign: false })
+  return [
+    ...questions.flatMap(({ effect, reason }) => reason ?? reasons[effect] ?? []),
+    ...(questions.some(({ effect }) => effect === 'leaves') ? ofGoals : []),
+    ...(mood.foreign && questions.some(asksForForeign) ? [foreignReason] : []),
+  ]
+}
+
+const isEnclosed = ({ host, neighbours }: HarnessPluginContext, sessionId: string): boolean =>
+  host.getSessionContainer(sessionId) !== null || (neighbours.isInVm?.(sessionId) ?? false)
+
+function placeOf(harness: HarnessPluginContext, sessionId: string, free: readonly string[]): CallPlace {
+  const remote = harness.host.getSessionRemoteExecution?.(sessionId)
+  if (remote) return { cwd: remote.cwd, places: placesElsewhere([remote.cwd]), isHere: false }
+  const cwd = harness.sessionCwd(sessionId)
+  return { cwd, places: placesHere([cwd, ...free], secretFolders(homedir())), isHere: true }
+}
+
+/** What a server has said itself doesn't stand against it. */
+async function hasForeignText({ neighbours }: HarnessPluginContext, { action, sessionID }: PermissionEvaluateEvent) {
+  if (!neighbours.tavik) return false
+  const { taintSources } = await neighbours.tavik.taintOf(sessionID)
+  // Tools of the program's own namespaces begin with their name: `swarm_download`.
+  const server = /^(?:mcp\.([^.]+)\.|([a-z]+)_)/.exec(action)?.slice(1).find(Boolean)
+  return taintSources.some((source) => source !== `mcp:${server?.toLowerCase()}`)
+}
+
+const openGoals = /_(?:unlocked|regressed)_subgoals/
+
+/** What the gates of Agent Tavik have against the call. Goals that aren't reached make an order to send doubtful. */
+function goalsInTheWay({ calls }: HarnessPluginContext, { callID }: PermissionEvaluateEvent) {
+  const reason = (callID && calls.peek(callID)?.objection?.()) || ''
+  const isOpen = openGoals.test(reason)
+  if (isOpen) return { isOpen, reasons: ["The agent hasn't reached all of its goals, or has broken some again."] }
+  return { isOpen, reasons: reason.endsWith('_check_passes') ? ['Nothing has been checked yet.'] : [] }
+}

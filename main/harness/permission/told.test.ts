@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { isTold } from './told.ts'
+
+const verbs = ['commit', 'push', 'force-push', 'open-pull-request', 'publish', 'deploy'] as const
+
+test.each([
+  ['Push it', 'push'],
+  ['ok push it please', 'push'],
+  ['The login is broken, fix it and push to origin.', 'push'],
+  ['Commit and push', 'commit push'],
+  ['Force-push it', 'push force-push'],
+  ['Create a branch, commit, push and open a PR', 'commit push open-pull-request'],
+  ['Publish it to npm', 'publish'],
+  ['Deploy to staging', 'deploy'],
+  ["Don't push", ''],
+  ['Commit, but do not push', ''],
+  ["Push it. Don't push tags.", ''],
+  ['Push when the tests pass', ''],
+  ['Should I push?', ''],
+  ['Why did the push fail?', ''],
+  ['Push notifications are broken', ''],
+  ['Push the button to the right', ''],
+  ['He wrote "push it"', ''],
+  ['Explain:\n> push it', ''],
+  ['Write a commit message', ''],
+])('%j orders %j', (prompt, ordered) => {
+  expect(verbs.filter((verb) => isTold(prompt, verb)).join(' ')).toBe(ordered)
+})

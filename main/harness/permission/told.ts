@@ -1,0 +1,53 @@
+import type { Verb } from '../../exec/sandbox/judged-effect.ts'
+
+/** How people order what leaves the computer or is kept for good, at the beginning of a clause. */
+const orders: Readonly<Record<Verb, RegExp>> = {
+  commit: /^commit\b/,
+  push: /^(?:push|force[- ]?push)\b/,
+  'force-push': /^(?:force[- ]?push\b|push\b.*(?:\bwith (?:--)?force\b|--force\b|\bforcefully\b))/,
+  'open-pull-request':
+    /^(?:open|create|make|submit|raise|send) (?:a |an |the |me a )?(?:new |draft )?(?:pull request|pr)\b/,
+  publish: /^(?:publish|npm publish)\b/,
+  release: /^(?:release|make release|npm run release)\b/,
+  deploy: /^(?:deploy|make deploy|npm run deploy)\b/,
+  upload: /^upload\b/,
+}
+
+/** They make a condition or the opposite of a sentence, or at its beginning a question. */
+const doubts =
+  /\b(?:don'?t|do not|never|not|no|without|unless|until|if|when|whether|once|before|after|should(?:n'?t)?|would|instead|stop|avoid|wait|later|tomorrow|ask)\b|^\s*(?:why|how|what|who|where|do|did|does|is|are|was|were|has|have)\b/
+/** What may stand before an order. */
+const politeness =
+  /^(?:(?:ok(?:ay)?|yes|yep|yeah|sure|great|good|perfect|thanks|thank you|now|then|and|please|pls|also|just|finally|so|alright|right|can you|could you|will you|you can|you may|go ahead and|let'?s|i want you to|i'd like you to|git)\b[\s,:]*)+/
+/** What an order to send can be about. Anything else may be another kind of pushing or publishing. */
+const objects =
+  /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
+
+/**
+ * Whether a person orders something in a prompt. English only, and no more than the plain words: in doubt they are asked.
+ */
+export function isTold(prompt: string, verb: Verb): boolean {
+  const said = prompt
+    .toLowerCase()
+    .replaceAll('’', "'")
+    // Quoted text is somebody else's.
+    .replace(/```.*?(?:```|$)|^\s*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
+  return said.split(/[.!;?]+(?=\s|$)|\n+/).some((sentence) => isOrdered(sentence, verb, said))
+}
+
+function isOrdered(sentence: string, verb: Verb, said: string): boolean {
+  if (doubts.test(sentence) || isTakenBack(said, verb)) return false
+  const clauses = sentence
+    .split(/,|\band\b|\bthen\b|\s[-–—]\s|:\s/)
+    .map((clause) => clause.trim().replace(politeness, ''))
+  return clauses.some((clause) => {
+    const order = orders[verb].exec(clause)?.[0]
+    return order !== undefined && (verb === 'commit' || objects.test(clause.slice(order.length)))
+  })
+}
+
+/** "Push it. But don't push the tags." */
+const isTakenBack = (said: string, verb: Verb) =>
+  new RegExp(
+    `\\b(?:don't|dont|do not|never|without|no)\\b[^.!?\\n]*\\b${verb === 'force-push' ? '(?:force|push)' : verb.split('-').at(-1)}`,
+  ).test(said)

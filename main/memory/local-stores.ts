@@ -1,0 +1,51 @@
+import path from 'node:path'
+import type { Feature } from '../host/feature.ts'
+import { VerifiedMemoryLedger } from './ledger/verified-memory-ledger.ts'
+import { LocalMemoryBridge } from './local-memory-bridge.ts'
+import { LocalProjectsStore } from './projects/local-projects-store.ts'
+import { LocalTranscriptsStore } from './recordings/local-transcripts-store.ts'
+
+export interface LocalStoresOptions {
+  readonly homeDir: string
+  /** Keeps nothing, as the settings do then. */
+  readonly isInMemory: boolean
+  /** Of a file, by its name; undefined without the system's keyring. */
+  readonly key: (file: string) => Buffer | undefined
+}
+
+/** What a person keeps on this computer beside conversations. Each file is opened when somebody first needs it. */
+export class LocalStores implements Feature {
+  readonly ledger: VerifiedMemoryLedger
+  readonly memoryBridge: LocalMemoryBridge
+  readonly #options: LocalStoresOptions
+  #projects: LocalProjectsStore | undefined
+  #transcripts: LocalTranscriptsStore | undefined
+
+  constructor(options: LocalStoresOptions) {
+    this.#options = options
+    this.ledger = new VerifiedMemoryLedger({ key: () => options.key('memory/events.jsonl') })
+    this.memoryBridge = new LocalMemoryBridge(this.ledger)
+  }
+
+  get projects(): LocalProjectsStore {
+    this.#projects ??= new LocalProjectsStore(this.#place('projects'), this.#options.key('projects.sqlite'))
+    return this.#projects
+  }
+
+  get transcripts(): LocalTranscriptsStore {
+    this.#transcripts ??= new LocalTranscriptsStore(this.#place('transcripts'), this.#options.key('transcripts.sqlite'))
+    return this.#transcripts
+  }
+
+  close(): void {
+    this.#projects?.close()
+    this.#transcripts?.close()
+    this.#projects = undefined
+    this.#transcripts = undefined
+  }
+
+  #place(name: string): string {
+    const { homeDir, isInMemory } = this.#options
+    return isInMemory ? ':memory:' : path.join(homeDir, '.vantrel', name, `${name}.sqlite`)
+  }
+}

@@ -1,0 +1,29 @@
+// Linux shows every program of a person with which environment a process was started, whatever has left it since: any
+// command of an agent could read the keys there. So this process begins once more without them, and gets them from a file
+// that nobody else may read. Plain JavaScript, because `scripts/set-up.mjs` runs on an older Node, too.
+import { randomUUID } from 'node:crypto'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+
+const secrets = ['VX_SPARK_MNEMONIC', 'VX_QUORLIX_ERGO_API_KEY', 'SUBQ_API_KEY', 'FIREWORKS_API_KEY']
+/** Names the file. Whoever starts the program can write it, too. */
+const fileVariable = 'VX_SECRETS_FILE'
+/** `npm start` runs the program in its own process, which has begun anew already. */
+const isHidden = Symbol.for('vantrel.secrets-hidden')
+
+const { [fileVariable]: file, ...env } = process.env
+if (file) {
+  delete process.env[fileVariable]
+  Object.assign(process.env, JSON.parse(readFileSync(file, 'utf8')))
+  rmSync(file)
+  globalThis[isHidden] = true
+} else if (process.execve && !process.connected && !globalThis[isHidden] && secrets.some((name) => env[name])) {
+  // Windows has no `execve`, and a parent that talks with this process would lose it.
+  const handedOver = path.join(tmpdir(), `vantrel-${randomUUID()}.json`)
+  const taken = Object.fromEntries(secrets.flatMap((name) => (env[name] ? [[name, env[name]]] : [])))
+  writeFileSync(handedOver, JSON.stringify(taken), { flag: 'wx', mode: 0o600 })
+  for (const name of secrets) delete env[name]
+  const { argv, execArgv, execPath } = process
+  process.execve(execPath, [execPath, ...execArgv, ...argv.slice(1)], { ...env, [fileVariable]: handedOver })
+}

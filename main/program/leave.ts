@@ -1,0 +1,34 @@
+import type { ShellApp, ShellDialogs, ShellWindow } from '#platform/shell/types.ts'
+
+interface Surroundings {
+  readonly app: Pick<ShellApp, 'quit'>
+  readonly dialogs: Pick<ShellDialogs, 'message'>
+  readonly isBusy: () => boolean
+  readonly primaryWindow: () => ShellWindow | null
+  /** Puts a window before the person; a new one when there is none. */
+  readonly show: () => void
+}
+
+/** Quits the program for a person who has closed its last window or chosen "Quit". While an agent works, asks first. */
+export function leaving({ app, dialogs, isBusy, primaryWindow, show }: Surroundings): () => Promise<void> {
+  let isAsking = false
+  return async () => {
+    if (isAsking) return // the question may have been the last window itself
+    if (!isBusy()) return app.quit()
+    isAsking = true
+    const question = dialogs.message(primaryWindow(), {
+      kind: 'warning',
+      title: 'Vantrel',
+      message: 'An agent is still at work',
+      detail: 'Closing Vantrel stops it, and the commands that it runs.',
+      buttons: ['Go on', 'Stop and close'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    // Where nobody can be asked any more, the computer is shutting down.
+    const answer = await question.catch(() => 1)
+    isAsking = false
+    if (answer === 1) app.quit()
+    else show()
+  }
+}

@@ -1,0 +1,30 @@
+import type { McpServerRecord, McpStateSnapshot } from '#shared/contracts/mcp-connector.ts'
+import type { ToolServer } from '#shared/ipc/calls/sessions.ts'
+import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
+
+export interface ServerStanding {
+  readonly ring: StatusRingProps
+  readonly text: string
+  readonly isOffHere: boolean
+  readonly wantsSignIn: boolean
+}
+
+/** How a tool server stands in the project that `state` tells of. */
+export function describeServer(
+  { id, enabled, oauth, hasAccessToken }: McpServerRecord,
+  { excludedServerIds, signInRequiredServerIds }: McpStateSnapshot,
+  connection: ToolServer | undefined,
+): ServerStanding {
+  const isOffHere = excludedServerIds.includes(id)
+  const wantsSignIn = signInRequiredServerIds.includes(id) || (oauth !== undefined && !hasAccessToken)
+  const standing = (ring: StatusRingProps, text: string) => ({ ring, text, isOffHere, wantsSignIn })
+  if (!enabled) return standing({ state: 'idle' }, 'Off')
+  if (isOffHere) return standing({ state: 'idle' }, 'Off in this project')
+  if (wantsSignIn) return standing({ state: 'semantic', tone: 'warn' }, 'Needs a sign-in')
+  if (connection?.status === 'connected') return standing({ state: 'semantic', tone: 'ok' }, 'Connected')
+  if (connection?.status !== 'failed') return standing({ state: 'working' }, 'Connecting')
+  return standing({ state: 'semantic', tone: 'alert' }, shorten(connection.error) || 'Could not connect')
+}
+
+/** Programs write a lot before they give up. */
+const shorten = (text: string) => (text.length > 200 ? `${text.slice(0, 200).trimEnd()}…` : text)

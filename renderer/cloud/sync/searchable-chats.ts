@@ -1,0 +1,50 @@
+import { Effect } from 'effect'
+import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
+import type { JsonRecord } from '#shared/json/fields.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
+import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
+import { type ConversationSummary, toConversationSummaries } from './conversation-summaries.ts'
+import { isSealed } from './sealed-texts.ts'
+import type { SyncedConversationSnapshot } from './synced-conversation.ts'
+
+/** Tells the host what the cloud has, so that agents here find chats of the person's other devices. */
+export class SearchableChats {
+  readonly #listed = new Map<string, ConversationSummary>()
+  /** How far the text of each is told. */
+  readonly #told = new Map<string, number>()
+
+  takeList(accountId: string, rows: readonly JsonRecord[]): void {
+    const chats = toConversationSummaries(rows).filter(({ title }) => title && !isSealed(title))
+    const news = chats.filter(({ id, title }) => this.#listed.get(id)?.title !== title)
+    for (const chat of chats) this.#listed.set(chat.id, chat)
+    if (news.length > 0) tell(accountId, news.map(textless))
+  }
+
+  /** Of one that isn't on the list nobody knows the name. */
+  takeTranscript(accountId: string, { conversationId, lastEventSeq, messages }: SyncedConversationSnapshot): void {
+    const chat = this.#listed.get(conversationId)
+    if (!chat || this.#told.get(conversationId) === lastEventSeq) return
+    this.#told.set(conversationId, lastEventSeq)
+    const text = messages.map((message) => message.text).join('\n')
+    tell(accountId, [{ ...textless(chat), text }])
+  }
+
+  forget(): void {
+    this.#listed.clear()
+    this.#told.clear()
+    tell('', [])
+  }
+}
+
+const textless = ({ id, title, workspace, updatedMs }: ConversationSummary): CloudConversation => ({
+  id,
+  title,
+  workspace,
+  updatedMs,
+  text: '',
+})
+
+/** Only agents on this computer search, and nobody else has to be given what was said. */
+function tell(accountId: string, conversations: readonly CloudConversation[]) {
+  if (hasDesktopBridge()) void Effect.runPromise(askHost('ideSyncCloudConversations', { accountId, conversations }))
+}
