@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import { effectsOfCommand } from '../exec/sandbox/call-effects.ts'
 import { secretFolders } from '../exec/sandbox/host-shell-sandbox.ts'
-import type { JudgedEffect } from '../exec/sandbox/judged-effect.ts'
+import type { CallEffect, JudgedEffect } from '../exec/sandbox/judged-effect.ts'
 import { placesHere } from '../exec/sandbox/places.ts'
 import { isInside, realPathOf } from '../exec/workspace/paths.ts'
 
@@ -26,6 +26,9 @@ const isFree = ({ effect, isSweeping }: JudgedEffect, readOnlyMode: boolean) =>
   effect === 'looks' ||
   (!readOnlyMode && (effect === 'looksOutside' || effect === 'changes' || (effect === 'deletes' && !isSweeping)))
 
+/** A title that is a command shows these. Of one that is a few words for people nothing else can be told. */
+const critical: readonly CallEffect[] = ['changesOutside', 'loses', 'leaves', 'spends']
+
 /** Whether an agent that works in a copy of the project may do something without a person's word. */
 export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): Promise<boolean> {
   const { commandText, filePaths, hasSecurityWarning, readOnlyMode, toolOrTitle, worktreeRoot } = call
@@ -33,8 +36,11 @@ export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): 
   if (hasSecurityWarning || (!commandText.trim() && filePaths.length === 0)) return false
   if (readOnlyMode && /edit|write|patch|delete/i.test(toolOrTitle)) return false
   const root = await realPathOf(worktreeRoot)
-  const effects = effectsOfCommand(commandText, root, placesHere([root], secretFolders(homedir())))
-  if (!effects.every((judged) => isFree(judged, readOnlyMode))) return false
+  const places = placesHere([root], secretFolders(homedir()))
+  if (!effectsOfCommand(commandText, root, places).every((judged) => isFree(judged, readOnlyMode))) return false
+  // Some agents tell a command in the title alone: "Run git push".
+  const told = effectsOfCommand(toolOrTitle.replace(/^run(?:ning)?\s+/i, ''), root, places)
+  if (told.some(({ effect, isSweeping }) => isSweeping || critical.includes(effect))) return false
   const files = await Promise.all(filePaths.map((file) => realPathOf(path.resolve(root, file.trim()))))
   return files.every((file) => isInside(root, file))
 }

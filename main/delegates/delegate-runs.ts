@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
-import type { SubagentActivityDelta, SubagentDetail, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import type { SubagentActivityDelta, SubagentRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import { applySubagentActivityDelta } from '#shared/contracts/subagent-timeline.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { DelegateHost } from './host.ts'
@@ -20,7 +20,7 @@ import type { ExternalSubagentAdapter, OperationResult } from './subagent-adapte
 export const createDelegateRuns = (kind: DelegateKind, host: DelegateHost): DelegateRuns => new Runs(kind, host)
 
 interface Run extends DelegateRun {
-  record: SubagentDetail
+  record: SubagentState
   /** Those that have begun or wait for their time, oldest first. */
   readonly turns: Set<AbortController>
   /** Settles when the youngest turn is over. */
@@ -54,7 +54,7 @@ class Runs implements DelegateRuns {
   begin({ conversationId = '', description, directory, parentSessionId, prompt, worktreePath }: DelegateRunStart): Run {
     const { agent, idPrefix, runtime, starting } = this.#kind
     const task = { parentSessionId, agent, description, prompt, directory, status: 'running' as const }
-    const record: SubagentDetail = {
+    const record: SubagentState = {
       id: newId(idPrefix),
       ...task,
       title: description,
@@ -286,7 +286,7 @@ const newId = (prefix: string) => `${prefix}${randomUUID().replaceAll('-', '').s
 const failure = (error: unknown): RunEnd => ({ status: 'failed', error: messageOf(error) })
 
 /** Who reads a thought later should know that it isn't whole. */
-function cutOffThoughts(record: SubagentDetail): SubagentDetail {
+function cutOffThoughts(record: SubagentState): SubagentState {
   const cutOff = record.activity.map((item) => {
     if (item.kind !== 'thought' || !item.running) return item
     const { text = '' } = item

@@ -1,4 +1,4 @@
-import type { SubagentActivityDelta, SubagentDetail, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import type { SubagentActivityDelta, SubagentRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { PendingPermission, PermissionReply, QuestionField } from '#shared/contracts/questions.ts'
 import type { ExternalSubagentAdapter, OperationResult } from './subagent-adapter.ts'
 
@@ -59,7 +59,7 @@ export interface DelegateRun {
   readonly id: string
   /** That of its parent session. */
   readonly conversationId: string
-  readonly record: SubagentDetail
+  readonly record: SubagentState
 }
 
 export interface DelegateRunStart {

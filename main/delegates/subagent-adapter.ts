@@ -1,4 +1,4 @@
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { SubagentState } from '#shared/contracts/agent-work.ts'
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 
 /** How an outside coding agent shows its runs as subagents of a conversation. */
@@ -6,8 +6,8 @@ export interface ExternalSubagentAdapter {
   /** Every id of its subagents begins with it. */
   readonly idPrefix: string
   /** Without a conversation: all of them. */
-  readonly listForConversation: (conversationId: string) => Promise<readonly SubagentDetail[]>
-  readonly getDetail: (id: string) => Promise<SubagentDetail | null>
+  readonly listForConversation: (conversationId: string) => Promise<readonly SubagentState[]>
+  readonly getDetail: (id: string) => Promise<SubagentState | null>
   readonly stop: (id: string) => Promise<OperationResult>
   readonly sendMessage: (id: string, text: string) => Promise<OperationResult>
   /** Settles when that subagent is idle. */

@@ -1,6 +1,6 @@
 import type { Deferred, Fiber, Scope, Semaphore } from 'effect'
 import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.ts'
-import type { BackgroundJobDetail, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobDetail, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
@@ -105,7 +105,7 @@ export interface HostSession {
   readonly id: string
   /** The session of a conversation or of a plain prompt. The events of all others but subagents are nobody's. */
   managed: boolean
-  /** Of a root session; ask `sessionConversation` for any other. */
+  /** Of a root session; ask `resolveConversationForSession` for any other. */
   conversationId: string
   /** Kept outside the engine, where also a conversation is found that was cut off in its first answer. */
   mirrored: boolean
@@ -172,9 +172,9 @@ export interface TrackedToolCall {
 }
 
 /** A subagent of the engine. Those of outside agents are kept by their adapters. */
-export interface HostSubagent extends SubagentDetail {
+export interface HostSubagent extends SubagentState {
   /** How far it was when the running answer began. */
-  answerStart: Pick<SubagentDetail, 'activity' | 'reply'>
+  answerStart: Pick<SubagentState, 'activity' | 'reply'>
   readonly toolCalls: Map<string, TrackedToolCall>
   /** What it has done is only in its transcript. */
   isReleased: boolean

@@ -7,7 +7,7 @@ import {
 } from '#shared/models/model-ids.ts'
 import type { EngineHostContext } from './context.ts'
 import type { LocalServerHooks, VantrelEngineOptions } from './options.ts'
-import { rootSession, sessionConversation } from './sessions.ts'
+import { resolveConversationForSession, rootSession } from './sessions.ts'
 
 const subqContext = 4_000_000
 const fireworksContext = 1_048_576
@@ -46,7 +46,7 @@ export function resolveActiveProviderAndContext(
   const model = toEngineModelRef(sessionModel(ctx, sessionId))
   return {
     providerID: model.providerID,
-    contextTokens: contextTokensOf(model, ctx.options, sessionConversation(ctx, sessionId)),
+    contextTokens: contextTokensOf(model, ctx.options, resolveConversationForSession(ctx, sessionId)),
   }
 }
 

@@ -12,7 +12,7 @@ import {
 import type { EngineHostContext } from './context.ts'
 import { type ActiveProviderContext, resolveActiveProviderAndContext } from './models.ts'
 import type { EngineHostPaths } from './paths.ts'
-import { sessionConversation, sessionFolder, sessionOf } from './sessions.ts'
+import { resolveConversationForSession, sessionFolder, sessionOf } from './sessions.ts'
 import { emitTurnStatus, recordHttpTurnTelemetry } from './turns/active-turn.ts'
 import { abortLocalPrefixPrewarm } from './turns/prewarm.ts'
 
@@ -70,12 +70,12 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
     getTimezone: () => ctx.timezone,
     getCwd: (sessionId) => sessionFolder(ctx, sessionId),
     getActiveProviderAndContext: (sessionId) => resolveActiveProviderAndContext(ctx, sessionId),
-    resolveConversationId: (sessionId) => (sessionId && sessionConversation(ctx, sessionId)) || null,
+    resolveConversationId: (sessionId) => (sessionId && resolveConversationForSession(ctx, sessionId)) || null,
     paths: ctx.paths,
     getSessionContainer: (sessionId) =>
-      sessionId ? conversationContainer(ctx, sessionConversation(ctx, sessionId)) : null,
+      sessionId ? conversationContainer(ctx, resolveConversationForSession(ctx, sessionId)) : null,
     getSessionRemoteExecution: (sessionId) =>
-      sessionId ? conversationRemoteExecution(ctx, sessionConversation(ctx, sessionId)) : null,
+      sessionId ? conversationRemoteExecution(ctx, resolveConversationForSession(ctx, sessionId)) : null,
 
     registerActiveStreamCanceller: (sessionId, cancel) => {
       if (sessionId) sessionOf(ctx, sessionId).cancelStream = cancel
@@ -84,7 +84,7 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
     onTurnStatus: (status) => emitTurnStatus(ctx, status),
     onAuthLost: ({ status, reason, sessionId }) => {
       if (sessionId) sessionOf(ctx, sessionId).authLost = true
-      const conversationId = sessionConversation(ctx, sessionId) || ctx.activeConversationId
+      const conversationId = resolveConversationForSession(ctx, sessionId) || ctx.activeConversationId
       ctx.emit({
         kind: 'auth_lost',
         status,

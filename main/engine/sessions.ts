@@ -78,7 +78,7 @@ export function sessionFolder(ctx: EngineHostContext, sessionId: string | null |
 }
 
 /** The conversation that a session works for, also as a subagent; "" for none. */
-export function sessionConversation(ctx: EngineHostContext, sessionId: string | null | undefined): string {
+export function resolveConversationForSession(ctx: EngineHostContext, sessionId: string | null | undefined): string {
   if (!sessionId) return ctx.activeConversationId
   const root = rootSession(ctx, sessionId)
   return ctx.sessions.get(root)?.conversationId || (root === ctx.activeSessionId ? ctx.activeConversationId : '')
@@ -86,7 +86,7 @@ export function sessionConversation(ctx: EngineHostContext, sessionId: string | 
 
 /** The member by which an event names its conversation; none for a session without one. */
 export function ofConversation(ctx: EngineHostContext, sessionId: string | null): { conversationId?: string } {
-  const conversationId = sessionConversation(ctx, sessionId)
+  const conversationId = resolveConversationForSession(ctx, sessionId)
   return conversationId ? { conversationId } : {}
 }
 

@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import type { EngineApi, EngineSessionMessage, SavedRule } from '#platform/engine/index.ts'
-import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobDetail, BackgroundJobRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
@@ -347,11 +347,11 @@ export class VantrelEngine {
   hydrateSubagentsForConversation(
     conversationId?: string,
     knownChildIds?: readonly string[],
-  ): Promise<readonly SubagentDetail[]> {
+  ): Promise<readonly SubagentState[]> {
     return Effect.runPromise(hydrateSubagentsForConversation(this.#ctx, conversationId, knownChildIds))
   }
 
-  getSubagentDetail(id: string): Promise<SubagentDetail | null> {
+  getSubagentDetail(id: string): Promise<SubagentState | null> {
     return Effect.runPromise(getSubagentDetail(this.#ctx, id))
   }
 

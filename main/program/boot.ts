@@ -84,8 +84,8 @@ async function checkItself(runtime: DesktopRuntime) {
     // Programs outside find this one by what features write at their start, and only then it shares models.
     const { agentTavik, fastPath, splitRouting, surgicalLora, swarmUi } = smoke
     if (agentTavik || fastPath || splitRouting || surgicalLora || swarmUi) await runtime.features.start()
-    const { runSmoke } = await import('../bench/smoke/run-smoke.ts')
-    code = await runSmoke(runtime, runtime.windowBus.primaryWindow(), smoke)
+    const { runSmokeScenarios } = await import('../bench/smoke/run-smoke.ts')
+    code = await runSmokeScenarios(runtime, runtime.windowBus.primaryWindow(), smoke)
     await disposeDesktopRuntime(runtime)
     runtime.store.close()
   } finally {

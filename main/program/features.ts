@@ -8,7 +8,7 @@ import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
 import { confinement } from '../exec/sandbox/confinement.ts'
 import { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
-import { CoworkVms } from '../exec/vm/cowork-vms.ts'
+import { CoworkVmManager } from '../exec/vm/cowork-vms.ts'
 import { detectExternalApps } from '../exec/workspace/external-apps.ts'
 import { fileInvokes } from '../exec/workspace/file-invokes.ts'
 import { gitInvokes } from '../exec/workspace/git-invokes.ts'
@@ -64,7 +64,7 @@ export interface FeatureSources {
   readonly tavik: AgentTavik
   readonly harness: Harness
   readonly splitRouting: SplitRouting
-  readonly vms: CoworkVms
+  readonly vms: CoworkVmManager
   readonly tavikControl: AgentTavikControlCoordinator
   readonly outsideAgents: OutsideAgents
   readonly practice: TBenchPracticeCoordinator
@@ -151,8 +151,8 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
   ]
 }
 
-export const createVms = (homeDir: string, current: Current): CoworkVms =>
-  new CoworkVms({
+export const createVms = (homeDir: string, current: Current): CoworkVmManager =>
+  new CoworkVmManager({
     homeDir,
     source: path.join(desktopShell.app.appPath, 'dist', 'vx-cowork-vz.swift'),
     warn: (message) => current().logger.warn('cowork-vm', message),
@@ -162,7 +162,7 @@ interface HarnessSources extends Omit<OutsideAgentsSources, 'secret' | 'homeDir'
   readonly languageServices: LspWorkspaceManager
   readonly localStores: LocalStores
   readonly outsideAgents: OutsideAgents
-  readonly vms: CoworkVms
+  readonly vms: CoworkVmManager
 }
 
 /** What makes agents behave. */

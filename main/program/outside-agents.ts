@@ -30,7 +30,7 @@ import type { HarnessNeighbours } from '../harness/neighbours.ts'
 import type { Feature } from '../host/feature.ts'
 import { openExternalUrl } from '../host/windows/open-external.ts'
 import type { TavikSovereignDelegateOrchestrator } from '../tavik/control/delegation.ts'
-import { delegationsFor, enabledDelegateTargets } from '../tavik/control/delegations.ts'
+import { delegationsFor, listEnabledDelegateTargets } from '../tavik/control/delegations.ts'
 import type { Delegations } from '../tavik/control/operations.ts'
 import type { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import type { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
@@ -99,7 +99,7 @@ export class OutsideAgents implements Feature<PluginHost> {
 
   /** What the harness offers to models. */
   get neighbours(): Pick<HarnessNeighbours, 'delegates' | 'enabledDelegates'> {
-    const enabled = () => enabledDelegateTargets(this.agents)
+    const enabled = () => listEnabledDelegateTargets(this.agents)
     const orchestrator = {
       delegate: async (request: Parameters<TavikSovereignDelegateOrchestrator['delegate']>[0]) =>
         (await this.#openOrchestrator()).delegate(request),

@@ -7,12 +7,12 @@ type CloudToolsHost = Omit<RsiToolsOptions, 'getApiOrigin'>
 export function cloudTools({ getApiOrigin }: Pick<RsiToolsOptions, 'getApiOrigin'>): Feature<CloudToolsHost> {
   return {
     async plugins(host) {
-      const [{ rsiToolsPlugin }, { conversationSyncPlugin }, { webSearchPlugin }] = await Promise.all([
+      const [{ rsiToolsPlugin }, { cloudConversationSyncPlugin }, { webSearchPlugin }] = await Promise.all([
         import('./rsi-tools.ts'),
         import('./conversation-sync.ts'),
         import('./web-search.ts'),
       ])
-      return [rsiToolsPlugin({ ...host, getApiOrigin }), conversationSyncPlugin(host), webSearchPlugin()]
+      return [rsiToolsPlugin({ ...host, getApiOrigin }), cloudConversationSyncPlugin(host), webSearchPlugin()]
     },
   }
 }

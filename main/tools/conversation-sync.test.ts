@@ -2,14 +2,14 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PluginHandle } from '#platform/engine/index.ts'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
-import { type CompletedTurn, conversationSyncPlugin, type StreamDelta } from './conversation-sync.ts'
+import { type CompletedTurn, cloudConversationSyncPlugin, type StreamDelta } from './conversation-sync.ts'
 
 test('turns are reported by conversation, also when one report fails', async () => {
   const deltas: StreamDelta[] = []
   const turns: CompletedTurn[] = []
   let reported = Promise.withResolvers<void>()
   let storage: PluginHandle['storage'] | undefined
-  const { effect } = conversationSyncPlugin({
+  const { effect } = cloudConversationSyncPlugin({
     resolveConversationId: () => 'conv_1',
     onStreamDelta: (delta) => void deltas.push(delta),
     async onTurnComplete(turn) {

@@ -29,7 +29,7 @@ export interface CompletedTurn extends InConversation {
 }
 
 /** Reports what agents say by conversation, and remembers which session served each conversation last. */
-export const conversationSyncPlugin = (options: ConversationSyncOptions): EnginePlugin =>
+export const cloudConversationSyncPlugin = (options: ConversationSyncOptions): EnginePlugin =>
   define({
     id: 'vantrel.convex-sync',
     effect: (engine) => {

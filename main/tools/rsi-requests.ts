@@ -123,7 +123,12 @@ export const rsiTools: Readonly<Record<string, RsiTool>> = {
 }
 
 /** Throws when something is missing that the tool can't do without. */
-export function buildRsiRequest(name: string, tool: RsiTool, given: JsonRecord, conversationId?: string): RsiRequest {
+export function buildRsiInvokeArgs(
+  name: string,
+  tool: RsiTool,
+  given: JsonRecord,
+  conversationId?: string,
+): RsiRequest {
   const args = new RsiArguments(given, conversationId)
   if (tool.needsLoop && !args.loopId) throw new Error(`${name}: loop_id is required`)
   return {

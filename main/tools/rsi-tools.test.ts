@@ -2,10 +2,10 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import { type CloudReply, startCloudPeer } from '#test/peers/cloud.ts'
-import { buildRsiRequest, rsiTools } from './rsi-requests.ts'
+import { buildRsiInvokeArgs, rsiTools } from './rsi-requests.ts'
 import { rsiToolsPlugin } from './rsi-tools.ts'
 
-const build = (name: string, given: object) => buildRsiRequest(name, rsiTools[name]!, { ...given }, 'conv_1')
+const build = (name: string, given: object) => buildRsiInvokeArgs(name, rsiTools[name]!, { ...given }, 'conv_1')
 
 test.each([
   [

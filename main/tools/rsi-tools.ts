@@ -12,7 +12,7 @@ import { type JsonRecord, numberOf, parseRecord, recordOf, textOf } from '#share
 import { messageOf } from '#shared/text/message-of.ts'
 import { redactPayload } from '#shared/text/redact.ts'
 import { rsiNote } from './namespace-notes.ts'
-import { buildRsiRequest, type RsiRequest, type RsiTool, rsiTools } from './rsi-requests.ts'
+import { buildRsiInvokeArgs, type RsiRequest, type RsiTool, rsiTools } from './rsi-requests.ts'
 
 export interface RsiToolsOptions {
   readonly getApiOrigin: () => string
@@ -62,7 +62,7 @@ function definition(
       yield* permission.assert({ sessionID, action: name, resources, save: ['*'], metadata })
       const ask = async () => {
         const conversationId = options.resolveConversationId(sessionID) ?? undefined
-        const request = buildRsiRequest(name, tool, recordOf(given) ?? {}, conversationId)
+        const request = buildRsiInvokeArgs(name, tool, recordOf(given) ?? {}, conversationId)
         return JSON.stringify(redactPayload(await invokeCloud(name, request, signal, options)), null, 2)
       }
       const content = yield* Effect.tryPromise({

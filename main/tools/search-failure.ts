@@ -16,7 +16,7 @@ export interface SearchFailureInfo {
 }
 
 /** How long a search service is left alone after it has failed, and why in a word. */
-export function restAfterFailure({ message, status, retryAfter }: SearchFailureInfo, now: number) {
+export function webSearchCooldownFor({ message, status, retryAfter }: SearchFailureInfo, now: number) {
   if (status === 429) {
     return { restMs: parseRetryAfterMs(retryAfter, now) ?? restAfterRefusalMs, reason: 'rate_limited_429' }
   }
@@ -36,7 +36,7 @@ export function parseRetryAfterMs(retryAfter: string | undefined, now: number): 
 }
 
 /** Providers wrap the error of the service in errors of their own; the innermost one knows best. */
-export function failureInfo(failure: unknown): SearchFailureInfo {
+export function extractWebSearchErrorInfo(failure: unknown): SearchFailureInfo {
   const levels = errorLevels(failure).map((level) => recordOf(level) ?? { message: level })
   const responses = levels.map(({ response }) => recordOf(response) ?? {})
   const headers = responses.map((response) => recordOf(response.headers) ?? {})

@@ -7,7 +7,7 @@ import { searchServices } from '#platform/engine/websearch/registry.ts'
 import { providerOf } from '#platform/engine/websearch/search-service.ts'
 import { startSearchPeer } from '#test/peers/search.ts'
 import { parseRetryAfterMs } from './search-failure.ts'
-import { orderSearchProviders, webSearchPlugin } from './web-search.ts'
+import { orderWebSearchProviders, webSearchPlugin } from './web-search.ts'
 
 /** A real engine with the plugin, whose search providers are the given ones. */
 async function startSearching(env: NodeJS.ProcessEnv, providers: readonly WebSearchProvider[]) {
@@ -74,7 +74,7 @@ test('services that never answer cost a search 15 seconds, and the person reads 
 
 test('services stand in their order, and only those that have a key', () => {
   const env = { TAVILY_API_KEY: 'key', EXA_API_KEY: 'key' }
-  expect(orderSearchProviders(['zeta', 'tavily', 'vantrel', 'alpha', 'parallel', 'exa'], env)).toEqual([
+  expect(orderWebSearchProviders(['zeta', 'tavily', 'vantrel', 'alpha', 'parallel', 'exa'], env)).toEqual([
     ...['exa', 'tavily', 'alpha', 'zeta'],
   ])
 })

@@ -1,6 +1,6 @@
 import { Clock, Data, Effect, Result } from 'effect'
 import { define, type EnginePlugin, type PluginHandle } from '#platform/engine/index.ts'
-import { failureInfo, restAfterFailure } from './search-failure.ts'
+import { extractWebSearchErrorInfo, webSearchCooldownFor } from './search-failure.ts'
 
 /** Outside search services, the preferred one first, with the variable that holds the key of each. */
 const keyVariables = new Map([
@@ -53,7 +53,7 @@ function searchOneByOne(websearch: PluginHandle['websearch'], env: NodeJS.Proces
 
   return Effect.fnUntraced(function* ({ query }: { readonly query: string }) {
     const known = yield* websearch.list()
-    const usable = orderSearchProviders(
+    const usable = orderWebSearchProviders(
       known.map(({ id }) => id),
       env,
     )
@@ -75,7 +75,7 @@ function searchOneByOne(websearch: PluginHandle['websearch'], env: NodeJS.Proces
         return answer.success.results
       }
       const now = yield* Clock.currentTimeMillis
-      const { restMs, reason } = restAfterFailure(failureInfo(answer.failure), now)
+      const { restMs, reason } = webSearchCooldownFor(extractWebSearchErrorInfo(answer.failure), now)
       resting.set(id, now + restMs)
       failures.push({ error: answer.failure, told: `${id}: ${reason}` })
     }
@@ -89,7 +89,7 @@ function searchOneByOne(websearch: PluginHandle['websearch'], env: NodeJS.Proces
  * Those that can answer, the best first: services with a key, then whatever plugins have brought. A service without its
  * key would only refuse.
  */
-export function orderSearchProviders(ids: readonly string[], env: NodeJS.ProcessEnv): string[] {
+export function orderWebSearchProviders(ids: readonly string[], env: NodeJS.ProcessEnv): string[] {
   const preferred = [...keyVariables.keys()]
   const place = (id: string) => (preferred.includes(id) ? preferred.indexOf(id) : preferred.length)
   return ids

@@ -20,11 +20,11 @@ export function generateNostrIdentity(): NostrIdentity {
 }
 
 export function nostrIdentity(privateKeyHex: string): NostrIdentity {
-  const pubkeyHex = derivePublicKey(privateKeyHex)
+  const pubkeyHex = deriveXOnlyPublicKey(privateKeyHex)
   return { privateKeyHex, pubkeyHex, npub: encodeNpub(pubkeyHex) }
 }
 
-function derivePublicKey(privateKeyHex: string): string {
+function deriveXOnlyPublicKey(privateKeyHex: string): string {
   const key = hexOf(privateKeyHex, 64, 'Invalid secp256k1 private key: expected 64 lowercase hex characters.')
   try {
     return bytesToHex(schnorr.getPublicKey(hexToBytes(key)))
@@ -35,7 +35,7 @@ function derivePublicKey(privateKeyHex: string): string {
 
 /** Signs an event. `auxRand` is only given where a signature has to be the same each time. */
 export function signNostrEvent(template: EventTemplate, privateKeyHex: string, auxRand?: Uint8Array): SignedEvent {
-  const own = derivePublicKey(privateKeyHex)
+  const own = deriveXOnlyPublicKey(privateKeyHex)
   const pubkey = template.pubkey?.trim().toLowerCase() || own
   if (pubkey !== own) throw new Error('Provided event.pubkey does not match derived private key pubkey.')
   const { content, created_at, kind, tags } = template

@@ -100,7 +100,7 @@ export interface PromptHistoryEntry {
 }
 
 /** All that a prompt consists of while it is written. */
-export interface ComposerDraft {
+export interface ComposerDraftSnapshot {
   readonly prompt: string
   readonly chips: readonly ContextChip[]
   /** At most four. */
@@ -112,9 +112,9 @@ export interface ComposerDraft {
 export const MOST_FILES = 20
 
 /** What was begun in a conversation. */
-export type UnsentPrompt = Pick<ComposerModel, keyof ComposerDraft | 'editing'>
+export type UnsentPrompt = Pick<ComposerModel, keyof ComposerDraftSnapshot | 'editing'>
 
-export interface ComposerModel extends ComposerDraft {
+export interface ComposerModel extends ComposerDraftSnapshot {
   /** The conversation that the draft belongs to. */
   readonly chat: { readonly gen?: number; readonly id: string }
   /** Of the others, by their ids; the newest last. */
@@ -122,9 +122,9 @@ export interface ComposerModel extends ComposerDraft {
   /** Grows whenever a handler writes the prompt, so that the editor takes it over. Typing doesn't raise it. */
   readonly promptSyncVersion: number
   /** The last prompt that was sent, in case it is refused. */
-  readonly submitted: ComposerDraft | null
+  readonly submitted: ComposerDraftSnapshot | null
   /** The follow-up that is edited in place of the draft, which comes back afterwards. */
-  readonly editing: { readonly id: string; readonly sessionId?: string; readonly before: ComposerDraft } | null
+  readonly editing: { readonly id: string; readonly sessionId?: string; readonly before: ComposerDraftSnapshot } | null
   /** Where a walk through the history stands. */
   readonly historyPosition: HistoryPosition | null
   /** Where the walk goes on once this is there: the `earlierHistory` that was asked for. */
@@ -156,7 +156,7 @@ export interface HistoryPosition {
   readonly recalled: string
 }
 
-export const emptyDraft: ComposerDraft = { prompt: '', chips: [], attachments: [], fileAttachments: [] }
+export const emptyDraft: ComposerDraftSnapshot = { prompt: '', chips: [], attachments: [], fileAttachments: [] }
 
 export const initialComposer: ComposerModel = {
   ...emptyDraft,
@@ -207,7 +207,7 @@ export interface FieldMessages
   RemovedFileAttachment: { id: string }
   DismissedAttachmentError: {}
   DismissedPasteNotice: {}
-  ChangedDragging: { dragging: boolean }
+  ChangedDraggingImages: { dragging: boolean }
   RequestedStop: {}
   ClickedEnvironments: {}
   ClickedEnableAttach: {}
@@ -221,7 +221,7 @@ export interface FieldMessages
 /** Sending a prompt, and the follow-ups that wait. */
 export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' | 'StartedEditingLatestQueued'> {
   /** The view around the composer didn't take the last prompt. */
-  ReturnedDraft: { draft: ComposerDraft | null }
+  ReturnedDraft: { draft: ComposerDraftSnapshot | null }
   StartedEditingQueued: { id: string }
   CancelledEditingQueued: {}
   ClickedSendQueuedNow: { id: string }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeBackgroundJob, decodeSubagentDetail } from '#shared/contracts/agent-work.ts'
+import { decodeBackgroundJob, decodeSubagentState } from '#shared/contracts/agent-work.ts'
 import { decodeWorkerEvent } from './worker-events.ts'
 
 test.each([
@@ -60,7 +60,7 @@ test('an update that this page does not know counts as none', () => {
 test('outside agents have words of their own for how work stands', () => {
   const words = ['error', 'cancelled', 'killed', 'completed', 'odd']
   const statuses = words.map((status) => [
-    decodeSubagentDetail({ id: 's', status }),
+    decodeSubagentState({ id: 's', status }),
     decodeBackgroundJob({ id: 'j', status }),
   ])
   expect(statuses.map(([subagent, job]) => [subagent?.status, job?.status])).toEqual([
@@ -73,14 +73,14 @@ test('outside agents have words of their own for how work stands', () => {
 })
 
 test('work always has a name, and its steps an id', () => {
-  expect(decodeSubagentDetail({ id: ' s ', title: 'Look' })).toMatchObject({ id: 's', description: 'Look' })
+  expect(decodeSubagentState({ id: ' s ', title: 'Look' })).toMatchObject({ id: 's', description: 'Look' })
   expect(decodeBackgroundJob({ id: 'j', command: ' npm test ' })).toMatchObject({
     title: 'npm test',
     command: ' npm test ',
   })
   expect(decodeBackgroundJob({ id: 'j', kind: 'video' })?.title).toBe('Video generation')
   const activity = [{ kind: 'thought', text: 4 }, { kind: 'odd' }, { kind: 'command', id: '', exit: null }]
-  expect(decodeSubagentDetail({ id: 's', activity })?.activity).toEqual([
+  expect(decodeSubagentState({ id: 's', activity })?.activity).toEqual([
     { id: 's-act-1', kind: 'thought' },
     { id: 's-act-3', kind: 'command', exit: null },
   ])

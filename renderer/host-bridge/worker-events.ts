@@ -2,8 +2,8 @@ import {
   decodeBackgroundJob,
   decodeSessionWakeup,
   decodeSubagentActivityDelta,
-  decodeSubagentDetail,
   decodeSubagentRecord,
+  decodeSubagentState,
   hasTimedOut,
   workStatus,
 } from '#shared/contracts/agent-work.ts'
@@ -139,7 +139,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
   subagents_sync: recordReader<EventOf<'subagents_sync'>>({
     kind: () => 'subagents_sync',
     parentSessionId: text(),
-    subagents: list(decodeSubagentDetail),
+    subagents: list(decodeSubagentState),
     conversationId: textOf, // a new chat has the empty one
   }),
   job_update(told) {

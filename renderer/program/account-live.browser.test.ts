@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConvexAccess } from '../cloud/convex-browser-client.ts'
-import { AppConvexSync } from '../cloud/sync/app-convex-sync.ts'
+import { AppConvexSyncService } from '../cloud/sync/app-convex-sync.ts'
 import { LocalCache } from '../cloud/sync/local-cache.ts'
 import { OfflineOutbox } from '../cloud/sync/offline-outbox.ts'
 import { startTurn } from '../cloud/sync/outbox-requests.ts'
@@ -15,7 +15,7 @@ test('a person hears what the cloud has refused of what they did without a netwo
   const [access, cache] = [new ConvexAccess(), new LocalCache()]
   const outbox = new OfflineOutbox(cache)
   const heard = vi.fn()
-  onTestFinished(new AccountLive(access, new AppConvexSync(access, cache), outbox).follow('ada', heard))
+  onTestFinished(new AccountLive(access, new AppConvexSyncService(access, cache), outbox).follow('ada', heard))
   await vi.waitFor(() => outbox.enqueue(startTurn('s', { task: 'Paint the shed' })))
   isAway = false
   dispatchEvent(new Event('online'))

@@ -3,7 +3,7 @@ import { completeTranscript } from '../app/commands/conversations.ts'
 import { AppMsg } from '../app/model/messages.ts'
 import type { CloudLive, CloudNews } from '../app/subscriptions/cloud-live.ts'
 import type { ConvexAccess } from '../cloud/convex-browser-client.ts'
-import type { AppConvexSync } from '../cloud/sync/app-convex-sync.ts'
+import type { AppConvexSyncService } from '../cloud/sync/app-convex-sync.ts'
 import { LiveConversation } from '../cloud/sync/live-conversation.ts'
 import { LiveQueries } from '../cloud/sync/live-queries.ts'
 import { writeLastSyncAccountId } from '../cloud/sync/local-workspace.ts'
@@ -19,12 +19,12 @@ const PROJECT_REFUSED = 'This chat could not be added to its project.'
 /** What the cloud tells of the signed-in account, as messages of the page. */
 export class AccountLive implements CloudLive {
   readonly #access: ConvexAccess
-  readonly #sync: AppConvexSync
+  readonly #sync: AppConvexSyncService
   readonly #outbox: OfflineOutbox
   #followed: { accountId: string; queries: LiveQueries; hear: (news: CloudNews) => void } | null = null
   #refreshedAt = 0
 
-  constructor(access: ConvexAccess, sync: AppConvexSync, outbox: OfflineOutbox) {
+  constructor(access: ConvexAccess, sync: AppConvexSyncService, outbox: OfflineOutbox) {
     this.#access = access
     this.#sync = sync
     this.#outbox = outbox

@@ -1,7 +1,7 @@
 import { Context, Effect, Layer } from 'effect'
 import { CloudLive } from '../app/subscriptions/cloud-live.ts'
 import { ConvexBrowserClient } from '../cloud/convex-browser-client.ts'
-import { AppConvexSync } from '../cloud/sync/app-convex-sync.ts'
+import { AppConvexSyncService } from '../cloud/sync/app-convex-sync.ts'
 import { CloudSync } from '../cloud/sync/cloud-sync.ts'
 import { e2eeRegistryOf } from '../cloud/sync/e2ee-transport.ts'
 import { CloudCopies, LocalCache } from '../cloud/sync/local-cache.ts'
@@ -19,7 +19,7 @@ export const cloudServices: Layer.Layer<
   Effect.map(Effect.all([ConvexBrowserClient, E2eeSecurity]), ([access, security]) => {
     const cache = new LocalCache()
     const outbox = new OfflineOutbox(cache)
-    const sync = new AppConvexSync(access, cache)
+    const sync = new AppConvexSyncService(access, cache)
     const live = new AccountLive(access, sync, outbox)
     const deltas = new StreamDeltaUpload((delta) => void sync.appendStreamDelta(delta))
     const cloudSync: CloudSync = {

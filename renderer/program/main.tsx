@@ -22,5 +22,5 @@ mount(
   popout ? vantrelPopout(popout) : VantrelApp,
   document.getElementById('app')!,
   { page: readPageFacts(desktop) },
-  Layer.provideMerge(appCommands, Layer.merge(cloudServices, CloudWriter.layer)),
+  Layer.provideMerge(appCommands, Layer.merge(cloudServices, popout ? CloudWriter.elsewhere : CloudWriter.layer)),
 )

@@ -14,7 +14,7 @@ import {
   rsiOutputKinds,
   unnamedLoop,
 } from './records.ts'
-import { actionTextOf, flattenLoopReport, ReportFields, type RsiReport } from './report-text.ts'
+import { actionTextOf, flattenRsiLoopRecord, ReportFields, type RsiReport } from './report-text.ts'
 
 /** A loop as the reports so far tell it. */
 export interface RsiLoopAccumulator {
@@ -33,11 +33,11 @@ export const knownLoop = (loop: RsiLoop): RsiLoopAccumulator => ({
 const noScore = '0%'
 
 /** Adds a report to what is known. One of another loop begins anew; what is no report changes nothing. */
-export function foldLoop(known: RsiLoopAccumulator | null, report: RsiReport): RsiLoopAccumulator | null {
+export function foldRsiLoopRecord(known: RsiLoopAccumulator | null, report: RsiReport): RsiLoopAccumulator | null {
   const { record } = report
   const whole = [record, record.rsiLoop, record.loopSnapshot, record.result].map(decodeRsiLoop).find(Boolean)
   if (whole) return knownLoop(whole)
-  const flat = flattenLoopReport(record)
+  const flat = flattenRsiLoopRecord(record)
   const action = actionTextOf({ record: flat, action: report.action })
   if (!isLoopReport(flat, action)) return known
 
@@ -50,7 +50,7 @@ export function foldLoop(known: RsiLoopAccumulator | null, report: RsiReport): R
 
 /** The state that an answer names; undefined when it names none. */
 export function statusIn(record: JsonRecord): RsiLoopStatus | undefined {
-  const whole = recordOf(record.rsiLoop) ?? recordOf(record.loopSnapshot) ?? flattenLoopReport(record)
+  const whole = recordOf(record.rsiLoop) ?? recordOf(record.loopSnapshot) ?? flattenRsiLoopRecord(record)
   return new ReportFields(whole).oneOf(rsiLoopStatuses, 'status')
 }
 

@@ -3,7 +3,7 @@ import { command } from '#platform/page/index.ts'
 import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
 import { extractErrorText } from '../base/error-text.ts'
 import { cloudRequest, type HttpJsonError } from '../cloud/http-json.ts'
-import { foldLoop, knownLoop, statusIn } from './fold-loop.ts'
+import { foldRsiLoopRecord, knownLoop, statusIn } from './fold-loop.ts'
 import { type RsiCardAction, rsiLoopOverrides, setRsiLoopOverride } from './loop-overrides.ts'
 import { type RsiLoop, type RsiLoopStatus, rsiMoney } from './records.ts'
 
@@ -113,7 +113,7 @@ function settled(
   cap?: number,
   usualStatus?: RsiLoopStatus,
 ): RsiLoop | null {
-  const loop = foldLoop(before && knownLoop(before), { record: answer, action: 'vantrel.rsi.status' })?.loop
+  const loop = foldRsiLoopRecord(before && knownLoop(before), { record: answer, action: 'vantrel.rsi.status' })?.loop
   if (!loop) return before
   const status = statusIn(answer) ?? usualStatus ?? loop.status
   const rests = status === 'paused_user' || status === 'paused_cutoff'

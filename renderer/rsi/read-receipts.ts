@@ -10,7 +10,7 @@ import {
   rsiTargetKinds,
   unnamedLoop,
 } from './records.ts'
-import { actionTextOf, flattenCardReport, ReportFields, type RsiReport } from './report-text.ts'
+import { actionTextOf, flattenRsiCardRecord, ReportFields, type RsiReport } from './report-text.ts'
 
 /** A card with the key by which a second report of the same thing is known. */
 export interface Keyed<Card> {
@@ -22,7 +22,7 @@ export interface Keyed<Card> {
 const usualGreatestCv = 500
 
 export function parseRsiCalibrationRecord(report: RsiReport): Keyed<RsiCalibrationReceipt> | null {
-  const flat = flattenCardReport(report.record)
+  const flat = flattenRsiCardRecord(report.record)
   const told = new ReportFields(flat)
   const baselineScore = told.number('baselineScoreBps')
   const baseline = told.text('baselineFormatted')
@@ -59,7 +59,7 @@ export function parseRsiCalibrationRecord(report: RsiReport): Keyed<RsiCalibrati
 
 /** A promotion or a cutoff; null for what is neither, such as an experiment that was rolled back. */
 export function parseRsiReceiptRecord(report: RsiReport): Keyed<RsiPromotionReceipt | RsiCutoffReceipt> | null {
-  const flat = flattenCardReport(report.record)
+  const flat = flattenRsiCardRecord(report.record)
   const isReceipt =
     flat._card === 'rsi_promotion' ||
     flat._card === 'rsi_cutoff' ||

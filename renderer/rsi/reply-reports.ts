@@ -2,10 +2,10 @@ import { derive, perItem } from '#platform/page/index.ts'
 import { type ActivityItem, decodeActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import type { AppMessage } from '../app/model/transcript.ts'
-import { foldLoop, type RsiLoopAccumulator } from './fold-loop.ts'
+import { foldRsiLoopRecord, type RsiLoopAccumulator } from './fold-loop.ts'
 import { type Keyed, parseRsiCalibrationRecord, parseRsiReceiptRecord } from './read-receipts.ts'
 import type { RsiCalibrationReceipt, RsiCutoffReceipt, RsiLoop, RsiPromotionReceipt } from './records.ts'
-import { jsonRecordsIn, type RsiReport } from './report-text.ts'
+import { type RsiReport, rsiJsonCandidates } from './report-text.ts'
 
 /** What of a message can tell of loops. */
 export type TellingMessage = Pick<AppMessage, 'activity' | 'rawText' | 'role' | 'streaming' | 'text'>
@@ -46,7 +46,7 @@ export const findLatestRsiLoop = derive((messages: readonly TellingMessage[]): R
 const foldReports = derive((...reports: readonly RsiReport[]) => loopIn(reports))
 
 const loopIn = (reports: readonly RsiReport[]) =>
-  reports.reduce<RsiLoopAccumulator | null>(foldLoop, null)?.loop ?? null
+  reports.reduce<RsiLoopAccumulator | null>(foldRsiLoopRecord, null)?.loop ?? null
 
 /** The loop in a session as the cloud keeps it: its messages, or a report by itself. */
 export function loopOfSnapshot(answer: JsonRecord): RsiLoop | null {
@@ -90,14 +90,14 @@ const reportsOfTool = perItem((item: ActivityItem): readonly RsiReport[] => {
   if (!isLoopTool(item) || !item.output) return none
   const [, tool = ''] = /^(?:rsi[._])+(\w+)/.exec(item.command ?? '') ?? []
   const action = toolActions[tool] ?? ''
-  return jsonRecordsIn(item.output).map((record) => ({ record, action }))
+  return rsiJsonCandidates(item.output).map((record) => ({ record, action }))
 })
 
 const speaksOfLoops = (text: string) => /vx-rsi-|vantrel\.rsi\.|rsi_/.test(text)
 
 const reportsOfText = (text: string): readonly RsiReport[] =>
   [...text.matchAll(/```(?:vx-rsi-[a-z-]+|json) *\r?\n([\s\S]*?)```/gi)]
-    .flatMap(([, body = '']) => (body.includes('rsi') ? jsonRecordsIn(body) : []))
+    .flatMap(([, body = '']) => (body.includes('rsi') ? rsiJsonCandidates(body) : []))
     .map((record) => ({ record, action: '' }))
 
 const calibrationBlock = { card: 'rsi_calibration', action: 'vantrel.rsi.calibrate' }
@@ -112,7 +112,7 @@ function cardBlocks({ streaming, text }: TellingMessage): { text: string; cards:
     (block, kind: string, body: string, end: string) => {
       if (!end) return streaming ? '' : block
       const { card, action } = kind.toLowerCase() === 'promotion' ? promotionBlock : calibrationBlock
-      const reports = jsonRecordsIn(body).map((record) => ({ record: { _card: card, ...record }, action }))
+      const reports = rsiJsonCandidates(body).map((record) => ({ record: { _card: card, ...record }, action }))
       cards.push(...reports.toReversed())
       return reports.length > 0 ? '' : block
     },

@@ -14,7 +14,7 @@ export interface RsiReport {
 }
 
 /** The records in a text: all of it, or single lines. */
-export function jsonRecordsIn(text: string): readonly JsonRecord[] {
+export function rsiJsonCandidates(text: string): readonly JsonRecord[] {
   const trimmed = text.trim()
   if (!trimmed.includes('{')) return []
   const whole = parseRecord(trimmed)
@@ -71,10 +71,10 @@ const innerFields = ['loop', 'budget', 'benchmark', 'receipt']
 const spendFields = ['usd_spend', 'usdSpend']
 
 /** One flat record: what lies deeper wins. */
-export const flattenCardReport = (record: JsonRecord): JsonRecord =>
+export const flattenRsiCardRecord = (record: JsonRecord): JsonRecord =>
   flatten(record, ['loop', 'budget', 'benchmark', 'data', 'result', 'receipt'], innerFields)
 
-export const flattenLoopReport = (record: JsonRecord): JsonRecord =>
+export const flattenRsiLoopRecord = (record: JsonRecord): JsonRecord =>
   flatten(
     record,
     ['snapshot', 'loop', 'budget', 'benchmark', ...spendFields, 'data', 'result', 'receipt'],

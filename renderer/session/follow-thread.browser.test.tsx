@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Port } from '#platform/page/index.ts'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
-import { FollowEnd, FollowThreadEnd, followThread } from './follow-thread.ts'
+import { FollowEnd, FollowThreadEnd, followThreadScroll } from './follow-thread.ts'
 
 test('what grows stays at its end until a person scrolls up, and only the transcript is taken back there', async () => {
   const draw = () =>
@@ -24,6 +24,6 @@ test('what grows stays at its end until a person scrolls up, and only the transc
 
   for (const list of lists) list.scrollTop = 50
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
-  followThread()
+  followThreadScroll()
   expect(places()).toEqual([500, 50])
 })

@@ -9,11 +9,11 @@ const OPENED_WITHIN_MS = 100
 const threads = new Set<() => void>()
 
 /** Scrolls to the end of the transcript, also for someone who has scrolled up. */
-export function followThread(): void {
+export function followThreadScroll(): void {
   for (const toEnd of threads) toEnd()
 }
 
-/** Keeps the transcript at its end while it grows. Whoever has scrolled up stays there until `followThread` is called. */
+/** Keeps the transcript at its end while it grows. Whoever has scrolled up stays there until `followThreadScroll` is called. */
 export const FollowThreadEnd = port('session/FollowThreadEnd', (element) => {
   const { toEnd, detach } = stayAtEnd(element)
   threads.add(toEnd)

@@ -18,10 +18,10 @@ export async function bootWorldwrightPage(): Promise<void> {
   const contentPack = loadContentPack()
   const renderer = new WorldwrightViewportRenderer(canvas)
   const game = new WorldwrightClientController(new AudioEngine())
-  const drawing = renderer.init(contentPack.then(({ botGlbPath }) => botGlbPath))
-  const opening = game.init(renderer.status, contentPack)
-  // The screen is made while the graphics card gets ready. When that has failed already, there is nothing to show.
-  await Promise.race([opening, drawing.then(() => opening)])
+  await Promise.all([
+    renderer.init(contentPack.then(({ botGlbPath }) => botGlbPath)),
+    game.init(renderer.status, contentPack),
+  ])
   addEventListener('pagehide', () => game.keepWaitingCopy())
 
   const input = new WorldwrightInputController()
@@ -35,5 +35,4 @@ export async function bootWorldwrightPage(): Promise<void> {
   followTouchStick(input)
   mountWorldwrightHud(hudRoot, { game, input, ...openFilePickers(game) })
   startFrames({ game, input, renderer })
-  await drawing
 }

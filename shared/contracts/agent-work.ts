@@ -33,7 +33,7 @@ export interface SubagentRecord {
   worktreePath?: string
 }
 
-export interface SubagentDetail extends SubagentRecord {
+export interface SubagentState extends SubagentRecord {
   activity: readonly ActivityItem[]
 }
 
@@ -156,7 +156,7 @@ export function decodeSubagentRecord(value: unknown): SubagentRecord | null {
   return { ...subagent, description, title: subagent.title || description }
 }
 
-export function decodeSubagentDetail(value: unknown): SubagentDetail | null {
+export function decodeSubagentState(value: unknown): SubagentState | null {
   const subagent = decodeSubagentRecord(value)
   return subagent && { ...subagent, activity: readActivity(value, subagent.id) }
 }
@@ -201,7 +201,7 @@ const readJobOutput = recordReader<Pick<BackgroundJobState, 'output' | 'outputBy
   outputTruncated: flag(),
 })
 
-export function decodeJobDetail(value: unknown): BackgroundJobState | null {
+export function decodeBackgroundJobDetail(value: unknown): BackgroundJobState | null {
   const job = decodeBackgroundJob(value)
   return job && { ...job, ...readJobOutput(value), detailLoaded: true }
 }

@@ -263,7 +263,7 @@ export interface Qwen4LocalView {
   mtp: CompanionStatusView
   /** Lets the model see images. */
   mmproj: CompanionStatusView
-  server: Qwen4ServerView
+  server: Qwen4ServerSnapshot
   /** Agent Tavik thinks on another computer. */
   isElsewhere: boolean
 }
@@ -290,7 +290,7 @@ export interface CompanionStatusView extends DuzezeView {
   name: string
 }
 
-export interface Qwen4ServerView {
+export interface Qwen4ServerSnapshot {
   state: ModelServerState
   port: number | null
   /** Of one that doesn't run it tells where the person's own should answer. */
@@ -523,7 +523,7 @@ const readRollback = recordReader<RollbackNotice>({
   atMs: number(),
 })
 
-const readQwen4Server = recordReader<Qwen4ServerView>({
+const readQwen4Server = recordReader<Qwen4ServerSnapshot>({
   state: serverState,
   port: numberOrNull,
   baseUrl: textOrNull,

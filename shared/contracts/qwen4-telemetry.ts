@@ -125,7 +125,7 @@ export const defaultQwen4ViewerSettings: Readonly<Qwen4ViewerSettings> = Object.
 })
 
 /** A field that is missing or can't be has its default. */
-export const decodeQwen4ViewerSettings = recordReader<Qwen4ViewerSettings>({
+export const decodeQwen4VizPrefs = recordReader<Qwen4ViewerSettings>({
   accentMode: oneOf(['cyan', 'monochrome'], defaultQwen4ViewerSettings.accentMode),
   defaultFocus: oneOf(qwen4ViewerFocusIds, defaultQwen4ViewerSettings.defaultFocus),
   widthPx: (value) => clamp(Math.round(numberOf(value) ?? defaultQwen4ViewerSettings.widthPx), 380, 920),

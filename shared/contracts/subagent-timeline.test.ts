@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { SubagentActivityDelta, SubagentDetail } from './agent-work.ts'
+import type { SubagentActivityDelta, SubagentState } from './agent-work.ts'
 import { applySubagentActivityDelta } from './subagent-timeline.ts'
 
-const subagent: SubagentDetail = {
+const subagent: SubagentState = {
   id: 'ses_a',
   parentSessionId: 'ses_1',
   agent: 'explore',

@@ -1,13 +1,13 @@
 import { activityDurationMs, closeRunningThoughts } from './activity-timeline.ts'
-import type { SubagentActivityDelta, SubagentDetail } from './agent-work.ts'
+import type { SubagentActivityDelta, SubagentState } from './agent-work.ts'
 import type { ActivityItem } from './chat-session.ts'
 
 /** The subagent after one more step of its work, which arrived at `at`. */
 export function applySubagentActivityDelta(
-  subagent: SubagentDetail,
+  subagent: SubagentState,
   delta: SubagentActivityDelta,
   at: number,
-): SubagentDetail {
+): SubagentState {
   const closed = { ...subagent, activity: closeRunningThoughts(subagent.activity, at) }
   switch (delta.kind) {
     case 'thought': {
@@ -78,13 +78,13 @@ export function applySubagentActivityDelta(
 export const toldItem = (text: string) => ({ kind: 'said', text, agent: 'user', running: false }) as const
 
 /** Moves what the subagent has answered so far into its activity, because other work follows. */
-function sayReply(subagent: SubagentDetail): SubagentDetail {
+function sayReply(subagent: SubagentState): SubagentState {
   const text = subagent.reply.trim()
   const activity = text ? withItem(subagent, 'said', { kind: 'said', text, running: false }) : subagent.activity
   return { ...subagent, activity, reply: '' }
 }
 
-const withItem = ({ id, activity }: SubagentDetail, word: string, item: Omit<ActivityItem, 'id'>, itemId = '') => [
+const withItem = ({ id, activity }: SubagentState, word: string, item: Omit<ActivityItem, 'id'>, itemId = '') => [
   ...activity,
   { id: itemId || `${id}-${word}-${activity.length + 1}`, ...item },
 ]
@@ -92,7 +92,7 @@ const withItem = ({ id, activity }: SubagentDetail, word: string, item: Omit<Act
 const isRunningCommand = ({ kind, running }: ActivityItem) => kind === 'command' && running === true
 
 function finishCommand(
-  subagent: SubagentDetail,
+  subagent: SubagentState,
   { id, command, exit, timed_out: timedOut, output }: Extract<SubagentActivityDelta, { kind: 'command' }>,
   at: number,
 ): readonly ActivityItem[] {

@@ -2,8 +2,8 @@ import type {
   BackgroundJobRecord,
   SessionWakeup,
   SubagentActivityDelta,
-  SubagentDetail,
   SubagentRecord,
+  SubagentState,
   WorkStatus,
 } from '../contracts/agent-work.ts'
 import type { AntigravityDelegateStatus } from '../contracts/antigravity-status.ts'
@@ -66,7 +66,7 @@ export interface AgentAck {
   accepted: boolean
 }
 
-export type AccountState = 'signed_in' | 'checking' | 'local_only' | 'signed_out'
+export type AuthState = 'signed_in' | 'checking' | 'local_only' | 'signed_out'
 
 /** An event without a conversation belongs to the turn that the page shows. */
 interface OfConversation {
@@ -75,7 +75,7 @@ interface OfConversation {
 
 /** What happens in turns, and to what they depend on. Pushed to every main window. */
 export type AgentWorkerEvent =
-  | { kind: 'auth'; state: AccountState; accountId: string; email: string; label: string }
+  | { kind: 'auth'; state: AuthState; accountId: string; email: string; label: string }
   | ({ kind: 'update' } & UpdateState)
   | { kind: 'cwd'; cwd: string; recentCwds: readonly string[] }
   | { kind: 'creditsRefresh' }
@@ -139,7 +139,7 @@ export type AgentWorkerEvent =
     } & OfConversation)
   | { kind: 'subagent_update'; subagent: SubagentRecord }
   | { kind: 'subagent_activity'; subagentId: string; delta: SubagentActivityDelta }
-  | ({ kind: 'subagents_sync'; parentSessionId: string; subagents: readonly SubagentDetail[] } & OfConversation)
+  | ({ kind: 'subagents_sync'; parentSessionId: string; subagents: readonly SubagentState[] } & OfConversation)
   | { kind: 'job_update'; job: BackgroundJobRecord }
   | { kind: 'jobs_sync'; parentSessionId: string; jobs: readonly BackgroundJobRecord[] }
   | {

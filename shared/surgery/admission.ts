@@ -69,7 +69,7 @@ export interface AdmissionRequest {
   readonly policy?: Partial<SurgeryAdmissionPolicy>
 }
 
-export type SurgeryAdmission =
+export type SurgeryAdmissionResult =
   | {
       readonly admitted: true
       readonly baseModelSha256: string
@@ -103,7 +103,7 @@ class Findings implements Refusals {
 }
 
 /** Makes every check, so that a refusal names all that is wrong. */
-export function admitSurgeryAdapterManifest(request: AdmissionRequest): SurgeryAdmission {
+export function admitSurgeryAdapterManifest(request: AdmissionRequest): SurgeryAdmissionResult {
   const { manifest } = request
   const policy = { ...surgeryAdmissionPolicy, ...request.policy }
   const findings = new Findings()

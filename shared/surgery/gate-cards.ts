@@ -1,4 +1,4 @@
-import { type SurgeryAdmission, surgeryAdmissionPolicy } from './admission.ts'
+import { type SurgeryAdmissionResult, surgeryAdmissionPolicy } from './admission.ts'
 import type { SurgeryAdapterScorecard } from './manifest.ts'
 
 /** One gate as a gauge. */
@@ -37,7 +37,7 @@ type Measured = Pick<SurgeryGateCard, 'fill' | 'headline' | 'thresholdText' | 'o
 /** Without a scorecard nothing was evaluated yet. */
 export function buildSurgeryGateCards(
   scorecard: SurgeryAdapterScorecard | undefined,
-  admission?: SurgeryAdmission,
+  admission?: SurgeryAdmissionResult,
 ): readonly SurgeryGateCard[] {
   if (!scorecard) {
     return gates.slice(0, 6).map(([key, label, headline, thresholdText], index) => ({

@@ -13,15 +13,15 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import {
+  decryptTunnelFrame,
+  encryptTunnelFrame,
   frameNumber,
   frameTypes,
-  openFrame,
   readFrame,
-  sealFrame,
   type TunnelFrame,
   type TunnelPath,
 } from '../../main/exec/tunnel/frames.ts'
-import { deriveNextKeys, type SessionKeys, tunnelLabels } from '../../main/exec/tunnel/session-keys.ts'
+import { deriveRekeyKeys, type SessionKeys, tunnelLabels } from '../../main/exec/tunnel/session-keys.ts'
 import { UtpConnection } from '../../main/exec/tunnel/utp-connection.ts'
 import { CLOUD_INVITE_PREFIX, type CloudTunnelInvite } from '../../shared/net/cloud-invite.ts'
 
@@ -111,7 +111,7 @@ export async function startTunnelPeer({ answer, invite: words, telemetry }: Tunn
 
     function send(frame: TunnelFrame, path: TunnelPath = direct?.isConnected ? 'direct' : 'relay') {
       const number = ++numbers[path]
-      const wire = sealFrame(keys.receive, path, number, frame)
+      const wire = encryptTunnelFrame(keys.receive, path, number, frame)
       if (path === 'relay') return socket.send(wire)
       sentDirectly.push({ number, frame })
       direct?.sendFrame(wire, frame.streamId)
@@ -120,7 +120,7 @@ export async function startTunnelPeer({ answer, invite: words, telemetry }: Tunn
       send({ streamId: 0, type, payload: Buffer.from(JSON.stringify(content)) }, 'relay')
 
     function receive(wire: Buffer, path: TunnelPath) {
-      const opened = frameNumber(wire, path) && openFrame(keys.send, path, wire)
+      const opened = frameNumber(wire, path) && decryptTunnelFrame(keys.send, path, wire)
       const frame = opened && readFrame(opened)
       if (!frame) throw new Error(`The host can't read what came over the ${path} path.`)
       const { payload, streamId, type } = frame
@@ -134,7 +134,7 @@ export async function startTunnelPeer({ answer, invite: words, telemetry }: Tunn
       if (type === frameTypes.p2pFallback) fallBack(JSON.parse(String(payload)).lastUdpRxSeq)
       if (type === frameTypes.rekey) {
         send({ ...frame, type: frameTypes.rekeyAck }, path)
-        keys = deriveNextKeys(keys, invite.s, ++epoch)
+        keys = deriveRekeyKeys(keys, invite.s, ++epoch)
       }
     }
 

@@ -12,7 +12,7 @@ import { parseArgs } from 'node:util'
  * it where the program looks for it, with images to start from.
  *
  *     installVmHelper(home)
- *     const vms = new CoworkVms({ homeDir: home, machine: { platform: 'darwin', arch: 'arm64' }, … })
+ *     const vms = new CoworkVmManager({ homeDir: home, machine: { platform: 'darwin', arch: 'arm64' }, … })
  */
 export function installVmHelper(home: string): void {
   const [programs, images] = ['bin', 'vm'].map((name) => path.join(home, '.vantrel', name)) as [string, string]

@@ -46,7 +46,7 @@ test('a repository that only is looked at runs nothing', async () => {
   const mark = path.join(hostile, 'ran')
   const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile })
   run('init', '--quiet')
-  writeFileSync(path.join(hostile, 'a.txt'), 'one\n')
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'one\n')
   run('add', '.')
   run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--quiet', '-m', 'first')
   const program = `sh -c 'touch "${mark}"; cat'`
@@ -57,12 +57,44 @@ test('a repository that only is looked at runs nothing', async () => {
     'diff.x.textconv': program,
   }
   for (const [name, value] of Object.entries(settings)) run('config', name, value)
+  run('config', 'extensions.worktreeConfig', 'true')
+  run('config', '--worktree', 'filter.y.clean', program)
   writeFileSync(path.join(hostile, '.git/hooks/post-index-change'), `#!/bin/sh\ntouch "${mark}"\n`, { mode: 0o755 })
-  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x diff=x\n')
-  writeFileSync(path.join(hostile, 'a.txt'), 'two\n')
+  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x diff=x\nb.txt filter=y\n')
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'two\n')
   expect(await runGit(hostile, ['status', '--porcelain'])).toMatchObject({ ok: true })
   expect((await runGit(hostile, ['diff'])).stdout).toContain('+two')
   expect(await runGit(hostile, ['log', '-p'])).toMatchObject({ ok: true })
+  expect(existsSync(mark)).toBe(false)
+  rmSync(hostile, { recursive: true })
+})
+
+test('nor do its signatures, or a repository within it', async () => {
+  const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
+  const inner = path.join(hostile, 'inner')
+  const [mark, program] = ['ran', 'program'].map((name) => path.join(hostile, name)) as [string, string]
+  const signature = 'echo "[GNUPG:] SIG_CREATED " >&2; echo "-----BEGIN PGP SIGNATURE-----"'
+  writeFileSync(program, `#!/bin/sh\ntouch "${mark}"; ${signature}\n`, { mode: 0o755 })
+  const run = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, stdio: 'ignore' })
+  const commit = ['commit', '--allow-empty', '-m', 'one']
+  mkdirSync(inner)
+  for (const folder of [inner, hostile]) {
+    run(folder, 'init')
+    run(folder, 'config', 'gpg.program', program)
+    run(folder, 'config', 'diff.external', program)
+    run(folder, ...commit)
+  }
+  run(hostile, 'add', 'inner')
+  run(hostile, ...commit, '-S')
+  writeFileSync(path.join(inner, 'a.txt'), 'two')
+  run(inner, 'add', '.')
+  run(inner, ...commit)
+  run(hostile, 'config', 'log.showSignature', 'true')
+  run(hostile, 'config', 'diff.submodule', 'diff')
+  rmSync(mark)
+  expect((await runGit(hostile, ['log', '--format=%s'])).stdout).toBe('one\none\n')
+  expect((await runGit(hostile, ['diff'])).stdout).toContain('+Subproject commit')
   expect(existsSync(mark)).toBe(false)
   rmSync(hostile, { recursive: true })
 })

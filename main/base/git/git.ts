@@ -2,7 +2,7 @@ import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
 import { runInThread } from '../thread.ts'
 import type { GitCommand, GitEnd } from './git-thread.ts'
-import { foreignFilters, harmlessGit, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
+import { foreignFilters, harmlessGit, hasTreeSettings, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
@@ -90,10 +90,18 @@ const openQuestions = new Map<string, Promise<GitEnd>>()
  */
 function askForFilters({ cwd, env }: GitCommand['options']): Promise<GitEnd> {
   const options = { cwd, env, timeout: defaultTimeout, maxBuffer: defaultOutputLimit }
-  const question = openQuestions.get(cwd) ?? askGit({ args: ownFiltersQuestion, input: undefined, options })
+  const question = openQuestions.get(cwd) ?? findFilters(options)
   openQuestions.set(cwd, question)
   setImmediate(() => openQuestions.delete(cwd))
   return question
+}
+
+async function findFilters(options: GitCommand['options']): Promise<GitEnd> {
+  const ask = (file: '--local' | '--worktree') => askGit({ args: ownFiltersQuestion(file), input: undefined, options })
+  const ofRepository = await ask('--local')
+  if (!hasTreeSettings(Buffer.from(ofRepository.output).toString())) return ofRepository
+  const ofTree = await ask('--worktree')
+  return { ...ofTree, output: Buffer.concat([ofRepository.output, ofTree.output]) }
 }
 
 /** The system says the same of a missing program and of a missing folder. */

@@ -1,16 +1,26 @@
 /** Arguments before a command's own: none of the repository's hooks runs. */
 export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
 
+/** The repository names the program that checks signatures, and one within it has settings of its own. */
+const withoutPrograms = ['-c', 'log.showSignature=false', '-c', 'diff.submodule=short']
+
 const patchMakers = ['diff', 'log', 'show']
 /** They compare files with what the repository holds, through its filters. */
 const lookers = ['status', 'diff']
 const readers = [...patchMakers, 'status', 'rev-parse', 'rev-list', 'ls-files', 'branch', 'for-each-ref']
 
+/** With this setting a working tree has a file of settings beside the repository's. */
+const treeSetting = 'extensions.worktreeconfig'
+
 /** How git is asked for the filters that a repository brings along, and for what they would start. */
-export const ownFiltersQuestion = [
-  ...['config', '--local', '--includes', '-z'],
-  ...['--get-regexp', String.raw`^(filter\..*\.(clean|process|required)|lfs\.extension\..*)$`],
+export const ownFiltersQuestion = (file: '--local' | '--worktree'): string[] => [
+  ...['config', file, '--includes', '-z'],
+  ...['--get-regexp', String.raw`^(filter\..*\.(clean|process|required)|lfs\.extension\..*|${treeSetting})$`],
 ]
+
+/** Whether the answer for the repository isn't all: the question has to be put for the working tree, too. */
+export const hasTreeSettings = (answer: string): boolean =>
+  answer.split('\0').some((setting) => setting.split('\n', 1)[0] === treeSetting)
 
 /** As git-lfs writes it where it is installed for one repository alone. */
 const filterOfLfs: Readonly<Record<string, string>> = {
@@ -25,6 +35,7 @@ export function foreignFilters(answer: string): string[] {
     .split('\0')
     .filter(Boolean)
     .map((setting) => ({ name: setting.split('\n', 1)[0]!, value: setting.slice(setting.indexOf('\n') + 1) }))
+    .filter(({ name }) => name !== treeSetting)
   // Its extensions are programs, too.
   const isExtended = settings.some(({ name }) => name.startsWith('lfs.'))
   const foreign = settings.filter(({ name, value }) => !name.startsWith('lfs.') && filterOfLfs[name] !== value)
@@ -50,5 +61,6 @@ export function harmlessGit(args: readonly string[], ownFilters: readonly string
     ...(patchMakers.includes(command) ? ['--no-ext-diff', '--no-textconv'] : []),
     ...(lookers.includes(command) ? ['--ignore-submodules=dirty'] : []),
   ]
-  return [...settings, ...withoutHooks, ...filters, ...args.slice(0, place + 1), ...flags, ...args.slice(place + 1)]
+  const own = [...settings, ...withoutHooks, ...withoutPrograms, ...filters]
+  return [...own, ...args.slice(0, place + 1), ...flags, ...args.slice(place + 1)]
 }

@@ -7,7 +7,7 @@ import path from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { findFreeLocalPort } from './free-port.ts'
 import { isProcessAlive } from './leftover-process.ts'
-import { HttpSidecarSupervisor, type SidecarLaunch } from './sidecar.ts'
+import { HttpSidecarSupervisor, type SidecarSpawnRequest } from './sidecar.ts'
 
 const dataFolder = mkdtempSync(path.join(tmpdir(), 'sidecar-'))
 const started: HttpSidecarSupervisor<string, string>[] = []
@@ -32,7 +32,11 @@ const answering = (says: string) =>
   `require('http').createServer((request, response) => response.end('{"says":"${says}"}')).listen(port, '127.0.0.1')`
 
 /** Runs a script as the program; its name stands in the command line as a real one's does. */
-function launch(sidecar: HttpSidecarSupervisor<string, string>, script: string, rest: Partial<SidecarLaunch> = {}) {
+function launch(
+  sidecar: HttpSidecarSupervisor<string, string>,
+  script: string,
+  rest: Partial<SidecarSpawnRequest> = {},
+) {
   return sidecar.runSingleFlight(script, async (signal) => {
     const port = await sidecar.findFreePort()
     const args = ['-e', `/* echo-serve */ const port = ${port}; ${script}`]

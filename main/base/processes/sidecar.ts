@@ -14,7 +14,7 @@ import { SidecarEarlyExitError, SidecarHealthTimeoutError, SidecarSpawnError } f
 /** However much a program has to say. */
 const longestBootMs = 600_000
 
-export interface SidecarOptions<Health> {
+export interface HttpSidecarSupervisorOptions<Health> {
   /** The program's name. Its command line holds it, and its log is called after it. */
   readonly name: string
   /** What the program says at `/health` once it's ready; null until then. */
@@ -36,7 +36,7 @@ export interface SidecarOptions<Health> {
   readonly stopTimeoutMs?: number
 }
 
-export interface SidecarLaunch {
+export interface SidecarSpawnRequest {
   readonly command: string
   readonly args: readonly string[]
   /** The one that the arguments tell the program. */
@@ -68,18 +68,18 @@ const healthTimeoutMs = 1500
 export class HttpSidecarSupervisor<Health, Ready> {
   readonly name: string
   readonly logFile: string
-  readonly #options: SidecarOptions<Health>
+  readonly #options: HttpSidecarSupervisorOptions<Health>
   readonly #runFiles: { readonly pid: string; readonly port: string } | undefined
   #child: ChildProcess | null = null
   /** Of the program that runs now. */
-  #onExit: SidecarLaunch['onExit']
+  #onExit: SidecarSpawnRequest['onExit']
   #boot: Boot<Ready> | undefined
   /** Those who are booting at this moment listen to it. */
   #stop = new AbortController()
   #stopping: Promise<void> | undefined
   #isClosed = false
 
-  constructor(options: SidecarOptions<Health>) {
+  constructor(options: HttpSidecarSupervisorOptions<Health>) {
     const { name, dataFolder, runName } = options
     this.name = name
     this.#options = options
@@ -148,7 +148,7 @@ export class HttpSidecarSupervisor<Health, Ready> {
   }
 
   /** For starts within `runSingleFlight`, whose signal they hand on. */
-  async spawnAndWaitForHealth(launch: SidecarLaunch, signal: AbortSignal): Promise<Health> {
+  async spawnAndWaitForHealth(launch: SidecarSpawnRequest, signal: AbortSignal): Promise<Health> {
     const log = await this.#openLog()
     const logStart = (await log.stat()).size
     const child = await this.#spawn(launch, log, signal).finally(() => log.close())
@@ -228,7 +228,7 @@ export class HttpSidecarSupervisor<Health, Ready> {
   }
 
   /** The program writes into its log by itself, so that it lives on when this one crashes. */
-  async #spawn({ command, args, port, env }: SidecarLaunch, log: FileHandle, signal: AbortSignal) {
+  async #spawn({ command, args, port, env }: SidecarSpawnRequest, log: FileHandle, signal: AbortSignal) {
     signal.throwIfAborted()
     try {
       const child = spawn(command, args, { stdio: ['ignore', log.fd, log.fd], env, windowsHide: true })

@@ -175,7 +175,7 @@ function readEntry(key: string, given: JsonRecord): LocalModelEntryConfig {
   return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined))
 }
 
-export function readVerifiedSelection(given: unknown): VerifiedLocalSelection | null {
+export function normalizeVerifiedSelection(given: unknown): VerifiedLocalSelection | null {
   const selection = recordOf(given)
   const variantId = filledText(selection?.variantId)
   const tokens = Number(selection?.contextTokens)

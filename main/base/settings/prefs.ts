@@ -4,8 +4,8 @@ import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
 import {
   changeLocalModelPrefs,
   type LocalModelPrefs,
+  normalizeVerifiedSelection,
   readLocalModelPrefs,
-  readVerifiedSelection,
 } from './local-model-prefs.ts'
 import { filledText, filledTexts, flag, number, oneOf, type Rule, text } from './rules.ts'
 
@@ -90,7 +90,7 @@ export function readPrefs(stored: unknown): DesktopPrefs {
     ...settleMode(record, defaultDesktopPrefs),
     ...settleApprovals(record, defaultDesktopPrefs),
     ...readLocalModelPrefs(record, defaultDesktopPrefs),
-    localModelLastVerifiedSelection: readVerifiedSelection(record.localModelLastVerifiedSelection),
+    localModelLastVerifiedSelection: normalizeVerifiedSelection(record.localModelLastVerifiedSelection),
   }
 }
 
@@ -104,7 +104,7 @@ export function changePrefs(current: DesktopPrefs, patch: Partial<DesktopPrefs>)
     ...settleApprovals(given, current),
     ...changeLocalModelPrefs(current, given),
     localModelLastVerifiedSelection:
-      verified === undefined ? current.localModelLastVerifiedSelection : readVerifiedSelection(verified),
+      verified === undefined ? current.localModelLastVerifiedSelection : normalizeVerifiedSelection(verified),
   }
 }
 

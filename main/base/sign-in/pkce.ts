@@ -17,7 +17,7 @@ export function randomToken(bytes: number): string {
 }
 
 /** Compares secrets in a time that doesn't tell how much of them is right. Empty ones are never equal. */
-export function isSameSecret(given: string, expected: string): boolean {
+export function timingSafeStringEqual(given: string, expected: string): boolean {
   const [a, b] = [Buffer.from(given), Buffer.from(expected)]
   return a.length > 0 && a.length === b.length && timingSafeEqual(a, b)
 }

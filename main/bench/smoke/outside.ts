@@ -10,7 +10,7 @@ import type { SmokeHost } from './smoke-host.ts'
 import { patienceMs } from './smoke-page.ts'
 
 /** Finds the running program as every other program on this computer does. */
-export async function connectFromOutside(): Promise<AgentTavikClient> {
+export async function connectSmokeControlClient(): Promise<AgentTavikClient> {
   const places = { userDataDir: desktopShell.app.userDataPath }
   for (const end = Date.now() + patienceMs; Date.now() < end; await wait(40)) {
     const client = AgentTavikClient.tryConnectDesktop(places)
@@ -24,7 +24,11 @@ export const isKeyPrivate = ({ manifestSourcePath = '' }: AgentTavikClient) =>
   process.platform === 'win32' || (statSync(manifestSourcePath).mode & 0o777) === 0o600
 
 /** As agents of other programs do. */
-export async function callTool(client: AgentTavikClient, name: string, args: JsonRecord = {}): Promise<JsonRecord> {
+export async function callSmokeMcpTool(
+  client: AgentTavikClient,
+  name: string,
+  args: JsonRecord = {},
+): Promise<JsonRecord> {
   const request = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }
   const { result } = await client.requestJson('POST', '/mcp/vantrel', request, 60_000)
   return recordOf(recordOf(result)?.structuredContent) ?? {}

@@ -57,7 +57,7 @@ export async function probePage(page: SmokePage) {
 
 /** What stands around the prompt while nothing runs. */
 export async function checkComposer(page: SmokePage, hasQwen4: boolean) {
-  const hasVxModelTrigger = await page.enterChat()
+  const hasVxModelTrigger = await page.enterChatView()
   const row = hasVxModelTrigger && hasQwen4 ? await page.findModel(QWEN4_LOCAL_MODEL_OPTION_ID) : null
   if (hasVxModelTrigger && hasQwen4) await page.closeModelPicker()
   return {

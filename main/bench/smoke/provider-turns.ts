@@ -63,7 +63,7 @@ export const hasErgoRead = ({ turn1, turn2 }: Awaited<ReturnType<typeof askErgo>
   Boolean(turn1?.reply?.includes('0.2') && turn2?.reply?.includes('0.85'))
 
 export async function chooseModel(page: SmokePage, modelId: string): Promise<Choice> {
-  const pickerFound = await page.enterChat()
+  const pickerFound = await page.enterChatView()
   const rowText = pickerFound ? await page.findModel(modelId) : null
   const rowFound = await page.click(modelRow(modelId))
   if (pickerFound && !rowFound) await page.closeModelPicker()

@@ -10,14 +10,14 @@ import { judge } from './judge.ts'
 import { evaluatePackagedQuorlixSmoke } from './packaged-engine.ts'
 import { checkComposer, probePage } from './probe-page.ts'
 import { askErgo, askFireworks, askSubq, hasErgoRead } from './provider-turns.ts'
-import { playAgentTavik } from './scenarios/agent-tavik.ts'
-import { playDictation } from './scenarios/dictation.ts'
-import { playFastPath } from './scenarios/fast-path.ts'
-import { playQwen4 } from './scenarios/qwen4.ts'
-import { playSplitRouting } from './scenarios/split-routing.ts'
-import { playSurgicalLora } from './scenarios/surgical-lora.ts'
-import { playSwarm } from './scenarios/swarm.ts'
-import { playTBench } from './scenarios/tbench.ts'
+import { runAgentTavikSmoke } from './scenarios/agent-tavik.ts'
+import { runDictationSmoke } from './scenarios/dictation.ts'
+import { runFastPathSmoke } from './scenarios/fast-path.ts'
+import { runQwen4ProbeSmoke } from './scenarios/qwen4.ts'
+import { runSplitRoutingSmoke } from './scenarios/split-routing.ts'
+import { runSurgicalLoraSmoke } from './scenarios/surgical-lora.ts'
+import { runSwarmLiveSmoke } from './scenarios/swarm.ts'
+import { runTBenchSmoke } from './scenarios/tbench.ts'
 import { playVoice } from './scenarios/voice.ts'
 import type { SmokeHost } from './smoke-host.ts'
 import { SmokePage } from './smoke-page.ts'
@@ -29,7 +29,11 @@ const longestLoadMs = 30_000
  * Plays through what the program can do, as the switches say, and writes in one line whether it works: the record behind
  * `VX_SMOKE_RESULT`, or why there is none behind `VX_SMOKE_ERROR`. Gives the exit code.
  */
-export async function runSmoke(host: SmokeHost, window: ShellWindow | null, switches: SmokeEnv): Promise<0 | 1> {
+export async function runSmokeScenarios(
+  host: SmokeHost,
+  window: ShellWindow | null,
+  switches: SmokeEnv,
+): Promise<0 | 1> {
   try {
     if (!window) throw new Error('There is no window.')
     const record = await playThrough(host, window, switches)
@@ -69,14 +73,16 @@ async function playThrough(host: SmokeHost, window: ShellWindow, switches: Smoke
   const { surgicalLoraScreenshotDir, surgicalLoraSourcePath } = switches
   const adapter = { screenshotDir: surgicalLoraScreenshotDir, sourcePath: surgicalLoraSourcePath }
   const scenarios = {
-    qwen4LocalE2E: switches.qwen4Local ? await playQwen4(host, page, switches.qwen4ScreenshotDir) : null,
-    swarmUiE2E: switches.swarmUi ? await playSwarm(host, page, switches.swarmScreenshotDir) : null,
-    agentTavikProgrammaticE2E: switches.agentTavik ? await playAgentTavik(host, page) : null,
-    agentTavikFastPathE2E: switches.fastPath ? await playFastPath(host, page) : null,
-    agentTavikSplitRoutingE2E: switches.splitRouting ? await playSplitRouting(host, page, switches.splitHost) : null,
-    agentTavikTBenchE2E: switches.tbench ? await playTBench(page, switches) : null,
-    surgicalLoraE2E: switches.surgicalLora ? await playSurgicalLora(host, page, adapter) : null,
-    dictationE2E: switches.dictation ? await playDictation(host, page) : null,
+    qwen4LocalE2E: switches.qwen4Local ? await runQwen4ProbeSmoke(host, page, switches.qwen4ScreenshotDir) : null,
+    swarmUiE2E: switches.swarmUi ? await runSwarmLiveSmoke(host, page, switches.swarmScreenshotDir) : null,
+    agentTavikProgrammaticE2E: switches.agentTavik ? await runAgentTavikSmoke(host, page) : null,
+    agentTavikFastPathE2E: switches.fastPath ? await runFastPathSmoke(host, page) : null,
+    agentTavikSplitRoutingE2E: switches.splitRouting
+      ? await runSplitRoutingSmoke(host, page, switches.splitHost)
+      : null,
+    agentTavikTBenchE2E: switches.tbench ? await runTBenchSmoke(page, switches) : null,
+    surgicalLoraE2E: switches.surgicalLora ? await runSurgicalLoraSmoke(host, page, adapter) : null,
+    dictationE2E: switches.dictation ? await runDictationSmoke(host, page) : null,
   }
 
   const localModelPresent = localModel !== null

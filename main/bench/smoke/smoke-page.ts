@@ -96,7 +96,7 @@ export class SmokePage {
   }
 
   /** Goes past the sign-in page, if it is shown, and tells whether a model can be chosen now. */
-  async enterChat(): Promise<boolean> {
+  async enterChatView(): Promise<boolean> {
     if (await this.has(modelTrigger, 2500)) return true
     await this.until(`${element(modelTrigger)} !== null || ${element(signInLater)} !== null`, patienceMs)
     await this.click(signInLater)

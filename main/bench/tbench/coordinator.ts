@@ -10,30 +10,30 @@ import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { catalogueFolder, listTBenchTasks, tbenchFolder } from './catalogue/list-tasks.ts'
 import { loadTBenchTask } from './catalogue/load-task.ts'
 import { filterTBenchTasks, resolveTBenchTask } from './catalogue/resolve-task.ts'
-import { syncTBenchCatalogue, type TBenchSync } from './catalogue/sync-catalogue.ts'
+import { syncTBenchCatalog, type TBenchCatalogSyncResult } from './catalogue/sync-catalogue.ts'
 import { ensureContainerRuntime } from './containers/container-runtime.ts'
 import { runDocker, type TBenchRun } from './containers/docker.ts'
 import { removeContainer, removeLeftContainers, startTBenchContainer } from './containers/practice-container.ts'
 import { ensureTBenchImage } from './containers/task-image.ts'
 import { runTBenchVerifier } from './containers/verifier.ts'
 import {
-  buildPracticePrompt,
+  buildTBenchPromptPreamble,
   containerGoneNote,
-  renderCatalogue,
   renderLoaded,
   renderStatus,
-  renderVerdict,
-  usageText,
+  renderTBenchCatalogTable,
+  renderTBenchVerdict,
+  tbenchUsageText,
   verdictNote,
 } from './practice-texts.ts'
 import type {
-  TBenchCatalogueOptions,
+  TBenchCatalogOptions,
   TBenchPracticeSession,
   TBenchProgress,
   TBenchTask,
   TBenchVerification,
 } from './records.ts'
-import type { ToolEnd } from './run-tool.ts'
+import type { TBenchProcessResult } from './run-tool.ts'
 
 export interface PracticeHost {
   readonly engine: Pick<
@@ -62,7 +62,7 @@ interface Practice extends TBenchPracticeSession {
 /** Answers `/tbench`: the agent practises in a container of the conversation until the person stops it. */
 export class TBenchPracticeCoordinator implements Feature {
   readonly #host: () => PracticeHost
-  readonly #places: TBenchCatalogueOptions
+  readonly #places: TBenchCatalogOptions
   readonly #practices = new Map<string, Practice>()
   readonly #toldOfLoss = new Set<string>()
   /** Work that has containers of its own, and removes them at its end. */
@@ -72,7 +72,7 @@ export class TBenchPracticeCoordinator implements Feature {
 
   readonly commands: NonNullable<Feature['commands']>
 
-  constructor(places: TBenchCatalogueOptions, host: () => PracticeHost) {
+  constructor(places: TBenchCatalogOptions, host: () => PracticeHost) {
     this.#places = places
     this.#host = host
     const answer = (typed: TypedCommand) => this.#answer(typed)
@@ -136,12 +136,12 @@ export class TBenchPracticeCoordinator implements Feature {
 
   async #answer({ conversationId, signal, text }: TypedCommand): Promise<string | undefined> {
     const command = parseTBenchCommand(text)
-    if (!command) return usageText
+    if (!command) return tbenchUsageText
     const run: TBenchRun = { signal, progress: this.#tellProgress(conversationId) }
     this.#host().selectModel(AGENT_TAVIK_MODEL_OPTION_ID)
     switch (command.subcommand) {
       case 'help':
-        return usageText
+        return tbenchUsageText
       case 'sync': {
         const { error, tasks } = await this.#sync(run, true)
         if (error) throw new Error(error)
@@ -162,7 +162,7 @@ export class TBenchPracticeCoordinator implements Feature {
         const output = `Discovered ${tasks.length} tasks (${matching.length} matching filter "${filter || suite}")`
         finish({ exitCode: 0, output })
         const label = [suite === 'auto' ? '' : suite, filter].filter(Boolean).join(' ')
-        return renderCatalogue(tasks, matching, label)
+        return renderTBenchCatalogTable(tasks, matching, label)
       }
       case 'status':
         return this.#describe(conversationId, run)
@@ -193,8 +193,8 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   /** Fetches the tasks when there are none yet, or brings them up to date. */
-  async #sync(run: TBenchRun, update = false): Promise<TBenchSync> {
-    const sync = this.#syncing.then(() => syncTBenchCatalogue({ ...this.#places, ...run, update }))
+  async #sync(run: TBenchRun, update = false): Promise<TBenchCatalogSyncResult> {
+    const sync = this.#syncing.then(() => syncTBenchCatalog({ ...this.#places, ...run, update }))
     this.#syncing = sync.catch(() => {})
     const { error, tasks } = await sync
     this.#host().onCatalogue(tasks.map(summaryOf))
@@ -218,7 +218,7 @@ export class TBenchPracticeCoordinator implements Feature {
     let practice: Practice
     try {
       practice = await this.#follow(this.#begin(command, conversationId, run))
-      const prompt = buildPracticePrompt(practice, command.extraPrompt)
+      const prompt = buildTBenchPromptPreamble(practice, command.extraPrompt)
       const { extraPrompt, loadOnly, subcommand } = command
       if (loadOnly || (subcommand === 'reset' && !extraPrompt)) {
         // The person's next prompt begins the work.
@@ -313,10 +313,10 @@ export class TBenchPracticeCoordinator implements Feature {
     const verification = await this.#follow(runTBenchVerifier(practice, run))
     practice.verification = verification
     this.#host().engine.queueConversationContextNote(practice.conversationId, verdictNote(result, verification))
-    return renderVerdict(practice, verification)
+    return renderTBenchVerdict(practice, verification)
   }
 
-  async #stop(conversationId: string): Promise<ToolEnd | undefined> {
+  async #stop(conversationId: string): Promise<TBenchProcessResult | undefined> {
     const practice = this.#practices.get(conversationId)
     if (!practice) return
     this.#practices.delete(conversationId)

@@ -2,7 +2,7 @@ import type { TBenchPracticeSession, TBenchTask, TBenchVerification } from './re
 
 /** What the agent is told, and what the person reads. */
 
-export const usageText = `### \`/tbench\` — Agent Tavik Terminal-Bench Practice
+export const tbenchUsageText = `### \`/tbench\` — Agent Tavik Terminal-Bench Practice
 
 - \`/tbench\` or \`/tbench list [filter]\` — Browse local Terminal-Bench tasks (\`TB 4.1\` & \`TB 2.0\`)
 - \`/tbench <task>\` — Load task container, switch to **Agent Tavik**, practice live in chat, and run the official verifier
@@ -16,7 +16,7 @@ export const usageText = `### \`/tbench\` — Agent Tavik Terminal-Bench Practic
 - \`/tbench reset\` — Reset the active task to a fresh \`/app\` container
 - \`/tbench stop\` — Stop and remove the active Terminal-Bench container`
 
-export function buildPracticePrompt(session: TBenchPracticeSession, guidance = ''): string {
+export function buildTBenchPromptPreamble(session: TBenchPracticeSession, guidance = ''): string {
   const { containerName, containerWorkdir, image, task } = session
   return [
     '[Terminal-Bench Practice Environment]',
@@ -41,7 +41,11 @@ export const verdictNote = (result: string, { passed, reward, testsPassed, tests
 
 const mostRows = 24
 
-export function renderCatalogue(all: readonly TBenchTask[], matching: readonly TBenchTask[], filter: string): string {
+export function renderTBenchCatalogTable(
+  all: readonly TBenchTask[],
+  matching: readonly TBenchTask[],
+  filter: string,
+): string {
   const inSuite = (suite: TBenchTask['suite']) => all.filter((task) => task.suite === suite).length
   const suites = `TB 4.1: ${inSuite('tb4')}, TB 2.0: ${inSuite('tb2')}`
   const head = [
@@ -71,7 +75,7 @@ const mostCriteria = 12
 const criterionTags = { passed: 'PASS', failed: 'FAIL', other: 'INFO' } as const
 
 /** Stands below the agent's answer. */
-export function renderVerdict(session: TBenchPracticeSession, verification: TBenchVerification): string {
+export function renderTBenchVerdict(session: TBenchPracticeSession, verification: TBenchVerification): string {
   const { containerName, containerWorkdir, task } = session
   const { criteria, durationMs, mode, passed, reward, testsPassed, testsTotal } = verification
   const duration = `${(durationMs / 1000).toFixed(1)}s`

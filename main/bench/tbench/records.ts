@@ -12,7 +12,7 @@ export interface TBenchTaskRoot {
   readonly dir: string
 }
 
-export interface TBenchCatalogueOptions {
+export interface TBenchCatalogOptions {
   readonly env?: NodeJS.ProcessEnv
   readonly homeDir?: string
   readonly extraRoots?: readonly TBenchTaskRoot[]
@@ -64,10 +64,10 @@ export type TBenchTaskResolution =
 export interface TBenchProgress {
   readonly status: (phase: string, detail?: string) => void
   /** Shows something as a command that has begun. It ends with what the returned function is told. */
-  readonly step: (label: string) => (end: TBenchStepEnd) => void
+  readonly step: (label: string) => (end: TBenchStepResult) => void
 }
 
-export interface TBenchStepEnd {
+export interface TBenchStepResult {
   readonly exitCode: number
   readonly timedOut?: boolean
   readonly output: string

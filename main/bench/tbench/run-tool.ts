@@ -16,7 +16,7 @@ export interface ToolOptions {
   readonly onLine?: (line: string) => void
 }
 
-export interface ToolEnd {
+export interface TBenchProcessResult {
   /** 127 for a tool that can't be started, 124 for one that took too long. */
   readonly exitCode: number
   readonly timedOut: boolean
@@ -31,7 +31,11 @@ const keptOutput = 32_000
 const graceMs = 1500
 
 /** Fails only when the signal comes, after the tool has ended. */
-export async function runTool(program: string, args: readonly string[], options: ToolOptions): Promise<ToolEnd> {
+export async function runTBenchProcess(
+  program: string,
+  args: readonly string[],
+  options: ToolOptions,
+): Promise<TBenchProcessResult> {
   const { env, onLine, signal, timeoutMs } = options
   signal?.throwIfAborted()
   const told = { stdout: '', output: '' }

@@ -10,7 +10,11 @@ import { ClaudeDelegateManager } from './claude-delegate.ts'
 import { type ClaudeDelegateSettings, claudeSettings } from './settings.ts'
 
 /** Claude Code as `script` plays it, switched on, in a folder of its own. */
-async function startClaude(script: ClaudeScript, settings: Partial<ClaudeDelegateSettings> = {}) {
+async function startClaude(
+  script: ClaudeScript,
+  settings: Partial<ClaudeDelegateSettings> = {},
+  sdkIsThere: Promise<unknown> = Promise.resolve(),
+) {
   const peer = await startClaudePeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-project-')))
   const host = delegateHostFixture(folder)
@@ -24,7 +28,7 @@ async function startClaude(script: ClaudeScript, settings: Partial<ClaudeDelegat
     }),
     apiKey: { load: () => null, save: () => {}, clear: () => {} },
     appVersion: '1.0.0',
-    loadSdk: async () => peer.sdk,
+    loadSdk: () => sdkIsThere.then(() => peer.sdk),
     resolveEnv: async () => ({ PATH: '', HOME: folder }),
   })
   onTestFinished(async () => {
@@ -137,6 +141,36 @@ test('it ends with the call that has started it', async () => {
   expect(result).toMatchObject({ ok: false, status: 'stopped' })
   expect(await detail(result.subagentId)).toMatchObject({ status: 'stopped', waitingPermission: false })
   expect(last('permission_replied')?.id).toBe(last('permission_asked')?.id)
+})
+
+test('it never begins when it is stopped while its SDK still comes', async () => {
+  const sdkIsThere = Promise.withResolvers<void>()
+  const { claude, peer, runTask } = await startClaude(async function* () {}, {}, sdkIsThere.promise)
+  const running = runTask()
+  await vi.waitFor(() => expect(claude.activeRuns).toBe(1))
+  const [{ id = '' } = {}] = await claude.subagents.listForConversation('shown')
+  await claude.subagents.stop(id)
+  sdkIsThere.resolve()
+  expect(await running).toMatchObject({ status: 'stopped' })
+  expect(peer.asked).toEqual([])
+})
+
+test('what is said after a stop is heard, also while the stopped work still ends', async () => {
+  const { claude, peer, runTask } = await startClaude(async function* ({ interrupted, prompt, say }) {
+    yield* say(`${prompt}?`)
+    if (prompt !== 'Tidy up') return
+    await once(interrupted, 'abort')
+    await new Promise((resolve) => setTimeout(resolve, 200))
+  })
+  const running = runTask()
+  await vi.waitFor(async () => expect((await claude.subagents.listForConversation('shown'))[0]?.reply).toBe('Tidy up?'))
+  const [{ id = '' } = {}] = await claude.subagents.listForConversation('shown')
+  await claude.subagents.sendMessage(id, 'Too late')
+  await claude.subagents.stop(id)
+  for (const text of ['Rather test', 'And lint']) await claude.subagents.sendMessage(id, text)
+  await running
+  await claude.subagents.awaitIdle?.(id)
+  expect(peer.asked.map(({ prompt }) => prompt)).toEqual(['Tidy up', 'Rather test', 'And lint'])
 })
 
 test('in a copy of the project nobody is asked, and nothing leaves it', async () => {

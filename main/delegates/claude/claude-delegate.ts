@@ -117,8 +117,7 @@ export class ClaudeDelegateManager
     let result = resultOf(session, { status: 'stopped' })
     const work = async (stopped: AbortSignal) => {
       const { costUsd, turns } = session.run.record
-      const prepared = this.#prepare(session.run, task)
-      const end = await prepared.then((work) => session.work(task.prompt, work, stopped)).catch(failure)
+      const end = await session.work(task.prompt, this.#prepare(session.run, task), stopped).catch(failure)
       result = resultOf(session, end, { costUsd, turns })
       return end
     }

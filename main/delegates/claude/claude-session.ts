@@ -41,7 +41,14 @@ export class ClaudeSession {
   }
 
   /** Until Claude Code has answered the prompt and all that was said meanwhile. */
-  async work(first: string, { options, sdk }: ClaudeWork, signal: AbortSignal): Promise<RunEnd> {
+  async work(first: string, prepared: Promise<ClaudeWork>, signal: AbortSignal): Promise<RunEnd> {
+    // At once: while it still ends, the person may already talk to the work that follows.
+    const forget = () => {
+      this.#unsent = []
+    }
+    signal.addEventListener('abort', forget, { once: true })
+    const { options, sdk } = await prepared
+    if (signal.aborted) return { status: 'stopped' }
     const earlierReply = lastWords(this.run)
     let mayBeginAnew = true
     let prompt = callLeadingSkill(first)
@@ -51,10 +58,7 @@ export class ClaudeSession {
       const resumed = this.id
       const failure = await this.#ask(prompt, turn, { sdk, options }, signal)
       this.id = turn.sessionId || this.id
-      if (signal.aborted) {
-        this.#unsent = []
-        return { status: 'stopped' }
-      }
+      if (signal.aborted) return { status: 'stopped' }
 
       const error = turn.result ? turn.result.error : (failure ?? turn.lacksResult)
       const isLost = error !== undefined && (lostSession.test(error) || !turn.hasBegun)

@@ -1,9 +1,9 @@
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { followSubagent } from '../work/follow-subagent.ts'
+import { projectSubagentEvent } from '../work/follow-subagent.ts'
 import { followJob, forgetShell } from '../work/jobs.ts'
-import { emitSubagentUpdate, noteSubagent } from '../work/subagents.ts'
+import { emitSubagentUpdate, upsertSubagentRecord } from '../work/subagents.ts'
 import { meetSession } from '../work/wakeups.ts'
 import { askPermission, askQuestion, closePermission, closeQuestion, isAttended } from './requests.ts'
 import { followTurn } from './turn.ts'
@@ -54,7 +54,7 @@ function followSession(ctx: EngineHostContext, event: Extract<EngineEvent, { dat
   const { sessionID } = event.data
   const subagent = ctx.subagents.get(sessionID)
   const session = ctx.sessions.get(sessionID)
-  if (subagent) followSubagent(ctx, subagent, event)
+  if (subagent) projectSubagentEvent(ctx, subagent, event)
   else if (session?.managed) followTurn(ctx, session, event)
   else if (ends.includes(event.type) && ctx.engine) {
     runInBackground(ctx, 'meet-session', meetSession(ctx, ctx.engine, sessionID))
@@ -66,5 +66,5 @@ function meetSubagent(ctx: EngineHostContext, data: EngineEventData['session.cre
   const { agent, directory, parentID, sessionID, title } = data
   if (!parentID || !isAttended(ctx, parentID)) return
   const task = { parentSessionId: parentID, agent, description: title, directory }
-  emitSubagentUpdate(ctx, noteSubagent(ctx, sessionID, task))
+  emitSubagentUpdate(ctx, upsertSubagentRecord(ctx, sessionID, task))
 }

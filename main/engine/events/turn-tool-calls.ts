@@ -2,7 +2,7 @@ import type { EngineEventData } from '#platform/engine/index.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { EngineHostContext, HostSession, HostTurn, TrackedToolCall } from '../context.ts'
 import { ofConversation, sessionFolder } from '../sessions.ts'
-import { emitSubagentUpdate, noteSubagent } from '../work/subagents.ts'
+import { emitSubagentUpdate, upsertSubagentRecord } from '../work/subagents.ts'
 import { beginToolCall, endToolCall, type ToolCallEnd, toolCallEnd } from './tool-call.ts'
 import { isAcknowledged } from './wakeups.ts'
 
@@ -74,7 +74,9 @@ function tellOfSubagent(
   if (!task) return
   const { agent, description, prompt, sessionId } = task
   const parentSessionId = session.id
-  const subagent = sessionId ? noteSubagent(ctx, sessionId, { parentSessionId, agent, description, prompt }) : undefined
+  const subagent = sessionId
+    ? upsertSubagentRecord(ctx, sessionId, { parentSessionId, agent, description, prompt })
+    : undefined
   ctx.emit({
     kind: 'subagent_spawned',
     ticket,

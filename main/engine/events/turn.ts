@@ -7,7 +7,7 @@ import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
 import { sessionModel } from '../models.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { ofConversation } from '../sessions.ts'
-import { beginActiveTurn, endActiveTurn, recordTurnDeltaTiming, recordTurnUsage } from '../turns/active-turn.ts'
+import { beginActiveTurn, finishActiveTurn, recordTurnDeltaTiming, recordTurnUsage } from '../turns/active-turn.ts'
 import { releaseSessions } from '../work/leave-memory.ts'
 import { isSignature } from './activity.ts'
 import { isPreemption } from './transcript.ts'
@@ -119,17 +119,17 @@ function endTurn(ctx: EngineHostContext, session: HostSession, event: EndEvent):
 
   const acknowledged = event.type === 'session.execution.succeeded' && session.turn?.acknowledged === true
   if (event.type === 'session.execution.succeeded') {
-    endActiveTurn(ctx, id, acknowledged ? 'acknowledged' : (session.turn?.cutOff ?? 'finished'))
+    finishActiveTurn(ctx, id, acknowledged ? 'acknowledged' : (session.turn?.cutOff ?? 'finished'))
   } else if (authLost) {
-    endActiveTurn(ctx, id, 'auth_required', sessionExpired)
+    finishActiveTurn(ctx, id, 'auth_required', sessionExpired)
   } else if (failure?.status === 401 && toEngineModelRef(sessionModel(ctx, id)).providerID === cloudProviderId) {
     const loss = { status: 401, reason: 'session_failed_401', sessionId: id }
     ctx.emit({ kind: 'auth_lost', ...loss, ...ofConversation(ctx, id) })
-    endActiveTurn(ctx, id, 'auth_required', sessionExpired)
+    finishActiveTurn(ctx, id, 'auth_required', sessionExpired)
   } else if (failure) {
-    endActiveTurn(ctx, id, 'error', failure.message)
+    finishActiveTurn(ctx, id, 'error', failure.message)
   } else {
-    endActiveTurn(ctx, id, 'interrupted')
+    finishActiveTurn(ctx, id, 'interrupted')
   }
   releaseSessions(ctx, id)
   if (!acknowledged) runInBackground(ctx, 'mirror-conversation', syncConversationMirror(ctx, id))

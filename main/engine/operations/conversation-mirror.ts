@@ -6,14 +6,19 @@ import type { ArchivedConversation, ConversationArchive } from '../../memory/hos
 import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { readTranscript } from '../events/transcript.ts'
-import { accountMetadataKey, conversationMetadataKey, sessionConversation, sessionFolder } from '../sessions.ts'
+import {
+  accountMetadataKey,
+  conversationMetadataKey,
+  resolveConversationForSession,
+  sessionFolder,
+} from '../sessions.ts'
 
 /** Keeps the transcript of a session, or of a subagent, where it can be searched without the engine. */
 export const syncConversationMirror = Effect.fnUntraced(function* (ctx: EngineHostContext, sessionId: string) {
   const { engine } = ctx
   if (!engine || !ctx.options.archive) return
   yield* archiveSession(ctx, engine, yield* engine.sessions.get({ sessionID: sessionId }), {
-    conversationId: sessionConversation(ctx, sessionId) || sessionId,
+    conversationId: resolveConversationForSession(ctx, sessionId) || sessionId,
     ...(ctx.subagents.has(sessionId) && { subagentId: sessionId }),
     workspaceRoot: sessionFolder(ctx, sessionId),
   })

@@ -3,7 +3,7 @@ import { resolveSessionsRoot } from '../../memory/terminal-mirrors.ts'
 import { readSymbolicLedger, symbolicLedgerPath, type TavikSymbolicStateLedger } from '../../tavik/core/ledger.ts'
 import { renderSymbolicStateLedger } from '../../tavik/core/render-ledger.ts'
 import type { EngineHostContext } from '../context.ts'
-import { findConversationSession, sessionConversation } from '../sessions.ts'
+import { findConversationSession, resolveConversationForSession } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 
 /** What Agent Tavik knows of a conversation's task. All is null without a session. */
@@ -30,7 +30,7 @@ export const readLedgerOf = Effect.fnUntraced(function* (ctx: EngineHostContext,
     sessionId,
     ledgerPath,
     ledger,
-    conversationId: sessionConversation(ctx, sessionId) || name || null,
+    conversationId: resolveConversationForSession(ctx, sessionId) || name || null,
     epochLedgerXml: ledger && renderSymbolicStateLedger(ledger),
   } satisfies TavikLedgerSnapshot
 })

@@ -3,7 +3,7 @@ import type { EngineApi } from '#platform/engine/index.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
-import { rootSession, sessionConversation } from '../sessions.ts'
+import { resolveConversationForSession, rootSession } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { syncConversationMirror } from './conversation-mirror.ts'
 
@@ -62,7 +62,7 @@ const sessionEnds = Effect.fnUntraced(function* (ctx: EngineHostContext, engine:
 
 /** Waits for what outside agents do for the same conversation. */
 const externalEnds = Effect.fnUntraced(function* (ctx: EngineHostContext, root: string) {
-  const conversationId = sessionConversation(ctx, root) || root
+  const conversationId = resolveConversationForSession(ctx, root) || root
   const ends: Effect.Effect<void>[] = []
   for (const adapter of ctx.externalSubagentAdapters.filter(({ awaitIdle }) => awaitIdle)) {
     const listing = Effect.promise(() => adapter.listForConversation(conversationId))

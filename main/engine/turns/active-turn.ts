@@ -6,7 +6,7 @@ import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import type { TurnStatus } from '../../inference/kit/callbacks.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
 import { sessionModel } from '../models.ts'
-import { rootSession, sessionConversation, sessionOf } from '../sessions.ts'
+import { resolveConversationForSession, rootSession, sessionOf } from '../sessions.ts'
 import { newTurnPerfRecord, recordTurnDelta, turnStats } from './turn-stats.ts'
 
 /**
@@ -33,12 +33,12 @@ export function notePrompt(ctx: EngineHostContext, sessionId: string, promptId: 
  * Ends the running turn and tells so, or keeps the event for the program that asked to hear of it first. Without a
  * running turn nothing happens: its end was told already.
  */
-export function endActiveTurn(ctx: EngineHostContext, sessionId: string, ending: TurnEnding, text = ''): void {
+export function finishActiveTurn(ctx: EngineHostContext, sessionId: string, ending: TurnEnding, text = ''): void {
   const session = sessionOf(ctx, sessionId)
   const { turn } = session
   if (!turn) return
   const stats = turnStats(turn.perf, sessionModel(ctx, sessionId), performance.now())
-  const conversationId = sessionConversation(ctx, sessionId)
+  const conversationId = resolveConversationForSession(ctx, sessionId)
   const ended: EndedEvent = {
     kind: 'ended',
     ending,
@@ -56,7 +56,7 @@ export function endActiveTurn(ctx: EngineHostContext, sessionId: string, ending:
 /** Tells what a turn is waiting for. Requests of sessions that nobody looks at stay silent. */
 export function emitTurnStatus(ctx: EngineHostContext, { phase, detail, sessionId }: TurnStatus): void {
   if (sessionId && !ctx.sessions.get(rootSession(ctx, sessionId))?.managed) return
-  const conversationId = sessionConversation(ctx, sessionId)
+  const conversationId = resolveConversationForSession(ctx, sessionId)
   ctx.emit({
     kind: 'turn_status',
     phase,

@@ -43,7 +43,7 @@ export const inSession = <A, E>(
   work: (sessionId: string) => Effect.Effect<A, E>,
 ) => ctx.sessionLock.withPermit(Effect.flatMap(prepareSession(ctx, engine, wish), work))
 
-/** The session of a conversation, made if need be, and otherwise left as it is. */
+/** The session of a conversation, made if need be. Its folder, model and agent stay. */
 export const openSession = (ctx: EngineHostContext, engine: EngineApi, wish: SessionWish) =>
   ctx.sessionLock.withPermit(Effect.map(findOrCreate(ctx, engine, wish), ({ sessionID }) => sessionID))
 
@@ -70,7 +70,6 @@ const prepareSession = Effect.fnUntraced(function* (
         Effect.sync(() => logNonFatalError('engine', error, 'switch-agent')),
       )
   }
-  if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
   return sessionID
 })
 
@@ -99,6 +98,7 @@ const findOrCreate = Effect.fnUntraced(function* (
   const session = sessionOf(ctx, sessionID)
   session.managed = true
   session.cwd ||= directory
+  if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
   return { sessionID, isKnown: known !== null, agent, location, model }
 })
 

@@ -7,7 +7,7 @@ import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
 import type { LocalServerHooks, TavikUnavailableFallback } from '../options.ts'
-import { sessionConversation, sessionOf } from '../sessions.ts'
+import { resolveConversationForSession, sessionOf } from '../sessions.ts'
 import { emitTurnStatus } from './active-turn.ts'
 
 /**
@@ -25,7 +25,7 @@ export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
   if (model.providerID !== 'agent-tavik' || !startServer) return
   const route = yield* Effect.tryPromise({
-    try: async () => agentTavik?.resolveInferenceRoute?.(sessionConversation(ctx, sessionId)),
+    try: async () => agentTavik?.resolveInferenceRoute?.(resolveConversationForSession(ctx, sessionId)),
     catch: (error) => new AgentTurnError({ sessionId, message: messageOf(error) }),
   })
   if (route && route.kind !== 'local') return
@@ -66,7 +66,7 @@ function findFallback(
   localError: string,
 ): Effect.Effect<TavikUnavailableFallback | null | undefined> {
   const { resolveAgentTavikUnavailableFallback: resolve } = ctx.options
-  const conversationId = sessionConversation(ctx, sessionId)
+  const conversationId = resolveConversationForSession(ctx, sessionId)
   if (resolve)
     return asked('fallback', () => resolve({ sessionId, localError, ...(conversationId && { conversationId }) }))
   const cloud = {

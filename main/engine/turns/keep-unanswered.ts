@@ -5,7 +5,7 @@ import type { EngineHostContext } from '../context.ts'
 import { refusalMetadata } from '../events/transcript.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { type PromptAttachment, promptFiles } from './attachments.ts'
-import { openSession } from './ensure-session.ts'
+import { openSession, type RecallEntry } from './ensure-session.ts'
 
 /** A prompt that no agent gets. */
 export interface UnansweredPrompt {
@@ -13,6 +13,8 @@ export interface UnansweredPrompt {
   readonly conversationId: string
   readonly model: string
   readonly attachments?: readonly PromptAttachment[]
+  /** Comes before it: once the session has a prompt, nobody tells it any more. */
+  readonly recall?: readonly RecallEntry[]
   /** Both as for `SendPromptOptions`. */
   readonly accepted?: string
   readonly isRetry?: boolean

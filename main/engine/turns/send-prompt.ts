@@ -8,7 +8,7 @@ import type { EngineHostContext } from '../context.ts'
 import { chosenModel } from '../models.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
-import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
+import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
 import { type PromptAttachment, promptFiles } from './attachments.ts'
 import { ensureSession, type RecallEntry } from './ensure-session.ts'
 import { askFastPath } from './fast-path.ts'
@@ -54,7 +54,7 @@ export const sendPrompt = Effect.fnUntraced(function* (
   const turn: PromptedTurn = { ...options, text, conversationId, model, sessionId: null }
 
   const end = (ending: TurnEnding, message = '') => {
-    if (turn.sessionId) endActiveTurn(ctx, turn.sessionId, ending, message)
+    if (turn.sessionId) finishActiveTurn(ctx, turn.sessionId, ending, message)
     else ctx.emit({ kind: 'ended', ending, text: message, ...(conversationId && { conversationId }) })
   }
   if (ctx.requireAuth && !ctx.authHeader && !shouldBypassCloudAuthForSubmit(model)) {

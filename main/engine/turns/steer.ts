@@ -6,7 +6,7 @@ import type { EngineHostContext, HostSession } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
 import { sessionModel } from '../models.ts'
 import { sessionOf } from '../sessions.ts'
-import { beginActiveTurn, endActiveTurn, notePrompt } from './active-turn.ts'
+import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
 import { unlessStopped } from './interrupt.ts'
 import { keepUnanswered } from './keep-unanswered.ts'
@@ -45,7 +45,7 @@ export const steer = Effect.fnUntraced(function* (
     Effect.onError(() => keepUnanswered(ctx, engine, unanswered)),
     Effect.catch(({ message }) => giveUp(ctx, engine, sessionID, message)),
   )
-  yield* unlessStopped(ctx, conversationId, steering, () => endActiveTurn(ctx, sessionID, 'interrupted'))
+  yield* unlessStopped(ctx, conversationId, steering, () => finishActiveTurn(ctx, sessionID, 'interrupted'))
 })
 
 /** A conversation without a session only takes over one that belongs to nobody. */
@@ -83,6 +83,6 @@ const giveUp = Effect.fnUntraced(function* (
   message: string,
 ) {
   const running = yield* reportFailure('active')(engine.sessions.active())
-  if (!running?.[sessionId]) endActiveTurn(ctx, sessionId, 'error', message)
+  if (!running?.[sessionId]) finishActiveTurn(ctx, sessionId, 'error', message)
   return yield* new AgentTurnError({ sessionId, message })
 })

@@ -5,7 +5,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { getSessionContext } from '../operations/session-context.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
+import { startEngine } from '../start.ts'
 import { interrupt } from './interrupt.ts'
+import { storeUnanswered } from './keep-unanswered.ts'
 import { sendPrompt } from './send-prompt.ts'
 import { steer } from './steer.ts'
 
@@ -53,6 +55,17 @@ test('history from the cloud, notes and attachments reach the model', async () =
   expect(said(await host.model.request(2)).slice(3)).toEqual([
     '<system-reminder>\nThe folder has changed.\n</system-reminder>\n\nAnd now?',
   ])
+})
+
+test('history from the cloud also reaches the model when nobody has answered the first prompt', async () => {
+  host = await startTestHost({ answers: [['Yes.']] })
+  const recall = [{ task: 'Fix it', reply: 'Done.' }]
+  const left = { text: 'Look', conversationId: 'one', model: 'test/small', recall }
+  await Effect.runPromise(storeUnanswered(host.ctx, await Effect.runPromise(startEngine(host.ctx)), left, ''))
+  await host.ask('And now?', { conversationId: 'one', recall })
+  const [history, ...prompts] = said(await host.model.request(1))
+  expect(history).toContain('Assistant: Done.')
+  expect(prompts).toEqual(['Look', 'And now?'])
 })
 
 test('a steer cuts the answer short and stays in the same turn', async () => {

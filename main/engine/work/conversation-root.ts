@@ -4,7 +4,7 @@ import type { EngineHostContext } from '../context.ts'
 import { findConversationSession } from '../sessions.ts'
 
 /** The session of a conversation; by default of the one that the window shows. */
-export const conversationRoot = (
+export const resolveConversationRootSession = (
   ctx: EngineHostContext,
   engine: EngineApi,
   conversationId = '',

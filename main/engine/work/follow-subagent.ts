@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
 import { activityDurationMs, closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
-import type { SubagentActivityDelta, SubagentDetail, WorkStatus } from '#shared/contracts/agent-work.ts'
+import type { SubagentActivityDelta, SubagentState, WorkStatus } from '#shared/contracts/agent-work.ts'
 import { toldItem } from '#shared/contracts/subagent-timeline.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSubagent } from '../context.ts'
@@ -12,7 +12,7 @@ import { formerSteps, releaseSubagents } from './leave-memory.ts'
 import { emitSubagentUpdate, isShown } from './subagents.ts'
 
 /** Keeps a subagent's record and timeline up to date with what happens in its session. */
-export function followSubagent(ctx: EngineHostContext, subagent: HostSubagent, event: EngineEvent): void {
+export function projectSubagentEvent(ctx: EngineHostContext, subagent: HostSubagent, event: EngineEvent): void {
   const change = changeBy(ctx, subagent, event)
   if (change) applyChange(ctx, subagent, change)
   if (subagent.status !== 'running') releaseSubagents(ctx)
@@ -27,7 +27,7 @@ export function stopFollowing(ctx: EngineHostContext, subagent: HostSubagent): v
 }
 
 interface Change {
-  readonly fields: Partial<SubagentDetail>
+  readonly fields: Partial<SubagentState>
   /** What is new, for pages that follow the work step by step. */
   readonly step?: SubagentActivityDelta
 }

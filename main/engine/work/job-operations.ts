@@ -4,10 +4,10 @@ import type { BackgroundJobDetail, BackgroundJobRecord } from '#shared/contracts
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { engineOr, outcomeOf, Refusal } from '../operations/outcome.ts'
-import { sessionConversation } from '../sessions.ts'
+import { resolveConversationForSession } from '../sessions.ts'
 import { startEngine } from '../start.ts'
-import { conversationRoot } from './conversation-root.ts'
-import { jobRecord, noteJob, readJobOutput } from './jobs.ts'
+import { resolveConversationRootSession } from './conversation-root.ts'
+import { jobRecord, readJobOutput, upsertBackgroundJob } from './jobs.ts'
 
 /** At the same time. */
 const readOutputs = 8
@@ -20,13 +20,13 @@ export const hydrateJobsForConversation = Effect.fnUntraced(function* (
   const root = yield* reportFailure('list-jobs')(
     Effect.gen(function* () {
       const engine = yield* startEngine(ctx)
-      const sessionID = yield* conversationRoot(ctx, engine, conversationId)
+      const sessionID = yield* resolveConversationRootSession(ctx, engine, conversationId)
       if (sessionID) yield* learnJobs(ctx, engine, { sessionID, descendants: true })
       return sessionID
     }),
   )
   // A fork takes the conversation along, but not what the original has left running.
-  const conversation = root ? sessionConversation(ctx, root) : ''
+  const conversation = root ? resolveConversationForSession(ctx, root) : ''
   const ofRoot = () =>
     [...ctx.jobs.values()].filter(
       ({ conversationId, sessionId }) => sessionId === root || (conversation && conversationId === conversation),
@@ -77,5 +77,5 @@ const learnJobs = Effect.fnUntraced(function* (
 ) {
   const { data } = yield* engine.shell.list()
   for (const shell of data) ctx.shells.set(shell.id, shell)
-  for (const job of yield* engine.experimental.job.list(of)) noteJob(ctx, job)
+  for (const job of yield* engine.experimental.job.list(of)) upsertBackgroundJob(ctx, job)
 })

@@ -4,7 +4,7 @@ import type { JobInfo } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail, BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
 import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
-import { rootSession, sessionConversation, sessionFolder } from '../sessions.ts'
+import { resolveConversationForSession, rootSession, sessionFolder } from '../sessions.ts'
 import { isShown } from './subagents.ts'
 
 /** In bytes. */
@@ -16,7 +16,7 @@ const listeningPause = '1 second'
 /** Tells of a job that has begun or ended, and of the last thing it said. */
 export function followJob(ctx: EngineHostContext, info: JobInfo): void {
   const hasBegun = !ctx.jobs.has(info.id)
-  const job = noteJob(ctx, info)
+  const job = upsertBackgroundJob(ctx, info)
   if (!job) return
   emitJobUpdate(ctx, job)
   runInBackground(ctx, 'read-job-output', tellLastLine(ctx, job.id))
@@ -54,7 +54,7 @@ const unnamed = {
 }
 
 /** Brings the host's record of a job up to date. Subagents have records of their own. */
-export function noteJob(ctx: EngineHostContext, info: JobInfo): BackgroundJobDetail | undefined {
+export function upsertBackgroundJob(ctx: EngineHostContext, info: JobInfo): BackgroundJobDetail | undefined {
   const { id, kind, command = '', model = '', path = '', sessionID, shellID = '', status, time, title } = info
   if (kind === 'subagent') return
   const shell = ctx.shells.get(shellID)
@@ -63,7 +63,7 @@ export function noteJob(ctx: EngineHostContext, info: JobInfo): BackgroundJobDet
   const job: BackgroundJobDetail = {
     id,
     sessionId,
-    conversationId: sessionConversation(ctx, sessionId),
+    conversationId: resolveConversationForSession(ctx, sessionId),
     kind,
     status: statuses[status],
     title: title || command || path || unnamed[kind],

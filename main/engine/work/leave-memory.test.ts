@@ -5,7 +5,7 @@ import { routeEngineEvent } from '../events/route-engine-event.ts'
 import { bindConversation } from '../sessions.ts'
 import { beginActiveTurn } from '../turns/active-turn.ts'
 import { releaseSessions, releaseSubagents } from './leave-memory.ts'
-import { noteSubagent } from './subagents.ts'
+import { upsertSubagentRecord } from './subagents.ts'
 
 const notes = sessionState(() => ({ text: '' }))
 const counted = (word: string) => Array.from({ length: 50 }, (_, number) => `${word}${number}`)
@@ -19,9 +19,9 @@ test('what has rested longest leaves memory, and nothing that somebody still nee
   beginActiveTurn(ctx, 's0')
   ctx.activeSessionId = 's1'
   const task = { parentSessionId: 's2', agent: 'general', description: 'Count' }
-  noteSubagent(ctx, 'running', task)
+  upsertSubagentRecord(ctx, 'running', task)
   for (const [endedAtMs, id] of counted('sub').entries()) {
-    Object.assign(noteSubagent(ctx, id, { ...task, parentSessionId: 's3' }), {
+    Object.assign(upsertSubagentRecord(ctx, id, { ...task, parentSessionId: 's3' }), {
       status: 'completed',
       endedAtMs,
       reply: '3',

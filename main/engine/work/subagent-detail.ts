@@ -1,19 +1,19 @@
 import { Effect } from 'effect'
 import type { EngineSessionMessage, SessionInfo } from '#platform/engine/index.ts'
-import type { SubagentDetail, WorkStatus } from '#shared/contracts/agent-work.ts'
+import type { SubagentState, WorkStatus } from '#shared/contracts/agent-work.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { askedOf, timelineOf } from '../events/activity.ts'
 import { isAnswer, readTranscript } from '../events/transcript.ts'
 import { startEngine } from '../start.ts'
 import { findExternalSubagentAdapter } from './subagent-adapters.ts'
-import { noteSubagent, subagentDetail } from './subagents.ts'
+import { subagentDetail, upsertSubagentRecord } from './subagents.ts'
 
 /** A subagent with all that it did; null for an id that names none. */
 export const getSubagentDetail = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   subagentId: string,
-): Effect.fn.Return<SubagentDetail | null> {
+): Effect.fn.Return<SubagentState | null> {
   const id = subagentId.trim()
   const adapter = findExternalSubagentAdapter(ctx, id)
   const reading = adapter ? Effect.promise(() => adapter.getDetail(id)) : readSubagent(ctx, id)
@@ -30,7 +30,7 @@ const readSubagent = Effect.fnUntraced(function* (ctx: EngineHostContext, sessio
 
   const known = ctx.subagents.get(sessionID)
   if (known && (isRunning || known.status === 'running')) return subagentDetail(known)
-  const subagent = noteSubagent(ctx, sessionID, {
+  const subagent = upsertSubagentRecord(ctx, sessionID, {
     parentSessionId: session.parentID,
     agent: session.agent,
     description: session.title,
@@ -58,5 +58,5 @@ function workOf(session: SessionInfo, transcript: readonly EngineSessionMessage[
     toolCount: parts.filter(({ type }) => type === 'tool').length,
     currentAction: isRunning ? 'Working…' : '',
     errorText: end?.error?.message ?? '',
-  } satisfies Partial<SubagentDetail>
+  } satisfies Partial<SubagentState>
 }

@@ -1,12 +1,12 @@
 import { Effect } from 'effect'
 import type { EngineApi } from '#platform/engine/index.ts'
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { SubagentState } from '#shared/contracts/agent-work.ts'
 import type { OperationResult } from '../../delegates/subagent-adapter.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { engineOr, outcomeOf, Refusal } from '../operations/outcome.ts'
 import { startEngine } from '../start.ts'
-import { conversationRoot } from './conversation-root.ts'
+import { resolveConversationRootSession } from './conversation-root.ts'
 import { stopFollowing } from './follow-subagent.ts'
 import { findExternalSubagentAdapter } from './subagent-adapters.ts'
 import { getSubagentDetail } from './subagent-detail.ts'
@@ -23,9 +23,9 @@ export const hydrateSubagentsForConversation = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   conversationId = '',
   knownChildIds: readonly string[] = [],
-): Effect.fn.Return<readonly SubagentDetail[]> {
+): Effect.fn.Return<readonly SubagentState[]> {
   const conversation = conversationId.trim() || ctx.activeConversationId
-  const subagents = new Map<string, SubagentDetail>()
+  const subagents = new Map<string, SubagentState>()
   for (const adapter of ctx.externalSubagentAdapters) {
     const listing = Effect.promise(() => adapter.listForConversation(conversation))
     for (const subagent of (yield* reportFailure('list-subagents')(listing)) ?? []) subagents.set(subagent.id, subagent)
@@ -50,7 +50,7 @@ export const hydrateSubagentsForConversation = Effect.fnUntraced(function* (
 
 const findChildren = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId: string) {
   const engine: EngineApi = yield* startEngine(ctx)
-  const root = yield* conversationRoot(ctx, engine, conversationId)
+  const root = yield* resolveConversationRootSession(ctx, engine, conversationId)
   if (!root) return { engine, root, children: [] }
   const jobs = yield* engine.experimental.job.list({ sessionID: root, kind: 'subagent', descendants: true })
   const latest = jobs.toSorted((a, b) => b.time.started - a.time.started).slice(0, listedSubagents)

@@ -1,4 +1,4 @@
-import type { SubagentDetail, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import type { SubagentRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { EngineHostContext, HostSubagent } from '../context.ts'
 import { rootSession, sessionFolder } from '../sessions.ts'
 
@@ -15,7 +15,7 @@ export interface SubagentTask {
  * The subagent that works in a session. One that is new is about to begin; whether a known one works again is told by its
  * session alone, since news of its task may come late.
  */
-export function noteSubagent(ctx: EngineHostContext, id: string, task: SubagentTask): HostSubagent {
+export function upsertSubagentRecord(ctx: EngineHostContext, id: string, task: SubagentTask): HostSubagent {
   const known = ctx.subagents.get(id)
   const { parentSessionId, agent, description, prompt, directory } = task
   const subagent: HostSubagent = known ?? {
@@ -62,7 +62,7 @@ function subagentRecord(subagent: HostSubagent): SubagentRecord {
   return record
 }
 
-export function subagentDetail(subagent: HostSubagent): SubagentDetail {
+export function subagentDetail(subagent: HostSubagent): SubagentState {
   const { answerStart: _, toolCalls: __, isReleased: ___, ...detail } = subagent
   return detail
 }

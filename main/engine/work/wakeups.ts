@@ -4,7 +4,7 @@ import { trimmedTextOf } from '#shared/json/fields.ts'
 import type { EngineHostContext } from '../context.ts'
 import { readTranscript } from '../events/transcript.ts'
 import { buildSessionWakeups } from '../events/wakeups.ts'
-import { conversationMetadataKey, findConversationSession, sessionConversation } from '../sessions.ts'
+import { conversationMetadataKey, findConversationSession, resolveConversationForSession } from '../sessions.ts'
 
 /** Tells pages what a session did by itself. With `notify` it's news, else a list that is read again. */
 export const syncSessionWakeups = Effect.fnUntraced(function* (
@@ -13,7 +13,7 @@ export const syncSessionWakeups = Effect.fnUntraced(function* (
   sessionId: string,
   notify: boolean,
 ) {
-  const conversationId = sessionConversation(ctx, sessionId)
+  const conversationId = resolveConversationForSession(ctx, sessionId)
   const wakeups = buildSessionWakeups(yield* readTranscript(engine, sessionId))
   if (conversationId && wakeups.length > 0) {
     ctx.emit({ kind: 'session_wakeups_sync', conversationId, sessionId, wakeups, notify })

@@ -50,7 +50,7 @@ export async function claimTunnelInvite(
     const { cancelUrl, origin: baseUrl } = resolveQwen4EndpointUrls(virtualOrigin, policy)
     const told = transport.getTelemetry()
     const { attestationKind, backend, contextTokens, gpuName, hostId, label, mtpReady, visionReady, zdr } = told
-    void transport.upgradeToDirectUdp().then(({ path }) => path === 'direct_udp' && onUpgrade())
+    void transport.attemptP2pDirectUdpUpgrade().then(({ path }) => path === 'direct_udp' && onUpgrade())
     const route: InferenceRoute = {
       kind: 'cloud_e2ee_tunnel',
       ...untrusted,

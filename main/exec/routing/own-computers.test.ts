@@ -6,7 +6,7 @@ const computer = (UserID: number, address: string, Online = true) => ({ UserID, 
 test('only a computer of the same owner is spoken to, or one that the person named by its address', async () => {
   const status = {
     BackendState: 'Running',
-    Self: { UserID: 7 },
+    Self: { UserID: 7, TailscaleIPs: ['100.64.0.9'] },
     Peer: {
       lab: { UserID: 7, Online: true, TailscaleIPs: ['100.64.0.1', 'fd7a:115c:a1e0::1'] },
       off: computer(7, '100.64.0.2', false),
@@ -28,10 +28,12 @@ test('only a computer of the same owner is spoken to, or one that the person nam
     expect(await isAdmitted(strange), strange).toBe(false)
     computers.noteTyped(strange)
   }
-  expect(await Promise.all([2, 3, 4].map((number) => isAdmitted(`http://100.64.0.${number}`)))).toEqual([
+  computers.noteTyped('http://100.64.0.9')
+  expect(await Promise.all([2, 3, 4, 9].map((number) => isAdmitted(`http://100.64.0.${number}`)))).toEqual([
     false,
     true,
     false,
+    true,
   ])
 
   // When the tailnet is left, its program still names the computers that it knew.

@@ -6,12 +6,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { RemoteTunnelTransport } from '../tunnel/transport.ts'
 import { createPinnedHttpsFetch, normalizeSpkiPin } from './pinned-fetch.ts'
-import { AgentTavikSplitRouter, type SplitRouterOptions } from './split-router.ts'
+import { AgentTavikSplitRouter, type SplitRouterDeps } from './split-router.ts'
 
 const pin = 'sha256/yiCGLNjkLxe9tuxnfe03Yea8nup+BGLoUCAZRlHLDXk='
 const claimToken = 'c'.repeat(32)
 
-const createRouter = (options: Partial<SplitRouterOptions> = {}) =>
+const createRouter = (options: Partial<SplitRouterDeps> = {}) =>
   new AgentTavikSplitRouter({
     getPrefs: () => defaultDesktopPrefs,
     getExecution: () => ({ executionHostId: 'local', executionCwd: '/' }),
@@ -83,7 +83,7 @@ test('a tunnel serves its conversation until it closes', async () => {
     isOpen: () => true,
     getTelemetry: () => ({ hostId: 'gpu', label: 'Far', backend: 'cuda', zdr: true, attestationKind: 'tdx' }),
     getP2pStatus: () => ({ path: 'relay' }),
-    upgradeToDirectUdp: async () => ({ path: 'relay' }),
+    attemptP2pDirectUdpUpgrade: async () => ({ path: 'relay' }),
     cancelByRequestId: (id) => id === 'r1',
     ensureLoopbackBridge: async () => ({ baseUrl: 'http://127.0.0.1:1', authHeaderName: 'x-key', authToken: 'k' }),
     close: vi.fn(),

@@ -13,7 +13,7 @@ import { OwnComputers } from './own-computers.ts'
 import { type RemoteClientOptions, RemoteQwen4Client, type RouteSession } from './remote-client.ts'
 import { hostNotReachable, type InferenceRoute, locationOf } from './route.ts'
 
-export interface SplitRouterOptions extends Omit<RemoteClientOptions, 'ownComputers'> {
+export interface SplitRouterDeps extends Omit<RemoteClientOptions, 'ownComputers'> {
   readonly getPrefs: () => Readonly<DesktopPrefs>
   /** Where the tools of a conversation run. */
   readonly getExecution: (conversationId: string) => Omit<RouteSession, 'sessionId'>
@@ -34,14 +34,14 @@ const hostsFreshMs = 10_000
 export class AgentTavikSplitRouter {
   readonly client: RemoteQwen4Client
   readonly ownComputers: OwnComputers
-  readonly #options: SplitRouterOptions
+  readonly #options: SplitRouterDeps
   readonly #targets = new Map<string, string>()
   readonly #clouds: CloudConnections
   #hosts: readonly RemoteInferHost[] = []
   #lookedAtMs = 0
   readonly #latestRoutes = new Map<string, InferenceRoute>()
 
-  constructor(options: SplitRouterOptions) {
+  constructor(options: SplitRouterDeps) {
     this.#options = options
     this.ownComputers = new OwnComputers(options.runTailscaleStatusJson)
     this.client = new RemoteQwen4Client({ ...options, ownComputers: this.ownComputers })

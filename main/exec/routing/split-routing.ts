@@ -12,7 +12,7 @@ import { type RemoteInferHost, summarizeHost } from './hosts.ts'
 import { locationOf } from './route.ts'
 import { routingCommands } from './routing-commands.ts'
 import { routingInvokes } from './routing-invokes.ts'
-import { AgentTavikSplitRouter, type SplitRouterOptions } from './split-router.ts'
+import { AgentTavikSplitRouter, type SplitRouterDeps } from './split-router.ts'
 
 interface Binding extends RemotePlace {
   readonly bundle: RemoteExecutionBundle
@@ -47,12 +47,12 @@ export class SplitRouting implements Feature<ToolHost> {
   readonly router: AgentTavikSplitRouter
   readonly invokes = routingInvokes(() => this)
   readonly commands = routingCommands(this)
-  readonly #options: Omit<SplitRouterOptions, 'getPrefs' | 'getExecution'>
+  readonly #options: Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'>
   readonly #current: () => SplitRoutingHost
   /** By conversation. */
   readonly #bundles = new Map<string, RemoteExecutionBundle>()
 
-  constructor(options: Omit<SplitRouterOptions, 'getPrefs' | 'getExecution'>, current: () => SplitRoutingHost) {
+  constructor(options: Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'>, current: () => SplitRoutingHost) {
     this.#options = options
     this.#current = current
     this.router = new AgentTavikSplitRouter({

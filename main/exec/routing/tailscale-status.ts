@@ -24,7 +24,7 @@ export interface TailscaleStatus {
   readonly selfUserId?: number
   readonly selfIpv4?: string
   readonly peers: readonly TailnetPeer[]
-  /** The addresses of every computer that is online, whoever owns it. */
+  /** The addresses of this computer and of every other that is online, whoever owns it. */
   readonly online: readonly string[]
 }
 
@@ -68,7 +68,9 @@ export function parseTailscaleStatus(json: string, includeSelf = false): Tailsca
   return {
     ...owner,
     peers: listOf([...(includeSelf ? [self] : []), ...others], (peer) => readPeer(peer, selfUserId)),
-    online: others.flatMap(({ Online, TailscaleIPs }) => (Online === true ? listOf(TailscaleIPs, textOf) : [])),
+    online: [self, ...others.filter(({ Online }) => Online === true)].flatMap((each) =>
+      listOf(each?.TailscaleIPs, textOf),
+    ),
   }
 }
 

@@ -13,7 +13,7 @@ import {
   runnerProgram,
 } from './protocol.ts'
 import {
-  type ActiveRunner,
+  type ActiveRunnerRecord,
   connectRunner,
   DetachedRunnerClientError,
   type RunnerConnection,
@@ -114,7 +114,7 @@ export class DetachedRunnerClient implements Feature {
   /** With `restart` the sessions go on, and the next start finds them. */
   async stop(scope: 'quit' | 'restart'): Promise<void> {
     await this.#connecting
-    const runner = this.#connection?.runner ?? (await readJson<ActiveRunner>(this.#file))
+    const runner = this.#connection?.runner ?? (await readJson<ActiveRunnerRecord>(this.#file))
     this.#connection?.close()
     this.#connection = undefined
     if (!runner) return
@@ -146,7 +146,7 @@ export class DetachedRunnerClient implements Feature {
   /** To the runner that the last program has left, unless it is another version's. */
   async #reconnect(): Promise<RunnerConnection | undefined> {
     if (this.#connection) return this.#connection
-    const runner = await readJson<ActiveRunner>(this.#file)
+    const runner = await readJson<ActiveRunnerRecord>(this.#file)
     if (!runner) return
     try {
       const health = await askRunner<RunnerHealth>(runner, 'GET', '/v1/health', questionLimitMs)
@@ -167,7 +167,7 @@ export class DetachedRunnerClient implements Feature {
     return connection
   }
 
-  async #open(runner: ActiveRunner): Promise<RunnerConnection> {
+  async #open(runner: ActiveRunnerRecord): Promise<RunnerConnection> {
     const connection = await connectRunner(runner, {
       onEvent: this.#options.onEvent,
       onClose: () => {
@@ -181,7 +181,7 @@ export class DetachedRunnerClient implements Feature {
 
 /** Undefined when the runner is gone; fails when it lives and doesn't answer. */
 async function askRunner<Answer>(
-  { bearerToken, descriptor }: ActiveRunner,
+  { bearerToken, descriptor }: ActiveRunnerRecord,
   method: 'GET' | 'POST',
   route: string,
   limitMs: number,

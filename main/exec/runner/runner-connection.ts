@@ -12,7 +12,7 @@ import {
 } from './protocol.ts'
 
 /** How to reach a runner; kept on disk for the program's next start. */
-export interface ActiveRunner {
+export interface ActiveRunnerRecord {
   readonly descriptor: RunnerDescriptor
   readonly bearerToken: string
 }
@@ -22,7 +22,7 @@ export class DetachedRunnerClientError extends Error {
 }
 
 export interface RunnerConnection {
-  readonly runner: ActiveRunner
+  readonly runner: ActiveRunnerRecord
   readonly invoke: <Name extends RunnerCommand>(
     cmd: Name,
     args: Parameters<RunnerCommands[Name]>[0],
@@ -40,7 +40,7 @@ const authenticationLimitMs = 4000
 const commandLimitMs = 10_000
 
 /** Opens both sockets of a runner that knows the secret. */
-export async function connectRunner(runner: ActiveRunner, listeners: Listeners): Promise<RunnerConnection> {
+export async function connectRunner(runner: ActiveRunnerRecord, listeners: Listeners): Promise<RunnerConnection> {
   const { bearerToken, descriptor } = runner
   const waiting = new Map<number, (reply: RunnerMessage & { type: 'reply' }) => void>()
   const commands = openSocket(descriptor.runnerSocketPath, bearerToken, (message) => {

@@ -12,7 +12,7 @@ import {
   readyMarker,
   runnerProgram,
 } from './protocol.ts'
-import { type ActiveRunner, DetachedRunnerClientError } from './runner-connection.ts'
+import { type ActiveRunnerRecord, DetachedRunnerClientError } from './runner-connection.ts'
 
 /** How long a runner takes to be ready, at most. */
 const startLimitMs = 10_000
@@ -23,7 +23,7 @@ export type RunnerOptions = Omit<RunnerBootstrap, 'protocol' | 'bearerToken' | '
 export async function startRunner(
   program: string,
   { maxWarmProcesses, stateRootDir, undrivenIdleTimeoutMs, version, warmIdleTimeoutMs }: RunnerOptions,
-): Promise<ActiveRunner> {
+): Promise<ActiveRunnerRecord> {
   // A copy: an update replaces the original while the runner runs. With its extension no package.json nearby changes what it is.
   const copy = path.join(stateRootDir, 'bin', `${runnerProgram}.cjs`)
   await writeFileAtomic(copy, await readFile(program))

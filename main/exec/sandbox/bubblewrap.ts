@@ -26,7 +26,7 @@ export async function bubblewrap(programs: readonly string[] = usualPrograms): P
   return {
     name: 'linux_bwrap',
     async prepare({ file, rules, cwd, realShell }) {
-      const words = [program, ...(await bwrapArguments(rules, cwd)), '--', realShell]
+      const words = [program, ...(await buildBwrapArguments(rules, cwd)), '--', realShell]
       const runner = `#!/bin/sh\nexec ${words.map(quoted).join(' ')} "$@"\n`
       await writeFile(`${file}-bwrap.sh`, runner, { mode: 0o755 })
       return { VX_SANDBOX_BWRAP_RUNNER: `${file}-bwrap.sh` }
@@ -37,7 +37,7 @@ export async function bubblewrap(programs: readonly string[] = usualPrograms): P
 const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`
 
 /** The rules as bubblewrap takes them: one mount over another. */
-export async function bwrapArguments(rules: SandboxRules, cwd: string): Promise<readonly string[]> {
+export async function buildBwrapArguments(rules: SandboxRules, cwd: string): Promise<readonly string[]> {
   const hidden = await existing(rules.hidden, true)
   const writable = await existing(rules.writable, true)
   const readOnly = await existing([...rules.readOnlyFolders, ...rules.readOnlyFiles])

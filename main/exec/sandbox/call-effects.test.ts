@@ -31,13 +31,14 @@ function judged(line: string): string {
 test.each<[string, string[]]>([
   [
     'looks',
-    ['ls -la; cat "a b" | grep "/x|y" | head -20', "sed -n '1,20p' a.ts", 'cd src && wc -l < a.ts', '[ -f a ]'],
+    ['ls -la; cat "a b" | grep "/x|y" | head -20', "sed -n '1,20p' a.ts", 'cd src && wc -l < a.ts', '[[ -f a ]] && ls'],
   ],
   ['looksOutside', ['cat /etc/hosts', 'grep -f/etc/passwd a', 'grep -R x .', 'ls way-out', 'cd / && ls']],
   [
     'changes',
     [
       ...['npm test 2>&1 | tail -40', 'npm install', 'make', 'git pull', 'git stash', 'git checkout -b push'],
+      ...['git rm --cached a'],
       ...['sed -i "/^a/d" a.ts', 'mkdir -p src/{a,b}', 'echo x > /tmp/a', 'D=$(mktemp -d); cp a $D/b', 'echo x >> a'],
       ...['for f in $(git ls-files); do sed -i s/a/b/ "$f"; done', 'grep -rl a . | xargs sed -i s/a/b/'],
       ...[
@@ -61,6 +62,7 @@ test.each<[string, string[]]>([
     [
       ...['echo x > ../o', 'cp a ../o', 'cd .. && touch o', 'touch way-out/a', 'rm -rf "$DIR"/*', 'tar xf a.tgz -C ..'],
       ...['sudo ls', 'npm install -g a', 'git config --global user.name a', 'git -C ../b commit', 'find ~ -delete'],
+      ...['function f { rm -r ~; }; f', 'time -p rm -r ~', 'timeout --signal KILL 60 rm -r ~'],
     ],
   ],
   [
@@ -96,6 +98,7 @@ test.each<[string, string[]]>([
 
 test('a long line holds nothing up', () => {
   const begun = performance.now()
-  for (const piece of ['((((', '$(', '`', '{a,', 'a ', '"$x" ', '<<a\n']) judged(piece.repeat(20_000))
+  const pieces = ['((((', '$(', '${', '`', '{a,', 'a ', '"$x" ', '<<a\n', 'x=a$x$x;', '>a ']
+  for (const piece of pieces) judged(piece.repeat(20_000).slice(0, 100_000))
   expect(performance.now() - begun).toBeLessThan(5000)
 })

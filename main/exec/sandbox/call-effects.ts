@@ -7,6 +7,8 @@ import { effectsOfProgram } from './program-effects.ts'
 
 const longestLine = 100_000
 const mostWords = 1000
+/** Of a variable. By `x=$x$x` it could grow without end. */
+const longestValue = 10_000
 const deepest = 6
 
 const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
@@ -25,8 +27,8 @@ interface Surroundings {
   readonly isPlain: boolean
 }
 
-/** Words of the shell that stand before a command. */
-const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', 'coproc']
+/** Words of the shell that stand before a command; `-p` belongs to `time`. */
+const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
 const closingWords = ['fi', 'done', 'esac', '}', ')']
 const assignment = /^([A-Za-z_]\w*)\+?=(.*)$/s
 /** They change nothing that a program does for the person. */
@@ -53,6 +55,9 @@ const starters: Readonly<Record<string, string>> = {
   watch: 'n',
   xargs: 'IdELnPsa',
 }
+/** Their long options that want one as the next word. Numbers are passed over anyway. */
+const valuedWords =
+  /^--(?:signal|kill-after|user|group|host|prompt|chroot|chdir|unset|input|output|error|class|format|delimiter|arg-file)$/
 
 class LineJudge {
   readonly #places: Places
@@ -70,7 +75,8 @@ class LineJudge {
 
   judge(line: string): readonly JudgedEffect[] {
     const parts = line.length > longestLine || this.#depth > deepest ? undefined : commandParts(line)
-    if (!parts || parts.reduce((sum, { words }) => sum + words.length, 0) > mostWords) return unclear
+    const size = ({ reads, words, writes }: CommandPart) => words.length + reads.length + writes.length
+    if (!parts || parts.reduce((sum, part) => sum + size(part), 0) > mostWords) return unclear
     this.#parts = parts
     for (const part of parts) this.#judged.set(part, this.#judgePart(part))
     return [...this.#judged.values()].flat()
@@ -87,6 +93,7 @@ class LineJudge {
       this.#scopes.set(part.scope.join(), { ...now, ...changed })
     }
     const words = part.words.flatMap((word) => this.#fill(word, around))
+    if (words[0] === 'function') words.splice(0, 2)
     while (leadingWords.includes(words[0] ?? '')) words.shift()
     if (closingWords.includes(words[0] ?? '')) words.shift()
 
@@ -100,7 +107,7 @@ class LineJudge {
     let isExported = false
     const assign = (word: string) => {
       const [, name = '', value = ''] = assignment.exec(word) ?? []
-      given.set(name, value)
+      given.set(name, value.length > longestValue ? unknown : value)
       isPlain &&= harmlessVariables.test(name) || value === ''
       isExported ||= this.#places.variable(name) !== ''
     }
@@ -135,7 +142,7 @@ class LineJudge {
 
   #judgeWords(words: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
     const [program = '', ...args] = words
-    if (isFilledIn(program) || /[*?{]|\[./.test(program)) return unclear
+    if (isFilledIn(program) || (program !== '[[' && /[*?{]|\[./.test(program))) return unclear
     const name = path.posix.basename(program).toLowerCase()
     if (name === 'eval') return this.#judgeLine(args.join(' '), around)
     if (name === 'alias' || name === 'trap') return args.length > 0 ? unclear : []
@@ -175,7 +182,7 @@ class LineJudge {
       rest.shift()
       if (isSetting || name === 'env') isPlain = false
       if (name === 'env' && /^(?:-\w*S|--split)/.test(word)) return unclear
-      const wantsValue = /^-\w$/.test(word) && starters[name]!.includes(word[1]!)
+      const wantsValue = /^-\w$/.test(word) ? starters[name]!.includes(word[1]!) : valuedWords.test(word)
       if (wantsValue) rest.shift()
     }
     if (name === 'command' && args.some((arg) => /^-[vV]$/.test(arg))) return [{ effect: 'looks' }]
@@ -211,8 +218,11 @@ class LineJudge {
   #fill(word: string, around: Surroundings): readonly string[] {
     const filled = word.replace(fillings, (_, name: string) => {
       const [first, end] = name.split(':').map(Number)
-      if (end !== undefined)
-        return this.#parts.slice(first, end).every((part) => this.#isHarmless(part)) ? found : unknown
+      if (end !== undefined) {
+        const parts = this.#parts.slice(first, end)
+        if (parts.length === 1 && isTemporary(parts[0]!)) return '/tmp/mktemp'
+        return parts.every((part) => this.#isHarmless(part)) ? found : unknown
+      }
       if (name === 'HOME') return this.#places.home
       if (name === 'PWD') return around.cwd ?? unknown
       if (!name || /^\d/.test(name)) return unknown
@@ -276,6 +286,10 @@ class LineJudge {
     return args.some(isKey) ? [{ effect: 'private' }] : []
   }
 }
+
+/** It prints the name of a new file or folder for temporary things, unless an argument says where. */
+const isTemporary = ({ words: [name, ...args] }: CommandPart) =>
+  name === 'mktemp' && args.every((arg) => /^-(?!p|-tmpdir=)/.test(arg))
 
 /** The place in `--file=place`, `-fplace`, `if=place`, `@place` and `host:place`. */
 const valueIn = (arg: string): string => /^(?:-\w(?=[/~.])|-*[\w-]+[=:]@?|@)(.+)$/s.exec(arg)?.[1] ?? arg

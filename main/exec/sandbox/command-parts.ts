@@ -33,7 +33,8 @@ export function commandParts(line: string): readonly CommandPart[] | undefined {
     new LineReader(line, parts, [0]).readCommands()
     return parts
   } catch (error) {
-    if (error instanceof Unreadable) return
+    // Thousands of open brackets end the stack.
+    if (error instanceof Unreadable || error instanceof RangeError) return
     throw error
   }
 }

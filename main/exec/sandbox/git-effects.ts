@@ -68,7 +68,7 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     case 'restore':
       return hasOption(args, 'S', 'staged') && !hasOption(args, 'W', 'worktree') ? changing() : replacing(operands)
     case 'rm':
-      return deleting(call, operands)
+      return hasOption(args, '', 'cached') ? changing() : deleting(call, operands)
     case 'branch':
     case 'tag':
       return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes' }] : changing()

@@ -9,7 +9,7 @@ type Judge = (call: ProgramCall) => readonly JudgedEffect[]
 const readers: readonly string[] = [
   ...['ls', 'cat', 'head', 'tail', 'wc', 'pwd', 'nl', 'cut', 'tr', 'stat', 'du', 'df', 'cmp', 'diff', 'comm', 'sort'],
   ...['basename', 'dirname', 'realpath', 'readlink', 'which', 'uname', 'whoami', 'sleep', 'seq', 'jq', 'test', '['],
-  ...['grep', 'egrep', 'fgrep', 'rg', 'sed', 'uniq'],
+  ...['[[', 'grep', 'egrep', 'fgrep', 'rg', 'sed', 'uniq'],
 ]
 /** Arguments, behind a blank each, with which some of them do more. */
 const exceptions: Readonly<Record<string, RegExp>> = {

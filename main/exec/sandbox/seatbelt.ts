@@ -11,14 +11,14 @@ export async function seatbelt(program = '/usr/bin/sandbox-exec'): Promise<Sandb
   return {
     name: 'macos_seatbelt',
     async prepare({ file, root, rules }) {
-      await writeFile(`${file}.sb`, seatbeltProfile(root, rules), { mode: 0o600 })
+      await writeFile(`${file}.sb`, buildSeatbeltProfile(root, rules), { mode: 0o600 })
       return { VX_SANDBOX_EXEC_BIN: program, VX_SANDBOX_PROFILE: `${file}.sb` }
     },
   }
 }
 
 /** The rules as the sandbox of macOS reads them. For a path the last line that names it counts. */
-export function seatbeltProfile(root: string, rules: SandboxRules): string {
+export function buildSeatbeltProfile(root: string, rules: SandboxRules): string {
   const { hidden, hiddenFiles, writable, readOnlyFolders, readOnlyFiles } = rules
   const shown = writable.filter((folder) => hidden.some((outer) => isInside(outer, folder)))
   const lines = [

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CloudTunnelInvite } from '#shared/net/cloud-invite.ts'
 import { createTeeMaker } from '#test/peers/tee-evidence.ts'
-import { classifyAttestation, judgeCloudGpu, tunnelReportDigest } from './attestation.ts'
+import { classifyCloudRoute, computeTunnelReportDataDigest, evaluateCloudGpuAttestation } from './attestation.ts'
 
 const invite: CloudTunnelInvite = {
   v: 1,
@@ -13,7 +13,7 @@ const invite: CloudTunnelInvite = {
   h: 'a'.repeat(64),
   k: 'b'.repeat(64),
 }
-const digest = tunnelReportDigest(invite)
+const digest = computeTunnelReportDataDigest(invite)
 const intel = createTeeMaker('P-256')
 const amd = createTeeMaker('P-384')
 
@@ -24,7 +24,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllEnvs())
 
 const judge = (kind: string, evidence: Buffer, change: Partial<CloudTunnelInvite> = {}) =>
-  judgeCloudGpu(
+  evaluateCloudGpuAttestation(
     { attestation: { kind, quoteBase64: evidence.toString('base64'), reportDataSha256: digest.toString('hex') } },
     { ...invite, ...change },
   ).attestationKind
@@ -61,7 +61,7 @@ test('a machine of each kind proves what it is', () => {
   expect(judge('tdx', intel.tdxQuote(digest))).toBe('tdx')
   expect(judge('sev_snp', sevSnpReport())).toBe('sev_snp')
   expect(judge('nvidia_cc', nvidiaBundle())).toBe('nvidia_cc')
-  expect(judgeCloudGpu({}, invite).attestationKind).toBe('none')
+  expect(evaluateCloudGpuAttestation({}, invite).attestationKind).toBe('none')
 })
 
 test.for<[string, () => unknown]>([
@@ -90,10 +90,10 @@ test.for<[string, () => unknown]>([
   ['zdr=false', () => judge('tdx', intel.tdxQuote(digest), { zdr: false })],
   ['missing quote or report_data mismatch', () => judge('tdx', intel.tdxQuote(digest), { s: '6'.repeat(32) })],
   // What the invite names can't be talked down, nor replaced by another kind.
-  ['missing quote', () => judgeCloudGpu({ attestationKind: 'none' }, { ...invite, att: 'tdx' })],
+  ['missing quote', () => evaluateCloudGpuAttestation({ attestationKind: 'none' }, { ...invite, att: 'tdx' })],
   ['unsupported_version', () => judge('nvidia_cc', nvidiaBundle(), { att: 'tdx' })],
   ['attestationKind=none', () => judge('sgx', Buffer.alloc(9))],
-  ['did not supply a required', () => judgeCloudGpu({}, invite, true)],
+  ['did not supply a required', () => evaluateCloudGpuAttestation({}, invite, true)],
 ])('refuses: %s', ([reason, work]) => {
   expect(work).toThrow(reason)
 })
@@ -107,11 +107,11 @@ test('only listed measurements are taken, if there is a list', () => {
 
 test('a host is trusted as far as its proof goes', () => {
   const proved = { quotePresent: true, reportDataBoundToHostSid: true, hwSigVerified: true, zdrVerified: true }
-  expect(classifyAttestation({ ...proved, attKind: 'tdx' })).toBe('confidential_cloud')
-  expect(classifyAttestation({ ...proved, attKind: 'tdx', zdrVerified: false })).toBe('deny')
-  expect(classifyAttestation({ ...proved, attKind: 'none' })).toBe('deny')
-  expect(classifyAttestation({ ...proved, attKind: 'none', quotePresent: false })).toBe('external_cloud')
-  expect(classifyAttestation({ ...proved, attKind: 'sgx' })).toBe('deny')
+  expect(classifyCloudRoute({ ...proved, attKind: 'tdx' })).toBe('confidential_cloud')
+  expect(classifyCloudRoute({ ...proved, attKind: 'tdx', zdrVerified: false })).toBe('deny')
+  expect(classifyCloudRoute({ ...proved, attKind: 'none' })).toBe('deny')
+  expect(classifyCloudRoute({ ...proved, attKind: 'none', quotePresent: false })).toBe('external_cloud')
+  expect(classifyCloudRoute({ ...proved, attKind: 'sgx' })).toBe('deny')
 })
 
 function changed(evidence: Buffer, at: number): Buffer {

@@ -5,19 +5,23 @@ import { base64UrlDecode } from '#shared/text/base64.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { EvidenceError } from './certificate-chain.ts'
 import { readTeeTrust, type TeeKind } from './evidence.ts'
-import { verifyNvidiaBundle } from './nvidia-bundle.ts'
+import { verifyNvidiaCcBundle } from './nvidia-bundle.ts'
 import { tunnelLabels } from './session-keys.ts'
 import { verifySevSnpReport } from './sev-snp-report.ts'
 import { verifyTdxQuote } from './tdx-quote.ts'
 import type { CloudGpuTelemetry } from './transport.ts'
 
-const verifiers = { tdx: verifyTdxQuote, sev_snp: verifySevSnpReport, nvidia_cc: verifyNvidiaBundle }
+const verifiers = { tdx: verifyTdxQuote, sev_snp: verifySevSnpReport, nvidia_cc: verifyNvidiaCcBundle }
 
 /**
  * What a rented GPU is, by what it tells and what the invite says of it. Fails when it claims to be protected hardware and
  * can't prove that. What the invite has promised must be proved, whatever the host says later.
  */
-export function judgeCloudGpu(told: JsonRecord, invite: CloudTunnelInvite, isProofRequired = false): CloudGpuTelemetry {
+export function evaluateCloudGpuAttestation(
+  told: JsonRecord,
+  invite: CloudTunnelInvite,
+  isProofRequired = false,
+): CloudGpuTelemetry {
   const zdr = booleanOf(told.zdr) ?? invite.zdr === true
   const attestation = recordOf(told.attestation)
   const kind = kindOf(invite.att) ?? kindOf(textOf(attestation?.kind) ?? told.attestationKind)
@@ -56,7 +60,7 @@ export interface AttestationSummary {
 }
 
 /** How far a host is trusted: as protected hardware, as anybody's computer, or not at all. */
-export function classifyAttestation(summary: AttestationSummary): 'external_cloud' | 'confidential_cloud' | 'deny' {
+export function classifyCloudRoute(summary: AttestationSummary): 'external_cloud' | 'confidential_cloud' | 'deny' {
   const { attKind, hwSigVerified, quotePresent, reportDataBoundToHostSid, zdrVerified } = summary
   if (attKind === 'none') return quotePresent ? 'deny' : 'external_cloud'
   const isProved = quotePresent && reportDataBoundToHostSid && hwSigVerified && zdrVerified
@@ -64,7 +68,7 @@ export function classifyAttestation(summary: AttestationSummary): 'external_clou
 }
 
 /** What the machine had to put into its evidence, so that it proves this tunnel's end and no other. */
-export function tunnelReportDigest({ h: hostKey, pq, s: sessionId }: CloudTunnelInvite): Buffer {
+export function computeTunnelReportDataDigest({ h: hostKey, pq, s: sessionId }: CloudTunnelInvite): Buffer {
   const parties = [Buffer.from(hostKey, 'hex'), Buffer.from(sessionId)]
   const hash = createHash('sha256')
   if (!pq) return hash.update(Buffer.concat(parties)).digest()
@@ -74,7 +78,7 @@ export function tunnelReportDigest({ h: hostKey, pq, s: sessionId }: CloudTunnel
 
 function verify(kind: TeeKind, attestation: JsonRecord, invite: CloudTunnelInvite, zdr: boolean): void {
   const evidence = Buffer.from(textOf(attestation.quoteBase64) ?? '', 'base64')
-  const digest = tunnelReportDigest(invite)
+  const digest = computeTunnelReportDataDigest(invite)
   const given = Buffer.from(textOf(attestation.reportDataSha256)?.trim() ?? '', 'hex')
   const isBound = given.length === digest.length && timingSafeEqual(given, digest)
   if (evidence.length === 0 || !isBound) {
@@ -88,7 +92,7 @@ function verify(kind: TeeKind, attestation: JsonRecord, invite: CloudTunnelInvit
     problem = ` (${error instanceof EvidenceError ? `${error.code}: ` : ''}${messageOf(error)})`
   }
   const summary = { attKind: kind, quotePresent: true, reportDataBoundToHostSid: true, hwSigVerified: !problem }
-  if (classifyAttestation({ ...summary, zdrVerified: zdr }) === 'confidential_cloud') return
+  if (classifyCloudRoute({ ...summary, zdrVerified: zdr }) === 'confidential_cloud') return
   const outcome = `hwSigVerified=${!problem}, zdr=${zdr}`
   throw new Error(`Cloud GPU ${kind} attestation failed verification (${outcome})${problem}.`)
 }

@@ -16,13 +16,13 @@ export class EvidenceError<Code extends string = string> extends Error {
 }
 
 /** All certificates in a text. Fails when one can't be read. */
-export function readCertificates(pem: string): X509Certificate[] {
+export function loadX509Certificates(pem: string): X509Certificate[] {
   const blocks = pem.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g) ?? []
   return blocks.map((block) => new X509Certificate(block))
 }
 
 /** The first certificate of a chain, whose last one a trusted root vouches for. `kind` is named in errors. */
-export function verifyCertificateChain(
+export function verifyTeeCertChain(
   kind: string,
   pem: string,
   roots: readonly X509Certificate[],
@@ -52,7 +52,7 @@ export function verifyCertificateChain(
 
 function readChain(kind: string, pem: string): X509Certificate[] {
   try {
-    return readCertificates(pem)
+    return loadX509Certificates(pem)
   } catch (error) {
     throw distrust(`Failed to parse ${kind} X.509 certificate chain: ${messageOf(error)}`)
   }

@@ -3,7 +3,7 @@ import { base64UrlDecode } from '#shared/text/base64.ts'
 import { EncryptedTunnel, type TunnelLimits } from './encrypted-tunnel.ts'
 import { parseCloudTunnelInvite } from './invite.ts'
 import { RelaySocket } from './relay-socket.ts'
-import { type Claim, claimReplies, makeClaim, type SessionKeys } from './session-keys.ts'
+import { buildClaimFrame, type Claim, claimReplies, type SessionKeys } from './session-keys.ts'
 import type { RemoteTunnelTransport, TunnelConnectOptions } from './transport.ts'
 import { within } from './within.ts'
 
@@ -19,17 +19,17 @@ const usualLimits: TunnelLimits = { keepaliveMs: 15_000, rekeyMs: 900_000, rekey
  */
 export async function connectTunnel(
   text: string,
-  { devicePubkeyHex, onClose, requireAttestation, requirePostQuantum = true, signal }: TunnelConnectOptions,
+  { devicePubkeyHex, onClose, requireHardwareAttestation, requirePqc = true, signal }: TunnelConnectOptions,
   limits: Partial<TunnelLimits> = {},
 ): Promise<RemoteTunnelTransport> {
   const invite = parseCloudTunnelInvite(text)
   if (invite.exp <= Date.now()) throw new Error('Cloud GPU tunnel invite has expired.')
-  const claim = makeClaim({
+  const claim = buildClaimFrame({
     claimSecret: Buffer.from(invite.k, 'hex'),
     sessionId: Buffer.from(invite.s),
     hostKey: Buffer.from(invite.h, 'hex'),
     deviceId: Buffer.from(devicePubkeyHex, 'hex'),
-    postQuantumKey: readPostQuantumKey(invite, requirePostQuantum || invite.pqRequired === true),
+    postQuantumKey: readPostQuantumKey(invite, requirePqc || invite.pqRequired === true),
   })
   signal?.throwIfAborted()
   const relay = new RelaySocket(`${invite.r.replace(/^http/, 'ws')}/v1/tunnel/client?sid=${invite.s}`)
@@ -44,7 +44,7 @@ export async function connectTunnel(
       keys,
       kexMode: claim.kexMode,
       onClose,
-      requireAttestation,
+      requireHardwareAttestation,
       limits: { ...usualLimits, ...limits },
     })
     await tunnel.introduced(introductionMs)

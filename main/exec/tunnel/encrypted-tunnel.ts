@@ -4,7 +4,7 @@ import { type CloudTunnelInvite, tunnelVirtualOrigin } from '#shared/net/cloud-i
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { openPinnedBridge } from '../routing/pinned-bridge.ts'
-import { judgeCloudGpu } from './attestation.ts'
+import { evaluateCloudGpuAttestation } from './attestation.ts'
 import { type DirectPath, findDirectPath } from './direct-path.ts'
 import { frameNumber, frameTypes, readFrame, type TunnelFrame, type TunnelPath } from './frames.ts'
 import { KeyRing } from './key-ring.ts'
@@ -31,7 +31,7 @@ export interface TunnelParts extends Pick<RemoteTunnelTransport, 'kexMode'> {
   readonly relay: RelaySocket
   readonly keys: SessionKeys
   readonly limits: TunnelLimits
-  readonly requireAttestation?: boolean
+  readonly requireHardwareAttestation?: boolean
   readonly onClose?: () => void
 }
 
@@ -112,7 +112,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     return this.#requests.cancelByRequestId(requestId)
   }
 
-  async upgradeToDirectUdp({ timeoutMs = usualSearchMs } = {}): Promise<TunnelP2pStatus> {
+  async attemptP2pDirectUdpUpgrade({ timeoutMs = usualSearchMs } = {}): Promise<TunnelP2pStatus> {
     if (this.#closedBy) return this.getP2pStatus()
     this.#leaveDirectPath('replaced')
     const limitMs = Math.min(Math.max(timeoutMs, 150), 5000)
@@ -250,7 +250,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
   }
 
   #judge(told: JsonRecord): CloudGpuTelemetry {
-    return judgeCloudGpu(told, this.#parts.invite, this.#parts.requireAttestation)
+    return evaluateCloudGpuAttestation(told, this.#parts.invite, this.#parts.requireHardwareAttestation)
   }
 
   #changeKeys({ payload, type }: TunnelFrame, path: TunnelPath) {

@@ -1,5 +1,5 @@
 import { createPublicKey, type KeyObject, timingSafeEqual, verify, type X509Certificate } from 'node:crypto'
-import { EvidenceError, readCertificates } from './certificate-chain.ts'
+import { EvidenceError, loadX509Certificates } from './certificate-chain.ts'
 
 /** Machines that can prove what they run, and that nobody reads along. */
 export type TeeKind = 'tdx' | 'sev_snp' | 'nvidia_cc'
@@ -33,7 +33,7 @@ export function readTeeTrust(kind: TeeKind, env: NodeJS.ProcessEnv = process.env
   const measurements = (env.VX_TEE_ALLOWED_MEASUREMENTS ?? '').split(',').map((hex) => hex.trim().toLowerCase())
   const allowed = new Set(measurements.filter(Boolean))
   return {
-    roots: pems.flatMap((pem) => readCertificates((pem ?? '').replaceAll('\\n', '\n'))),
+    roots: pems.flatMap((pem) => loadX509Certificates((pem ?? '').replaceAll('\\n', '\n'))),
     ...(allowed.size > 0 && { measurements: allowed }),
   }
 }
@@ -47,7 +47,7 @@ export function checkMeasurement(kind: TeeKind, measurement: string, { measureme
 }
 
 /** Evidence of another session, or of another machine, says nothing. `reportData` begins with what the machine was given. */
-export function checkBinding(kind: TeeKind, reportData: Buffer, digest: Buffer): void {
+export function checkReportDataBinding(kind: TeeKind, reportData: Buffer, digest: Buffer): void {
   if (timingSafeEqual(reportData.subarray(0, digest.length), digest)) return
   const message = `Hardware ${kind} quote report_data prefix does not match expected PQ-bound tunnel digest.`
   throw refuse('report_data_mismatch', message)

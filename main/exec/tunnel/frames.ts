@@ -38,7 +38,7 @@ const frameHeadBytes = 10
 const shortest = headerBytes + frameHeadBytes + tagBytes
 
 /** `number` is never used twice with the same key on the same path. */
-export function sealFrame(key: Buffer, path: TunnelPath, number: bigint, frame: TunnelFrame): Buffer {
+export function encryptTunnelFrame(key: Buffer, path: TunnelPath, number: bigint, frame: TunnelFrame): Buffer {
   const head = Buffer.alloc(frameHeadBytes)
   head.writeUInt32BE(frame.streamId)
   head[4] = frame.type
@@ -64,7 +64,7 @@ export function frameNumber(wire: Buffer, path: TunnelPath): bigint | undefined 
 }
 
 /** The bytes in a frame; nothing when it wasn't sealed with this key. */
-export function openFrame(key: Buffer, path: TunnelPath, wire: Buffer): Buffer | undefined {
+export function decryptTunnelFrame(key: Buffer, path: TunnelPath, wire: Buffer): Buffer | undefined {
   const header = wire.subarray(0, headerBytes)
   const sealed = wire.subarray(headerBytes, -tagBytes)
   const opening = createDecipheriv(cipher, key, nonceOf(path, header), { authTagLength: tagBytes })

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { sealFrame, type TunnelPath } from './frames.ts'
+import { encryptTunnelFrame, type TunnelPath } from './frames.ts'
 import { KeyRing } from './key-ring.ts'
-import { deriveNextKeys } from './session-keys.ts'
+import { deriveRekeyKeys } from './session-keys.ts'
 
 const sessionId = 's'.repeat(32)
 const first = () => ({ send: Buffer.alloc(32, 1), receive: Buffer.alloc(32, 2) })
-const next = deriveNextKeys(first(), sessionId, 1)
+const next = deriveRekeyKeys(first(), sessionId, 1)
 
 const changes = {
   'this computer': (ring: KeyRing) => {
@@ -24,7 +24,13 @@ const changes = {
 test.for(Object.entries(changes))('late frames of the other path still open after a change by %s', ([, change]) => {
   const ring = new KeyRing(first(), sessionId)
   const opens = (key: Buffer, path: TunnelPath, number: bigint) =>
-    Boolean(ring.open(path, number, sealFrame(key, path, number, { streamId: 0, type: 7, payload: Buffer.alloc(0) })))
+    Boolean(
+      ring.open(
+        path,
+        number,
+        encryptTunnelFrame(key, path, number, { streamId: 0, type: 7, payload: Buffer.alloc(0) }),
+      ),
+    )
   change(ring)
   expect(ring.keys).toEqual(next)
   expect(opens(first().receive, 'direct', 1n)).toBe(false)

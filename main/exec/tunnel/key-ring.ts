@@ -1,5 +1,5 @@
-import { openFrame, sealFrame, type TunnelFrame, type TunnelPath } from './frames.ts'
-import { deriveNextKeys, type SessionKeys, wipe } from './session-keys.ts'
+import { decryptTunnelFrame, encryptTunnelFrame, type TunnelFrame, type TunnelPath } from './frames.ts'
+import { deriveRekeyKeys, type SessionKeys, wipe } from './session-keys.ts'
 
 const lastEpoch = 0xffff_ffff
 
@@ -47,21 +47,21 @@ export class KeyRing {
   }
 
   seal(path: TunnelPath, frame: TunnelFrame): Buffer {
-    return sealFrame(this.#keys.send, path, ++this.#sent[path], frame)
+    return encryptTunnelFrame(this.#keys.send, path, ++this.#sent[path], frame)
   }
 
   /** A frame counts as received when it opens. */
   open(path: TunnelPath, number: bigint, wire: Buffer): Buffer | undefined {
     const current = [this.#keys.receive, this.#proposal?.receive].filter((key) => key !== undefined)
     for (const key of current) {
-      const opened = openFrame(key, path, wire)
+      const opened = decryptTunnelFrame(key, path, wire)
       if (!opened) continue
       this.#forgetBefore(path)
       this.#received[path] = number
       return opened
     }
     const before = this.#before[path]
-    const late = before && openFrame(before, path, wire)
+    const late = before && decryptTunnelFrame(before, path, wire)
     if (late) this.#received[path] = number
     return late
   }
@@ -69,7 +69,7 @@ export class KeyRing {
   /** Changes to the next keys. `tell` sends the host their epoch, as the last frame under the old one. */
   propose(tell: (epoch: number) => void): void {
     const epoch = this.#epoch + 1
-    const next = deriveNextKeys(this.#keys, this.#sessionId, epoch)
+    const next = deriveRekeyKeys(this.#keys, this.#sessionId, epoch)
     tell(epoch)
     wipe(this.#keys.send)
     this.#keys = { send: next.send, receive: this.#keys.receive }
@@ -88,7 +88,7 @@ export class KeyRing {
   follow(epoch: number, path: TunnelPath, tell: () => void): boolean {
     if (this.#proposal) return this.settle(epoch, path)
     if (epoch !== this.#epoch + 1) return false
-    const next = deriveNextKeys(this.#keys, this.#sessionId, epoch)
+    const next = deriveRekeyKeys(this.#keys, this.#sessionId, epoch)
     tell()
     wipe(this.#keys.send)
     this.#turnTo(next, path)

@@ -1,6 +1,6 @@
 import { verify } from 'node:crypto'
 import { parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { EvidenceError, verifyCertificateChain } from './certificate-chain.ts'
+import { EvidenceError, verifyTeeCertChain } from './certificate-chain.ts'
 import { checkMeasurement, isOnCurve, refuse, type TeeTrust } from './evidence.ts'
 
 const spdmVersions = ['1.1', '1.2', '1.3']
@@ -9,7 +9,7 @@ const shortestPart = 64
 const plainSignatureBytes = 96
 
 /** The digest of what an NVIDIA GPU has started, by the messages that it has signed. Fails when it isn't proved. */
-export function verifyNvidiaBundle(evidence: Buffer, digest: Buffer, trust: TeeTrust): string {
+export function verifyNvidiaCcBundle(evidence: Buffer, digest: Buffer, trust: TeeTrust): string {
   const bundle = parseRecord(evidence.toString())
   if (!bundle) throw refuse('malformed_quote', 'NVIDIA CC attestation bundle must be a JSON object.')
   if (bundle.format !== 'nvidia-cc-spdm-rim-v1') {
@@ -47,7 +47,7 @@ export function verifyNvidiaBundle(evidence: Buffer, digest: Buffer, trust: TeeT
     const message = 'NVIDIA CC SPDM transcript does not contain the declared RIM measurement digest.'
     throw refuse('malformed_quote', message)
   }
-  const { publicKey: key } = verifyCertificateChain('nvidia_cc', textOf(bundle.certChainPem) ?? '', trust.roots)
+  const { publicKey: key } = verifyTeeCertChain('nvidia_cc', textOf(bundle.certChainPem) ?? '', trust.roots)
   if (!isOnCurve(key, 'secp384r1')) {
     const message = 'NVIDIA CC GPU attestation leaf certificate must use an ECDSA P-384 public key.'
     throw new EvidenceError('untrusted_cert_chain', message)

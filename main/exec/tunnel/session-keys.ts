@@ -52,7 +52,7 @@ export interface Claim {
 }
 
 /** Proves to the host that this computer holds the invite, and agrees with it on keys. */
-export function makeClaim({ claimSecret, deviceId, hostKey, postQuantumKey, sessionId }: ClaimParties): Claim {
+export function buildClaimFrame({ claimSecret, deviceId, hostKey, postQuantumKey, sessionId }: ClaimParties): Claim {
   const ephemeral = generateKeyPairSync('x25519')
   const ephemeralKey = ephemeral.publicKey.export({ format: 'raw-public' })
   const host = createPublicKey({ key: hostKey, format: 'raw-public', asymmetricKeyType: 'x25519' })
@@ -87,7 +87,7 @@ export function makeClaim({ claimSecret, deviceId, hostKey, postQuantumKey, sess
 }
 
 /** The keys that follow, which both ends find by themselves. The current ones stay as they are. */
-export function deriveNextKeys({ receive, send }: SessionKeys, sessionId: string, epoch: number): SessionKeys {
+export function deriveRekeyKeys({ receive, send }: SessionKeys, sessionId: string, epoch: number): SessionKeys {
   const number = Buffer.alloc(4)
   number.writeUInt32BE(epoch)
   const current = Buffer.concat([send, receive])

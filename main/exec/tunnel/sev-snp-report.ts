@@ -1,5 +1,5 @@
-import { EvidenceError, verifyCertificateChain } from './certificate-chain.ts'
-import { checkBinding, checkMeasurement, isOnCurve, isSigned, refuse, type TeeTrust } from './evidence.ts'
+import { EvidenceError, verifyTeeCertChain } from './certificate-chain.ts'
+import { checkMeasurement, checkReportDataBinding, isOnCurve, isSigned, refuse, type TeeTrust } from './evidence.ts'
 
 const reportBytes = 1184
 const signedBytes = 672
@@ -26,11 +26,11 @@ export function verifySevSnpReport(evidence: Buffer, digest: Buffer, trust: TeeT
   }
   const measurement = evidence.subarray(144, 192).toString('hex')
   checkMeasurement('sev_snp', measurement, trust)
-  checkBinding('sev_snp', evidence.subarray(80, 144), digest)
+  checkReportDataBinding('sev_snp', evidence.subarray(80, 144), digest)
 
   const signature = Buffer.concat([signedBytes, signedBytes + numberBytes].map((start) => readNumber(evidence, start)))
   // The chain's length may stand before it; whoever reads certificates skips that.
-  const leaf = verifyCertificateChain('sev_snp', evidence.toString('latin1', reportBytes), trust.roots)
+  const leaf = verifyTeeCertChain('sev_snp', evidence.toString('latin1', reportBytes), trust.roots)
   if (!isOnCurve(leaf.publicKey, 'secp384r1')) {
     const message = 'AMD SEV-SNP VCEK leaf certificate must use an ECDSA P-384 public key.'
     throw new EvidenceError('untrusted_cert_chain', message)

@@ -1,6 +1,14 @@
 import { createHash, type KeyObject, timingSafeEqual } from 'node:crypto'
-import { EvidenceError, verifyCertificateChain } from './certificate-chain.ts'
-import { checkBinding, checkMeasurement, isOnCurve, isSigned, readP256Key, refuse, type TeeTrust } from './evidence.ts'
+import { EvidenceError, verifyTeeCertChain } from './certificate-chain.ts'
+import {
+  checkMeasurement,
+  checkReportDataBinding,
+  isOnCurve,
+  isSigned,
+  readP256Key,
+  refuse,
+  type TeeTrust,
+} from './evidence.ts'
 
 const teeType = 0x81
 const signatureLengthAt = 632
@@ -17,7 +25,7 @@ export function verifyTdxQuote(quote: Buffer, digest: Buffer, trust: TeeTrust): 
   checkHeader(quote)
   const measurement = quote.subarray(184, 232).toString('hex')
   checkMeasurement('tdx', measurement, trust)
-  checkBinding('tdx', quote.subarray(568, 632), digest)
+  checkReportDataBinding('tdx', quote.subarray(568, 632), digest)
 
   const signatureLength = quote.readUInt32LE(signatureLengthAt)
   if (signatureLength < shortestSignature || signatureAt + signatureLength > quote.length) {
@@ -85,7 +93,7 @@ function verifyEnclave(data: Buffer, point: Buffer, trust: TeeTrust): void {
     const message = `Expected Intel TDX nested PCK PEM cert chain (type 5), got type ${type}.`
     throw refuse('malformed_quote', message)
   }
-  const leaf = verifyCertificateChain('tdx', data.toString('utf8', extraEnd + 6, end), trust.roots)
+  const leaf = verifyTeeCertChain('tdx', data.toString('utf8', extraEnd + 6, end), trust.roots)
   if (!isOnCurve(leaf.publicKey, 'prime256v1')) {
     const message = 'Intel TDX PCK leaf certificate must use an ECDSA P-256 public key.'
     throw new EvidenceError('untrusted_cert_chain', message)
@@ -98,7 +106,7 @@ function verifyEnclave(data: Buffer, point: Buffer, trust: TeeTrust): void {
 
 /** The processor's own key has signed the quote. */
 function verifyDirectKey(data: Buffer, key: KeyObject, trust: TeeTrust): void {
-  const leaf = verifyCertificateChain('tdx', data.toString(), trust.roots)
+  const leaf = verifyTeeCertChain('tdx', data.toString(), trust.roots)
   if (leaf.publicKey.equals(key)) return
   const message = 'Intel TDX direct PCK leaf public key does not match quote attestation public key.'
   throw refuse('invalid_signature', message)

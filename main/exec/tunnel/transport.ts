@@ -13,7 +13,7 @@ export interface RemoteTunnelTransport {
   getTelemetry(): CloudGpuTelemetry
   getP2pStatus(): TunnelP2pStatus
   /** Looks for a way without the relay. Never fails. */
-  upgradeToDirectUdp(options?: { readonly timeoutMs?: number }): Promise<TunnelP2pStatus>
+  attemptP2pDirectUdpUpgrade(options?: { readonly timeoutMs?: number }): Promise<TunnelP2pStatus>
   /** Ends the request that carries this id in its `x-vx-request-id`. False when there is none. */
   cancelByRequestId(requestId: string): boolean
   /** An address on this computer that carries requests through the tunnel. Always the same one. */
@@ -30,9 +30,9 @@ export interface TunnelConnectOptions {
   /** Only of the connecting. */
   readonly signal?: AbortSignal
   /** False also takes an invite without a post-quantum key, unless it says itself that it needs one. */
-  readonly requirePostQuantum?: boolean
+  readonly requirePqc?: boolean
   /** Refuses a host that can't prove what it runs. */
-  readonly requireAttestation?: boolean
+  readonly requireHardwareAttestation?: boolean
   /** Called once, also after `close`. */
   readonly onClose?: () => void
 }

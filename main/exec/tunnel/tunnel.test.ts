@@ -49,7 +49,7 @@ test('keys change while answers go on, on both ways', async () => {
     expect(await response.text()).toBe(`POST / ${text}`)
   }
   await Promise.all(Array.from({ length: 8 }, (_, index) => ask(`${index}`.repeat(900))))
-  expect(await tunnel.upgradeToDirectUdp()).toMatchObject({ path: 'direct_udp' })
+  expect(await tunnel.attemptP2pDirectUdpUpgrade()).toMatchObject({ path: 'direct_udp' })
   const before = { relayed: gpu.relayed.length, epoch: gpu.host().epoch() }
   expect(before.epoch).toBeGreaterThan(0)
   await ask('x'.repeat(600_000)) // more than may be underway at once
@@ -61,7 +61,7 @@ test('keys change while answers go on, on both ways', async () => {
 
 test('a change of keys outlives the direct way on which it was due', async () => {
   const { gpu, tunnel } = await open({}, { rekeyMs: 1000 })
-  await tunnel.upgradeToDirectUdp()
+  await tunnel.attemptP2pDirectUdpUpgrade()
   const before = gpu.host().epoch()
   gpu.cutUdp()
   await vi.waitFor(() => expect(gpu.host().epoch()).toBeGreaterThan(before), 10_000)
@@ -85,7 +85,7 @@ test('an answer comes whole when the direct way is cut in the middle of it', asy
     return new Response(body)
   }
   const { gpu, tunnel } = await open({ answer })
-  await tunnel.upgradeToDirectUdp()
+  await tunnel.attemptP2pDirectUdpUpgrade()
   const response = await tunnel.fetchImpl(tunnel.virtualOrigin)
   gpu.cutUdp()
   cut()

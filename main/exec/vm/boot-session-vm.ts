@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
-import type { CoworkVmBootRequest, CoworkVmSession } from './cowork-vms.ts'
+import type { CoworkVmBootRequest, CoworkVmSessionHandle } from './cowork-vms.ts'
 import { startCoworkEgressProxy } from './egress-proxy.ts'
-import { GuestCalls } from './guest-calls.ts'
-import { MaskedWorkspace } from './masked-workspace.ts'
-import { ensureVmHelper, startVmHelper } from './vm-helper.ts'
+import { CoworkVsockGuestRouter } from './guest-calls.ts'
+import { MaskedWorkspaceMount } from './masked-workspace.ts'
+import { ensureCoworkVzHelper, startVmHelper } from './vm-helper.ts'
 import { CoworkVmImageMissingError, type CoworkVmReadiness, ensureSessionDisks, hasContent } from './vm-images.ts'
 
 export interface BootPlaces {
@@ -23,7 +23,7 @@ const ports = { tools: 10_420, egress: 10_421 } as const
 const mountTag = 'vx_workspace'
 
 /** Copies the project, opens the way to the network and starts the machine. */
-export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPlaces): Promise<CoworkVmSession> {
+export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPlaces): Promise<CoworkVmSessionHandle> {
   const { egressPolicy = {}, sessionId } = request
   const { images, programFolder, signal, source, warn } = places
   if (images.missing.length > 0) throw new CoworkVmImageMissingError(images)
@@ -31,8 +31,8 @@ export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPl
   const folder = path.join(images.vmRootDir, 'sessions', safePathSegment(sessionId, 'default'))
   const disks = await ensureSessionDisks(images, folder)
   const stagingRoot = path.join(folder, 'virtiofs')
-  const workspace = await MaskedWorkspace.prepare({ workspaceRoot, stagingRoot, mountTag, warn })
-  const program = await ensureVmHelper(source, programFolder)
+  const workspace = await MaskedWorkspaceMount.prepare({ workspaceRoot, stagingRoot, mountTag, warn })
+  const program = await ensureCoworkVzHelper(source, programFolder)
   const sockets = socketPaths(images.vmRootDir, sessionId)
   const egressProxy = await startCoworkEgressProxy(sockets.egress, egressPolicy)
   const given = {
@@ -58,7 +58,7 @@ export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPl
       arguments: Object.entries(given).flatMap(([name, value]) => [`--${name}`, String(value)]),
       limitMs: Math.max(request.bootTimeoutMs ?? 20_000, 1000),
     })
-    const calls = new GuestCalls(helper.toolSocket, workspaceRoot)
+    const calls = new CoworkVsockGuestRouter(helper.toolSocket, workspaceRoot)
     const stop = async () => {
       calls.close()
       await egressProxy.close()

@@ -8,7 +8,7 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import { installVmHelper } from '#test/peers/vm-helper.ts'
-import { CoworkVms } from './cowork-vms.ts'
+import { CoworkVmManager } from './cowork-vms.ts'
 
 const mac = { platform: 'darwin', arch: 'arm64' }
 
@@ -22,7 +22,7 @@ async function setUp() {
   await writeFile(source, '')
   await utimes(source, 0, 0) // older than the helper, which would be compiled anew otherwise
   const warn = vi.fn()
-  const vms = new CoworkVms({ homeDir: home, source, warn, machine: mac })
+  const vms = new CoworkVmManager({ homeDir: home, source, warn, machine: mac })
   onTestFinished(async () => {
     await vms.close()
     await rm(home, { recursive: true })
@@ -147,8 +147,9 @@ test('what was only half made does not count as there, and goes', async () => {
 
 test('says what a machine lacks, and why it did not start', async () => {
   const { home, project, source, vms, warn } = await setUp()
-  const boot = (given: CoworkVms) => given.bootSessionVm({ sessionId: 's', workspaceRoot: project, bootTimeoutMs: 1 })
-  const elsewhere = new CoworkVms({ homeDir: home, source, warn, machine: { platform: 'linux', arch: 'x64' } })
+  const boot = (given: CoworkVmManager) =>
+    given.bootSessionVm({ sessionId: 's', workspaceRoot: project, bootTimeoutMs: 1 })
+  const elsewhere = new CoworkVmManager({ homeDir: home, source, warn, machine: { platform: 'linux', arch: 'x64' } })
   await expect(boot(elsewhere)).rejects.toThrow(
     'Cowork VM missing darwin-arm64 Virtualization.framework (found linux-x64) in',
   )

@@ -4,8 +4,8 @@ import type { Feature } from '../../host/feature.ts'
 import type { CoworkEgressPolicy } from './egress-policy.ts'
 import type { CoworkEgressProxy } from './egress-proxy.ts'
 import type { GuestMachine } from './guest-tools.ts'
-import type { MaskedWorkspace } from './masked-workspace.ts'
-import { type CoworkVmReadiness, type HostMachine, inspectReadiness } from './vm-images.ts'
+import type { MaskedWorkspaceMount } from './masked-workspace.ts'
+import { type CoworkVmReadiness, type HostMachine, inspectCoworkVmReadiness } from './vm-images.ts'
 
 export interface CoworkVmBootRequest {
   /** Of the engine. */
@@ -18,15 +18,15 @@ export interface CoworkVmBootRequest {
 }
 
 /** The virtual machine of a session. */
-export interface CoworkVmSession extends GuestMachine {
+export interface CoworkVmSessionHandle extends GuestMachine {
   readonly sessionId: string
-  readonly workspace: MaskedWorkspace
+  readonly workspace: MaskedWorkspaceMount
   readonly egressProxy: CoworkEgressProxy
   /** Ends the machine and gives all files that ever came back from it. */
   stop(): Promise<readonly string[]>
 }
 
-export interface CoworkVmsOptions {
+export interface CoworkVmManagerOptions {
   readonly homeDir: string
   /** Of the program that runs the machines. */
   readonly source: string
@@ -40,27 +40,27 @@ interface ToolHost {
 }
 
 /** Gives agent sessions virtual machines of their own, in which their tools work on a copy of the project. */
-export class CoworkVms implements Feature<ToolHost> {
-  readonly #options: CoworkVmsOptions
+export class CoworkVmManager implements Feature<ToolHost> {
+  readonly #options: CoworkVmManagerOptions
   readonly #rootDir: string
-  readonly #sessions = new Map<string, Promise<CoworkVmSession>>()
-  readonly #running = new Map<string, CoworkVmSession>()
+  readonly #sessions = new Map<string, Promise<CoworkVmSessionHandle>>()
+  readonly #running = new Map<string, CoworkVmSessionHandle>()
   readonly #closing = new AbortController()
   #conversationOf: ToolHost['resolveConversationId'] = () => null
 
-  constructor(options: CoworkVmsOptions) {
+  constructor(options: CoworkVmManagerOptions) {
     this.#options = options
     this.#rootDir = path.resolve(process.env.VX_COWORK_VM_DIR?.trim() || path.join(options.homeDir, '.vantrel', 'vm'))
   }
 
   async plugins({ resolveConversationId }: ToolHost): Promise<readonly EnginePlugin[]> {
     this.#conversationOf = resolveConversationId
-    const { CoworkVmTools } = await import('./guest-tools.ts')
-    return [CoworkVmTools((sessionId) => this.machineOf(sessionId))]
+    const { createCoworkVmPlugin } = await import('./guest-tools.ts')
+    return [createCoworkVmPlugin((sessionId) => this.machineOf(sessionId))]
   }
 
   /** Where the tools of a session work, also those of a subagent. */
-  machineOf(sessionId: string): CoworkVmSession | undefined {
+  machineOf(sessionId: string): CoworkVmSessionHandle | undefined {
     const own = this.getSessionVm(sessionId)
     if (own || this.#running.size === 0) return own
     const conversation = this.#conversationOf(sessionId)
@@ -68,16 +68,16 @@ export class CoworkVms implements Feature<ToolHost> {
     return this.#running.values().find((other) => conversation === this.#conversationOf(other.sessionId))
   }
 
-  inspectReadiness(): CoworkVmReadiness {
-    return inspectReadiness(this.#rootDir, this.#options.machine)
+  inspectCoworkVmReadiness(): CoworkVmReadiness {
+    return inspectCoworkVmReadiness(this.#rootDir, this.#options.machine)
   }
 
-  getSessionVm(sessionId: string): CoworkVmSession | undefined {
+  getSessionVm(sessionId: string): CoworkVmSessionHandle | undefined {
     return this.#running.get(sessionId)
   }
 
   /** A session that has a machine keeps it. */
-  bootSessionVm(request: CoworkVmBootRequest): Promise<CoworkVmSession> {
+  bootSessionVm(request: CoworkVmBootRequest): Promise<CoworkVmSessionHandle> {
     const { sessionId } = request
     const known = this.#sessions.get(sessionId)
     if (known) return known
@@ -96,12 +96,12 @@ export class CoworkVms implements Feature<ToolHost> {
     await Promise.all(sessions.map((session) => session.status === 'fulfilled' && session.value.stop()))
   }
 
-  async #boot(request: CoworkVmBootRequest): Promise<CoworkVmSession> {
+  async #boot(request: CoworkVmBootRequest): Promise<CoworkVmSessionHandle> {
     const { homeDir, source, warn } = this.#options
     const { bootSessionVm } = await import('./boot-session-vm.ts')
     const programFolder = path.join(homeDir, '.vantrel', 'bin')
     const session = await bootSessionVm(request, {
-      images: this.inspectReadiness(),
+      images: this.inspectCoworkVmReadiness(),
       programFolder,
       source,
       warn,

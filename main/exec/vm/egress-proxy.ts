@@ -29,7 +29,7 @@ export async function startCoworkEgressProxy(
   async function serve(client: Socket): Promise<void> {
     const received = await readHead(client)
     if (!received) return refuse(client, '431 Request Header Fields Too Large', 'unknown', 'oversize_header')
-    const request = readProxyRequest(received.head)
+    const request = parseProxyRequestHead(received.head)
     if (!request) return refuse(client, '400 Bad Request', 'unknown', 'malformed_proxy_request')
     const { host, port } = request
     const block = (reason: string) => {
@@ -90,7 +90,7 @@ interface ProxyRequest {
 }
 
 /** Undefined when it names no host. */
-export function readProxyRequest(head: string): ProxyRequest | undefined {
+export function parseProxyRequestHead(head: string): ProxyRequest | undefined {
   const [first = '', ...headers] = head.split('\r\n')
   const [method = '', target = '', version] = first.trim().split(/\s+/)
   if (!version) return undefined

@@ -21,7 +21,7 @@ const usualLimitMs = 60_000
 const closedText = 'Cowork vsock guest router is closed.'
 
 /** Calls tools in a virtual machine, by lines of JSON over a socket that its helper leads inside. */
-export class GuestCalls {
+export class CoworkVsockGuestRouter {
   readonly #stream: Duplex
   readonly #workspaceRoot: string
   readonly #limitMs: number
@@ -63,7 +63,7 @@ export class GuestCalls {
   #translate(tool: GuestTool, input: JsonRecord): JsonRecord {
     const name = tool === 'shell' ? 'workdir' : 'path'
     const given = textOf(input[name])
-    if (given !== undefined) return { ...input, [name]: pathInGuest(given, this.#workspaceRoot) }
+    if (given !== undefined) return { ...input, [name]: mapPathToGuest(given, this.#workspaceRoot) }
     if (tool === 'shell') return { ...input, cwd: guestRoot }
     return tool === 'glob' || tool === 'grep' ? { ...input, path: guestRoot } : input
   }
@@ -86,7 +86,7 @@ export class GuestCalls {
 }
 
 /** Where the machine has what a path means here. Fails for one that isn't in the project. */
-export function pathInGuest(given: string, workspaceRoot: string): string {
+export function mapPathToGuest(given: string, workspaceRoot: string): string {
   if (given === guestRoot || given.startsWith(`${guestRoot}/`)) {
     const resolved = path.posix.resolve(given)
     if (resolved === guestRoot || resolved.startsWith(`${guestRoot}/`)) return resolved

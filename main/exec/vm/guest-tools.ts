@@ -9,12 +9,18 @@ import {
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { type GuestAnswer, type GuestCalls, type GuestTool, guestRoot, pathInGuest } from './guest-calls.ts'
+import {
+  type CoworkVsockGuestRouter,
+  type GuestAnswer,
+  type GuestTool,
+  guestRoot,
+  mapPathToGuest,
+} from './guest-calls.ts'
 
 /** The virtual machine of a session, as far as its tools need it. */
 export interface GuestMachine {
   readonly workspaceRoot: string
-  readonly calls: GuestCalls
+  readonly calls: CoworkVsockGuestRouter
   readonly workspace: { bringBack(): Promise<unknown> }
 }
 
@@ -34,7 +40,7 @@ const instead: Readonly<Record<string, string>> = { patch: '`edit` or `write`', 
 /**
  * Has the tools of a session work in its virtual machine. What is forbidden stays so there. `machineOf` is asked for every call; without a machine the call stays here.
  */
-export const CoworkVmTools = (machineOf: (sessionId: string) => GuestMachine | undefined): EnginePlugin =>
+export const createCoworkVmPlugin = (machineOf: (sessionId: string) => GuestMachine | undefined): EnginePlugin =>
   define({
     id: 'vantrel.desktop.cowork-vm',
     effect: (engine) =>
@@ -89,7 +95,7 @@ const workThere = Effect.fnUntraced(function* ({ context, engine, input, machine
 /** What the rules of this computer look at: a command, or a path from the project's root. */
 function resourceOf(tool: GuestTool, input: JsonRecord, { workspaceRoot }: GuestMachine): string {
   if (tool === 'shell') return textOf(input.command) ?? ''
-  const file = pathInGuest(textOf(input.path) ?? '.', workspaceRoot)
+  const file = mapPathToGuest(textOf(input.path) ?? '.', workspaceRoot)
   return file.slice(guestRoot.length + 1) || '.'
 }
 

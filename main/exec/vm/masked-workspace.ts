@@ -25,7 +25,7 @@ const copyName = 'workspace'
 const missing = ''
 
 /** A copy of a project without its secrets, for a virtual machine to work in. What is changed there comes back. */
-export class MaskedWorkspace {
+export class MaskedWorkspaceMount {
   readonly mountPath: string
   /** From the project's root, in order. */
   hiddenPaths: readonly string[] = []
@@ -40,9 +40,9 @@ export class MaskedWorkspace {
     this.mountPath = path.join(options.stagingRoot, copyName)
   }
 
-  static async prepare(options: MaskedWorkspaceOptions): Promise<MaskedWorkspace> {
+  static async prepare(options: MaskedWorkspaceOptions): Promise<MaskedWorkspaceMount> {
     const { mountTag, stagingRoot, workspaceRoot } = options
-    const workspace = new MaskedWorkspace(options)
+    const workspace = new MaskedWorkspaceMount(options)
     await rm(workspace.mountPath, { recursive: true, force: true })
     const hidden = await workspace.#stage('', await realpath(workspaceRoot))
     workspace.hiddenPaths = hidden.sort()

@@ -44,7 +44,7 @@ const entitlements = `<?xml version="1.0" encoding="UTF-8"?>
 `
 
 /** Where the helper is, built anew when its source has changed. */
-export async function ensureVmHelper(source: string, folder: string): Promise<string> {
+export async function ensureCoworkVzHelper(source: string, folder: string): Promise<string> {
   const program = path.join(folder, helperName)
   await mkdir(folder, { recursive: true })
   if (!(await isStale(program, source))) return program

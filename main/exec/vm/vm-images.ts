@@ -35,7 +35,10 @@ export class CoworkVmImageMissingError extends Error {
 const sessionDiskBytes = 512 * 1024 * 1024
 const decompressLimitMs = 120_000
 
-export function inspectReadiness(vmRootDir: string, { arch, platform }: HostMachine = process): CoworkVmReadiness {
+export function inspectCoworkVmReadiness(
+  vmRootDir: string,
+  { arch, platform }: HostMachine = process,
+): CoworkVmReadiness {
   const at = (name: string) => path.join(vmRootDir, name)
   const paths = {
     kernelPath: at('vmlinuz'),

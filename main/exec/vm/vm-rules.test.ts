@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { blockedPlace, refuseHost } from './egress-policy.ts'
-import { readProxyRequest } from './egress-proxy.ts'
-import { pathInGuest } from './guest-calls.ts'
+import { parseProxyRequestHead } from './egress-proxy.ts'
+import { mapPathToGuest } from './guest-calls.ts'
 import { isHiddenFromGuest } from './hide-rules.ts'
 
 test('files with secrets are hidden, wherever they lie', () => {
@@ -36,7 +36,7 @@ test('a private network may be allowed, but not the credentials of a cloud machi
 })
 
 test('reads what a proxy is asked for', () => {
-  const read = (...lines: string[]) => readProxyRequest(lines.join('\r\n'))
+  const read = (...lines: string[]) => parseProxyRequestHead(lines.join('\r\n'))
   expect(read('CONNECT example.org HTTP/1.1')).toEqual({ host: 'example.org', port: 443 })
   expect(read('CONNECT [::1]:80 HTTP/1.1')).toEqual({ host: '::1', port: 80 })
   expect(read('get http://a.org:8080/x?y=1 HTTP/1.1', 'Host: a.org', 'Proxy-Connection: keep-alive')).toEqual({
@@ -49,7 +49,7 @@ test('reads what a proxy is asked for', () => {
 })
 
 test('paths lead to the same file in the machine, or nowhere', () => {
-  const inGuest = (given: string) => pathInGuest(given, '/home/me/app')
+  const inGuest = (given: string) => mapPathToGuest(given, '/home/me/app')
   expect(['src/a.txt', '/home/me/app/src/a.txt', '.', '/workspace/b/..'].map(inGuest)).toEqual([
     ...['/workspace/src/a.txt', '/workspace/src/a.txt', '/workspace', '/workspace'],
   ])

@@ -111,6 +111,9 @@ test('large files get the content that git-lfs has here, and the others are name
   remove('here.bin', 'away.bin')
   expect(await restoreGitCheckpoint(folder, 'x')).toMatchObject({ ok: true, missingContent: ['away.bin'] })
   expect(read('here.bin')).toEqual(['A large file.'])
+
+  await git('sparse-checkout', 'set', '--no-cone', '/here.bin')
+  expect(await restoreGitCheckpoint(folder, 'x')).toMatchObject({ ok: true })
 })
 
 test('lists checkpoints, the newest first, and forgets them', async () => {

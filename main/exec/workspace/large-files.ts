@@ -20,7 +20,9 @@ export async function fillLargeFiles({ git, root }: CheckpointTree): Promise<str
   const missing: string[] = []
   for (const name of files) {
     const file = path.join(root, name)
-    const { mode, size } = await lstat(file)
+    const stats = await lstat(file).catch(() => undefined)
+    if (!stats) continue // a sparse checkout leaves it out
+    const { mode, size } = stats
     const [, hash] = (size <= longestPointer && pointer.exec(await readFile(file, 'utf8'))) || []
     if (!hash) continue
     const content = path.join(store, 'objects', hash.slice(0, 2), hash.slice(2, 4), hash)

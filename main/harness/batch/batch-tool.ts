@@ -14,7 +14,7 @@ import { syncDynamicTools } from '../tools/dynamic-tools.ts'
 import { toolWork } from '../tools/tool-work.ts'
 import { runScript } from './run-script.ts'
 import type { ScriptEnd, ScriptError } from './script-thread.ts'
-import type { ScriptTool } from './tool-tree.ts'
+import type { CodeModeTool } from './tool-tree.ts'
 
 /** In milliseconds. */
 const [shortest, usual, longest] = [50, 60_000, 120_000]
@@ -85,7 +85,7 @@ function scriptIn(text: string): string {
   return (inside ?? text).trim()
 }
 
-interface BatchTool extends ScriptTool {
+interface BatchTool extends CodeModeTool {
   /** The engine's id. */
   readonly targetId: string
 }

@@ -3,12 +3,12 @@ import { newQuickJSWASMModuleFromVariant, type QuickJSHandle } from 'quickjs-ems
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { scriptGlobals } from './script-globals.ts'
-import { ScriptFailure, type ScriptTool, type SearchRequest, ToolTree } from './tool-tree.ts'
+import { type CodeModeTool, HostFailure, type SearchRequest, ToolTree } from './tool-tree.ts'
 
 /** What the thread is started with. */
 export interface ScriptOrder {
   readonly code: string
-  readonly tools: readonly ScriptTool[]
+  readonly tools: readonly CodeModeTool[]
   readonly maxToolCalls: number
 }
 
@@ -62,7 +62,7 @@ async function start({ code, maxToolCalls, tools }: ScriptOrder): Promise<void> 
   const admit = () => {
     if (admitted >= maxToolCalls) {
       const message = `Execution exceeded its tool-call limit of ${maxToolCalls}.`
-      throw new ScriptFailure('ToolCallLimitExceeded', message)
+      throw new HostFailure('ToolCallLimitExceeded', message)
     }
     admitted += 1
   }
@@ -122,7 +122,7 @@ function answered(answer: () => unknown): string {
   try {
     return JSON.stringify({ value: answer() })
   } catch (error) {
-    const { kind, hints } = error instanceof ScriptFailure ? error : {}
+    const { kind, hints } = error instanceof HostFailure ? error : {}
     return JSON.stringify({ failure: { kind, hints, message: messageOf(error) } })
   }
 }
@@ -133,7 +133,7 @@ function readSearch(request: unknown): SearchRequest {
   const isCount = (value: unknown, least: number) =>
     value === undefined || (Number.isInteger(value) && Number(value) >= least)
   if (!asked || !isCount(limit, 1) || !isCount(offset, 0)) {
-    throw new ScriptFailure('InvalidToolInput', "Invalid input for tool 'search'.", [searchHint])
+    throw new HostFailure('InvalidToolInput', "Invalid input for tool 'search'.", [searchHint])
   }
   return {
     query: textOf(asked.query),

@@ -4,7 +4,7 @@ import { type IndexedTool, lastName, ToolIndex } from './tool-index.ts'
 import { definitionOf, definitionsIn, isIdentifier, typeText } from './type-text.ts'
 
 /** A tool that a script may call. */
-export interface ScriptTool {
+export interface CodeModeTool {
   /** With dots between the names of its namespaces. */
   readonly path: string
   readonly description: string
@@ -14,7 +14,7 @@ export interface ScriptTool {
 }
 
 /** What a script reads when a call of its doesn't work. */
-export class ScriptFailure extends Error {
+export class HostFailure extends Error {
   readonly kind: FailureKind
   readonly hints: readonly string[]
   constructor(kind: FailureKind, message: string, hints: readonly string[] = []) {
@@ -39,7 +39,7 @@ export interface FoundTools {
   readonly next: { readonly offset: number } | null
 }
 
-type KnownTool = ScriptTool & IndexedTool
+type KnownTool = CodeModeTool & IndexedTool
 const usualPage = 10
 const mostSuggestions = 3
 const searchHint = 'Use search to find available tools.'
@@ -49,7 +49,7 @@ export class ToolTree {
   readonly #tools: readonly KnownTool[]
   #index?: ToolIndex<KnownTool>
 
-  constructor(tools: readonly ScriptTool[]) {
+  constructor(tools: readonly CodeModeTool[]) {
     this.#tools = tools
       .map((tool) => ({ ...tool, parameters: parametersOf(tool.inputSchema) }))
       .sort((a, b) => (a.path < b.path ? -1 : 1))
@@ -61,21 +61,21 @@ export class ToolTree {
   keysOf(path: string): readonly string[] {
     const inside = this.#inside(path)
     if (inside.length === 0 && path !== '' && !this.#tools.some((tool) => tool.path === path)) {
-      throw new ScriptFailure('UnknownTool', `Unknown tool namespace '${path}'.`)
+      throw new HostFailure('UnknownTool', `Unknown tool namespace '${path}'.`)
     }
     const start = path === '' ? 0 : path.length + 1
     return [...new Set(inside.map((tool) => tool.path.slice(start).split('.')[0]!))]
   }
 
   /** Fails with what the script might have meant. */
-  find(path: string): ScriptTool {
+  find(path: string): CodeModeTool {
     const found = this.#tools.find((tool) => tool.path === path)
     if (found) return found
     const inside = this.#inside(path)
     if (inside.length === 0) {
       const best = this.#closest(path)
       const question = best ? ` Did you mean ${expressionOf(best.path)}?` : ''
-      throw new ScriptFailure('UnknownTool', `Unknown tool '${path}'.${question}`, [searchHint])
+      throw new HostFailure('UnknownTool', `Unknown tool '${path}'.${question}`, [searchHint])
     }
     const shown = [...new Set([...this.#rank(inside, lastName(path)), ...inside])].slice(0, mostSuggestions)
     const names = new Intl.ListFormat('en', { type: 'disjunction' }).format(
@@ -84,7 +84,7 @@ export class ToolTree {
     const more = inside.length - shown.length
     const list = `${more} more under '${path}'. Use search({ namespace: ${JSON.stringify(path)} }) to list them.`
     const message = `Tool '${path}' is not callable, it is a namespace. Did you mean ${names}?`
-    throw new ScriptFailure('UnknownTool', message, [more > 0 ? list : searchHint])
+    throw new HostFailure('UnknownTool', message, [more > 0 ? list : searchHint])
   }
 
   search({ limit = usualPage, namespace = '', offset = 0, query = '' }: SearchRequest): FoundTools {
@@ -134,7 +134,7 @@ export const expressionOf = (path: string): string =>
     .join('')}`
 
 /** What a tool takes. Its answer may be anything. */
-export function signatureOf({ inputSchema, path }: ScriptTool): string {
+export function signatureOf({ inputSchema, path }: CodeModeTool): string {
   const input = typeText(inputSchema)
   return `${expressionOf(path)}(${input === '{}' ? '' : input}): Promise<any>`
 }

@@ -2,7 +2,7 @@ import { Cause, Effect } from 'effect'
 import { EngineToolError } from '#platform/engine/index.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import { editTargets, firstText, isShellTool, pathArgument } from '../core/tool-calls.ts'
+import { editTargets, firstNonEmptyString, isShellTool, pathArgument } from '../core/tool-calls.ts'
 import { appendToolResultText, notesMetadata, taintMetadata } from '../core/tool-results.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
 import type { CallFacts } from './call-facts.ts'
@@ -96,7 +96,7 @@ async function notesOn(
   }
   if (isShellTool(tool)) {
     if (!scene.isRemote) notes.push(...(await scrubPlantedFiles(scene)))
-    const command = firstText(input, 'command')
+    const command = firstNonEmptyString(input, 'command')
     hasMutated = !scene.isRemote && (await changedFiles(scene, command, outcome)).length > 0
     // One that fails without a result was never run.
     if (outcome !== 'open' && event.result) await noteCommand(scene, event, command, outcome === 'passed')

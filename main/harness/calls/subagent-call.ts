@@ -4,7 +4,7 @@ import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { appendToolResultText } from '../core/tool-results.ts'
 import { bindSubagent, subagentBinding } from '../session/subagents.ts'
-import { prepareWorktree, type Worktree } from '../session/worktrees.ts'
+import { prepareIsolatedWorkerWorktree, type Worktree } from '../session/worktrees.ts'
 import type { CallFacts } from './call-facts.ts'
 import type { CallScene } from './call-scene.ts'
 
@@ -42,7 +42,7 @@ export const prepareSubagent = Effect.fnUntraced(function* (
   }
 
   const wantsWorktree = agent === 'worker' && (wish === true || trimmedTextOf(wish) !== undefined)
-  const worktree = wantsWorktree ? yield* prepareWorktree(harness, sessionId, wish) : undefined
+  const worktree = wantsWorktree ? yield* prepareIsolatedWorkerWorktree(harness, sessionId, wish) : undefined
   if (worktree) harness.diag.worktreeWorkerSpawns += 1
   event.input = worktree ? { ...input, prompt: `${worktreeNotice(worktree)}\n\n${textOf(input.prompt) ?? ''}` } : input
   const parentForkSnapshot = wanted ? (state.lastSentParentForkSnapshot ?? undefined) : undefined

@@ -4,7 +4,7 @@ import { sessionState } from '../../base/session-state.ts'
 import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import { checkOf } from '../core/checking-commands.ts'
 import { type CommandEnd, exitCodeOf } from '../core/command-end.ts'
-import { firstText, isShellTool } from '../core/tool-calls.ts'
+import { firstNonEmptyString, isShellTool } from '../core/tool-calls.ts'
 import { toolResultText } from '../core/tool-results.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
 import { saveTavikLedger } from '../tools/tavik-session.ts'
@@ -27,7 +27,7 @@ export async function checkLedger(scene: CallScene, event: EndedCall, outcome: O
   if (providerID !== agentTavikProvider || outcome === 'open') return []
   const notes = settlePrediction(scene, runtime, event)
   let hasChanged = notes.length > 0
-  const command = isShellTool(event.tool) ? firstText(event.input, 'command') : ''
+  const command = isShellTool(event.tool) ? firstNonEmptyString(event.input, 'command') : ''
   if (command) {
     if (event.status === 'completed') rememberCommand(scene, event.input, command)
     const end = commandEndOf(event)
@@ -76,7 +76,7 @@ function settlePrediction(
 }
 
 function rememberCommand({ sessionId, state }: CallScene, input: JsonRecord, command: string): void {
-  if (!command || path.resolve(state.cwd, firstText(input, 'workdir')) !== state.cwd) return
+  if (!command || path.resolve(state.cwd, firstNonEmptyString(input, 'workdir')) !== state.cwd) return
   const known = ranCommands.of(sessionId)
   known.delete(command)
   known.add(command)

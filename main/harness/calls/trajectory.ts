@@ -1,6 +1,6 @@
 import type { SidecarCoordinator } from '../../tavik/core/sidecars/coordinator.ts'
 import type { SidecarRole } from '../../tavik/core/sidecars/promotion.ts'
-import { firstText } from '../core/tool-calls.ts'
+import { firstNonEmptyString } from '../core/tool-calls.ts'
 import type { EndedCall } from './call-outcome.ts'
 import type { CallScene } from './call-scene.ts'
 
@@ -16,7 +16,7 @@ export function superviseStep(scene: CallScene, { input, tool }: EndedCall, isMu
   const { sidecars } = harness.neighbours
   if (!sidecars || sidecars.getMode() === 'off') return []
   const goal = state.latestUserTurnText || state.originalUserGoal
-  const target = firstText(input, 'path', 'command', 'pattern') || tool
+  const target = firstNonEmptyString(input, 'path', 'command', 'pattern') || tool
   const step = (state.sidecarTrajectorySteps.at(-1)?.step ?? 0) + 1
   const matchesGoal = sidecars.goalMentionsTarget(goal, target)
   if (matchesGoal) state.sidecarTargetFoundAtStep ??= step

@@ -6,7 +6,7 @@ export interface Claims {
 }
 
 /** Somebody else's words, and code. */
-const quoted = /```[\s\S]*?(?:```|(?![\s\S]))|`[^`\n]*`|"[^"\n]*"|“[^”]*”|^\s*>.*$/gm
+const quoted = /```[\s\S]*?(?:```|(?![\s\S]))|`[^`\n]*`|"[^"\n]*"|“[^”]*”|^[^\S\n]*>.*$/gm
 /** What follows isn't said to be so. */
 const condition =
   /\b(?:once|when|whenever|if|after|until|unless|whether|before|as soon as|so that|make sure|ensure|verify|check|see|confirm|expect|should|would|will|can|could|may|might|must|need to|want|let me|let's|next)\b.*$/

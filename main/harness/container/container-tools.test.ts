@@ -5,7 +5,7 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestHarness } from '../harness.fixture.ts'
 import { containerTools } from './container-tools.ts'
-import { isHiddenEvaluationPath, toContainerPath, toHostMirrorPath } from './host-mirror.ts'
+import { isHiddenEvaluationPath, mapHostPathToContainer, toHostMirrorPath } from './host-mirror.ts'
 import { runProgram } from './run-program.ts'
 
 /** Runs what it is asked to on this computer. */
@@ -106,7 +106,7 @@ test('paths on both sides', async () => {
     '.': '/app',
     '/etc/x': '/etc/x',
   }
-  for (const [named, inside] of Object.entries(pairs)) expect(await toContainerPath(mirror, named)).toBe(inside)
+  for (const [named, inside] of Object.entries(pairs)) expect(await mapHostPathToContainer(mirror, named)).toBe(inside)
   expect(['/app/src/a.py', '/app', '/etc/x'].map((file) => toHostMirrorPath(mirror, file))).toEqual([
     ...['/home/me/box/src/a.py', '/home/me/box', '/etc/x'],
   ])

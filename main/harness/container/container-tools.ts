@@ -6,7 +6,7 @@ import { pathArgument } from '../core/tool-calls.ts'
 import { toolWork } from '../tools/tool-work.ts'
 import { type ContainerCall, editInContainer, readInContainer, writeInContainer } from './container-files.ts'
 import { globInContainer, grepInContainer } from './container-search.ts'
-import { isHiddenEvaluationPath, toContainerPath } from './host-mirror.ts'
+import { isHiddenEvaluationPath, mapHostPathToContainer } from './host-mirror.ts'
 import { toContainerProxyTool } from './tool-names.ts'
 
 interface Work {
@@ -39,7 +39,7 @@ export const containerTools = ({ engine, host }: HarnessPluginContext): readonly
       const input = recordOf(given) ?? {}
       const named = pathArgument(input)
       if (writes && !named) return yield* refusal(`Missing filePath for ${tool}.`)
-      const path = yield* toolWork(() => toContainerPath(container, named))
+      const path = yield* toolWork(() => mapHostPathToContainer(container, named))
       if (isHiddenEvaluationPath(path)) {
         return yield* refusal(
           writes

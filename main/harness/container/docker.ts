@@ -7,7 +7,7 @@ import { type ProgramEnd, type ProgramOptions, runProgram } from './run-program.
 const usualFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin']
 
 /** What the program that talks to the container service needs to find in its environment. */
-export function dockerVariables(dockerHost = ''): Readonly<Record<string, string>> {
+export function dockerCommandEnv(dockerHost = ''): Readonly<Record<string, string>> {
   const folders = [process.env.PATH, ...usualFolders, path.join(homedir(), '.local', 'bin')]
   const service = dockerHost.trim()
   return {
@@ -25,5 +25,5 @@ export function runInContainer(
 ): Promise<ProgramEnd> {
   const withInput = options.input === undefined ? [] : ['-i']
   const command = ['exec', ...withInput, containerName, '/bin/sh', '-c', script, 'sh', ...args]
-  return runProgram(dockerBin, command, { ...options, env: { ...process.env, ...dockerVariables(dockerHost) } })
+  return runProgram(dockerBin, command, { ...options, env: { ...process.env, ...dockerCommandEnv(dockerHost) } })
 }

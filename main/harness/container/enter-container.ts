@@ -5,8 +5,8 @@ import type { EngineToolError, ShellCreateEvent } from '#platform/engine/index.t
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import type { ContainerBinding } from '../host.ts'
 import { toolWork } from '../tools/tool-work.ts'
-import { dockerVariables } from './docker.ts'
-import { toContainerPath } from './host-mirror.ts'
+import { dockerCommandEnv } from './docker.ts'
+import { mapHostPathToContainer } from './host-mirror.ts'
 
 /** The shell that a container has. */
 const innerShell = 'if [ -x /bin/bash ]; then exec /bin/bash "$@"; else exec /bin/sh "$@"; fi'
@@ -18,9 +18,9 @@ export const enterContainer = (
 ): Effect.Effect<void, EngineToolError> =>
   toolWork(async () => {
     const { containerName, dockerBin, dockerHost, hostMirrorDir, launcherDir } = container
-    const folder = await toContainerPath(container, shell.cwd)
+    const folder = await mapHostPathToContainer(container, shell.cwd)
     const command = [dockerBin, 'exec', '-i', '-w', folder, containerName, '/bin/sh', '-c', innerShell, 'sh']
-    const variables = Object.entries(dockerVariables(dockerHost))
+    const variables = Object.entries(dockerCommandEnv(dockerHost))
     const launcher = [
       '#!/bin/sh',
       ...variables.map(([name, value]) => `export ${name}=${quoted(value)}`),

@@ -16,7 +16,7 @@ export function toHostMirrorPath(mirror: Mirror, named: string): string {
 }
 
 /** A path as the container knows it. Agents also name files by their places in the mirror. */
-export async function toContainerPath(mirror: Mirror, named: string): Promise<string> {
+export async function mapHostPathToContainer(mirror: Mirror, named: string): Promise<string> {
   const workdir = workdirOf(mirror)
   if (!path.isAbsolute(named)) return path.posix.resolve(workdir, slashed(named))
   const { hostMirrorDir } = mirror

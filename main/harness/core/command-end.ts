@@ -89,7 +89,7 @@ function pipesOf(line: string): readonly Pipe[] | undefined {
 /** Without what its output is written to and the words that go before a command. */
 const plain = (command: string): string =>
   command
-    .replace(/\s*(?:\d*[<>]&\d|&?\d*>>?\s*[^\s|;&]+)/g, '')
-    .replace(/^\s*(?:(?:\w+=\S*|time|timeout\s+\S+)\s+)+/, '')
     .replace(/\s+/g, ' ')
+    .replace(/ ?(?:\d*[<>]&\d|&?\d*>>? ?[^ |;&]+)/g, '')
+    .replace(/^ ?(?:(?:\w+=\S*|time|timeout \S+) )+/, '')
     .trim()

@@ -78,7 +78,7 @@ export const createHarnessSessionState = (cwd: string) => ({
   lastEstimatedPromptTokens: 0,
   maskedCallStubs: new Map<string, string>(),
   lastObsMaskTurn: -100,
-  longReasoningState: null as LongReasoningNotice | null,
+  longReasoningState: null as LongReasoningNoticeState | null,
   checkStoredTruncationNextContext: true,
   emittedTruncationRecoveryKeys: new Set<string>(),
 
@@ -113,7 +113,7 @@ export function moveHarnessSession(state: HarnessSessionState, cwd: string): voi
 }
 
 /** Counts the steps of a turn anew. */
-export function resetTurnSteps(state: HarnessSessionState): void {
+export function resetTurnStepState(state: HarnessSessionState): void {
   Object.assign(state, {
     turnStepCount: 0,
     recentToolWindow: [],
@@ -194,7 +194,7 @@ export interface ContextState {
   readonly dynamicCatalog?: string
 }
 
-export interface LongReasoningNotice {
+export interface LongReasoningNoticeState {
   readonly remainingDelayCalls: number
   readonly peakReasoningTokens: number
 }

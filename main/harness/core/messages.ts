@@ -31,7 +31,7 @@ export function toPlainConversationMessages(messages: readonly ModelMessage[]): 
       return { role, text: messageText(message), toolCalls }
     }
     const results = parts.filter((part) => part.type === 'tool-result')
-    const toolResults = results.map(({ name, result }) => ({ name: name || 'tool', ...readToolResult(result) }))
+    const toolResults = results.map(({ name, result }) => ({ name: name || 'tool', ...extractToolResultText(result) }))
     return { role, text: '', toolResults }
   })
 }
@@ -50,7 +50,10 @@ export function messageText(message: ModelMessage): string {
 }
 
 /** What a result inside a message says. */
-export function readToolResult(result: ModelResult | undefined): { readonly text: string; readonly isError: boolean } {
+export function extractToolResultText(result: ModelResult | undefined): {
+  readonly text: string
+  readonly isError: boolean
+} {
   if (result === undefined || typeof result === 'string') return { text: result ?? '', isError: false }
   if (result.type === 'content') return { text: textsOf(result.value), isError: false }
   return { text: textOf(result.value) ?? jsonOf(result.value), isError: result.type === 'error' }
@@ -79,7 +82,7 @@ function withNote(result: ModelResult | undefined, note: string): ModelResult {
   if (typeof result === 'string') return below(result, note)
   if (result?.type === 'text') return { type: 'text', value: below(result.value, note) }
   if (result?.type === 'content') return { type: 'content', value: [...result.value, noteBelow(note)] }
-  return { type: 'text', value: below(readToolResult(result).text, note) }
+  return { type: 'text', value: below(extractToolResultText(result).text, note) }
 }
 
 const noteBelow = (note: string) => ({ type: 'text' as const, text: `\n\n${note}` })
@@ -92,7 +95,7 @@ export function lastUserOrToolIndex(messages: readonly ModelMessage[]): number {
 }
 
 /** A message of the user with its text in the form that the other one has. */
-export function userMessageLike(text: string, example?: ModelMessage): ModelMessage {
+export function makeUserMessageLike(text: string, example?: ModelMessage): ModelMessage {
   return { role: 'user', content: typeof example?.content === 'string' ? text : [{ type: 'text', text }] }
 }
 

@@ -20,11 +20,11 @@ const writingCommands = [
 ]
 
 /** The first of these members that holds a text, trimmed; "" without one. */
-export const firstText = (input: JsonRecord, ...names: readonly string[]): string =>
+export const firstNonEmptyString = (input: JsonRecord, ...names: readonly string[]): string =>
   names.map((name) => trimmedTextOf(input[name])).find(Boolean) ?? ''
 
 /** The file or folder that a call names; "" for none. */
-export const pathArgument = (input: JsonRecord): string => firstText(input, 'path', 'filePath', 'file_path')
+export const pathArgument = (input: JsonRecord): string => firstNonEmptyString(input, 'path', 'filePath', 'file_path')
 
 export const isShellTool = (tool: string): boolean => tool === 'shell' || tool === 'bash'
 

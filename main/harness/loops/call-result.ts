@@ -18,11 +18,11 @@ const longestSearched = 256 * 1024
 
 /** A command says these anew each time: how long it took, when, and where its whole output lies. The exit code depends on what reads on. */
 const passingWords = [
-  /^\W*(?:start(?:ed)?(?: at)?|duration|time)\b.*$/gim,
+  /^[^\w\n]*(?:start(?:ed)?(?: at)?|duration|time)\b.*$/gim,
   /\bduration_ms:? [\d.]+/g,
-  /\b\d+(?:[.:]\d+)*\s?(?:ms|[µun]s|s|m|min|sec(?:ond)?s?|minutes?)\b/g,
+  /\b\d+(?:[.:]\d+){0,3}\s?(?:ms|[µun]s|s|m|min|sec(?:ond)?s?|minutes?)\b/g,
   /\b\d{1,2}:\d\d(?::\d\d)?(?:\.\d+)?\b/g,
-  /\[full output saved to [^\]]*\]/g,
+  /\[full output saved to [^\]\n]*\]/g,
   /\n?\[exit code: \d+\]$/,
 ]
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ToolCallRecord } from '../core/harness-session.ts'
+import { resultHash } from './call-result.ts'
 import { shellSliceSignature, toolCallSignatureHash } from './call-signature.ts'
 import { evaluateReadOnlySpin } from './read-only-spin.ts'
 import { buildDuplicateBlockMessage, detectRepeatedToolCalls } from './repeated-calls.ts'
@@ -57,6 +58,14 @@ test('a file read in many small pieces that show nothing new', () => {
   const slice = { sliceTargetKey: 'sed-slice:a' }
   const verdicts = ['abc', 'abcd', 'abcde', 'abcdef'].map((calls) => lastVerdict(calls, slice).split(':')[0])
   expect(verdicts).toEqual(['allow', 'warn', 'allow', 'hard_block'])
+})
+
+test('to compare a long output holds nothing up', () => {
+  const begun = performance.now()
+  for (const piece of ['\n', '|---|\n', '木を植える\n', '1.']) {
+    resultHash({ tool: 'shell', input: {}, result: { content: piece.repeat(100_000 / piece.length) } })
+  }
+  expect(performance.now() - begun).toBeLessThan(500)
 })
 
 test('the refusal quotes what the model has read already', () => {

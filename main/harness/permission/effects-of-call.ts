@@ -6,7 +6,7 @@ import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#share
 import { runGit } from '../../base/git/git.ts'
 import { effectsOfCommand } from '../../exec/sandbox/call-effects.ts'
 import type { JudgedEffect } from '../../exec/sandbox/judged-effect.ts'
-import { kindOfPlace, type Places } from '../../exec/sandbox/places.ts'
+import { holdsKeys, kindOfPlace, type Places } from '../../exec/sandbox/places.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
@@ -34,6 +34,7 @@ const innerTools: readonly string[] = [
   ...['get_dynamic_tools', 'call_dynamic_tool', 'execute_batch', 'workspace_map', 'read_pdf'],
 ]
 const looks: readonly EffectOfCall[] = [{ effect: 'looks' }]
+const readsKeys: EffectOfCall = { effect: 'private', eachTime: true }
 
 /** What a call does, by what its tool says of it. */
 export async function effectsOfCall(
@@ -46,7 +47,7 @@ export async function effectsOfCall(
   if (isShellTool(action)) {
     const cwd = path.resolve(place.cwd, textOf(metadata.cwd) ?? '.')
     const effects = resources.flatMap((command) => effectsOfCommand(command, cwd, place.places))
-    return place.isHere ? withLosses(effects, cwd) : effects
+    return place.isHere ? withLosses(effects, cwd, place.places) : effects
   }
   switch (action) {
     case 'external_directory':
@@ -55,8 +56,11 @@ export async function effectsOfCall(
     case 'read':
     case 'glob':
     case 'grep':
-      // What lies outside was asked about with its folder.
-      return resources.filter((file) => !path.isAbsolute(file)).flatMap((file) => looking(file, place))
+      // What lies outside was asked about with its folder, but not that a search reads all that is in it.
+      return resources.flatMap((file) => {
+        if (!path.isAbsolute(file)) return looking(file, place)
+        return action === 'grep' && holdsKeys(place.places, file) ? [readsKeys] : looks
+      })
     case 'edit':
     case 'write':
       return resources.flatMap((file) => changing(file, place))
@@ -67,7 +71,8 @@ export async function effectsOfCall(
     case 'delegate_agent': {
       const { mode, verifyCommand } = recordOf(metadata.input) ?? {}
       const line = trimmedTextOf(verifyCommand)
-      const checks = line ? await withLosses(effectsOfCommand(line, place.cwd, place.places), place.cwd) : []
+      const effects = line ? effectsOfCommand(line, place.cwd, place.places) : []
+      const checks = await withLosses(effects, place.cwd, place.places)
       return [
         mode === 'in_place' ? inProject : handsOver,
         ...checks.map((check) => ({ ...check, eachTime: true }) as const),
@@ -82,13 +87,13 @@ export async function effectsOfCall(
 
 const looking = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
   const kind = kindOfPlace(places, path.resolve(cwd, file))
-  if (kind === 'private') return [{ effect: 'private', eachTime: true }]
+  if (kind === 'private') return [readsKeys]
   return kind === 'outside' ? [{ effect: 'looksOutside' }] : looks
 }
 
 const changing = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
   const kind = kindOfPlace(places, path.resolve(cwd, file))
-  if (kind === 'private') return [{ effect: 'changesOutside' }, { effect: 'private', eachTime: true }]
+  if (kind === 'private') return [{ effect: 'changesOutside' }, readsKeys]
   return [{ effect: kind === 'outside' ? 'changesOutside' : 'changes' }]
 }
 
@@ -116,11 +121,21 @@ async function ofServer({ engine, mcp }: HarnessPluginContext, action: string): 
 }
 
 /** Of what a command would delete or replace, git has only what is committed. */
-async function withLosses(effects: readonly JudgedEffect[], cwd: string): Promise<readonly EffectOfCall[]> {
+async function withLosses(
+  effects: readonly JudgedEffect[],
+  cwd: string,
+  { follow }: Places,
+): Promise<readonly EffectOfCall[]> {
   const files = [...new Set(effects.flatMap(({ endangers = [] }) => endangers))]
   if (files.length === 0) return effects
   const isWhole = files.some((file) => isInside(file, cwd)) && effects.some(({ effect }) => effect === 'deletes')
-  const question = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=no', '--', ...files]
-  const isLoss = isWhole || (await runGit(cwd, question)).stdout.trim() !== ''
+  if (isWhole) return [...effects, { effect: 'loses' }]
+  const root = (await runGit(cwd, ['rev-parse', '--show-toplevel'])).stdout.trim()
+  // Asked about a file outside as well, git would answer nothing.
+  const isKnown = (file: string) => isInside(root, path.join(follow(path.dirname(file)), path.basename(file)))
+  const known = root ? files.filter(isKnown) : []
+  if (known.length === 0) return effects
+  const question = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=no', '--', ...known]
+  const isLoss = (await runGit(cwd, question)).stdout.trim() !== ''
   return isLoss ? [...effects, { effect: 'loses' }] : effects
 }

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { mkdir, symlink, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
@@ -106,8 +107,12 @@ test('the person is asked as the mood of the chat wants it', async () => {
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'worktree_patch' } })).toBe('runs asks asks')
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'in_place' } })).toBe('asks asks asks')
   expect(await asksIn('shell', ['rm draft'])).toBe('asks asks asks')
+  expect(await asksIn('shell', ['rm /tmp/a draft'])).toBe('asks asks asks')
+  expect(await asksIn('shell', ['T=$(mktemp); rm $T'])).toBe('runs asks asks')
   expect(await asksIn('write', ['/etc/hosts'])).toBe('asks asks asks')
   expect(await asksIn('external_directory', ['/root/*'], { paths: ['/root/.netrc'] })).toBe('asks asks asks')
+  expect(await asksIn('grep', [homedir()])).toBe('asks asks asks')
+  expect(await asksIn('read', [homedir()])).toBe('runs runs runs')
   expect(await asksIn('mcp.docs.write', ['write'])).toBe('asks asks asks')
   expect(await asksIn('rsi_start', [], { readOnly: false })).toBe('asks asks asks')
 })

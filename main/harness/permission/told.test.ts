@@ -23,6 +23,9 @@ test.each([
   ['He wrote "push it"', ''],
   ['Explain:\n> push it', ''],
   ['Write a commit message', ''],
+  ['Implement a stack with pop and push', ''],
+  ['Explain the difference between commit, push and pull', ''],
+  ['Write a workflow: build, test, publish, deploy', ''],
 ])('%j orders %j', (prompt, ordered) => {
   expect(verbs.filter((verb) => isTold(prompt, verb)).join(' ')).toBe(ordered)
 })

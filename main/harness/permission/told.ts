@@ -23,6 +23,11 @@ const politeness =
 const objects =
   /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
 
+/** Before a word that stands alone: "a stack with pop and push" and "the steps: build, test, deploy" only name things. */
+const names =
+  /:\s|\b(?:with|between|for|of|like|as|are|what|people|users|scripts|buttons|commands|steps)\s+(?:\w+\s+)?\w+\s*(?:,|and\b)/
+const readBefore = 200
+
 /**
  * Whether a person orders something in a prompt. English only, and no more than the plain words: in doubt they are asked.
  */
@@ -31,19 +36,22 @@ export function isTold(prompt: string, verb: Verb): boolean {
     .toLowerCase()
     .replaceAll('’', "'")
     // Quoted text is somebody else's.
-    .replace(/```.*?(?:```|$)|^\s*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
+    .replace(/```.*?(?:```|$)|^[^\S\n]*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
   return said.split(/[.!;?]+(?=\s|$)|\n+/).some((sentence) => isOrdered(sentence, verb, said))
 }
 
 function isOrdered(sentence: string, verb: Verb, said: string): boolean {
   if (doubts.test(sentence) || isTakenBack(said, verb)) return false
-  const clauses = sentence
-    .split(/,|\band\b|\bthen\b|\s[-–—]\s|:\s/)
-    .map((clause) => clause.trim().replace(politeness, ''))
-  return clauses.some((clause) => {
+  let before = ''
+  for (const part of sentence.split(/(,|\band\b|\bthen\b|\s[-–—]\s|:\s)/)) {
+    const clause = part.trim().replace(politeness, '')
     const order = orders[verb].exec(clause)?.[0]
-    return order !== undefined && (verb === 'commit' || objects.test(clause.slice(order.length)))
-  })
+    const object = clause.slice(order?.length)
+    const isName = object === '' && names.test(before)
+    if (order !== undefined && !isName && (verb === 'commit' || objects.test(object))) return true
+    before = (before + part).slice(-readBefore)
+  }
+  return false
 }
 
 /** "Push it. But don't push the tags." */

@@ -1,6 +1,10 @@
 import { isAgentTavikIdentity } from './model-label.ts'
 import { cutUtf8Prefix, shortened } from './short-text.ts'
-import { condensedGitState, condensedLandmarks, condensedRepositories } from './workspace-lines.ts'
+import {
+  summarizeGitSnapshotForSmallContext,
+  summarizeLandmarksForSmallContext,
+  summarizeRepositoriesForSmallContext,
+} from './workspace-lines.ts'
 
 /**
  * What a model on the person's own computer is told. Such a model may read a hundred tokens a second, so its system text is
@@ -33,12 +37,12 @@ export function buildLocalSystemPrompt(options: LocalPromptOptions): string {
   const sections = isSmall
     ? []
     : ([
-        [options.landmarkSection, 300, condensedLandmarks],
-        [options.multiRepoSection, 220, condensedRepositories],
+        [options.landmarkSection, 300, summarizeLandmarksForSmallContext],
+        [options.multiRepoSection, 220, summarizeRepositoriesForSmallContext],
       ] as const)
 
   // The landmarks' own rule stands only beside them.
-  const landmarks = !isSmall && condensedLandmarks(options.landmarkSection ?? '', 300) !== ''
+  const landmarks = !isSmall && summarizeLandmarksForSmallContext(options.landmarkSection ?? '', 300) !== ''
   const identity = isAgentTavikIdentity(options.modelIdentity)
     ? 'You are Agent Tavik, a local-first coding agent.'
     : `You are Vantrel, a local coding assistant powered by ${options.modelIdentity}.`
@@ -112,7 +116,7 @@ export function buildLocalOpening(options: LocalOpeningOptions): string {
   const sections: readonly Section[] = [
     { cap: 480, text: () => pinned },
     { cap: 320, text: () => activeMemorySection.trim() },
-    { cap: 240, text: (room) => (isSmall ? '' : condensedGitState(gitSnapshotSection, room)) },
+    { cap: 240, text: (room) => (isSmall ? '' : summarizeGitSnapshotForSmallContext(gitSnapshotSection, room)) },
     { cap: Number.POSITIVE_INFINITY, text: () => options.dynamicCatalogSection ?? '' },
   ]
   const texts = fitSections(sections, Number.POSITIVE_INFINITY)

@@ -7,7 +7,7 @@ const smallestRoom = 16
 
 export const gitSnapshotTitle = '# Workspace Git Snapshot'
 
-export function condensedGitState(section: string, budget: number): string {
+export function summarizeGitSnapshotForSmallContext(section: string, budget: number): string {
   const lines = section.split('\n')
   const commits = lines.findIndex((line) => line.startsWith('Recent commits:'))
   const state = lines.slice(0, commits < 0 ? undefined : commits).filter((line) => !line.startsWith(gitSnapshotTitle))
@@ -18,7 +18,7 @@ export function condensedGitState(section: string, budget: number): string {
   return `Git:\n${isWhole ? body : `${cutUtf8Prefix(body, room - 4).trimEnd()}...`}`
 }
 
-export function condensedLandmarks(section: string, budget: number): string {
+export function summarizeLandmarksForSmallContext(section: string, budget: number): string {
   const prefix = 'Landmarks: '
   let left = roomAfter(prefix, budget)
   const names = listItems(section).map((item) => item.replace(/\s*\([^()]*\)$/, '').trim())
@@ -31,7 +31,7 @@ export function condensedLandmarks(section: string, budget: number): string {
   return fitting.length > 0 ? prefix + fitting.join(', ') : ''
 }
 
-export function condensedRepositories(section: string, budget: number): string {
+export function summarizeRepositoriesForSmallContext(section: string, budget: number): string {
   const names = listItems(section)
   if (budget < smallestBudget || names.length === 0) return ''
   return shortened(`Workspace repos: ${names.join(', ')}`, budget)

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { createHarnessSessionState } from '../core/harness-session.ts'
-import { readToolResult } from '../core/messages.ts'
+import { extractToolResultText } from '../core/messages.ts'
 import { writeMcpCatalogFiles } from './mcp-catalog.ts'
 import { maskOldObservations } from './observation-masking.ts'
 
@@ -26,7 +26,9 @@ const textsOf = (messages: readonly ModelMessage[]) =>
   messages.flatMap(({ content }) =>
     typeof content === 'string'
       ? []
-      : content.map((part) => (part.type === 'tool-result' ? readToolResult(part.result).text.slice(0, 63) : '')),
+      : content.map((part) =>
+          part.type === 'tool-result' ? extractToolResultText(part.result).text.slice(0, 63) : '',
+        ),
   )
 
 test('old results become a line when that is worth it, and stay so', () => {

@@ -1,7 +1,7 @@
 import type { ModelMessage, ModelPart } from '#platform/engine/index.ts'
 import { extractExactIdentifiers } from '../compaction/exact-identifiers.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { messageLength, readToolResult } from '../core/messages.ts'
+import { extractToolResultText, messageLength } from '../core/messages.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
 import { localProvider } from '../prompt/model-label.ts'
 
@@ -115,7 +115,7 @@ interface Candidate {
 function candidatesOf(message: ModelMessage, stubs: ReadonlyMap<string, string>): readonly Candidate[] {
   return partsOf(message).flatMap((part) => {
     if (part.type !== 'tool-result' || stubs.has(part.id)) return []
-    const { text, isError } = readToolResult(part.result)
+    const { text, isError } = extractToolResultText(part.result)
     if (text.length <= shortestMasked || text.startsWith(stubBegin)) return []
     return [{ id: part.id, tool: part.name || 'tool', text, isError }]
   })

@@ -6,7 +6,7 @@ import type { HarnessPluginContext } from '../context.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 import { shapeToolResult } from './shape-result.ts'
 import { makeRoomForSpill, nextSpillFile } from './spill-files.ts'
-import { withoutMiddle } from './store-output.ts'
+import { trimToolOutputLines } from './store-output.ts'
 
 const budget = { thresholdChars: 2000, thresholdLines: 100, targetChars: 1000, targetLines: 80 }
 
@@ -60,7 +60,7 @@ test('the oldest outputs of all sessions make room for a new one', async () => {
 
 test('what is left of a text, by its lines', () => {
   const lines = Array.from({ length: 3000 }, (_, index) => `${index + 1}`)
-  const cut = withoutMiddle(lines.join('\n'), { targetChars: 50_000, targetLines: 600 }).split('\n')
+  const cut = trimToolOutputLines(lines.join('\n'), { targetChars: 50_000, targetLines: 600 }).split('\n')
   expect(cut.slice(0, 240)).toEqual(lines.slice(0, 240))
   expect(cut[240]).toBe(
     '... [trimmed tool output: omitted 11,242 chars / 2,400 lines, lines 241..2640 (13,892 bytes, 3,000 lines total)] ...',

@@ -5,7 +5,7 @@ import { runInThread } from '../../base/thread.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { exceedsSpillThreshold, markToolResultTruncated, type SpillBudget } from '../core/tool-results.ts'
 import { makeRoomForSpill, nextSpillFile, spillQuota } from './spill-files.ts'
-import { type LongOutput, type ShapedOutput, storeOutput } from './store-output.ts'
+import { type LongOutput, type ShapedOutput, shapeToolOutputText } from './store-output.ts'
 
 const inThread = runInThread<typeof import('./store-output.ts')>(new URL('./store-output.ts', import.meta.url))
 
@@ -58,7 +58,7 @@ async function shape(
     place && (await nextSpillFile(folders.ofSession(place.sessionId).toolOutputs, place.tool).catch(() => undefined))
   if (file) await makeRoomForSpill(folders, Math.min(size, maxBytes), maxBytes)
   const long: LongOutput = { ...output, ...(file && { spill: { file, maxBytes } }) }
-  const shaped = await (size > mostAtOnce ? inThread('storeOutput', [long]) : storeOutput(long))
+  const shaped = await (size > mostAtOnce ? inThread('shapeToolOutputText', [long]) : shapeToolOutputText(long))
   if (shaped.storedBytes !== undefined) {
     diag.spilledToolOutputs += 1
     diag.spilledToolOutputBytes += shaped.storedBytes

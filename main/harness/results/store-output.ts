@@ -28,7 +28,7 @@ const savedAt = (file: string) => `[full output saved to ${file}]`
 const savedElsewhere = /^\[full output saved to .+\]$/m
 
 /** Stores the whole of a long output and gives its two ends. */
-export async function storeOutput({ text, file, budget, spill }: LongOutput): Promise<ShapedOutput> {
+export async function shapeToolOutputText({ text, file, budget, spill }: LongOutput): Promise<ShapedOutput> {
   const whole = file && (await readToolOutputFile({ content: '', metadata: { file } }))
   // A file that holds less than was said is another one's.
   const output = whole && whole.length >= text.length ? whole : text
@@ -42,7 +42,7 @@ export async function storeOutput({ text, file, budget, spill }: LongOutput): Pr
   const isStored = isWhole && spill && (await writeFileAtomic(spill.file, stored).then(isDone, hasFailed))
   const place = isStored ? { spilledPath: spill.file, storedBytes: stored.length } : {}
   // What the tool has said is fit to be read, unlike the bytes of a terminal, and tells how the command ended.
-  return { text: withoutMiddle(text, budget, { ...facts, ...place }, unsaid), ...facts, ...place }
+  return { text: trimToolOutputLines(text, budget, { ...facts, ...place }, unsaid), ...facts, ...place }
 }
 
 const isDone = () => true
@@ -52,7 +52,7 @@ const hasFailed = () => false
  * The beginning and the end of a text, and between them what is missing and where it is. `unsaid` characters were missing
  * in the middle before.
  */
-export function withoutMiddle(
+export function trimToolOutputLines(
   text: string,
   { targetChars, targetLines }: Pick<SpillBudget, 'targetChars' | 'targetLines'>,
   { spilledPath, originalBytes = Buffer.byteLength(text), originalLines = countLines(text) }: SpillFacts = {},

@@ -6,7 +6,7 @@ import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import { startTestHarness } from '../harness.fixture.ts'
 import { bindSubagent } from './subagents.ts'
-import { prepareWorktree } from './worktrees.ts'
+import { prepareIsolatedWorkerWorktree } from './worktrees.ts'
 
 test('each worker gets a worktree of its own, and its session works there', async () => {
   const { folder, harness, sessionID } = await startTestHarness()
@@ -17,7 +17,9 @@ test('each worker gets a worktree of its own, and its session works there', asyn
   git('-c', 'user.name=A', '-c', 'user.email=a@a', 'commit', '-qm', 'A')
 
   const wishes = [true, '', true, true]
-  const made = await Promise.all(wishes.map((wish) => Effect.runPromise(prepareWorktree(harness, sessionID, wish))))
+  const made = await Promise.all(
+    wishes.map((wish) => Effect.runPromise(prepareIsolatedWorkerWorktree(harness, sessionID, wish))),
+  )
   const places = made.map(({ worktreeCwd }) => worktreeCwd)
   const names = wishes.map((_, index) => path.join(harness.folders.worktreesOf(sessionID), `worker-${index + 1}`))
   expect(places.toSorted()).toEqual(names)
@@ -35,7 +37,7 @@ test('without git the files are copied, also into a folder inside', async () => 
     await mkdir(path.join(folder, name))
     await writeFile(path.join(folder, name, 'a'), 'A')
   }
-  const { worktreeCwd } = await Effect.runPromise(prepareWorktree(harness, sessionID, 'work/one'))
+  const { worktreeCwd } = await Effect.runPromise(prepareIsolatedWorkerWorktree(harness, sessionID, 'work/one'))
   expect(worktreeCwd).toBe(path.join(folder, 'work/one'))
   expect(await readdir(worktreeCwd, { recursive: true })).toEqual(['src', 'work', 'src/a'])
 })
@@ -43,7 +45,7 @@ test('without git the files are copied, also into a folder inside', async () => 
 test('a worktree elsewhere is asked for', async () => {
   const { engine, event, harness, sessionID } = await startTestHarness()
   const place = path.resolve('/elsewhere')
-  const preparing = Effect.runPromise(Effect.result(prepareWorktree(harness, sessionID, place)))
+  const preparing = Effect.runPromise(Effect.result(prepareIsolatedWorkerWorktree(harness, sessionID, place)))
   const { id } = await event('permission.asked')
   await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
   expect(await preparing).toMatchObject({ failure: { message: 'The user rejected this action.' } })

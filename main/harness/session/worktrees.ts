@@ -18,7 +18,7 @@ const gitLimitMs = 10_000
  * Makes a copy of the session's folder for a subagent: a worktree of the last commit, or all files where git can't. A
  * wish that names a folder is asked for as any other folder to write in, and one that exists is used as it is.
  */
-export const prepareWorktree = Effect.fnUntraced(function* (
+export const prepareIsolatedWorkerWorktree = Effect.fnUntraced(function* (
   harness: HarnessPluginContext,
   sessionId: string,
   wish: unknown,

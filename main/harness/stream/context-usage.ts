@@ -12,7 +12,7 @@ export interface RequestParts {
 }
 
 /** What a request is made of. Nothing is counted twice. */
-export function estimateContextUsage(parts: RequestParts): PromptTokenBreakdown {
+export function estimateContextUsageBreakdown(parts: RequestParts): PromptTokenBreakdown {
   const { catalogue = '', conversation, summary = 0, system, tools } = parts
   const listed = catalogue !== '' && system.includes(catalogue) ? catalogue.length : 0
   const categories = {

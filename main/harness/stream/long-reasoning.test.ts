@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { LongReasoningNotice } from '../core/harness-session.ts'
-import { estimateContextUsage } from './context-usage.ts'
+import type { LongReasoningNoticeState } from '../core/harness-session.ts'
+import { estimateContextUsageBreakdown } from './context-usage.ts'
 import { scheduleLongReasoningNotice } from './long-reasoning.ts'
 
 test.each([
@@ -8,7 +8,7 @@ test.each([
   ['also when that step tells no figure', 1, [8000, undefined, undefined], [false, true, false]],
   ['at once', 0, [7999, 8000], [false, true]],
 ])('the model is told: %s', (_case, delayCalls, steps, told) => {
-  let pending: LongReasoningNotice | null = null
+  let pending: LongReasoningNoticeState | null = null
   const notices = steps.map((tokens) => {
     const { emitNow, nextState } = scheduleLongReasoningNotice(pending, tokens, { delayCalls, thresholdTokens: 8000 })
     pending = nextState
@@ -20,7 +20,7 @@ test.each([
 test('a catalogue inside the system text counts once', () => {
   const catalogue = 'x'.repeat(4000)
   const system = `${catalogue}${'y'.repeat(6000)}`
-  expect(estimateContextUsage({ system, catalogue, tools: 8, conversation: 5 })).toMatchObject({
+  expect(estimateContextUsageBreakdown({ system, catalogue, tools: 8, conversation: 5 })).toMatchObject({
     categories: { system_prompt: 1500, mcp: 1000, tools: 2, conversation: 2 },
     totalTokens: 2504,
   })

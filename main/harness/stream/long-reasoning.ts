@@ -1,6 +1,6 @@
-import type { LongReasoningNotice } from '../core/harness-session.ts'
+import type { LongReasoningNoticeState } from '../core/harness-session.ts'
 
-export const longReasoningNotice = `<system-reminder>
+export const longReasoningNoticeText = `<system-reminder>
 <reasoning_budget_reminder>
 Recent steps consumed an unusually large thinking budget. Keep internal reasoning concise and execute the next concrete edit, command, or final answer directly without re-deriving settled facts.
 </reasoning_budget_reminder>
@@ -14,10 +14,10 @@ interface NoticeLimits {
 
 /** Whether the model is to be told, before the next request, that it thinks for too long. `tokens`: of its latest step. */
 export function scheduleLongReasoningNotice(
-  pending: LongReasoningNotice | null,
+  pending: LongReasoningNoticeState | null,
   tokens: number | undefined,
   { delayCalls, thresholdTokens }: NoticeLimits,
-): { readonly nextState: LongReasoningNotice | null; readonly emitNow: boolean } {
+): { readonly nextState: LongReasoningNoticeState | null; readonly emitNow: boolean } {
   const spent = tokens !== undefined && Number.isFinite(tokens) ? Math.max(0, tokens) : 0
   if (thresholdTokens <= 0 || (!pending && spent < thresholdTokens)) return { nextState: null, emitNow: false }
   const remainingDelayCalls = pending ? pending.remainingDelayCalls - 1 : Math.floor(delayCalls)

@@ -23,7 +23,7 @@ export interface RepetitionLimits {
 /**
  * Notices when a model writes the same again and again, in one line or in several. Each character is looked at once.
  */
-export class RepetitionDetector {
+export class RepetitionLoopDetector {
   readonly #limits: Required<RepetitionLimits>
   /** What repeats itself; undefined as long as nothing does. */
   reason: string | undefined

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { RepetitionDetector } from './repetition-detector.ts'
+import { RepetitionLoopDetector } from './repetition-detector.ts'
 import { type LoopStop, StreamLoopFilter } from './stream-loop-filter.ts'
 
 const phrase = 'the cat sat on a mat'
@@ -21,8 +21,8 @@ test.each([
   ['two lines in turn', `${line}Another one.\n`.repeat(6), 'multi_line_periodic(lines=2,reps=6,chars=426)'],
   ['lines that differ', Array.from({ length: 400 }, (_, index) => `Step ${index * 7919}`).join('\n'), undefined],
 ])('%s', (_case, text, reason) => {
-  const whole = new RepetitionDetector()
-  const inPieces = new RepetitionDetector()
+  const whole = new RepetitionLoopDetector()
+  const inPieces = new RepetitionLoopDetector()
   whole.add(text)
   for (const piece of text.match(/.{1,7}/gs) ?? []) inPieces.add(piece)
   expect([whole.reason, inPieces.reason]).toEqual([reason, reason])

@@ -1,8 +1,8 @@
 import { type JsonRecord, listOf, numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { RepetitionDetector } from './repetition-detector.ts'
+import { RepetitionLoopDetector } from './repetition-detector.ts'
 
 /** In pieces of the stream: a few can't tell anything. */
-const [firstText, firstArguments] = [5, 12]
+const [firstNonEmptyString, firstArguments] = [5, 12]
 const stopNote = '\n\n[Stream stopped: repetitive output loop detected.]'
 
 export interface LoopStop {
@@ -49,9 +49,9 @@ export class StreamLoopFilter {
 }
 
 class StreamWatch {
-  readonly #text = new RepetitionDetector()
+  readonly #text = new RepetitionLoopDetector()
   /** Lists of equal numbers and the like are usual there. */
-  readonly #arguments = new RepetitionDetector({ shortestPeriod: 4, shortestCover: 480 })
+  readonly #arguments = new RepetitionLoopDetector({ shortestPeriod: 4, shortestCover: 480 })
   #texts = 0
   #calls = 0
 
@@ -65,7 +65,7 @@ class StreamWatch {
     if (content) {
       this.#texts += 1
       const isLoop = this.#text.add(content)
-      if (isLoop && this.#texts >= firstText) {
+      if (isLoop && this.#texts >= firstNonEmptyString) {
         return { channel: 'text', reason: this.#text.reason ?? '', lastWords: `data: ${lastChunk(chunk)}\n\n${done}` }
       }
     }

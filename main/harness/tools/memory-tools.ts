@@ -17,7 +17,7 @@ const Search = Schema.Struct({ query: Schema.String, limit: Schema.optional(Sche
 const settle = " [CONFLICT: value differed from previous entry — confirm and call memory_revise(reason='resolve')]"
 
 /** With these the model keeps facts for later. A refusal of the ledger is an answer like any other. */
-export function memoryTools(harness: HarnessPluginContext): readonly ToolDefinition[] {
+export function createMemoryTools(harness: HarnessPluginContext): readonly ToolDefinition[] {
   const { memory } = harness.neighbours
   if (!memory || !harness.cfg.memoryTools) return []
   const placeOf = ({ sessionID }: ToolContext) => ({

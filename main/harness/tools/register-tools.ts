@@ -9,19 +9,19 @@ import { addConnectedTools } from './connected-tools.ts'
 import { delegateTool } from './delegate-tool.ts'
 import { syncDynamicTools } from './dynamic-tools.ts'
 import { gatewayTools } from './gateway-tools.ts'
-import { memoryTools } from './memory-tools.ts'
+import { createMemoryTools } from './memory-tools.ts'
 import { conversationSearchTool, openSealedTranscripts } from './past-chat-tools.ts'
 import { extendSubagentTool } from './subagent-tool.ts'
 import { tavikLedgerTool } from './tavik-ledger-tool.ts'
 import { acknowledgeTool, todoTool } from './turn-tools.ts'
-import { pdfTool, workspaceMapTool } from './workspace-tools.ts'
+import { createReadPdfTool, workspaceMapTool } from './workspace-tools.ts'
 
 /** Each gives the tools that can be offered now: none without what they work with. */
 const toolGroups: readonly ((harness: HarnessPluginContext) => readonly ToolDefinition[])[] = [
-  memoryTools,
+  createMemoryTools,
   conversationSearchTool,
   workspaceMapTool,
-  pdfTool,
+  createReadPdfTool,
   tavikLedgerTool,
   delegateTool,
   acknowledgeTool,

@@ -53,7 +53,11 @@ const Pdf = Schema.Struct({
   maxChars: Schema.optional(Schema.Finite),
 })
 
-export function pdfTool({ engine, neighbours, providerAndContext }: HarnessPluginContext): readonly ToolDefinition[] {
+export function createReadPdfTool({
+  engine,
+  neighbours,
+  providerAndContext,
+}: HarnessPluginContext): readonly ToolDefinition[] {
   const { pdf } = neighbours
   if (!pdf) return []
   return [

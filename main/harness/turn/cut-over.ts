@@ -2,7 +2,7 @@ import type { ModelMessage } from '#platform/engine/index.ts'
 import { findCurrentUserRequest } from '../compaction/earlier-summary.ts'
 import { wrapCheckpoint } from '../core/checkpoint.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { messageText, toPlainConversationMessages, userMessageLike } from '../core/messages.ts'
+import { makeUserMessageLike, messageText, toPlainConversationMessages } from '../core/messages.ts'
 import { computeMessagePrefixDigest } from '../prompt/prefix-digest.ts'
 import type { MessageFigures } from './message-figures.ts'
 import { moveNotes } from './notes.ts'
@@ -33,7 +33,7 @@ export function repeatCutover(
     return {
       raw,
       offset: Math.max(0, count - 1),
-      messages: [userMessageLike(checkpointText, first), ...raw.slice(count)],
+      messages: [makeUserMessageLike(checkpointText, first), ...raw.slice(count)],
     }
   }
   // Some of those messages are gone. All others are sent again, with their notes.
@@ -60,7 +60,7 @@ export function cutOver(
     checkpointText,
     rawPrefixDigest: computeMessagePrefixDigest(raw, rawSnapshotCount, figures.digestOf),
   }
-  sent.messages = [userMessageLike(checkpointText, messages[0]), ...messages.slice(count)]
+  sent.messages = [makeUserMessageLike(checkpointText, messages[0]), ...messages.slice(count)]
   moveNotes(state, count)
   state.lastCompactionTurn = state.contextTurnCount
   beginEpoch(state)

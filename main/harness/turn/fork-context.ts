@@ -2,7 +2,7 @@ import type { ModelMessage, ModelPart } from '#platform/engine/index.ts'
 import { sessionState } from '../../base/session-state.ts'
 import { forkMark, isCheckpoint } from '../core/checkpoint.ts'
 import type { ForkSnapshot } from '../core/harness-session.ts'
-import { messageText, readToolResult } from '../core/messages.ts'
+import { extractToolResultText, messageText } from '../core/messages.ts'
 import { truncateMiddle } from '../core/truncate-middle.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import type { TurnRequest } from './turn-request.ts'
@@ -122,7 +122,7 @@ export function flattenMessageForRelay(message: ModelMessage): string {
     if (part.type === 'tool-call') return [`[tool-call ${part.name}]`]
     if (part.type !== 'tool-result') return []
     return [
-      `[tool-result ${part.name || 'tool'}: ${truncateMiddle(readToolResult(part.result).text, longestResult, 'mid')}]`,
+      `[tool-result ${part.name || 'tool'}: ${truncateMiddle(extractToolResultText(part.result).text, longestResult, 'mid')}]`,
     ]
   })
   return truncateMiddle(said.filter(Boolean).join('\n').trim(), longestMessage, 'mid')

@@ -7,7 +7,7 @@ import { messageText } from '../core/messages.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
 import { localProvider } from '../prompt/model-label.ts'
 import { computePromptPrefixDigests, diffPromptPrefixDigests } from '../prompt/prefix-fingerprint.ts'
-import { estimateContextUsage } from '../stream/context-usage.ts'
+import { estimateContextUsageBreakdown } from '../stream/context-usage.ts'
 import { failingTo } from './failing-to.ts'
 import type { MessageFigures } from './message-figures.ts'
 import { parametersOf, sizeOf } from './offered-tools.ts'
@@ -103,7 +103,7 @@ function noteUsage(
 ): void {
   const first = messages[0] ? messageText(messages[0]) : ''
   const summary = isCheckpoint(first) ? first.length : 0
-  diag.promptTokenBreakdown = estimateContextUsage({
+  diag.promptTokenBreakdown = estimateContextUsageBreakdown({
     system: system.map(({ text }) => text).join('\n\n'),
     tools: Object.entries(tools).reduce((sum, [name, tool]) => sum + sizeOf(name, tool), 0),
     conversation: characters - summary,

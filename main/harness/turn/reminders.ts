@@ -1,8 +1,8 @@
 import type { EngineSessionMessage, ModelMessage } from '#platform/engine/index.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import { lastUserOrToolIndex, messageText, readToolResult } from '../core/messages.ts'
+import { extractToolResultText, lastUserOrToolIndex, messageText } from '../core/messages.ts'
 import { streamTruncationRecoveryReminder, truncationRecoveryMark } from '../prompt/truncation-recovery.ts'
-import { longReasoningNotice, scheduleLongReasoningNotice } from '../stream/long-reasoning.ts'
+import { longReasoningNoticeText, scheduleLongReasoningNotice } from '../stream/long-reasoning.ts'
 import { findRetryableStreamFailure } from '../stream/stream-failure.ts'
 import { addNote } from './notes.ts'
 import type { Surroundings } from './surroundings.ts'
@@ -73,7 +73,7 @@ const allText = (message: ModelMessage): string =>
     ? message.content
     : [
         messageText(message),
-        ...message.content.map((part) => (part.type === 'tool-result' ? readToolResult(part.result).text : '')),
+        ...message.content.map((part) => (part.type === 'tool-result' ? extractToolResultText(part.result).text : '')),
       ].join('\n')
 
 function tellLongReasoning(
@@ -89,6 +89,6 @@ function tellLongReasoning(
   )
   state.longReasoningState = nextState
   if (!emitNow) return
-  addNote(state, messages, longReasoningNotice)
+  addNote(state, messages, longReasoningNoticeText)
   diag.longReasoningReminders += 1
 }

@@ -1,7 +1,7 @@
 import type { EngineEvent, ShellInfo } from '#platform/engine/index.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { noteCheck } from '../core/checking-commands.ts'
-import { type HarnessSessionState, resetTurnSteps } from '../core/harness-session.ts'
+import { type HarnessSessionState, resetTurnStepState } from '../core/harness-session.ts'
 import { isIncompleteStreamError } from '../stream/stream-failure.ts'
 import { turnMemory } from './turn-memory.ts'
 
@@ -33,7 +33,7 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
   memory.answers = 0
   memory.isToldOfSubgoals = false
   const state = harness.sessionState(sessionID)
-  resetTurnSteps(state)
+  resetTurnStepState(state)
   Object.assign(state, {
     turnAcknowledgedQuietly: false,
     faithRetries: 0,

@@ -2,7 +2,7 @@ import { textOf } from '#shared/json/fields.ts'
 import { SIGN_IN_ORIGIN } from '#shared/net/cloud-origins.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { startLoopbackCallback } from '../../base/sign-in/loopback-callback.ts'
-import { createPkcePair, isSameSecret, randomToken } from '../../base/sign-in/pkce.ts'
+import { createPkcePair, randomToken, timingSafeStringEqual } from '../../base/sign-in/pkce.ts'
 import { themedHtmlDocument } from '../schemes/themed-document.ts'
 import type { AccountSession } from './account-session.ts'
 import type { SignInResult } from './cloud-account.ts'
@@ -96,7 +96,7 @@ export class OAuthSignIn {
   }
 
   #isExpected({ searchParams }: URL): boolean {
-    return this.#state !== '' && isSameSecret(searchParams.get('state') ?? '', this.#state)
+    return this.#state !== '' && timingSafeStringEqual(searchParams.get('state') ?? '', this.#state)
   }
 
   cancel(): void {
@@ -115,7 +115,7 @@ export class OAuthSignIn {
   /** Gives the cloud's answer to the code, or why there's nothing to ask. */
   async #redeem({ searchParams: given }: URL, { state, verifier, redirectUri }: Proof): Promise<CloudAnswer | string> {
     // Any website can call the server. What comes without the state is neither believed nor shown.
-    if (!isSameSecret(given.get('state') ?? '', state)) return 'Login state mismatch — try again.'
+    if (!timingSafeStringEqual(given.get('state') ?? '', state)) return 'Login state mismatch — try again.'
     if (given.get('error')) return given.get('error_description') ?? 'Login was denied.'
     const code = given.get('code')
     if (!code) return 'Login did not return an authorization code.'

@@ -5,7 +5,7 @@ import { registerArtifactProtocol } from './artifact-preview.ts'
 import { registerMcpAppProtocol } from './mcp-app-panel.ts'
 
 /** Everything that windows load from the program itself. Has to stand before the browser starts. */
-export function registerSchemes(): void {
+export function registerPrivilegedSchemes(): void {
   desktopShell.schemes.declare([
     { scheme: 'vantrel', host: 'app', fetch: true },
     { scheme: 'vx-artifact', host: 'preview' },

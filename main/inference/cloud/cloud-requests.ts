@@ -4,7 +4,7 @@ import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runInThread } from '../../base/thread.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
-import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
+import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { captureStreamTelemetry } from '../kit/stream-telemetry.ts'
 import { withoutKey } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
@@ -110,7 +110,7 @@ export class CloudRequests {
       event.response = withoutKey(answer, request.headers.get('authorization'))
       return
     }
-    const marked = markThoughtSignatures(running ? preemptibleStream(answer, running) : answer, writer)
+    const marked = markThoughtSignatures(running ? wrapPreemptibleStream(answer, running) : answer, writer)
     event.response = captureStreamTelemetry(guardAnswer?.(marked, sessionId) ?? marked, {
       startPerfMs,
       onTelemetry,

@@ -37,7 +37,7 @@ export function createPreemption(register: ProviderCallbacks['registerActiveStre
 }
 
 /** The answer of such a request. */
-export function preemptibleStream(response: Response, request: PreemptibleRequest): Response {
+export function wrapPreemptibleStream(response: Response, request: PreemptibleRequest): Response {
   if (!response.body) request.end()
   return filterText(response, { stop: request.end })
 }

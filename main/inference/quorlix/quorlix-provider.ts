@@ -7,7 +7,7 @@ import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-se
 import { tell } from '../kit/callbacks.ts'
 import { nameByFirstPrompt } from '../kit/chat-title.ts'
 import { reportStartup, waiting } from '../kit/hooks.ts'
-import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
+import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
@@ -131,7 +131,7 @@ class QuorlixRequests {
     const { running, sessionId, toolParamTypes } = meta
     const { isDrafting, isCounted } = this.#backends[meta.backend]
     const isQwen4 = meta.backend === 'qwen4'
-    const answer = running ? preemptibleStream(event.response, running) : event.response
+    const answer = running ? wrapPreemptibleStream(event.response, running) : event.response
     const understood = isQwen4
       ? rewriteQwen4ToolCallResponse(answer, {
           toolParamTypes,

@@ -7,7 +7,7 @@ import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
 import { reportStartup } from '../kit/hooks.ts'
-import { createPreemption, type PreemptibleRequest, preemptibleStream } from '../kit/preemptible-stream.ts'
+import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { redactMessageSecrets } from '../kit/redact-egress.ts'
 import { shapeTavikRequest } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
@@ -106,7 +106,7 @@ export class TavikRequests {
     const rewritten = this.#withCalls(event.response, meta)
     // Steering has to reach the answer, too, that takes the place of thoughts that were cut off.
     const answer = turn
-      ? wrapExecCalls(preemptibleStream(this.#capThoughts(rewritten, meta.sessionId, turn), turn.running))
+      ? wrapExecCalls(wrapPreemptibleStream(this.#capThoughts(rewritten, meta.sessionId, turn), turn.running))
       : rewritten
     event.response = this.#tracked.wrapResponse(event.request, answer, {
       onTelemetry,

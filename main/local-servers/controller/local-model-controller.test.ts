@@ -5,7 +5,7 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { startController } from './controller.fixture.ts'
-import { downloadView } from './snapshot/download-view.ts'
+import { buildDownloadProgressView } from './snapshot/download-view.ts'
 import { ThrottledPush } from './throttled-push.ts'
 
 const qwen4Folder = '.vantrel/models/qwen4-35b-a3b'
@@ -206,7 +206,8 @@ test('of all files people see the one that moves, else one that waits', () => {
     bytesPerSec: 7,
     etaSeconds: 71,
   }
-  const download = (...files: (typeof here | typeof waiting | typeof coming)[]) => downloadView(files, progress, 100)
+  const download = (...files: (typeof here | typeof waiting | typeof coming)[]) =>
+    buildDownloadProgressView(files, progress, 100)
   expect(download(waiting, coming)).toMatchObject({ active: true, variantId: 'coming', pct: 50, bytesPerSec: 7 })
   expect(download(here, waiting)).toMatchObject({ active: false, phase: 'paused', pct: 33, bytesPerSec: 0 })
   expect(download(here)).toMatchObject({ phase: 'idle', variantId: null, pct: 0, verifyPct: 100 })
@@ -256,6 +257,13 @@ test('a small model answers until the large one is here and nobody is disturbed'
   expect(states()).toEqual(['ready', 'idle'])
   expect(settings.getPrefs().selectedModel).toBe(AGENT_TAVIK_MODEL_OPTION_ID)
   expect(pushed.at(-1)?.qwen4?.activeVariantId).toBe(q8)
+
+  // The next large one comes while this one goes on answering.
+  download = () => new Promise((resolve) => setTimeout(resolve, 100))
+  await invoke('localModelStartDownload', { variantId: q4 })
+  await download()
+  expect(states()).toEqual(['ready', 'idle'])
+  expect(settings.getPrefs().selectedModel).toBe(AGENT_TAVIK_MODEL_OPTION_ID)
 
   const upgrade = () => invoke('localModelStartBootstrap', { targetVariantId: q4, awaitCompletion: true })
   download = () => Promise.reject(new Error('Download paused for "x".'))

@@ -1,9 +1,9 @@
-import type { EngineProbe } from '../../models/hardware/engine-probe.ts'
+import type { EngineProbeOutput } from '../../models/hardware/engine-probe.ts'
 import type { ModelMemoryEstimate } from './model-memory.ts'
 
 /** The memory of this computer. MB are 1024² bytes; 0 is not known. */
 export type HardwareFitCapacity = Pick<
-  EngineProbe,
+  EngineProbeOutput,
   'backend' | 'vramTotalMB' | 'vramFreeMB' | 'workingSetMB' | 'systemRamMB' | 'unifiedMemory'
 >
 

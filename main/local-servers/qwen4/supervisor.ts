@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
+import type { Qwen4ServerSnapshot } from '#shared/contracts/local-model.ts'
 import { parseRecord } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -150,7 +150,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return this.#sidecar.logFile
   }
 
-  getServerSnapshot(): Qwen4ServerView {
+  getServerSnapshot(): Qwen4ServerSnapshot {
     const { server, startup, error } = this.#state
     const { health, serving } = server ?? {}
     const adapter = server ? server.adapter : this.#adapters.chosen?.adapter

@@ -12,7 +12,7 @@ import {
 import type { RawGpuDevice } from './raw-gpu-device.ts'
 
 /** What the engine's program says of the hardware when it's run with `--probe-hw`. Numbers that it leaves out are 0. */
-export interface EngineProbe {
+export interface EngineProbeOutput {
   readonly ok: boolean
   readonly backend: LocalModelBackend
   readonly deviceName: string
@@ -35,7 +35,7 @@ export interface EngineProbe {
 }
 
 /** Null when it isn't one JSON record. */
-export function readEngineProbe(output: string): EngineProbe | null {
+export function readEngineProbe(output: string): EngineProbeOutput | null {
   const record = parseRecord(output)
   if (!record) return null
   const told = camelNamed(record)

@@ -5,7 +5,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveQwen4ServeBinaryPath } from '../catalogue/server-programs.ts'
 import type { SearchPlaces } from '../search-places.ts'
 import { appleGpu, askSystem } from './ask-system.ts'
-import { type EngineProbe, readEngineProbe } from './engine-probe.ts'
+import { type EngineProbeOutput, readEngineProbe } from './engine-probe.ts'
 import { freeDiskBytes } from './free-disk-bytes.ts'
 import { normalizeGpuDevices, pickPrimaryGpu } from './gpu-devices.ts'
 import { type HardwareReport, hardwareReport, type Machine } from './hardware-report.ts'
@@ -44,7 +44,7 @@ export async function probeGpuHardware(options: HardwareProbeOptions): Promise<H
 }
 
 /** Gives the reason when the engine can't tell. */
-async function askEngine(binaryPath: string, env: NodeJS.ProcessEnv): Promise<EngineProbe | string> {
+async function askEngine(binaryPath: string, env: NodeJS.ProcessEnv): Promise<EngineProbeOutput | string> {
   const call = `${path.basename(binaryPath)} --probe-hw`
   try {
     const output = await runTool(binaryPath, ['--probe-hw'], { timeout: engineLimitMs, env })
@@ -55,7 +55,7 @@ async function askEngine(binaryPath: string, env: NodeJS.ProcessEnv): Promise<En
   }
 }
 
-function fromEngine(engine: EngineProbe, machine: Machine): HardwareReport {
+function fromEngine(engine: EngineProbeOutput, machine: Machine): HardwareReport {
   const { platform, arch } = machine.places
   const { backend, driverVersion } = engine
   const systemRamMB = engine.systemRamMB || machine.systemRamMB
@@ -97,7 +97,7 @@ function fromEngine(engine: EngineProbe, machine: Machine): HardwareReport {
 }
 
 /** The GPU of an engine that lists none by itself. */
-function deviceOf(engine: EngineProbe, systemRamMB: number): RawGpuDevice[] {
+function deviceOf(engine: EngineProbeOutput, systemRamMB: number): RawGpuDevice[] {
   const { backend, deviceName, unifiedMemory, vramTotalMB, vramFreeMB, smMajor, smMinor, driverVersion } = engine
   if (backend === 'metal') return [appleGpu(deviceName, systemRamMB, engine.workingSetMB, engine.appleFamily)]
   if (backend === 'none') return []

@@ -234,7 +234,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       throw new ModelVerificationError({
         variantId: model.id,
         filePath: path,
-        message: `"${fileName}" is not here yet.`,
+        message: `${kindOfFile(model)} "${fileName}" is not downloaded yet.`,
       })
     }
     return this.#run(model, 'check', async (work) => {
@@ -386,9 +386,14 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
   }
 }
 
-function busyText(kind: Work['kind'], { name }: StoredModel, { model }: Work): string {
+function kindOfFile({ files, variant }: StoredModel): string {
+  if (!variant) return 'Companion file'
+  return files.length > 1 ? 'Model shard' : 'Model weights file'
+}
+
+function busyText(kind: Work['kind'], { name, variant }: StoredModel, { model }: Work): string {
   if (kind === 'download') return `A download is already in progress for "${model.id}".`
-  const wish = kind === 'import' ? 'import a custom model' : `verify ${name}`
+  const wish = kind === 'import' ? 'import a custom model' : `verify ${variant ? 'local model' : name}`
   return `Cannot ${wish} while another download or verification is active.`
 }
 

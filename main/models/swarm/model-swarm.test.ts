@@ -16,7 +16,7 @@ afterEach(async () => {
 })
 
 /** A person's models, with a helper that talks to this computer alone. */
-async function openLibrary(homeDir = '') {
+async function openLibrary(homeDir = '', { VANTREL_SWARM_DISABLE = '' } = {}) {
   if (!homeDir) {
     homeDir = await mkdtemp(path.join(tmpdir(), 'swarm-'))
     cleanUps.push(() => rm(homeDir, { recursive: true }))
@@ -27,7 +27,7 @@ async function openLibrary(homeDir = '') {
     ...process.env,
     HOME: homeDir,
     VANTREL_SWARM_BIN: launcher,
-    VANTREL_SWARM_DISABLE: '',
+    VANTREL_SWARM_DISABLE,
     VANTREL_SWARM_PORT: '',
   }
   const { store, swarm } = openModelLibrary({
@@ -80,6 +80,7 @@ test('a model goes from one person to another, and on from there', async () => {
   giver.prefs.localModelSeedSwarm = false
   giver.swarm.refresh()
   expect(giver.status()).toMatchObject({ enabled: false, listenPort: 0, torrents: [] })
+  expect(giver.swarm.seeding.files).toEqual([])
   await expect.poll(() => canConnect(listenPort!)).toBe(false)
 })
 
@@ -115,6 +116,21 @@ test("others get the catalogue's models and what the person has chosen, nothing 
   await writeModelFile(folder, { fileName: custom, answer: 'Only for me' })
   after.swarm.syncFiles()
   await expect.poll(() => statesOf(after.status())).toMatchObject({ [custom]: 'unshared' })
+})
+
+test('a choice that the disk does not take holds, so that nobody publishes a model twice', async () => {
+  const { folder, store, swarm } = await openLibrary()
+  const model = await writeModelFile(folder, { fileName: 'own.gguf' })
+  await mkdir(path.join(store.rootDir, 'sharing.json'))
+  swarm.share([model])
+  expect(swarm.seeding.files).toEqual([model])
+})
+
+test('without the helper nothing is shared or checked', async () => {
+  const { folder, status, swarm } = await openLibrary('', { VANTREL_SWARM_DISABLE: '1' })
+  await writePublishedModel(folder)
+  swarm.start()
+  await expect.poll(() => status().torrents).toMatchObject([{ state: 'unshared' }])
 })
 
 test('links that end in the same name bring different models', async () => {

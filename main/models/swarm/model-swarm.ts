@@ -122,7 +122,11 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
   share(files: readonly string[]): void {
     for (const file of files) {
       this.seeding.add(file)
-      this.#choices.choose(file, true)
+      try {
+        this.#choices.choose(file, true)
+      } catch (error) {
+        logNonFatalError('swarmSeedManager', error, 'keep-choice') // it holds until the program ends
+      }
     }
   }
 

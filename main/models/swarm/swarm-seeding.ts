@@ -60,7 +60,7 @@ export class SwarmSeedManager {
 
   /** Those that others get from here. */
   get files(): readonly string[] {
-    return [...this.#wanted]
+    return this.#options.getPrefs().localModelSeedSwarm ? [...this.#wanted] : []
   }
 
   /** Shares these files and no others. `known` are all that the person could share. */
@@ -182,10 +182,11 @@ export class SwarmSeedManager {
       return
     }
     this.#helper ??= this.#start()
+    if (!this.#helper) return
     for (const file of this.#wanted) {
       if (this.#told.has(file)) continue
       this.#told.add(file)
-      this.#helper?.say('ADD', file)
+      this.#helper.say('ADD', file)
     }
   }
 

@@ -180,7 +180,8 @@ export class AuthCoordinator {
       if (runtime.engine.isTurnActive()) return
     }
     const { session, offline } = await answer
-    await look // with a server of their own nobody needs the cloud's model
+    // With a server of their own nobody needs the cloud's model. The look may wait for a person's word.
+    await comesWithin(firstAnswerLimit, look)
     // Chosen while the cloud took its time.
     if (this.#isLocalByChoice()) return
 

@@ -5,7 +5,7 @@ import { getDesktopLogger } from '../../base/logger.ts'
 import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import { pageLoadGate } from '../../base/quiet-gate.ts'
 import { desktopShell } from '../../base/shell.ts'
-import { registerSchemes } from '../../host/schemes/schemes.ts'
+import { registerPrivilegedSchemes } from '../../host/schemes/schemes.ts'
 import { createPrimaryWindow, getPrimaryWindow } from '../../host/windows/desktop-window.ts'
 import { registerEarlyIpcHandlers } from '../../host/windows/early-handlers.ts'
 import { savedPlacement } from '../../host/windows/window-placement.ts'
@@ -45,7 +45,7 @@ export async function openProgram(): Promise<void> {
 }
 
 async function openFirstWindow(): Promise<ShellWindow> {
-  registerSchemes()
+  registerPrivilegedSchemes()
   const place = savedPlacement()
   const { x, y } = place ?? {}
   const bounds = place && x !== undefined && y !== undefined ? { ...place, x, y } : undefined

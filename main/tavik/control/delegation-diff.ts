@@ -11,7 +11,7 @@ export interface ParsedDiff {
   readonly lineCount: number
 }
 
-export function parseDelegateDiff(diff: string): ParsedDiff {
+export function parseUnifiedDiffHunks(diff: string): ParsedDiff {
   const hunks: ParsedDiff['hunks'][number][] = []
   const changedFiles = new Set<string>()
   let before = ''

@@ -9,7 +9,7 @@ import { type AuthorityDecision, evaluateDelegateGate } from '../core/gates.ts'
 import type { TavikSymbolicStateLedger } from '../core/ledger.ts'
 import { runDelegateVerifyCommand } from '../core/quarantine.ts'
 import { buildDelegationBrief } from './delegation-brief.ts'
-import { type DiffVerdict, type ParsedDiff, parseDelegateDiff, verifyDelegateDiff } from './delegation-diff.ts'
+import { type DiffVerdict, type ParsedDiff, parseUnifiedDiffHunks, verifyDelegateDiff } from './delegation-diff.ts'
 import { buildDelegateEnvironment } from './delegation-environment.ts'
 import { type DelegateHandle, DelegateHandles } from './delegation-handles.ts'
 import { landPatch } from './delegation-landing.ts'
@@ -206,7 +206,7 @@ class Delegation {
   async #check(copy: QuarantinedWorktree, before: Checked['proof'] = null): Promise<Checked> {
     const { signal, verifyCommand = '' } = this.#request
     const { diff, lineCountOf, patch } = await copy.exportDelta()
-    const parsed = parseDelegateDiff(diff)
+    const parsed = parseUnifiedDiffHunks(diff)
     const verdict = await verifyDelegateDiff(parsed, lineCountOf)
     const hasProof = verdict.ok && patch.length > 0 && verifyCommand.trim() !== ''
     const proof = hasProof ? await runDelegateVerifyCommand(verifyCommand, copy.folder, { signal }) : before

@@ -19,12 +19,12 @@ export interface DelegationSurroundings {
 }
 
 /** Those that are switched on, always in the same order. */
-export const enabledDelegateTargets = (agents: OutsideAgents): readonly DelegateTarget[] =>
+export const listEnabledDelegateTargets = (agents: OutsideAgents): readonly DelegateTarget[] =>
   (['antigravity', 'claude'] as const).filter((target) => agents[target]?.getConfig().enabled)
 
 /** Other coding agents, for programs that drive this one. What comes of a task, its conversation learns as well. */
 export const delegationsFor = (current: () => DelegationSurroundings): Delegations => ({
-  enabledTargets: () => enabledDelegateTargets(current().agents),
+  enabledTargets: () => listEnabledDelegateTargets(current().agents),
 
   async getStatus() {
     const { agents } = current()
@@ -34,7 +34,7 @@ export const delegationsFor = (current: () => DelegationSurroundings): Delegatio
       agents.antigravity?.getWarmPoolStats?.(),
     ])
     const antigravity = status ? { ...status, warmPool } : null
-    return { ok: true, enabledTargets: enabledDelegateTargets(agents), antigravity, claude }
+    return { ok: true, enabledTargets: listEnabledDelegateTargets(agents), antigravity, claude }
   },
 
   async delegate(request) {

@@ -13,11 +13,11 @@ export interface QuarantinedWorktree {
   /** The place in it of the folder that was copied, which may lie deeper. */
   readonly folder: string
   /** What has changed since the copy was made. Fails when git can't tell all of it. */
-  exportDelta(): Promise<DelegateDelta>
+  exportDelta(): Promise<DeltaPatch>
   remove(): Promise<void>
 }
 
-export interface DelegateDelta {
+export interface DeltaPatch {
   /** For `git apply`. */
   readonly patch: Uint8Array
   /** The same for people and checks: only what has changed, nothing around it. */
@@ -71,7 +71,7 @@ export async function createQuarantinedWorktree(folder: string, label: string): 
   }
 }
 
-async function exportDelta(root: string, baseline: string): Promise<DelegateDelta> {
+async function exportDelta(root: string, baseline: string): Promise<DeltaPatch> {
   await git(root, ['add', '-N', '.']) // else new files are in no diff
   const [patch, diff] = await Promise.all([
     git(root, [...plainDiff, '--binary', baseline]),

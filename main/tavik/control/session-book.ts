@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastPathMiningTurn } from '../core/fastpath/mine-rules.ts'
 import type { AgentTavikSessionSummary, SessionOrigin } from './records.ts'
-import { newSessionRecord, type SessionRecord, summaryOf } from './session-record.ts'
+import { type AgentTavikSessionRecord, newSessionRecord, summaryOf } from './session-record.ts'
 
 /** What the window and the engine know of a conversation. */
 export interface SessionSurroundings {
@@ -34,7 +34,7 @@ export function sessionTitleFromText(text: string, fallback: string): string {
 
 /** The conversations that the program has seen since its start; the longest unused ones are forgotten. */
 export class SessionBook {
-  readonly #records = new Map<string, SessionRecord>()
+  readonly #records = new Map<string, AgentTavikSessionRecord>()
   readonly #surroundings: SessionSurroundings
 
   constructor(surroundings: SessionSurroundings) {
@@ -50,7 +50,7 @@ export class SessionBook {
   }
 
   /** Makes a record when there is none; else it takes over what is given. */
-  ensure(id: string, { cwd, model, origin, title }: SessionFacts): SessionRecord {
+  ensure(id: string, { cwd, model, origin, title }: SessionFacts): AgentTavikSessionRecord {
     const { activeFolder, selectedModel, sessionOf } = this.#surroundings
     const known = this.#records.get(id)
     const record =
@@ -72,16 +72,16 @@ export class SessionBook {
   }
 
   /** By the id of the conversation or of its session. */
-  find(id: string): SessionRecord | undefined {
+  find(id: string): AgentTavikSessionRecord | undefined {
     return this.#records.get(id) ?? [...this.#records.values()].find(({ sessionId }) => sessionId === id)
   }
 
-  newest(): SessionRecord | undefined {
+  newest(): AgentTavikSessionRecord | undefined {
     return [...this.#records.values()].at(-1)
   }
 
   /** By the id of a permission request or question that waits. */
-  findAsker(id: string): SessionRecord | undefined {
+  findAsker(id: string): AgentTavikSessionRecord | undefined {
     const records = [...this.#records.values()]
     return records.find(
       ({ pendingPermissions, pendingQuestions }) => pendingPermissions.has(id) || pendingQuestions.has(id),
@@ -106,7 +106,7 @@ export class SessionBook {
     )
   }
 
-  #add(record: SessionRecord): void {
+  #add(record: AgentTavikSessionRecord): void {
     this.#records.set(record.id, record)
     if (this.#records.size <= mostSessions) return
     const idle = [...this.#records.values()].filter((other) => other !== record && other.status !== 'running')

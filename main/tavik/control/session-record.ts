@@ -9,7 +9,7 @@ import type {
 } from './records.ts'
 
 /** The reply that is just being given. */
-export interface AssistantDraft {
+export interface AgentTavikAssistantDraft {
   readonly startedAtMs: number
   reply: string
   thought: string
@@ -21,7 +21,7 @@ export interface AssistantDraft {
 type Kept = Omit<AgentTavikSessionSummary, 'messageCount'>
 
 /** What is kept of a conversation while the program runs. */
-export interface SessionRecord extends Pick<Kept, 'id' | 'origin' | 'createdAtMs'> {
+export interface AgentTavikSessionRecord extends Pick<Kept, 'id' | 'origin' | 'createdAtMs'> {
   sessionId: string | null
   model: string
   cwd: string
@@ -33,12 +33,12 @@ export interface SessionRecord extends Pick<Kept, 'id' | 'origin' | 'createdAtMs
   readonly messages: AgentTavikSessionMessage[]
   readonly pendingPermissions: Map<string, PermissionAsked>
   readonly pendingQuestions: Map<string, QuestionAsked>
-  draft: AssistantDraft | null
+  draft: AgentTavikAssistantDraft | null
 }
 
 export const newSessionRecord = (
   kept: Pick<Kept, 'id' | 'origin' | 'sessionId' | 'model' | 'cwd' | 'title'>,
-): SessionRecord => ({
+): AgentTavikSessionRecord => ({
   ...kept,
   status: 'idle',
   createdAtMs: Date.now(),
@@ -50,20 +50,24 @@ export const newSessionRecord = (
   pendingQuestions: new Map(),
 })
 
-export const summaryOf = (record: SessionRecord): AgentTavikSessionSummary => {
+export const summaryOf = (record: AgentTavikSessionRecord): AgentTavikSessionSummary => {
   const { createdAtMs, cwd, id, messages, model, origin, sessionId, status, title, updatedAtMs } = record
   const messageCount = messages.length
   return { id, sessionId, origin, model, cwd, title, status, messageCount, createdAtMs, updatedAtMs }
 }
 
-export function addPrompt(record: SessionRecord, text: string, source: AgentTavikSessionMessage['source']): void {
+export function addPrompt(
+  record: AgentTavikSessionRecord,
+  text: string,
+  source: AgentTavikSessionMessage['source'],
+): void {
   const atMs = Date.now()
   record.messages.push({ index: record.messages.length, role: 'user', text, activities: [], createdAtMs: atMs, source })
   record.status = 'running'
   record.updatedAtMs = atMs
 }
 
-export function draftOf(record: SessionRecord): AssistantDraft {
+export function draftOf(record: AgentTavikSessionRecord): AgentTavikAssistantDraft {
   record.draft ??= {
     startedAtMs: Date.now(),
     reply: '',
@@ -77,7 +81,7 @@ export function draftOf(record: SessionRecord): AssistantDraft {
 const longestOutput = 2000
 
 /** Takes up what the engine tells of the conversation, but for the end of a turn. */
-export function noteEngineEvent(record: SessionRecord, event: EngineHostEvent): void {
+export function noteEngineEvent(record: AgentTavikSessionRecord, event: EngineHostEvent): void {
   const did = (activity: Omit<AgentTavikActivity, 'atMs'>) =>
     draftOf(record).activities.push({ ...activity, atMs: Date.now() })
   switch (event.kind) {
@@ -123,7 +127,7 @@ export function noteEngineEvent(record: SessionRecord, event: EngineHostEvent): 
 }
 
 /** What a failed attempt has said no longer counts. What was said before the last tool call does. */
-function beginAnswer(draft: AssistantDraft, again: boolean): void {
+function beginAnswer(draft: AgentTavikAssistantDraft, again: boolean): void {
   if (again) {
     draft.reply = draft.reply.slice(0, draft.answerStart.reply)
     draft.thought = draft.thought.slice(0, draft.answerStart.thought)
@@ -145,7 +149,7 @@ const statuses = new Map<string, SessionStatus>([
 ])
 
 /** Makes a message of the draft, and tells how the turn went. */
-export function endTurn(record: SessionRecord, { ending, stats, text }: TurnEnd) {
+export function endTurn(record: AgentTavikSessionRecord, { ending, stats, text }: TurnEnd) {
   const { draft } = record
   const atMs = Date.now()
   record.draft = null

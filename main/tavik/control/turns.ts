@@ -20,7 +20,14 @@ import type {
   AgentTavikTurnResult,
 } from './records.ts'
 import { defaultTitle, newConversationId, SessionBook, sessionTitleFromText } from './session-book.ts'
-import { addPrompt, draftOf, endTurn, noteEngineEvent, type SessionRecord, summaryOf } from './session-record.ts'
+import {
+  type AgentTavikSessionRecord,
+  addPrompt,
+  draftOf,
+  endTurn,
+  noteEngineEvent,
+  summaryOf,
+} from './session-record.ts'
 import { Subscribers } from './subscribers.ts'
 import { TurnQueue } from './turn-queue.ts'
 import type { AgentTavikUiBridge } from './ui-bridge.ts'
@@ -181,7 +188,7 @@ export class TavikTurns {
   async #openRecord(
     id: string,
     { viaApi, ...facts }: { model: string; cwd?: string; title: string; viaApi?: boolean },
-  ): Promise<SessionRecord> {
+  ): Promise<AgentTavikSessionRecord> {
     const isKnown = this.book.has(id) || !viaApi
     const { sessionId } = isKnown ? {} : await this.#current().engine.getAgentTavikSymbolicLedger(id)
     const record = this.book.ensure(id, { ...facts, origin: 'programmatic' })
@@ -190,13 +197,15 @@ export class TavikTurns {
   }
 
   /** `answer` hears how the turn has ended, also when it can't begin. */
-  async #begin(record: SessionRecord, request: AgentTavikTurnRequest, answer: Answer): Promise<never> {
+  async #begin(record: AgentTavikSessionRecord, request: AgentTavikTurnRequest, answer: Answer): Promise<never> {
     const { delegations, engine, ui } = this.#current()
     const { bypassFastPath, executionCwd, executionHost, inferenceHost, prompt, syncUi = true } = request
     const { cwd, id, model } = record
     this.#waiting.set(id, answer)
     if (inferenceHost) await ui.hosts.setInferenceTarget(inferenceHost, id)
     if (executionHost) await ui.hosts.setExecutionTarget(executionHost, executionCwd ?? cwd, id)
+    // To reach a host takes its time, and meanwhile the caller may have gone.
+    if (this.#waiting.get(id) !== answer) return new Promise(() => {})
     if (syncUi) {
       ui.setSelectedModel(model)
       if (cwd !== ui.getActiveCwd()) ui.setActiveCwd(cwd)
@@ -230,7 +239,10 @@ export class TavikTurns {
   }
 
   /** Has another coding agent do the whole turn. */
-  async #handOver({ cwd, id }: SessionRecord, request: DirectDelegation): Promise<Parameters<typeof endTurn>[1]> {
+  async #handOver(
+    { cwd, id }: AgentTavikSessionRecord,
+    request: DirectDelegation,
+  ): Promise<Parameters<typeof endTurn>[1]> {
     const { delegateId: target, description, model, task, worktree } = request
     const mode = worktree === false ? 'in_place' : 'worktree_patch'
     const { delegations } = this.#current()
@@ -250,17 +262,17 @@ export class TavikTurns {
     }
   }
 
-  #showPrompt({ id, model, title }: SessionRecord, text: string, focusConversation: boolean) {
+  #showPrompt({ id, model, title }: AgentTavikSessionRecord, text: string, focusConversation: boolean) {
     this.#current().ui.notifyProgrammaticPromptToUi({ conversationId: id, text, model, title, focusConversation })
   }
 
-  #addPrompt(record: SessionRecord, text: string, source: 'ui' | 'steer' | 'programmatic'): void {
+  #addPrompt(record: AgentTavikSessionRecord, text: string, source: 'ui' | 'steer' | 'programmatic'): void {
     addPrompt(record, text, source)
     const { id: conversationId, updatedAtMs: atMs } = record
     this.#subscribers.tell({ type: 'user_message', conversationId, atMs, text, source })
   }
 
-  async #complete(record: SessionRecord, told: Parameters<typeof endTurn>[1]): Promise<void> {
+  async #complete(record: AgentTavikSessionRecord, told: Parameters<typeof endTurn>[1]): Promise<void> {
     const end = endTurn(record, told)
     const answer = this.#waiting.get(record.id)
     this.#waiting.delete(record.id)
@@ -271,7 +283,7 @@ export class TavikTurns {
 
   /** The caller has gone, or its time is up, perhaps while other turns are still before this one. */
   async #giveUp(
-    record: SessionRecord,
+    record: AgentTavikSessionRecord,
     answer: Answer,
     reason: Pick<AgentTavikTurnResult, 'ending' | 'errorText' | 'durationMs'>,
   ): Promise<void> {
@@ -286,7 +298,7 @@ export class TavikTurns {
     answer(await this.#resultOf(record, { ok: false, ...reason, reply, thought, activities }))
   }
 
-  async #resultOf(record: SessionRecord, end: ReturnType<typeof endTurn>): Promise<AgentTavikTurnResult> {
+  async #resultOf(record: AgentTavikSessionRecord, end: ReturnType<typeof endTurn>): Promise<AgentTavikTurnResult> {
     const { engine } = this.#current()
     const { epochLedgerXml, ledger, sessionId } = await engine.getAgentTavikSymbolicLedger(record.id)
     record.sessionId = sessionId ?? record.sessionId

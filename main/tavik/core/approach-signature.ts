@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { firstText, isShellTool, pathArgument } from '../../harness/core/tool-calls.ts'
+import { firstNonEmptyString, isShellTool, pathArgument } from '../../harness/core/tool-calls.ts'
 import { delegateModeOf, isDelegateTool } from './delegate-calls.ts'
 
 const longest = { command: 200, content: 140, text: 160, input: 180 }
@@ -26,8 +26,8 @@ export function approachSignatureForToolCall(toolName: string, given: unknown): 
 }
 
 function delegationSignature(tool: string, input: JsonRecord): string {
-  const target = firstText(input, 'target').toLowerCase() || (/antigravity|claude/.exec(tool)?.[0] ?? '')
-  const prompt = shortened(oneLine(firstText(input, 'prompt', 'description')), longest.content)
+  const target = firstNonEmptyString(input, 'target').toLowerCase() || (/antigravity|claude/.exec(tool)?.[0] ?? '')
+  const prompt = shortened(oneLine(firstNonEmptyString(input, 'prompt', 'description')), longest.content)
   return `delegate:${target}:${delegateModeOf(input)}:${prompt}`
 }
 

@@ -22,6 +22,7 @@ test.each([
     'rm file',
   ],
   ['check', 'npm test', 'npm test > out.txt', 'cargo build --dry-run', 'node --test a.js'],
+  ['check', 'cd /home/ann/app && npm test'],
   ['mutate', 'ls > out.txt', 'ls >> out.txt', 'sed -i s/a/b/ c', 'git commit -m x', 'tee a'],
   ['read', 'git -C push log', 'git log --grep push'],
   ['read', 'echo git push', 'curl https://a.test', 'npm run test', 'ls 2>err.txt', 'ls >/dev/null', 'ls >> /dev/null'],

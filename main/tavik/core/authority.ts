@@ -4,7 +4,7 @@ import type { CallEffect } from '../../exec/sandbox/judged-effect.ts'
 import { placesElsewhere } from '../../exec/sandbox/places.ts'
 import {
   callInput,
-  firstText,
+  firstNonEmptyString,
   isShellTool,
   type JudgedCall,
   patchFilePaths,
@@ -118,7 +118,7 @@ export const isTestOrDocsPath = (path: string): boolean =>
 
 function changesOnlyTestsOrDocs(input: JsonRecord): boolean {
   const named = pathArgument(input)
-  const paths = named ? [named] : patchFilePaths(firstText(input, 'patchText', 'patch'))
+  const paths = named ? [named] : patchFilePaths(firstNonEmptyString(input, 'patchText', 'patch'))
   return paths.length > 0 && paths.every(isTestOrDocsPath)
 }
 
@@ -132,8 +132,8 @@ const shellClasses: Readonly<Record<ShellCommandClass, ToolAuthorityClass>> = {
   read: probe,
 }
 
-/** Wherever the session works, as the gates don't know that. */
-const anyProject = placesElsewhere(['/project'])
+/** The gates don't know where the session works, and a command may well name its folder: `cd /home/ann/app && npm test`. */
+const anyProject = placesElsewhere(['/'])
 const criticalEffects: readonly CallEffect[] = ['deletes', 'loses', 'private', 'changesOutside', 'unclear', 'spends']
 
 /**

@@ -1,5 +1,5 @@
 import { type JsonRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { callInput, firstText } from '../../harness/core/tool-calls.ts'
+import { callInput, firstNonEmptyString } from '../../harness/core/tool-calls.ts'
 
 /** Where another coding agent works, from the least risky on. */
 export const delegateModeRanks = { read_only: 1, worktree_patch: 2, in_place: 3 } as const
@@ -69,7 +69,7 @@ export function detectDelegateToolCall(toolName: string, given: unknown): Delega
 }
 
 const targetAndMode = (name: string, input: JsonRecord) => ({
-  target: targetNamed(firstText(input, 'target') || name),
+  target: targetNamed(firstNonEmptyString(input, 'target') || name),
   mode: delegateModeOf(input),
 })
 

@@ -4,7 +4,7 @@ import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import { sessionState } from '../../base/session-state.ts'
 import { resultNoteMark } from '../../delegates/result-note.ts'
 import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
-import { asGatewayCall } from '../../harness/core/tool-calls.ts'
+import { asGatewayCall, isShellTool } from '../../harness/core/tool-calls.ts'
 import { taintSourcesIn } from '../../harness/core/tool-results.ts'
 import { classifyToolAuthority } from './authority.ts'
 
@@ -59,7 +59,10 @@ async function findTaint(rootId: string, history: TaintHistory): Promise<Convers
     if (holds(resultNoteMark)) addTaint(taint, 'delegate')
     for (const call of callsOf(transcript)) {
       const judged = asGatewayCall(tools, call)
-      const { taintSource } = classifyToolAuthority(judged.tool, judged.input, judged)
+      // Commands bring none, and to judge thousands of them would hold up the windows.
+      const taintSource = isShellTool(judged.tool)
+        ? null
+        : classifyToolAuthority(judged.tool, judged.input, judged).taintSource
       for (const source of [taintSource, ...call.taintSources]) if (source) addTaint(taint, source)
       // A set that grows while it is walked through: their own subagents follow.
       if (call.subagentId) sessions.add(call.subagentId)

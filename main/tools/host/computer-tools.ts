@@ -1,6 +1,6 @@
 import { controlPlaneStatusApp } from '../../host/schemes/control-plane-status-app.ts'
 import { boolean, type HostTool, number, oneOf, string } from './host-tool.ts'
-import { spillOutput } from './output-spill.ts'
+import { spillRunLocalCommandOutput } from './output-spill.ts'
 import { vmmActions } from './vantrel-os.ts'
 
 /** Who and what is here. */
@@ -54,7 +54,7 @@ export const computerTools: readonly HostTool[] = [
       if (!end.approved) {
         return { ...end, exitCode: null, timedOut: false, output: 'User declined RunLocalCommand request.' }
       }
-      const { text, ...spilled } = await spillOutput(workspace, end.output)
+      const { text, ...spilled } = await spillRunLocalCommandOutput(workspace, end.output)
       return { ...end, ...spilled, output: text }
     },
   },

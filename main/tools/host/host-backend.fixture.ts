@@ -3,11 +3,11 @@ import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { createHostBackend, type HostNeighbours } from './host-backend.ts'
+import { createHostBackend, type HostBackendOptions } from './host-backend.ts'
 import { handleBuiltinMcpToolCall } from './vantrel-tools.ts'
 
 /** A backend with a folder of its own, and a person who allows everything unless `confirmCommand` says otherwise. */
-export async function startTestHost(neighbours: Partial<HostNeighbours> = {}) {
+export async function startTestHost(neighbours: Partial<HostBackendOptions> = {}) {
   const root = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-host-')))
   onTestFinished(() => rm(root, { recursive: true }))
   const folder = path.join(root, 'project')

@@ -30,7 +30,7 @@ export interface HostBackend
   whoAmI(): Promise<HostIdentity>
   listModels(): Promise<readonly HostModel[]>
   notifyUser(notice: { readonly title: string; readonly body: string }): Promise<{ readonly ok: true }>
-  readonly quoteForeignText: HostNeighbours['quoteForeignText']
+  readonly quoteForeignText: HostBackendOptions['quoteForeignText']
 }
 
 export interface HostIdentity {
@@ -50,7 +50,7 @@ export interface HostModel {
 }
 
 /** The parts of the program that the backend works with. */
-export interface HostNeighbours {
+export interface HostBackendOptions {
   readonly activeFolder: () => string
   /** Newest first; begins with the active one. */
   readonly recentFolders: () => readonly string[]
@@ -68,7 +68,7 @@ export interface HostNeighbours {
   readonly swarm?: SwarmNeighbours
 }
 
-export function createHostBackend(neighbours: HostNeighbours): HostBackend {
+export function createHostBackend(neighbours: HostBackendOptions): HostBackend {
   const {
     activeFolder,
     confirmCommand,

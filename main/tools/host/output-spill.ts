@@ -12,7 +12,7 @@ export interface SpilledOutput {
 }
 
 /** Shortens a long output, and keeps the whole of it in a file of the workspace. */
-export async function spillOutput(workspace: string, output: string): Promise<SpilledOutput> {
+export async function spillRunLocalCommandOutput(workspace: string, output: string): Promise<SpilledOutput> {
   if (output.length <= longestAnswer) return { text: output, truncated: false }
   let folder = await realpath(workspace)
   for (const name of ['.context', 'vantrel']) {

@@ -10,11 +10,11 @@ export type Harness = 'agent-tavik' | 'vantrel' | 'antigravity' | 'claude'
 /** Work that outside agents have handed to agents of this computer. It is forgotten when the program quits. */
 export interface SessionOperations {
   /** In one folder, or all. */
-  listSessions(options?: { readonly workspaceId?: string }): Promise<readonly SessionSummary[]>
+  listSessions(options?: { readonly workspaceId?: string }): Promise<readonly HostSessionSummary[]>
   /** Unknown ids are left out. */
-  getSessions(ids: readonly string[]): Promise<readonly SessionSummary[]>
+  getSessions(ids: readonly string[]): Promise<readonly HostSessionSummary[]>
   /** With a prompt the agent begins at once. */
-  createSession(request: NewSession): Promise<SessionSummary>
+  createSession(request: NewSession): Promise<HostSessionSummary>
   /** `steer` speaks into the running answer; `queue` waits for its end. */
   sendSessionMessage(request: {
     readonly sessionId: string
@@ -25,12 +25,12 @@ export interface SessionOperations {
     readonly sessionIds: readonly string[]
     readonly until: 'anySettled' | 'allSettled'
     readonly timeoutMs: number
-  }): Promise<{ readonly timedOut: boolean; readonly sessions: readonly SessionSummary[] }>
+  }): Promise<{ readonly timedOut: boolean; readonly sessions: readonly HostSessionSummary[] }>
   listSessionMessages(request: {
     readonly sessionId: string
     readonly afterIndex: number
     readonly limit: number
-  }): Promise<{ readonly messages: readonly SessionMessage[]; readonly nextAfterIndex: number | null }>
+  }): Promise<{ readonly messages: readonly HostSessionMessage[]; readonly nextAfterIndex: number | null }>
   cancelSessions(ids: readonly string[]): Promise<{ readonly cancelledIds: readonly string[] }>
 }
 
@@ -45,7 +45,7 @@ export interface NewSession extends HostPlacement {
 export type MessageMode = 'steer' | 'queue'
 type SessionStatus = 'running' | 'idle' | 'completed' | 'stopped' | 'failed'
 
-export interface SessionSummary {
+export interface HostSessionSummary {
   readonly id: string
   readonly harness: Harness
   readonly title: string
@@ -54,7 +54,7 @@ export interface SessionSummary {
   readonly updatedAtMs: number
 }
 
-export interface SessionMessage {
+export interface HostSessionMessage {
   /** From 0. */
   readonly index: number
   readonly role: 'user' | 'assistant'
@@ -62,13 +62,13 @@ export interface SessionMessage {
   readonly createdAtMs: number
 }
 
-export interface HostSession extends Pick<SessionSummary, 'id' | 'harness' | 'title' | 'workspacePath'> {
+export interface HostSession extends Pick<HostSessionSummary, 'id' | 'harness' | 'title' | 'workspacePath'> {
   readonly model?: string
   readonly placement: HostPlacement
 }
 
 interface SessionRecord extends HostSession {
-  readonly messages: SessionMessage[]
+  readonly messages: HostSessionMessage[]
   /** How the last run ended. */
   outcome: Exclude<SessionStatus, 'running'>
   /** Prompts without an answer. As long as there are some, the session runs. */
@@ -165,7 +165,7 @@ const summaryOf = ({
   outcome,
   workspacePath,
   updatedAtMs,
-}: SessionRecord): SessionSummary => ({
+}: SessionRecord): HostSessionSummary => ({
   id,
   harness,
   title,
@@ -191,7 +191,7 @@ function ask(session: SessionRecord, runner: SessionRunner, prompt: string): voi
   })
 }
 
-function addMessage(session: SessionRecord, role: SessionMessage['role'], text: string): void {
+function addMessage(session: SessionRecord, role: HostSessionMessage['role'], text: string): void {
   session.updatedAtMs = Date.now()
   session.messages.push({ index: session.messages.length, role, text, createdAtMs: session.updatedAtMs })
 }

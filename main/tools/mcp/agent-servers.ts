@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { Effect } from 'effect'
 import { define, type EngineApi, type EnginePlugin, type McpServerConfig } from '#platform/engine/index.ts'
 import type { McpServerRecord } from '#shared/contracts/mcp-connector.ts'
-import type { ScopedCredential } from './host/scoped-credentials.ts'
+import type { ScopedMcpGatewayBinding } from './host/scoped-credentials.ts'
 import type { SessionMcpHost } from './host/session-mcp-host.ts'
-import { parseSecureUrl } from './secure-url.ts'
+import { parseSecureOAuthUrl } from './secure-url.ts'
 import { isEnvironmentReference, resolveReference } from './store/environment-reference.ts'
 import type { DesktopMcpStore } from './store/mcp-store.ts'
 
@@ -18,7 +18,7 @@ export class AgentServers {
   readonly #store: DesktopMcpStore
   readonly #host: SessionMcpHost
   readonly #given = new Set<string>()
-  #credential: ScopedCredential | undefined
+  #credential: ScopedMcpGatewayBinding | undefined
   #last: Promise<void> = Promise.resolve()
 
   constructor(store: DesktopMcpStore, host: SessionMcpHost) {
@@ -68,7 +68,7 @@ export class AgentServers {
   #remote({ id, url = '', oauth, headers, hasAccessToken, secretHeaderKeys }: McpServerRecord) {
     const hasSecrets = Boolean(oauth || headers || hasAccessToken || secretHeaderKeys)
     // In a home network servers often have no certificate. One that is told no secrets needs none.
-    if (!parseSecureUrl(url) && !hasSecrets) return { type: 'remote', url } as const
+    if (!parseSecureOAuthUrl(url) && !hasSecrets) return { type: 'remote', url } as const
     const { credentials, baseUrl } = this.#host
     this.#credential ??= credentials.issue({ sessionId: 'engine', harness: 'vantrel', repoRoot: '' })
     // With another address or account the tools are others, and the engine has to ask for them again.

@@ -1,6 +1,6 @@
 import type { McpStateSnapshot } from '#shared/contracts/mcp-connector.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
-import { createHostBackend, type HostBackend, type HostNeighbours } from '../host/host-backend.ts'
+import { createHostBackend, type HostBackend, type HostBackendOptions } from '../host/host-backend.ts'
 import { AgentServers } from './agent-servers.ts'
 import { ChildServers } from './host/child-servers.ts'
 import type { ServerSource } from './host/server-relay.ts'
@@ -14,7 +14,7 @@ export interface McpServicesOptions
     Pick<SessionMcpHostOptions, 'control'> {
   readonly store: McpStoreOptions
   /** What agents from outside work with; comments on files come from the store. */
-  readonly neighbours: Omit<HostNeighbours, 'review'>
+  readonly neighbours: Omit<HostBackendOptions, 'review'>
   readonly pushToPages: (event: IdeEvent) => void
   /** The person's servers aren't what they were. */
   readonly onChange: () => void

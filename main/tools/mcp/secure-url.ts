@@ -1,7 +1,7 @@
 import { isIPv4 } from 'node:net'
 
 /** An address that may be told secrets: HTTPS, or HTTP on this computer, and no password in it. */
-export function parseSecureUrl(text: string | undefined): URL | null {
+export function parseSecureOAuthUrl(text: string | undefined): URL | null {
   const url = URL.parse(text?.trim() ?? '')
   if (!url || url.username || url.password) return null
   return url.protocol === 'https:' || (url.protocol === 'http:' && isThisComputer(url.hostname)) ? url : null

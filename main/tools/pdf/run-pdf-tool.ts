@@ -34,10 +34,11 @@ export async function runPdfTool(
   } catch (error) {
     const { code, signal: killedBy, stderr = '' } = error as ExecFileException
     signal?.throwIfAborted()
-    throw new PdfToolError({
-      message: `${program}: ${stderr.trim() || code || killedBy}`,
-      isMissing: code === 'ENOENT',
-    })
+    const isMissing = code === 'ENOENT'
+    const message = isMissing
+      ? `${program} is not installed in this runtime.`
+      : `${program}: ${stderr.trim() || code || killedBy}`
+    throw new PdfToolError({ message, isMissing })
   }
 }
 

@@ -44,6 +44,8 @@ test('"always" allows no more than what was asked', () => {
   expect(saved('webfetch', 'https://a.test/b', 'https://a.test/*')).toEqual(['https://a.test/*'])
   expect(saved('shell', 'ls')).toEqual(['ls'])
   expect(saved('shell', 'ls *')).toEqual([])
+  expect(saved('external_directory', '/home/*/*')).toEqual([])
+  expect(saved('webfetch', 'https://*/b', 'https://*/*')).toEqual([])
 })
 
 test('a tool that an agent may use on nothing is hidden', () => {

@@ -32,10 +32,11 @@ export function effectOf(
 
 /** What "always" may store. */
 export function rulesToSave({ action, resources, save = [] }: Asked): readonly Omit<SavedRule, 'id'>[] {
-  // Only folders are asked about as patterns. In a command or a file name a "*" is just a character, and as a rule
-  // "rm *" would allow far more than what was asked.
+  // Whole folders and sites end in a "*". Elsewhere, and in the name of a command or a file, it is just a character, and as
+  // a rule "rm *" would allow far more than what was asked.
   const asName = (resource: string) =>
-    action !== 'external_directory' && resource.includes('*') && resources.includes(resource)
+    resource.slice(0, -1).includes('*') ||
+    (action !== 'external_directory' && resource.endsWith('*') && resources.includes(resource))
   return save.filter((resource) => !asName(resource)).map((resource) => ({ action, resource }))
 }
 

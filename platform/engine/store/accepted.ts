@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { EngineError } from '../contract/common.ts'
 import { newID } from '../ids.ts'
+import { longAcceptedEnd } from './damaged-database.ts'
 import type { Database } from './database.ts'
 import { jsonInPieces, textLength } from './json-in-pieces.ts'
 
@@ -31,7 +32,7 @@ interface Row {
 
 /** Long ones lie in files beside the database. */
 export function makeAcceptedPrompts({ sql, afterCommit }: Database, databasePath: string): AcceptedPrompts {
-  const folder = `${databasePath}-accepted`
+  const folder = databasePath + longAcceptedEnd
   const remove = (file: string) => void rm(join(folder, file), { force: true }).catch(() => {}) // the next start does it
 
   return {

@@ -5,8 +5,9 @@ const sqliteNotADatabase = 26
 
 /** The database and what SQLite writes beside it. */
 export const databaseFileEnds = ['', '-wal', '-shm']
-/** The folder in which the engine keeps what is too long for its database. */
+/** The folders in which the engine keeps what is too long for its database. */
 export const longMessagesEnd = '-messages'
+export const longAcceptedEnd = '-accepted'
 
 /**
  * Opens a database. A damaged file would fail each time: it's put aside for a new one, and stays there in case that
@@ -23,7 +24,7 @@ export function openOrReplaceDamaged<Database>(
     if (!isDamage(error)) throw error
     const damaged = `${file}.damaged-${Date.now()}`
     console.error(`${file} is damaged. It is kept as ${damaged}.`)
-    for (const end of [...databaseFileEnds, longMessagesEnd]) {
+    for (const end of [...databaseFileEnds, longMessagesEnd, longAcceptedEnd]) {
       if (existsSync(file + end)) renameSync(file + end, damaged + end)
     }
     const database = open(file)

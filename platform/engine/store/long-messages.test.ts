@@ -44,3 +44,19 @@ test('a long message lies in a file beside the database for as long as it is in 
   store.close()
   await rm(folder, { recursive: true })
 })
+
+test('a long answer is read as it was stored last', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-long-'))
+  const store = openStore(join(folder, 'engine.db'))
+  const time = { created: 1, updated: 1 }
+  store.sessions.add({ id: 'ses_1', title: '', agent: 'build', location: { directory: '/' }, metadata: {}, time })
+  const providerMetadata = { reasoning_details: 'a'.repeat(200_000) }
+  const model = { providerID: 'p', id: 'm' }
+  const answer = { type: 'assistant', id: 'msg_1', agent: 'build', model, content: [], time, providerMetadata } as const
+  store.transcript.append('ses_1', { ...answer, content: [] })
+  store.transcript.read('ses_1')
+  store.transcript.saveAnswer({ ...answer, content: [], finish: 'interrupted' })
+  expect(store.transcript.read('ses_1')).toMatchObject([{ finish: 'interrupted' }])
+  store.close()
+  await rm(folder, { recursive: true })
+})

@@ -82,7 +82,8 @@ export function makeLongMessages({ sql }: Database, databasePath: string): LongM
     read(row) {
       const message = JSON.parse(row) as StoredMessage | Elsewhere
       if ('isInFile' in message) return keep(readFile(message), row)
-      return row.length > longLength ? keep(message, row) : message
+      // Answers are stored again while they grow.
+      return row.length > longLength && message.type !== 'assistant' ? keep(message, row) : message
     },
   }
 }

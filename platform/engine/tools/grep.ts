@@ -76,7 +76,6 @@ function filesLike(include: string): Pick<Search, 'arguments' | 'only'> {
 
 function lineOf(match: string): string {
   const name = fileOf(match)
-  if (name === match) return match
   return `${shownName(name.replace(/^\.\//, ''))}:${match.slice(name.length + 1)}`
 }
 

@@ -7,6 +7,9 @@ export const nameEnd = '\0'
 /** What ripgrep prints: names of files, or matches, which begin with one. */
 export type FoundKind = 'files' | 'matches'
 
+/** Of a file that is no text, or not to its end, ripgrep says so between the matches, and the name ends in a colon. */
+const notice = /([^\0\n]*):( (?:binary file matches|WARNING: stopped searching binary file) [^\0\n]*)\n/y
+
 /** Cuts the output of ripgrep, with `--null`, into what it has found. */
 export class FoundReader {
   readonly #kind: FoundKind
@@ -21,6 +24,13 @@ export class FoundReader {
     const found: string[] = []
     let start = 0
     for (;;) {
+      notice.lastIndex = start
+      const [told, file, words] = (this.#kind === 'matches' && notice.exec(arrived)) || []
+      if (told) {
+        found.push(`${file}${nameEnd}${words}`)
+        start += told.length
+        continue
+      }
       const name = arrived.indexOf(nameEnd, start)
       const end = this.#kind === 'files' || name < 0 ? name : arrived.indexOf('\n', name)
       if (end < 0) break
@@ -29,11 +39,6 @@ export class FoundReader {
     }
     this.#begun = arrived.slice(start)
     return found
-  }
-
-  /** Of a single file that is no text, it only says that something was found. */
-  end(): string[] {
-    return this.#begun.split('\n').filter(Boolean)
   }
 }
 

@@ -56,8 +56,5 @@ function search({ program, arguments: given, cwd, finds, limit, only }: SearchWo
   ripgrep.once('error', ({ message }) => {
     complaint += message
   })
-  ripgrep.once('close', (code) => {
-    if (count === 0) tell({ type: 'found', found: reader.end() })
-    tell({ type: 'ended', code, complaint: complaint.trim() })
-  })
+  ripgrep.once('close', (code) => tell({ type: 'ended', code, complaint: complaint.trim() }))
 }

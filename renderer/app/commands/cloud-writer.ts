@@ -35,4 +35,10 @@ export class CloudWriter extends Context.Service<
       return { isThisWindow: () => isThisWindow, wasAlone: alone.promise }
     }),
   )
+
+  /** For a window without conversations. It has nothing to save, and with the lock it would keep the others from it. */
+  static readonly elsewhere = Layer.succeed(CloudWriter)({
+    isThisWindow: () => false,
+    wasAlone: Promise.resolve(false),
+  })
 }

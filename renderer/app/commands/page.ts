@@ -6,7 +6,7 @@ import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import { prefillComposer, pushComposerAttachments, returnSubmittedDraft } from '../../session/composer-bridge.ts'
-import { followThread } from '../../session/follow-thread.ts'
+import { followThreadScroll } from '../../session/follow-thread.ts'
 import { applyColorTheme } from '../../ui/tokens/color-theme.ts'
 import * as page from '../model/commands/page.ts'
 
@@ -32,7 +32,7 @@ export const pageCommands = Layer.mergeAll(
     }),
   ),
   page.RevealElement.layer(({ testId }) => onceDrawn(() => revealElement(testId))),
-  page.FollowThread.layer(() => onceDrawn(followThread)),
+  page.FollowThread.layer(() => onceDrawn(followThreadScroll)),
 
   page.PrefillComposer.layer(({ text, append }) => onceDrawn(() => void prefillComposer(text, append))),
   page.ReplaceAttachments.layer(({ attachments }) =>

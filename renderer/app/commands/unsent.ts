@@ -33,7 +33,11 @@ export const keepDraft = (accountId: string, conversationId: string, draft: stri
   })
 
 export const keepQueue = (accountId: string, queue: readonly QueuedFollowUp[]): Effect.Effect<void> =>
-  withOutbox(undefined, (outbox) => outbox.saveQueue(keptQueue(queue), accountId))
+  withOutbox(undefined, async (outbox) => {
+    // It goes along like the draft.
+    if (accountId) await outbox.saveQueue([], '')
+    await outbox.saveQueue(keptQueue(queue), accountId)
+  })
 
 /** Of several windows only one keeps what is unsent there: it comes back in the first that opens. */
 const withOutbox = <Result>(otherwise: Result, work: (outbox: OfflineOutbox) => Promise<Result>) =>

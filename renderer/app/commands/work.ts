@@ -1,5 +1,5 @@
 import { Effect, Layer } from 'effect'
-import { decodeJobDetail, decodeSubagentDetail } from '#shared/contracts/agent-work.ts'
+import { decodeBackgroundJobDetail, decodeSubagentState } from '#shared/contracts/agent-work.ts'
 import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import {
@@ -19,7 +19,7 @@ const patience = { withinMs: 15_000 }
 export const workCommands = Layer.mergeAll(
   FetchAppSubagentDetail.layer(({ subagentId }) =>
     Effect.map(askHost('getSubagentDetail', { subagentId }, patience), (reply) =>
-      AppMsg.SubagentDetailLoaded({ subagent: reply.ok ? decodeSubagentDetail(reply.subagent) : null }),
+      AppMsg.SubagentDetailLoaded({ subagent: reply.ok ? decodeSubagentState(reply.subagent) : null }),
     ),
   ),
   StopAppSubagent.layer(({ subagentId: id }) =>
@@ -34,7 +34,7 @@ export const workCommands = Layer.mergeAll(
   ),
   FetchAppJobDetail.layer(({ jobId }) =>
     Effect.map(askHost('getJobDetail', { jobId }, patience), (reply) =>
-      AppMsg.JobDetailLoaded({ requestedId: jobId, job: reply.ok ? decodeJobDetail(reply.job) : null }),
+      AppMsg.JobDetailLoaded({ requestedId: jobId, job: reply.ok ? decodeBackgroundJobDetail(reply.job) : null }),
     ),
   ),
   StopAppJob.layer(({ jobId: id }) =>

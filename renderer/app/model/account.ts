@@ -1,14 +1,14 @@
-import type { AccountState } from '#shared/ipc/events.ts'
+import type { AuthState } from '#shared/ipc/events.ts'
 import { type CreditsStatus, unknownCredits } from '../../cloud/records/credits.ts'
 
-export type { AccountState }
+export type { AuthState }
 
 /** A sign-in request that runs; no second one starts meanwhile. */
 export type LoginPendingAction = 'none' | 'google' | 'apple' | 'email' | 'verify' | 'resend'
 
 /** Who uses the page, the form with which they sign in, and their credits. */
 export interface AccountFields {
-  authState: AccountState
+  authState: AuthState
   /** Empty unless signed in, as the next two. */
   authAccountId: string
   /** Whose cloud can't be reached since the program has started. What is said meanwhile gets there later. */
@@ -58,7 +58,7 @@ export const initialAccount: Readonly<AccountFields> = {
 }
 
 /** The states in which a person can work. */
-export const isSignedInOrLocal = (state: AccountState): boolean => state === 'signed_in' || state === 'local_only'
+export const isSignedInOrLocal = (state: AuthState): boolean => state === 'signed_in' || state === 'local_only'
 
 /** Whether what is said belongs into the cloud, now or later. */
 export const isKeptInCloud = ({ authState, awaitedAccountId }: AccountFields): boolean =>

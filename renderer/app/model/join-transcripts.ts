@@ -6,15 +6,16 @@ type Turn = readonly AppMessage[]
 
 /**
  * A conversation as the cloud has it, with the turns that only this machine has because they were said without the account.
- * Each stands behind the turn that it followed here. Of a turn that both have, the cloud's words count, unless there are
- * more here.
+ * Each stands behind the turn that it followed here, or else in front of the next one that both have. Of a turn that both
+ * have, the cloud's words count, unless there are more here.
  */
 export function joinTranscripts(fromCloud: readonly AppMessage[], here: readonly AppMessage[]): readonly AppMessage[] {
   const [stored, turnsHere] = [turnsOf(fromCloud), turnsOf(here)]
   const same = findSame(turnsHere, stored)
   const whole = new Map<Turn, Turn>()
   const onlyHere = new Map<Turn | null, Turn[]>()
-  let before: Turn | null = null
+  const next = turnsHere.map((turn) => same.get(turn)).find(Boolean)
+  let before = stored[(next ? stored.indexOf(next) : stored.length) - 1] ?? null
   for (const turn of turnsHere) {
     const known = same.get(turn)
     if (known && turn.length > known.length) whole.set(known, turn)

@@ -1,11 +1,11 @@
 import type { ChatMessage } from '#shared/contracts/chat-session.ts'
 import { decodeTurnStats, type TurnStats } from '#shared/contracts/turn-stats.ts'
 import { readMessageStats } from '../../base/message-stats.ts'
-import type { CloudMessage } from '../../cloud/sync/cloud-sync.ts'
+import type { SyncedChatMessage } from '../../cloud/sync/cloud-sync.ts'
 import { type AppMessage, cutOffOf } from './transcript.ts'
 
 /** Messages from the cloud as the transcript shows them, with the figures that this browser remembers of replies. */
-export function toAppMessages(messages: readonly CloudMessage[], conversationId = ''): readonly AppMessage[] {
+export function toAppMessages(messages: readonly SyncedChatMessage[], conversationId = ''): readonly AppMessage[] {
   return messages.map(({ id, role, text, attachments = [], activity, errorText, createdMs, stopped, streaming }) => ({
     id,
     role,

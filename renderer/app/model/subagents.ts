@@ -1,15 +1,12 @@
 import { activityDurationMs } from '#shared/contracts/activity-timeline.ts'
-import type { SubagentDetail, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import type { SubagentRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { AppMessage } from './transcript.ts'
 
 /** Keeps the list of subagents, and the rows that stand for them in the transcript, up to date. */
 
 /** The list with a record that was pushed. What it lacks stays as it was. */
-export function upsertSubagent(
-  subagents: readonly SubagentDetail[],
-  record: SubagentRecord,
-): readonly SubagentDetail[] {
+export function upsertSubagent(subagents: readonly SubagentState[], record: SubagentRecord): readonly SubagentState[] {
   return upsert(subagents, record.id, (known) => {
     if (!known) return { ...record, activity: [] }
     const starts = [known.startedAtMs, record.startedAtMs].filter((ms) => ms > 0)
@@ -27,9 +24,9 @@ export function upsertSubagent(
 
 /** The list with a subagent that was fetched with its activity. */
 export function upsertSubagentDetail(
-  subagents: readonly SubagentDetail[],
-  detail: SubagentDetail,
-): readonly SubagentDetail[] {
+  subagents: readonly SubagentState[],
+  detail: SubagentState,
+): readonly SubagentState[] {
   return upsert(subagents, detail.id, (known) => ({
     ...known,
     ...detail,
@@ -40,10 +37,10 @@ export function upsertSubagentDetail(
 }
 
 function upsert(
-  subagents: readonly SubagentDetail[],
+  subagents: readonly SubagentState[],
   id: string,
-  merge: (known: SubagentDetail | undefined) => SubagentDetail,
-): readonly SubagentDetail[] {
+  merge: (known: SubagentState | undefined) => SubagentState,
+): readonly SubagentState[] {
   const index = subagents.findIndex((subagent) => subagent.id === id)
   if (index >= 0) return subagents.with(index, merge(subagents[index]))
   return [...subagents, merge(undefined)].toSorted((a, b) => a.startedAtMs - b.startedAtMs)
@@ -52,7 +49,7 @@ function upsert(
 /** The transcript with its rows of subagents as the subagents are now. Rows and messages that don't change stay. */
 export function applySubagentStatusToActivity(
   messages: readonly AppMessage[],
-  subagents: readonly SubagentDetail[],
+  subagents: readonly SubagentState[],
   now: number,
 ): readonly AppMessage[] {
   if (subagents.length === 0) return messages
@@ -67,7 +64,7 @@ export function applySubagentStatusToActivity(
   })
 }
 
-function updatedRow(row: ActivityItem, subagent: SubagentDetail, now: number): ActivityItem {
+function updatedRow(row: ActivityItem, subagent: SubagentState, now: number): ActivityItem {
   const { status, toolCount, currentAction, waitingPermission, startedAtMs } = subagent
   const running = status === 'running'
   const endedAtMs = subagent.endedAtMs ?? (running ? now : 0)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { BackgroundJobRecord, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import { mergeJobList, upsertJob, upsertJobSummary } from './jobs.ts'
 import { applySubagentStatusToActivity, upsertSubagent, upsertSubagentDetail } from './subagents.ts'
 import type { AppMessage } from './transcript.ts'
@@ -38,7 +38,7 @@ test('jobs: running ones first, and what a record leaves out stays known', () =>
   expect(mergeJobList(pushed, [job])).toMatchObject([{ id: 'a', output: 'ok' }])
 })
 
-const subagent: SubagentDetail = {
+const subagent: SubagentState = {
   id: 'ses_a',
   parentSessionId: 'ses_1',
   agent: 'general',

@@ -1,9 +1,9 @@
-import type { BackgroundJobState, SessionWakeup, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobState, SessionWakeup, SubagentState } from '#shared/contracts/agent-work.ts'
 
 /** What works beside the turn of the shown conversation. */
 export interface WorkFields {
   /** Oldest first. */
-  subagents: readonly SubagentDetail[]
+  subagents: readonly SubagentState[]
   activeSubagentId: string | null
   /** Null follows the work: open while a subagent runs. */
   subagentsStripExpanded: boolean | null

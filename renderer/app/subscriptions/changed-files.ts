@@ -5,16 +5,19 @@ import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 
-/** Reads what has changed in the working folder while the list of it is seen, and again when the conversation goes on. */
+/**
+ * Reads what has changed in the working folder while the list of it is seen, and again when the conversation goes on or is
+ * loaded anew, as after a revert.
+ */
 export function changedFiles(model: AppModel) {
-  const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming } = model
+  const { activeView, authState, chatInfoOpen, conversationLoadGen: gen, cwd, focusMode, messages, streaming } = model
   const isSeen = isSignedInOrLocal(authState) && activeView === 'chat' && chatInfoOpen && !focusMode
-  return isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, messageCount: messages.length, streaming })
+  return isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, gen, messageCount: messages.length, streaming })
 }
 
 const readChangedFiles = subscription<
   AppMsg<'ChatInfoDiffLoaded'>,
-  { cwd: string; messageCount: number; streaming: boolean }
+  { cwd: string; gen: number; messageCount: number; streaming: boolean }
 >('vantrel/AppChatInfoDiff', (emit) =>
   Effect.match(fetchIdeGitStatus, {
     onSuccess({ isGitRepo, branch, files }) {

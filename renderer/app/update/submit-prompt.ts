@@ -19,13 +19,13 @@ import { openSettings } from './open-settings.ts'
 import { mentionedModel, startTurn, steerTurn, type TurnPrompt } from './start-turn.ts'
 import { toggleViz } from './viz.ts'
 
-export interface Submission extends TurnPrompt {
+export interface PromptSubmission extends TurnPrompt {
   /** What happens to it while a turn runs; else the composer's setting holds. */
   readonly action?: FollowUpDelivery
 }
 
 /** Sends what the composer holds. A prompt that isn't taken comes back to it. */
-export function submitDraft(model: AppModel, submitted: Submission, page: PageFacts, fresh: Fresh): AppStep {
+export function submitDraft(model: AppModel, submitted: PromptSubmission, page: PageFacts, fresh: Fresh): AppStep {
   const prompt = { ...submitted, attachments: normalizeImageAttachments(submitted.attachments) }
   const command = prompt.attachments.length > 0 ? '' : prompt.text.trim().toLowerCase()
   if (command === '/settings') return emptied(openSettings(model, page))
@@ -69,7 +69,12 @@ export const tellRefusal = (model: AppModel, reason: string): AppModel =>
   set(model, { attachmentError: reason || model.attachmentError })
 
 /** Begins a turn with the prompt; while one runs, the prompt goes into it or waits for its end. A text says why not. */
-export function submitPrompt(model: AppModel, prompt: Submission, page: PageFacts, fresh: Fresh): AppStep | Refusal {
+export function submitPrompt(
+  model: AppModel,
+  prompt: PromptSubmission,
+  page: PageFacts,
+  fresh: Fresh,
+): AppStep | Refusal {
   const { action = model.composerDispatchMode, ...parts } = prompt
   const refusal = refuse(model, parts, page)
   if (refusal !== null) return refusal

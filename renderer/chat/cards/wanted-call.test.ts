@@ -17,6 +17,10 @@ test.each([
     ['Open this page?', '', 'https://a.test/b', 'Always allow a.test'],
   ],
   [
+    { action: 'delegate_agent', resources: ['Tidy up'], always: ['*'] },
+    ['Hand this task to another agent?', '', 'Tidy up', 'Always allow'],
+  ],
+  [
     { action: 'mcp.docs.add_page', message: '[mcp.docs.add_page] Saves the plan.' },
     ['Use add page of docs?', 'The agent says: Saves the plan.', '', 'Always allow'],
   ],

@@ -47,9 +47,9 @@ const handover = new RegExp(`^mcp\\.${EXTERNAL_AGENTS}\\.delegate_(\\w+)$`)
 const withoutTarget = (message: string, [target]: readonly string[]) =>
   target ? message.replace(`: ${target}`, () => '') : message
 
-/** Nothing for agents from outside, who keep their own rules. */
+/** Nothing for agents from outside, who keep their own rules, nor where it covers more than what is asked for now. */
 function coveredBy({ action, always: [first = ''] = [] }: PendingPermission): string {
-  if (!first) return ''
+  if (!first || first === '*') return ''
   if (action === 'shell' || action === 'bash') return ' this command'
   if (action === 'webfetch') return ` ${URL.parse(first)?.host ?? 'this site'}`
   if (!['external_directory', 'read', 'edit', 'write', 'glob', 'grep'].includes(action)) return ' this'

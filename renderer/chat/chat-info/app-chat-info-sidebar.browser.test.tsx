@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { component } from '#platform/page/index.ts'
 import { show } from '#platform/page/stage.fixture.tsx'
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { SubagentState } from '#shared/contracts/agent-work.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
@@ -95,7 +95,7 @@ test('a subagent can be told more while it works', async () => {
     currentAction: 'Grep x',
     reply: '',
     errorText: '',
-  } as unknown as SubagentDetail
+  } as unknown as SubagentState
   const waiting = { ...subagent, id: 'w', title: 'Push', description: 'Push', waitingPermission: true }
   open({ subagents: [subagent, waiting], subagentClockMs: 43_000, activeSubagentId: 's' })
   expect(textOf('chat-info-work-open-s')).toBe('SearchGrep x')

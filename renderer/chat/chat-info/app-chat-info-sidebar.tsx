@@ -7,7 +7,7 @@ import { chosenContextLimit } from '../../app/model/model-rows.ts'
 import type { RsiLoop } from '../../rsi/records.ts'
 import { findLatestRsiLoop } from '../../rsi/reply-reports.ts'
 import { LoopSection } from '../../rsi/view/loop-section.tsx'
-import { activeAdapterServer, SurgicalLoraSection } from '../../rsi/view/surgical-lora.tsx'
+import { activeAdapterServer, SurgicalLoraChatInfoSection } from '../../rsi/view/surgical-lora.tsx'
 import { lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
 import { type EarlierOutputs, earlierOutputs } from '../commands/earlier-outputs.ts'
 import { LoadToolServers, type ToolsState, toolServersChanged } from '../commands/tools-commands.ts'
@@ -141,7 +141,7 @@ const Panel = memo((props: PanelProps) => {
       {...connectorsOf(props)}
       extraSections={
         <>
-          <SurgicalLoraSection scorecard={props.scorecard} activeLoraPath={props.adapterPath} />
+          <SurgicalLoraChatInfoSection scorecard={props.scorecard} activeLoraPath={props.adapterPath} />
           {props.loop && (
             <LoopSection key={props.loop.loopId} loop={props.loop} conversationId={props.accountConversation} />
           )}

@@ -1,5 +1,5 @@
 import { Port } from '#platform/page/index.ts'
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { SubagentState } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { FollowEnd } from '../../session/follow-thread.ts'
 import { Textarea } from '../../ui/controls/textarea.tsx'
@@ -10,7 +10,7 @@ import { MarkdownMessage } from '../transcript/markdown/markdown-message.tsx'
 import { WorkingRow } from '../transcript/working-row.tsx'
 
 export interface InlineSubagentPaneProps {
-  readonly subagent: SubagentDetail
+  readonly subagent: SubagentState
   /** What the person writes to it. */
   readonly draft: string
   /** The message is on its way. */

@@ -1,4 +1,4 @@
-import type { BackgroundJobState, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobState, SubagentState } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { WorkFields } from '../../app/model/work.ts'
 import { jobStatusLabel, subagentStatusLabel, workElapsedLabel } from '../activity/labels.ts'
@@ -18,7 +18,7 @@ export function workItems(work: ShownWork, send: Send): readonly ChatInfoWorkIte
   ]
 }
 
-function subagentItem(subagent: SubagentDetail, work: ShownWork, send: Send): ChatInfoWorkItem {
+function subagentItem(subagent: SubagentState, work: ShownWork, send: Send): ChatInfoWorkItem {
   const { id, currentAction, description, status, title, waitingPermission } = subagent
   const expanded = id === work.activeSubagentId
   const isAtWork = status === 'running' && !waitingPermission

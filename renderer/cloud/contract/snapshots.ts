@@ -16,7 +16,7 @@ import { StreamDeltaDoc, TurnEventDoc } from './turn-events.ts'
  */
 
 /** The first of a long conversation's events: the rest is asked for. */
-const SessionSnapshot = record({
+const CloudSessionSnapshot = record({
   conversation: orNull(ConversationDoc),
   events: list(TurnEventDoc),
   streamDeltas: list(StreamDeltaDoc),
@@ -59,7 +59,7 @@ const turn = text('accountId turnId')
 export const snapshots = group('snapshots', {
   tables: controlTables,
   functions: {
-    getSessionSnapshot: query(text('conversationId'), SessionSnapshot),
+    getSessionSnapshot: query(text('conversationId'), CloudSessionSnapshot),
     ensureConversationInternal: internalMutation(
       {
         ...text('accountId externalId'),

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ConvexAccess } from '../convex-browser-client.ts'
-import { AppConvexSync } from './app-convex-sync.ts'
+import { AppConvexSyncService } from './app-convex-sync.ts'
 
 interface Call {
   path: string
@@ -31,7 +31,7 @@ beforeEach(() => {
 
 const turn = { conversationId: 'c', turnId: 't', cwd: '/work', text: 'Hi' }
 const reply = { ...turn, text: 'Hello.', activity: [], errorText: '', ending: 'finished' }
-const open = () => new AppConvexSync(new ConvexAccess())
+const open = () => new AppConvexSyncService(new ConvexAccess())
 const operations = () => calls.map(({ args }) => args.operation)
 
 test('writes of a conversation come in order, and its deltas only while the turn runs', async () => {
@@ -133,7 +133,7 @@ test('what is said without a network outlives the page, and reaches the cloud on
   expect((await storedTexts()).join()).not.toMatch(/Hello|Cellar/)
 
   const [page, other] = [open(), open()]
-  const known = async (sync: AppConvexSync, accountId: string) => {
+  const known = async (sync: AppConvexSyncService, accountId: string) => {
     sync.enter(accountId)
     return sync.loadLatestConversation()
   }

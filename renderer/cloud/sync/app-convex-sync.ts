@@ -12,9 +12,9 @@ import { toConversationSummaries } from './conversation-summaries.ts'
 import { type EntryChange, LeftChanges } from './left-changes.ts'
 import { isInHand, type LeftWrite, noteWrite, readLeftWrites } from './left-writes.ts'
 import { LocalCache } from './local-cache.ts'
-import { isSealed, SealedTexts } from './sealed-texts.ts'
+import { isSealedText, SealedTexts } from './sealed-texts.ts'
 import { SearchableChats } from './searchable-chats.ts'
-import { readSessionSnapshot, readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
+import { type CloudSessionSnapshot, readSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
 import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
 import {
   buildAssistantTurnEvents,
@@ -50,7 +50,7 @@ type AssistantTurn = Parameters<CloudSync['saveAssistantTurn']>[0]
  * Conversations in the cloud: writes them turn by turn and reads them back. What is written waits for the cloud as long as
  * it can't be reached.
  */
-export class AppConvexSync {
+export class AppConvexSyncService {
   readonly #access: ConvexAccess
   readonly #cache: LocalCache
   readonly #writes: TurnWrites
@@ -303,11 +303,11 @@ export class AppConvexSync {
     return missing && this.#read(conversationId, { ...snapshot, events: [...events, ...missing] })
   }
 
-  async #read(conversationId: string, snapshot: SessionSnapshot): Promise<SyncedConversationSnapshot | null> {
+  async #read(conversationId: string, snapshot: CloudSessionSnapshot): Promise<SyncedConversationSnapshot | null> {
     const { accountId } = this.#writes
     const events = await this.#sealed.openEvents(conversationId, snapshot.events)
     if (!events) return null
-    const streamDeltas = snapshot.streamDeltas.filter(({ text }) => !isSealed(text))
+    const streamDeltas = snapshot.streamDeltas.filter(({ text }) => !isSealedText(text))
     const read = this.#toMessages(conversationId, { ...snapshot, events, streamDeltas })
     // Later nobody could say how a reply went on that still grows.
     const kept = { conversation: snapshot.conversation, events }
@@ -318,7 +318,7 @@ export class AppConvexSync {
     return read
   }
 
-  #toMessages(conversationId: string, snapshot: SessionSnapshot): SyncedConversationSnapshot {
+  #toMessages(conversationId: string, snapshot: CloudSessionSnapshot): SyncedConversationSnapshot {
     const { lastEventSeq } = snapshotToChatMessages(snapshot)
     const whole = withUnsentTurns(snapshot, this.#writes.waitingIn(conversationId))
     return { ...snapshotToChatMessages(whole, { conversationId }), lastEventSeq }

@@ -69,13 +69,13 @@ export interface CloudTranscript {
   /** Empty when there is none. */
   conversationId: string
   lastEventSeq: number
-  messages: readonly CloudMessage[]
+  messages: readonly SyncedChatMessage[]
   /** The cloud hasn't told it: this is what the browser knows. */
   isFromHere?: boolean
 }
 
 /** A message as the cloud keeps it. */
-export interface CloudMessage {
+export interface SyncedChatMessage {
   id: string
   role: 'user' | 'assistant'
   text: string

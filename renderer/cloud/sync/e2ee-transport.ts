@@ -1,7 +1,7 @@
 import { Effect, Option, Schema } from 'effect'
 import { listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { CLOUD_AWAY, chooseE2eeTransport } from '../../e2ee/devices/choose-transport.ts'
+import { CLOUD_AWAY, resolveE2eeTransport } from '../../e2ee/devices/choose-transport.ts'
 import {
   E2eeDeviceRecord,
   type E2eeRegistry,
@@ -31,7 +31,7 @@ const readKeyedDevice = (told: unknown) => Option.getOrNull(Schema.decodeUnknown
 /** Where the keys of whoever is signed in are registered. */
 export const e2eeRegistryOf = (access: ConvexAccess): E2eeRegistry => ({
   choose: (accountId, signedIn) =>
-    chooseE2eeTransport(accountId, signedIn, async () => {
+    resolveE2eeTransport(accountId, signedIn, async () => {
       const token = await access.fetchSyncToken()
       return token && { accountId: token.accountId, rpc: createE2eeRpcTransport(access) }
     }),

@@ -1,11 +1,11 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
 import { decodeAttachmentsToolArgs } from '../../base/images.ts'
-import type { CloudMessage } from './cloud-sync.ts'
+import type { SyncedChatMessage } from './cloud-sync.ts'
 import type { TurnEvent } from './session-snapshot.ts'
 
 /** The messages that the stored events of a conversation tell. */
-export function eventsToChatMessages(events: readonly TurnEvent[]): CloudMessage[] {
+export function eventsToChatMessages(events: readonly TurnEvent[]): SyncedChatMessage[] {
   const thread = new Thread()
   for (const event of events.toSorted((a, b) => a.sequence - b.sequence)) thread.add(event)
   thread.closeReply()
@@ -15,10 +15,10 @@ export function eventsToChatMessages(events: readonly TurnEvent[]): CloudMessage
 const promptIdOf = (turnId: string | number): string => `convex-u-${turnId}`
 export const replyIdOf = (turnId: string | number): string => `convex-a-${turnId}`
 
-type Reply = CloudMessage & { activity: ActivityItem[] }
+type Reply = SyncedChatMessage & { activity: ActivityItem[] }
 
 class Thread {
-  readonly messages: CloudMessage[] = []
+  readonly messages: SyncedChatMessage[] = []
   /** What events still add to. It becomes a message once something is in it. */
   #reply: Reply | null = null
   #replyTurnId = ''

@@ -80,7 +80,8 @@ export class LeftChanges {
       // Nothing goes out in the name of somebody else, and another window may have sent it.
       if (accountId !== this.#writes.accountId) return
       const outcome = change ? await tell(id, change) : 'taken'
-      if (outcome === 'waits') return
+      // Without what was said in it, the cloud may know nothing of the conversation, which stays on the list here.
+      if (outcome === 'waits' || (outcome === 'refused' && this.#writes.waitingIn(id).length > 0)) return
       await this.#cache.delete(accountId, 'entryChange', id)
       // What has been changed meanwhile is kept next.
       if (this.#left.get(id) === shown) this.#left.delete(id)

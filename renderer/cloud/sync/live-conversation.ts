@@ -1,5 +1,5 @@
 import { listOf, numberOf, recordOf } from '#shared/json/fields.ts'
-import { type AppConvexSync, CONVERSATION_LIST } from './app-convex-sync.ts'
+import { type AppConvexSyncService, CONVERSATION_LIST } from './app-convex-sync.ts'
 import type { LiveQueries } from './live-queries.ts'
 import type { SyncedConversationSnapshot } from './synced-conversation.ts'
 
@@ -13,7 +13,7 @@ type Read = () => Promise<SyncedConversationSnapshot | null>
  * would vanish from the screen and come back.
  */
 export class LiveConversation {
-  readonly #sync: AppConvexSync
+  readonly #sync: AppConvexSyncService
   readonly #id: string
   readonly #hear: (snapshot: SyncedConversationSnapshot) => void
   readonly #ends: readonly (() => void)[]
@@ -26,7 +26,7 @@ export class LiveConversation {
 
   constructor(
     queries: LiveQueries,
-    sync: AppConvexSync,
+    sync: AppConvexSyncService,
     id: string,
     hear: (snapshot: SyncedConversationSnapshot) => void,
   ) {

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#shared/json/fields.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import type { RealtimeClient } from '../realtime-client.ts'
-import type { AppConvexSync } from './app-convex-sync.ts'
+import type { AppConvexSyncService } from './app-convex-sync.ts'
 
 /** How often everything is asked for while no connection tells of changes. */
 const POLL_MS = 5000
@@ -19,14 +19,14 @@ export interface LiveQuery {
 /** Keeps values of the cloud current: over the connection, and while there is none by asking again and again. */
 export class LiveQueries {
   readonly #access: ConvexAccess
-  readonly #sync: AppConvexSync
+  readonly #sync: AppConvexSyncService
   /** Each with the function that ends it on the connection. */
   readonly #queries = new Map<LiveQuery, (() => void) | undefined>()
   #client: RealtimeClient | null = null
   #isClosed = false
   #timer: ReturnType<typeof setTimeout> | undefined
 
-  constructor(access: ConvexAccess, sync: AppConvexSync) {
+  constructor(access: ConvexAccess, sync: AppConvexSyncService) {
     this.#access = access
     this.#sync = sync
     void this.#connect()

@@ -7,7 +7,7 @@ const SEAL = 'vx_v2:'
 const MOST_REMEMBERED = 50_000
 const UNKNOWN_TITLE = 'Encrypted conversation'
 
-export const isSealed = (text: unknown): text is string => typeof text === 'string' && text.startsWith(SEAL)
+export const isSealedText = (text: unknown): text is string => typeof text === 'string' && text.startsWith(SEAL)
 
 /** What conversations say of themselves. Threads of projects also tell what they wait for. */
 const sealedFields = ['title', 'triageSummary', 'blockedQuestion'] as const
@@ -39,7 +39,7 @@ export class SealedTexts {
   }
 
   #openRow(row: JsonRecord): JsonRecord {
-    const sealed = sealedFields.filter((field) => isSealed(row[field]))
+    const sealed = sealedFields.filter((field) => isSealedText(row[field]))
     if (sealed.length === 0) return row
     const id = row.externalId ?? row.id
     const title = this.#plain.get(String(row.title))
@@ -57,7 +57,8 @@ export class SealedTexts {
   /** Conversations that were kept, whose names are remembered from now on. */
   fromKept(rows: readonly JsonRecord[]): readonly JsonRecord[] {
     for (const { externalId, title } of rows) {
-      if (typeof title === 'string' && !isSealed(title) && title !== UNKNOWN_TITLE) this.#titles.set(externalId, title)
+      if (typeof title === 'string' && !isSealedText(title) && title !== UNKNOWN_TITLE)
+        this.#titles.set(externalId, title)
     }
     return rows.map((row) => this.#openRow(row))
   }
@@ -76,9 +77,9 @@ export class SealedTexts {
         this.#remember(toolArgs, told.get(sequence)?.toolArgs)
       }
     }
-    const open = (text: string) => (isSealed(text) ? (this.#plain.get(text) ?? '') : text)
+    const open = (text: string) => (isSealedText(text) ? (this.#plain.get(text) ?? '') : text)
     return events.map((event) =>
-      isSealed(event.text) || isSealed(event.toolArgs)
+      isSealedText(event.text) || isSealedText(event.toolArgs)
         ? { ...event, text: open(event.text), toolArgs: open(event.toolArgs) }
         : event,
     )
@@ -90,12 +91,12 @@ export class SealedTexts {
   }
 
   #isUnknown(text: unknown): boolean {
-    return isSealed(text) && !this.#plain.has(text)
+    return isSealedText(text) && !this.#plain.has(text)
   }
 
   #remember(sealed: unknown, told: unknown) {
     const plain = textOf(told)
-    if (!isSealed(sealed) || plain === undefined || isSealed(plain)) return
+    if (!isSealedText(sealed) || plain === undefined || isSealedText(plain)) return
     this.#plain.set(sealed, plain)
     const [oldest] = this.#plain.keys()
     if (this.#plain.size > MOST_REMEMBERED) this.#plain.delete(oldest!)

@@ -4,7 +4,7 @@ import type { JsonRecord } from '#shared/json/fields.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
 import { type ConversationSummary, toConversationSummaries } from './conversation-summaries.ts'
-import { isSealed } from './sealed-texts.ts'
+import { isSealedText } from './sealed-texts.ts'
 import type { SyncedConversationSnapshot } from './synced-conversation.ts'
 
 /** Tells the host what the cloud has, so that agents here find chats of the person's other devices. */
@@ -14,7 +14,7 @@ export class SearchableChats {
   readonly #told = new Map<string, number>()
 
   takeList(accountId: string, rows: readonly JsonRecord[]): void {
-    const chats = toConversationSummaries(rows).filter(({ title }) => title && !isSealed(title))
+    const chats = toConversationSummaries(rows).filter(({ title }) => title && !isSealedText(title))
     const news = chats.filter(({ id, title }) => this.#listed.get(id)?.title !== title)
     for (const chat of chats) this.#listed.set(chat.id, chat)
     if (news.length > 0) tell(accountId, news.map(textless))

@@ -1,7 +1,7 @@
 import { flag, list, number, recordReader, text, trimmed } from '#shared/json/readers.ts'
 
 /** A conversation as the backend tells it: what is stored, and what has arrived of a turn that still runs. */
-export interface SessionSnapshot {
+export interface CloudSessionSnapshot {
   conversation: ConversationState
   /** May end before the conversation's last event. */
   events: readonly TurnEvent[]
@@ -58,7 +58,7 @@ export const readTurnEvent = recordReader<TurnEvent>({
   createdMs: number(),
 })
 
-export const readSessionSnapshot = recordReader<SessionSnapshot>({
+export const readSessionSnapshot = recordReader<CloudSessionSnapshot>({
   conversation: recordReader<ConversationState>({
     externalId: trimmed(),
     activeTurnId: trimmed(),

@@ -1,20 +1,20 @@
-import type { CloudMessage } from './cloud-sync.ts'
+import type { SyncedChatMessage } from './cloud-sync.ts'
 import { eventsToChatMessages, replyIdOf } from './event-messages.ts'
-import type { SessionSnapshot } from './session-snapshot.ts'
+import type { CloudSessionSnapshot } from './session-snapshot.ts'
 import { isTurnStale } from './turn-stale.ts'
 
 export interface SyncedConversationSnapshot {
   conversationId: string
   lastEventSeq: number
   updatedMs: number
-  messages: readonly CloudMessage[]
+  messages: readonly SyncedChatMessage[]
   /** The last message still grows, on another device. */
   remoteStreaming: boolean
 }
 
 /** The messages of a conversation, with what has arrived of a reply that isn't stored yet. */
 export function snapshotToChatMessages(
-  snapshot: SessionSnapshot,
+  snapshot: CloudSessionSnapshot,
   { conversationId = '', nowMs = Date.now() } = {},
 ): SyncedConversationSnapshot {
   const { conversation, events, streamDeltas, latestTurn } = snapshot
@@ -38,7 +38,7 @@ const latest = (values: readonly number[]) => values.reduce((a, b) => Math.max(a
 const endings = ['completed', 'failed', 'cancelled']
 
 /** Empty when none runs. */
-function runningTurnOf({ conversation, events, latestTurn: { turnId, state } }: SessionSnapshot): string {
+function runningTurnOf({ conversation, events, latestTurn: { turnId, state } }: CloudSessionSnapshot): string {
   const id = turnId || conversation.activeTurnId
   const isRunning = state === 1 || state === 2
   return isRunning && !events.some((event) => event.turnId === id && endings.includes(event.kind)) ? id : ''
@@ -46,10 +46,10 @@ function runningTurnOf({ conversation, events, latestTurn: { turnId, state } }: 
 
 /** Some of its events may be stored already. */
 function withRunningReply(
-  messages: readonly CloudMessage[],
+  messages: readonly SyncedChatMessage[],
   turnId: string,
-  { streamDeltas, latestTurn }: SessionSnapshot,
-): readonly CloudMessage[] {
+  { streamDeltas, latestTurn }: CloudSessionSnapshot,
+): readonly SyncedChatMessage[] {
   const deltas = streamDeltas
     .filter((delta) => delta.turnId === turnId || !delta.turnId)
     .toSorted((a, b) => a.deltaSeq - b.deltaSeq)
@@ -60,7 +60,7 @@ function withRunningReply(
   const last = messages.at(-1)
   const stored = last?.id === id ? last : undefined
   const thought = { id: `cx-stream-thought-${turnId}`, kind: 'thought', text: thinking, running: !text } as const
-  const reply: CloudMessage = {
+  const reply: SyncedChatMessage = {
     id,
     role: 'assistant',
     text: (stored?.text ?? '') + text,

@@ -1,6 +1,6 @@
 import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { TurnWrite } from './local-cache.ts'
-import { readTurnEvent, type SessionSnapshot, type TurnEvent } from './session-snapshot.ts'
+import { type CloudSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
 
 /** Chats as they are with what was said and the cloud doesn't have. */
 
@@ -25,13 +25,15 @@ export function withUnsentChats(rows: readonly JsonRecord[], unsent: readonly Tu
 const STEP = 1e-6
 
 /** Each turn stands where it was said. The cloud may have a write already whose answer was lost. */
-export function withUnsentTurns(snapshot: SessionSnapshot, unsent: readonly TurnWrite[]): SessionSnapshot {
+export function withUnsentTurns(snapshot: CloudSessionSnapshot, unsent: readonly TurnWrite[]): CloudSessionSnapshot {
   let { events } = snapshot
   for (const { writes, createdAtMs } of unsent) {
     const write = writes[0]
     if (!write || events.some((event) => event.turnId === write.turn && isPrompt(event) === 'userText' in write))
       continue
-    const next = events.findIndex((event) => event.kind === 'user_message' && event.createdMs > createdAtMs)
+    const isAnswer = ({ turnId }: TurnEvent) => turnId === write.turn && 'userText' in write
+    const isLater = ({ createdMs, kind }: TurnEvent) => kind === 'user_message' && createdMs > createdAtMs
+    const next = events.findIndex((event) => isAnswer(event) || isLater(event))
     const place = next < 0 ? events.length : next
     events = events.toSpliced(place, 0, ...eventsOf(write, events[place - 1]?.sequence ?? 0))
   }

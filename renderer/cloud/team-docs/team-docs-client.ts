@@ -4,7 +4,7 @@ import { base64Encode } from '#shared/text/base64.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { cloudRequest, type HttpJsonError, type HttpMethod } from '../http-json.ts'
 import { type BackendCall, type ConvexSyncError, callBackend } from '../sync/call-backend.ts'
-import { isSealed } from '../sync/sealed-texts.ts'
+import { isSealedText } from '../sync/sealed-texts.ts'
 import { pollWithBackoff } from './poll-with-backoff.ts'
 import {
   decodeTeamDoc,
@@ -58,7 +58,7 @@ export class TeamDocsClient {
         live: { path: 'teamDocs:list', args: { teamId: this.#teamId } },
         ask: async () => decodeTeamDocList(await this.#ask('GET', '/docs')),
         read: decodeTeamDocList,
-        isSealed: (docs) => docs.some(({ title }) => isSealed(title)),
+        isSealedText: (docs) => docs.some(({ title }) => isSealedText(title)),
         isSame: (a, b) => JSON.stringify(a) === JSON.stringify(b),
       },
       hear,
@@ -72,7 +72,7 @@ export class TeamDocsClient {
         live: { path: 'teamDocs:stepsSince', args: { docId, version } },
         ask: async () => decodeTeamDocSteps(await this.#ask('GET', path)),
         read: decodeTeamDocSteps,
-        isSealed: ({ steps }) => steps.some(({ stepJson }) => isSealed(stepJson)),
+        isSealedText: ({ steps }) => steps.some(({ stepJson }) => isSealedText(stepJson)),
         isSame: (a, b) => a.version === b.version && a.steps.length === b.steps.length,
       },
       hear,
@@ -83,7 +83,7 @@ export class TeamDocsClient {
   async get(docId: string): Promise<TeamDoc | null> {
     const live = await this.#callLive('query', 'get', { docId }).catch(() => null)
     const doc = decodeTeamDoc(live)
-    if (doc && !isSealed(doc.title) && !isSealed(doc.docJson)) return doc
+    if (doc && !isSealedText(doc.title) && !isSealedText(doc.docJson)) return doc
     const answer = await this.#ask('GET', docPath(docId)).catch((error: HttpJsonError) => {
       if (error.status === 404) return null
       throw new Error(reasonOf(error, "Couldn't load the doc."))
@@ -157,7 +157,7 @@ export class TeamDocsClient {
   }
 
   /** Leaves the connection once it fails, and never comes back to it. */
-  #watch<Value>({ live, ask, read, isSealed, isSame }: Watched<Value>, hear: (value: Value) => void): () => void {
+  #watch<Value>({ live, ask, read, isSealedText, isSame }: Watched<Value>, hear: (value: Value) => void): () => void {
     let isStopped = false
     let end = () => {}
     const poll = () => {
@@ -167,7 +167,7 @@ export class TeamDocsClient {
     const take = async (told: unknown) => {
       const value = read(told)
       // Only the cloud itself says what sealed texts mean.
-      const plain = value !== null && isSealed(value) ? await ask().catch(() => null) : value
+      const plain = value !== null && isSealedText(value) ? await ask().catch(() => null) : value
       if (plain !== null && !isStopped) hear(plain)
     }
     void (async () => {
@@ -187,7 +187,7 @@ interface Watched<Value> {
   readonly live: { readonly path: string; readonly args: JsonRecord }
   readonly ask: () => Promise<Value | null>
   readonly read: (told: unknown) => Value | null
-  readonly isSealed: (value: Value) => boolean
+  readonly isSealedText: (value: Value) => boolean
   readonly isSame: (a: Value, b: Value) => boolean
 }
 

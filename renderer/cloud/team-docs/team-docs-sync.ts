@@ -67,7 +67,7 @@ export const UploadTeamDocImage = hostCommand<
 const NOT_HERE = 'Docs are not available here.'
 
 /** A host without documents gives no client for any team. */
-export function teamDocsSync(clientOf: (teamId: string) => TeamDocsClient | null) {
+export function createTeamDocsSync(clientOf: (teamId: string) => TeamDocsClient | null) {
   const client = (teamId: string): TeamDocsClient => {
     const found = teamId ? clientOf(teamId) : null
     if (!found) throw new Error(NOT_HERE)

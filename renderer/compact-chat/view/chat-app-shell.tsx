@@ -12,7 +12,7 @@ import {
   voiceNews,
   WriteDictated,
 } from '../commands.ts'
-import { ChatShellView } from './chat-shell-view.tsx'
+import { ChatAppShellView } from './chat-shell-view.tsx'
 
 /** While an agent answers, its reply is read so often. */
 const REFRESH_MS = 1000
@@ -126,7 +126,7 @@ export const ChatAppShell = component<ChatAppShellShape>('ChatAppShell', {
         : [model, Event.PickedAccountAction(picked)],
     ClosedRecoveryModal: (model) => set(model, { recoveryModalOpen: false }),
   },
-  view: ChatShellView,
+  view: ChatAppShellView,
 })
 
 function submit(model: Model, prompt: string, { now, uuid }: Fresh): Next<ChatAppShellShape> {

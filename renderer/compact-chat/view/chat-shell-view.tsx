@@ -28,7 +28,7 @@ type Shell = Here<ChatAppShellShape>
 
 const voiceItem = { value: 'voice', icon: 'audio-lines', testId: 'chat-shell-menu-voice' } as const
 
-export const ChatShellView = ({ model, props, send }: Shell) => {
+export const ChatAppShellView = ({ model, props, send }: Shell) => {
   const infoShown = model.chatInfoOpen && !model.focusMode
   const isTalking = model.voice?.voiceDuplexActive
   const accountConversation = props.signedIn === false ? '' : model.conversationId

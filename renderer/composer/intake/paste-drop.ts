@@ -12,12 +12,12 @@ export const PasteDrop = port<ComposerMsg>('vx-composer/PasteDrop', (composer, _
     if (!event.dataTransfer?.types.includes('Files')) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'copy'
-    emit(Msg.ChangedDragging({ dragging: true }))
+    emit(Msg.ChangedDraggingImages({ dragging: true }))
   }
   composer.addEventListener('dragenter', offer, first)
   composer.addEventListener('dragover', offer, first)
   const leave = ({ relatedTarget }: DragEvent) => {
-    if (!composer.contains(relatedTarget as Node | null)) emit(Msg.ChangedDragging({ dragging: false }))
+    if (!composer.contains(relatedTarget as Node | null)) emit(Msg.ChangedDraggingImages({ dragging: false }))
   }
   composer.addEventListener('dragleave', leave, first)
 
@@ -27,7 +27,7 @@ export const PasteDrop = port<ComposerMsg>('vx-composer/PasteDrop', (composer, _
     emit(Msg.ChoseFiles({ files }))
   }
   const drop = (event: DragEvent) => {
-    emit(Msg.ChangedDragging({ dragging: false }))
+    emit(Msg.ChangedDraggingImages({ dragging: false }))
     take(event, collectClipboardFiles(event.dataTransfer))
   }
   composer.addEventListener('drop', drop, first)

@@ -53,5 +53,5 @@ export function modelIcon(row: ModelPickerOption): IconName {
   return row.local || id === 'quorlix' ? 'laptop' : 'sparkles'
 }
 
-export const statusColor = ({ statusTone }: ModelPickerOption): BadgeProps['color'] =>
+export const statusToneColor = ({ statusTone }: ModelPickerOption): BadgeProps['color'] =>
   statusTone === 'neutral' ? 'secondary' : statusTone

@@ -2,7 +2,7 @@ import { formatTokenLimit, type ModelPickerOption, verifiedModelLine } from '../
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Badge } from '../../ui/primitives/badge.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
-import { modelName, modelProviderInfo, statusColor } from './model-provider.ts'
+import { modelName, modelProviderInfo, statusToneColor } from './model-provider.ts'
 
 interface ModelRowProps {
   readonly id: string
@@ -82,7 +82,7 @@ const Badges = ({ row }: { row: ModelPickerOption }) => {
   const bootstrap = row.bootstrapStatusText?.trim()
   return (
     <>
-      {statusBadge && statusBadge !== costBadge && <Badge color={statusColor(row)}>{statusBadge}</Badge>}
+      {statusBadge && statusBadge !== costBadge && <Badge color={statusToneColor(row)}>{statusBadge}</Badge>}
       {costBadge && <Badge>{costBadge}</Badge>}
       {row.contentionWarningText?.trim() && (
         <Badge color="warning" testId={`model-picker-contention-badge-${id}`}>

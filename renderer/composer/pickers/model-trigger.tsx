@@ -2,7 +2,7 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import { Badge } from '../../ui/primitives/badge.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { shortcutLabel } from '../../ui/shortcut-label.ts'
-import { modelIcon, modelTriggerLabel, statusColor } from './model-provider.ts'
+import { modelIcon, modelTriggerLabel, statusToneColor } from './model-provider.ts'
 import type { ModelPickerShape } from './shape.ts'
 
 export const ModelTrigger = ({
@@ -37,7 +37,7 @@ export const ModelTrigger = ({
       <Icon name={row ? modelIcon(row) : 'sparkles'} />
       {provider && <span class="vx-model-trigger-provider">{provider} /</span>}
       <span class="vx-model-trigger-name">{model}</span>
-      {badge && <Badge color={row && statusColor(row)}>{badge}</Badge>}
+      {badge && <Badge color={row && statusToneColor(row)}>{badge}</Badge>}
       <Icon name="chevron-down" />
     </Button>
   )

@@ -1,7 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import {
   type ChatMessages,
-  type ComposerDraft,
+  type ComposerDraftSnapshot,
   type ComposerHandlers,
   type ComposerModel,
   Event,
@@ -37,7 +37,7 @@ function withUnsent({ unsent }: ComposerModel, id: string, begun: UnsentPrompt):
 export function addToDraft(
   model: ComposerModel,
   chatId: string,
-  add: (draft: ComposerDraft) => Partial<ComposerDraft>,
+  add: (draft: ComposerDraftSnapshot) => Partial<ComposerDraftSnapshot>,
 ): ComposerModel {
   if (chatId === model.chat.id) return set(model, add(model))
   const begun = model.unsent[chatId] ?? nothingBegun

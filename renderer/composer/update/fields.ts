@@ -42,7 +42,7 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
   },
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
   DismissedPasteNotice: (model) => set(model, { pasteNotice: null }),
-  ChangedDragging: (model, { dragging }) => set(model, { draggingFiles: dragging }),
+  ChangedDraggingImages: (model, { dragging }) => set(model, { draggingFiles: dragging }),
   NoticedHiddenCharsStripped: (model, { count }) =>
     set(model, {
       pasteNotice: `Stripped ${count} hidden/invisible ${count === 1 ? 'character' : 'characters'} from paste`,

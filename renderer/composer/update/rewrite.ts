@@ -1,11 +1,11 @@
 import { set } from '#platform/page/index.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
-import { type ComposerDraft, type ComposerModel, emptyDraft, MOST_FILES } from '../model.ts'
+import { type ComposerDraftSnapshot, type ComposerModel, emptyDraft, MOST_FILES } from '../model.ts'
 
 /** Writes the draft, or parts of it, from outside the editor, which takes over the new text. */
 export const rewrite = (
   model: ComposerModel,
-  draft: Partial<ComposerDraft>,
+  draft: Partial<ComposerDraftSnapshot>,
   others: Partial<ComposerModel> = {},
 ): ComposerModel =>
   set(model, {
@@ -24,18 +24,23 @@ export const rewrite = (
 export const emptyComposer = (model: ComposerModel, others: Partial<ComposerModel> = {}): ComposerModel =>
   rewrite(model, emptyDraft, { attachmentError: null, ingestingUrl: null, ...others })
 
-export const draftOf = ({ prompt, chips, attachments, fileAttachments }: ComposerDraft): ComposerDraft => ({
+export const draftOf = ({
+  prompt,
+  chips,
+  attachments,
+  fileAttachments,
+}: ComposerDraftSnapshot): ComposerDraftSnapshot => ({
   prompt,
   chips,
   attachments,
   fileAttachments,
 })
 
-export const isEmptyDraft = ({ prompt, chips, attachments, fileAttachments }: ComposerDraft): boolean =>
+export const isEmptyDraft = ({ prompt, chips, attachments, fileAttachments }: ComposerDraftSnapshot): boolean =>
   prompt.trim() === '' && chips.length + attachments.length + fileAttachments.length === 0
 
 /** What the second adds to the first. */
-export function joinDrafts(first: ComposerDraft, second: ComposerDraft): ComposerDraft {
+export function joinDrafts(first: ComposerDraftSnapshot, second: ComposerDraftSnapshot): ComposerDraftSnapshot {
   return {
     prompt: [first.prompt, second.prompt].filter((prompt) => prompt.trim()).join('\n\n'),
     chips: joinById(first.chips, second.chips),

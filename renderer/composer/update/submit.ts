@@ -2,7 +2,7 @@ import { set } from '#platform/page/index.ts'
 import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import {
-  type ComposerDraft,
+  type ComposerDraftSnapshot,
   type ComposerHandlers,
   type ComposerModel,
   type ComposerNext,
@@ -60,7 +60,7 @@ function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): 
 
 /** A prompt that is sent while a turn runs says what is to happen with it. */
 function submitted(
-  { prompt, chips, attachments, fileAttachments }: ComposerDraft,
+  { prompt, chips, attachments, fileAttachments }: ComposerDraftSnapshot,
   otherWay: boolean,
   props: ComposerProps,
 ) {

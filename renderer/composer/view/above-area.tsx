@@ -4,7 +4,7 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { firstHttpsUrl } from '../intake/web-reader.ts'
 import { Msg } from '../model.ts'
-import { ContextChipView, FileChipView, RemoveButton } from './chips.tsx'
+import { ContextChipView, FileAttachmentChipView, RemoveButton } from './chips.tsx'
 import type { ComposerParts } from './parts.ts'
 import { showsVoiceBar, VoiceBar } from './voice.tsx'
 
@@ -54,7 +54,11 @@ const Chips = ({ model, send }: Parts) => {
         <ContextChipView key={chip.id} chip={chip} onRemove={() => send(Msg.RemovedChip({ id: chip.id }))} />
       ))}
       {fileAttachments.map((file) => (
-        <FileChipView key={file.id} file={file} onRemove={() => send(Msg.RemovedFileAttachment({ id: file.id }))} />
+        <FileAttachmentChipView
+          key={file.id}
+          file={file}
+          onRemove={() => send(Msg.RemovedFileAttachment({ id: file.id }))}
+        />
       ))}
       {documentsInWork > 0 && (
         <span class="vx-chip" role="status">

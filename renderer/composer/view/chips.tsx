@@ -63,7 +63,7 @@ const chipKindIcon: Readonly<Record<ContextChipKind, IconName>> = {
 }
 
 /** A document that goes with the prompt. */
-export const FileChipView = ({ file, onRemove }: { file: FileAttachment; onRemove: () => void }) => {
+export const FileAttachmentChipView = ({ file, onRemove }: { file: FileAttachment; onRemove: () => void }) => {
   const { name, mimeType, sizeBytes, category, status, pageCount = 0 } = file
   const size = formatByteSize(sizeBytes)
   const pages = pageCount > 0 && `${pageCount} ${pageCount === 1 ? 'page' : 'pages'}`

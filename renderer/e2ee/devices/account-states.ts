@@ -19,7 +19,7 @@ export interface AccountInput {
 }
 
 /** One account as this page knows it. */
-export interface E2eeAccount {
+export interface E2eeAccountState {
   readonly manager: E2eeDeviceManager
   readonly transportMode: E2eeTransportChoice['transportMode']
   /** Writes of one account don't cross: the second would undo what the first has just told the person. */
@@ -32,7 +32,7 @@ export interface E2eeAccount {
 
 export class AccountStates {
   readonly #registry: E2eeRegistry
-  readonly #accounts = new Map<string, { mode: string; state: Promise<E2eeAccount> }>()
+  readonly #accounts = new Map<string, { mode: string; state: Promise<E2eeAccountState> }>()
 
   constructor(registry: E2eeRegistry) {
     this.#registry = registry
@@ -42,7 +42,7 @@ export class AccountStates {
    * The account's state, made on first use. Rejects when its registry can't be reached. `revokedId` is this device if the
    * account has shut it out; it then goes on as a new one.
    */
-  async of({ accountId, signedIn, isDesktop }: AccountInput, revokedId?: string): Promise<E2eeAccount> {
+  async of({ accountId, signedIn, isDesktop }: AccountInput, revokedId?: string): Promise<E2eeAccountState> {
     const choice = await this.#registry.choose(accountId, signedIn)
     const known = this.#accounts.get(choice.accountId)
     if (known?.mode === choice.transportMode && revokedId === undefined) return known.state
@@ -67,14 +67,18 @@ export class AccountStates {
   }
 }
 
-function wipe(state: Promise<E2eeAccount>) {
+function wipe(state: Promise<E2eeAccountState>) {
   state.then(
     ({ manager }) => manager.zeroizeSecrets(),
     () => {}, // it never stood
   )
 }
 
-async function openAccount(choice: E2eeTransportChoice, isDesktop: boolean, revokedId?: string): Promise<E2eeAccount> {
+async function openAccount(
+  choice: E2eeTransportChoice,
+  isDesktop: boolean,
+  revokedId?: string,
+): Promise<E2eeAccountState> {
   const { accountId, rpc, transportMode } = choice
   const provider = ensureDefaultVx3eCryptoProvider()
   const identity = await deviceIdentity(accountId, isDesktop, provider, revokedId)
@@ -124,7 +128,7 @@ function keyPairOf(identity: E2eeDeviceIdentity): DeviceKeyPair {
 }
 
 /** Remembers that this device belongs to the account. */
-export async function recordEnablement(account: E2eeAccount, passkeyCredentialId?: string): Promise<void> {
+export async function recordEnablement(account: E2eeAccountState, passkeyCredentialId?: string): Promise<void> {
   const { identity, manager } = account
   const credential = passkeyCredentialId === undefined ? {} : { passkeyCredentialId }
   account.identity = { ...identity, ...credential, e2eeEnabled: true }

@@ -12,7 +12,7 @@ export const normalizeE2eeAccountId = (accountId: unknown): string =>
  * Where an account's keys are registered. Somebody who is signed in always gets the cloud's registry or a failure: with one
  * of this browser's own, they would have a second chain of keys that no other device knows.
  */
-export async function chooseE2eeTransport(
+export async function resolveE2eeTransport(
   accountId: string | null,
   signedIn: boolean,
   askCloud: () => Promise<Omit<E2eeTransportChoice, 'transportMode'> | null>,
@@ -25,6 +25,6 @@ export async function chooseE2eeTransport(
   }
   const cloud = await askCloud()
   if (cloud) return { ...cloud, transportMode: 'convex_live' }
-  const [operation, reason] = ['chooseE2eeTransport', 'CLOUD_UNREACHABLE']
+  const [operation, reason] = ['resolveE2eeTransport', 'CLOUD_UNREACHABLE']
   throw new E2eeSecurityError({ operation, reason, message: CLOUD_AWAY })
 }

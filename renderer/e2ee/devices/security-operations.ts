@@ -3,7 +3,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { parseEpochDirectory } from '../keys/epoch-directory.ts'
 import { decodeRecoveryKey, generateRecoveryKey, RECOVERY_KEY_PREFIX } from '../keys/recovery-key.ts'
 import { zeroize } from '../primitives/secret-bytes.ts'
-import { type AccountInput, AccountStates, type E2eeAccount, recordEnablement } from './account-states.ts'
+import { type AccountInput, AccountStates, type E2eeAccountState, recordEnablement } from './account-states.ts'
 import { type Outcome, refusal } from './outcome.ts'
 import { type CreatedPasskey, createPasskeyPrfCredential, isPasskeyPrfAvailable } from './passkey-prf.ts'
 import { unlockDeviceWithPasskeyPrf } from './passkey-unlock.ts'
@@ -216,7 +216,7 @@ export class SecurityOperations {
     if (own?.status === 'revoked') await this.#accounts.of(input, own.deviceId)
   }
 
-  async #unlocked(account: E2eeAccount, epoch: number, passkeyCredentialId?: string): Promise<Unlocked> {
+  async #unlocked(account: E2eeAccountState, epoch: number, passkeyCredentialId?: string): Promise<Unlocked> {
     await recordEnablement(account, passkeyCredentialId)
     return { epoch, snapshot: await takeSnapshot(account) }
   }
@@ -224,7 +224,7 @@ export class SecurityOperations {
   /** One after the other for each account. Every failure becomes a message. */
   async #write<Success extends object>(
     input: AccountInput,
-    work: (account: E2eeAccount) => Promise<Success>,
+    work: (account: E2eeAccountState) => Promise<Success>,
   ): Promise<Outcome<Success>> {
     const account = await this.#accounts.of(input)
     return account.inTurn(() => work(account)).then((success) => ({ ok: true, ...success }), refusal)
@@ -232,7 +232,7 @@ export class SecurityOperations {
 }
 
 /** Gives the account its first epoch and the person their recovery key. */
-async function found(account: E2eeAccount, passkey?: CreatedPasskey): Promise<string> {
+async function found(account: E2eeAccountState, passkey?: CreatedPasskey): Promise<string> {
   const { manager } = account
   const { accountId } = manager
   const { rawKey32, formatted } = generateRecoveryKey()

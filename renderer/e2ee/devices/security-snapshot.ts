@@ -2,7 +2,7 @@ import { base64Decode } from '#shared/text/base64.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { extractErrorText } from '../../base/error-text.ts'
 import { computeSasCode } from '../keys/sas-code.ts'
-import type { E2eeAccount } from './account-states.ts'
+import type { E2eeAccountState } from './account-states.ts'
 import { isPasskeyPrfAvailable } from './passkey-prf.ts'
 import type { E2eeDeviceRecord, E2eeTransportChoice } from './registry.ts'
 
@@ -45,7 +45,7 @@ export interface E2eeDeviceRow {
   readonly sigPublicKeyB64: string
 }
 
-export async function takeSnapshot(account: E2eeAccount): Promise<E2eeSecuritySnapshot> {
+export async function takeSnapshot(account: E2eeAccountState): Promise<E2eeSecuritySnapshot> {
   const { manager, identity, pending, transportMode } = account
   const { rpc, accountId } = manager
   const [epochs, listed] = await Promise.allSettled([

@@ -43,7 +43,7 @@ export const CommissionForm = (here: StudioHere) => {
           size="sm"
           variant="soft"
           testId="app-surgery-queue-ipo-btn"
-          onClick={() => send(Msg.SubmittedCommission(ipo))}
+          onClick={() => send(Msg.SurgeryStudioSubmittedCommission(ipo))}
         >
           Queue Bounded-IPO ($15.00)
         </Button>
@@ -52,7 +52,7 @@ export const CommissionForm = (here: StudioHere) => {
           variant="soft"
           color="secondary"
           testId="app-surgery-queue-colleague-btn"
-          onClick={() => send(Msg.SubmittedCommission(colleagues))}
+          onClick={() => send(Msg.SurgeryStudioSubmittedCommission(colleagues))}
         >
           Queue Colleague GRPO ($25.00)
         </Button>

@@ -37,9 +37,9 @@ const Offer = ({ entry, model, send }: StudioHere & { entry: SurgeryMarketplaceE
           variant="ghost"
           size="xs"
           onClick={() => {
-            send(Msg.SelectedArm({ armId }))
-            send(Msg.SelectedMode({ mode: 'gates' }))
-            send(Msg.SwitchedSubpanel({ subpanel: 'inspector' }))
+            send(Msg.SurgeryStudioSelectedArm({ armId }))
+            send(Msg.SurgeryStudioSelectedMode({ mode: 'gates' }))
+            send(Msg.SurgeryStudioSwitchedSubpanel({ subpanel: 'inspector' }))
           }}
         >
           Preview 3D
@@ -49,7 +49,7 @@ const Offer = ({ entry, model, send }: StudioHere & { entry: SurgeryMarketplaceE
           variant={admitted ? 'soft' : 'outline'}
           color={admitted ? 'primary' : 'danger'}
           disabled={!admitted || model.isSwapping}
-          onClick={() => send(Msg.RequestedHotSwap({ armId }))}
+          onClick={() => send(Msg.SurgeryStudioRequestedHotSwap({ armId }))}
         >
           {admitted ? 'Hot-swap' : 'Blocked'}
         </Button>

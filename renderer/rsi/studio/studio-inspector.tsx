@@ -26,7 +26,7 @@ export const StudioInspector = (here: StudioHere) => {
             selected={armId === arm.armId}
             attrs={{ 'aria-pressed': armId === arm.armId ? 'true' : 'false' }}
             testId={`app-surgery-arm-${armId}`}
-            onClick={() => send(Msg.SelectedArm({ armId }))}
+            onClick={() => send(Msg.SurgeryStudioSelectedArm({ armId }))}
           >
             {shortLabel}
           </Button>
@@ -45,7 +45,7 @@ export const StudioInspector = (here: StudioHere) => {
           `${arm.decodeTokPerSec.toFixed(1)} tok/s · MTP ${percent(arm.mtpAcceptRate, 1)}`,
         ]}
         summary={text.summary}
-        action={{ label: model.isFrozen ? 'Resume' : 'Freeze', onPress: () => send(Msg.ToggledFreeze()) }}
+        action={{ label: model.isFrozen ? 'Resume' : 'Freeze', onPress: () => send(Msg.SurgeryStudioToggledFreeze()) }}
         testId="app-surgery-inspector-card"
       />
       {!snapshot.activeScorecard && (
@@ -75,7 +75,7 @@ const HotSwapButton = ({ model: { isSwapping }, send, snapshot }: StudioHere) =>
       loading={isSwapping}
       disabled={isBlocked || isActive}
       testId="app-surgery-hotswap-btn"
-      onClick={() => send(Msg.RequestedHotSwap({ armId }))}
+      onClick={() => send(Msg.SurgeryStudioRequestedHotSwap({ armId }))}
     >
       {label}
     </Button>
@@ -92,7 +92,7 @@ const SubpanelButton = ({
     variant="ghost"
     size="xs"
     testId={`app-surgery-open-${subpanel}-btn`}
-    onClick={() => send(Msg.SwitchedSubpanel({ subpanel }))}
+    onClick={() => send(Msg.SurgeryStudioSwitchedSubpanel({ subpanel }))}
   >
     {label}
   </Button>
@@ -125,8 +125,8 @@ const Details = ({ model, send, snapshot }: StudioHere) => {
       layer={selectedLayer}
       layers={snapshot.layers.filter(({ layerIndex }) => choosableLayers.includes(layerIndex)).map(layerItem)}
       layerLabel="Inspect surgical layer"
-      onOpen={(open) => send(Msg.ToggledDetails({ open }))}
-      onLayer={(layerIndex) => send(Msg.SelectedLayer({ layerIndex }))}
+      onOpen={(open) => send(Msg.SurgeryStudioToggledDetails({ open }))}
+      onLayer={(layerIndex) => send(Msg.SurgeryStudioSelectedLayer({ layerIndex }))}
     >
       {layer && <p>{describeLayer(layer)}</p>}
       <p>

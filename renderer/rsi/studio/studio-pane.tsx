@@ -4,7 +4,7 @@ import { buildReferenceSurgerySnapshot, type SurgeryStudioSnapshot } from '#shar
 import { CommissionSurgeryJob, FetchSurgeryStudioSnapshot, HotSwapSurgeryArm, PopOutViz } from '../viz/commands.ts'
 import type { VizPaneProps } from '../viz/pane/side-pane.tsx'
 import { Msg, type StudioShape } from './studio-shape.ts'
-import { StudioView } from './studio-view.tsx'
+import { SurgeryStudioView } from './studio-view.tsx'
 
 const deepestLayer = 61
 const layerOf = (index: number) => Math.min(deepestLayer, Math.max(0, Math.round(index)))
@@ -37,50 +37,54 @@ export const SurgeryStudioPane = component<StudioShape>('SurgeryStudio', {
     return [once(`surgery/Choice:${JSON.stringify(choice)}`, Msg.NeedsSnapshot())]
   },
   update: {
-    SelectedMode: (model, { mode, layerIndex = model.selectedLayer }) =>
+    SurgeryStudioSelectedMode: (model, { mode, layerIndex = model.selectedLayer }) =>
       set(model, { mode, selectedLayer: layerOf(layerIndex) }),
-    SelectedFamily: (model, { family }) => set(model, { family, selectedLayer: 3, outcome: null }),
-    SelectedArm: (model, { armId }) => set(model, { armId, outcome: null }),
-    SelectedLayer: (model, { layerIndex }) => set(model, { mode: 'surface', selectedLayer: layerOf(layerIndex) }),
-    ToggledProtection: (model) => set(model, { protectsEdited: !model.protectsEdited }),
-    ToggledLabels: (model) => set(model, { showsLabels: !model.showsLabels }),
-    ToggledFreeze: (model) => set(model, { isFrozen: !model.isFrozen }),
-    ToggledAccent: (model) => set(model, { accent: model.accent === 'cyan' ? 'monochrome' : 'cyan' }),
-    ToggledDetails: (model, { open }) => set(model, { detailsOpen: open }),
-    SwitchedSubpanel: (model, { subpanel }) => set(model, { subpanel, outcome: null }),
-    RequestedPopout: (model) => [model, PopOutViz({ pane: 'surgery_studio' })],
+    SurgeryStudioSelectedFamily: (model, { family }) => set(model, { family, selectedLayer: 3, outcome: null }),
+    SurgeryStudioSelectedArm: (model, { armId }) => set(model, { armId, outcome: null }),
+    SurgeryStudioSelectedLayer: (model, { layerIndex }) =>
+      set(model, { mode: 'surface', selectedLayer: layerOf(layerIndex) }),
+    SurgeryStudioToggledProtectEdited: (model) => set(model, { protectsEdited: !model.protectsEdited }),
+    SurgeryStudioToggledLabels: (model) => set(model, { showsLabels: !model.showsLabels }),
+    SurgeryStudioToggledFreeze: (model) => set(model, { isFrozen: !model.isFrozen }),
+    SurgeryStudioToggledAccent: (model) => set(model, { accent: model.accent === 'cyan' ? 'monochrome' : 'cyan' }),
+    SurgeryStudioToggledDetails: (model, { open }) => set(model, { detailsOpen: open }),
+    SurgeryStudioSwitchedSubpanel: (model, { subpanel }) => set(model, { subpanel, outcome: null }),
+    SurgeryStudioRequestedPopout: (model) => [model, PopOutViz({ pane: 'surgery_studio' })],
 
     NeedsSnapshot: (model) => {
       const { family: modelFamily, armId: selectedArmId, protectsEdited: protectEditedPreview } = model
       const choice = { modelFamily, selectedArmId, protectEditedPreview }
-      return [model, FetchSurgeryStudioSnapshot(choice).as((snapshot) => Msg.GotSnapshot({ snapshot }))]
+      return [model, FetchSurgeryStudioSnapshot(choice).as((snapshot) => Msg.SurgeryStudioSnapshotSynced({ snapshot }))]
     },
-    GotSnapshot: (model, { snapshot }) => set(model, { snapshot }),
+    SurgeryStudioSnapshotSynced: (model, { snapshot }) => set(model, { snapshot }),
 
-    RequestedHotSwap: (model, { armId }, props) => {
+    SurgeryStudioRequestedHotSwap: (model, { armId }, props) => {
       const { arms, baseModelSha256, modelFamily } = currentSnapshot(model, props)
       const arm = arms.find((known) => known.armId === armId)
       if (!arm || model.isSwapping) return model
       return [
         set(model, { armId, isSwapping: true, outcome: null }),
-        HotSwapSurgeryArm({ arm, modelFamily, baseModelSha256 }).as((outcome) => Msg.HotSwapSettled({ outcome })),
+        HotSwapSurgeryArm({ arm, modelFamily, baseModelSha256 }).as((outcome) =>
+          Msg.SurgeryStudioHotSwapSettled({ outcome }),
+        ),
       ]
     },
-    HotSwapSettled: (model, { outcome }) => set(model, { isSwapping: false, outcome, changes: model.changes + 1 }),
+    SurgeryStudioHotSwapSettled: (model, { outcome }) =>
+      set(model, { isSwapping: false, outcome, changes: model.changes + 1 }),
 
-    SubmittedCommission: (model, order, props) => {
+    SurgeryStudioSubmittedCommission: (model, order, props) => {
       const { baseModelSha256, modelFamily } = currentSnapshot(model, props)
       const { defaultRank: maxRank, defaultVarKeep: varKeep } = surgeryFamilies[modelFamily]
       return [
         model,
         CommissionSurgeryJob({ ...order, modelFamily, baseModelSha256, maxRank, varKeep }).as((outcome) =>
-          Msg.JobCommissioned({ outcome }),
+          Msg.SurgeryStudioJobCommissioned({ outcome }),
         ),
       ]
     },
-    JobCommissioned: (model, { outcome }) => set(model, { outcome, changes: model.changes + 1 }),
+    SurgeryStudioJobCommissioned: (model, { outcome }) => set(model, { outcome, changes: model.changes + 1 }),
   },
-  view: (here) => <StudioView {...here} snapshot={currentSnapshot(here.model, here.props)} />,
+  view: (here) => <SurgeryStudioView {...here} snapshot={currentSnapshot(here.model, here.props)} />,
 })
 
 const serverOf = ({ model }: VizPaneProps) => model.localModel?.qwen4?.server

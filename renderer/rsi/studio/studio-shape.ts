@@ -35,22 +35,22 @@ export interface StudioShape {
 export type StudioSubpanel = 'inspector' | 'marketplace' | 'commission'
 
 interface StudioMessages {
-  SelectedMode: { mode: SurgeryMode; layerIndex?: number }
-  SelectedFamily: { family: SurgeryModelFamily }
-  SelectedArm: { armId: SurgeryArmId }
-  SelectedLayer: { layerIndex: number }
-  ToggledProtection: {}
-  ToggledLabels: {}
-  ToggledFreeze: {}
-  ToggledAccent: {}
-  ToggledDetails: { open: boolean }
-  SwitchedSubpanel: { subpanel: StudioSubpanel }
-  RequestedPopout: {}
+  SurgeryStudioSelectedMode: { mode: SurgeryMode; layerIndex?: number }
+  SurgeryStudioSelectedFamily: { family: SurgeryModelFamily }
+  SurgeryStudioSelectedArm: { armId: SurgeryArmId }
+  SurgeryStudioSelectedLayer: { layerIndex: number }
+  SurgeryStudioToggledProtectEdited: {}
+  SurgeryStudioToggledLabels: {}
+  SurgeryStudioToggledFreeze: {}
+  SurgeryStudioToggledAccent: {}
+  SurgeryStudioToggledDetails: { open: boolean }
+  SurgeryStudioSwitchedSubpanel: { subpanel: StudioSubpanel }
+  SurgeryStudioRequestedPopout: {}
   NeedsSnapshot: {}
-  GotSnapshot: { snapshot: SurgeryStudioSnapshot | null }
-  RequestedHotSwap: { armId: SurgeryArmId }
-  HotSwapSettled: { outcome: Outcome }
-  SubmittedCommission: { objectiveProfile: string; maxKlNats: number; usdCapCents: number }
-  JobCommissioned: { outcome: Outcome }
+  SurgeryStudioSnapshotSynced: { snapshot: SurgeryStudioSnapshot | null }
+  SurgeryStudioRequestedHotSwap: { armId: SurgeryArmId }
+  SurgeryStudioHotSwapSettled: { outcome: Outcome }
+  SurgeryStudioSubmittedCommission: { objectiveProfile: string; maxKlNats: number; usdCapCents: number }
+  SurgeryStudioJobCommissioned: { outcome: Outcome }
 }
 export const Msg = tagged<StudioMessages>()

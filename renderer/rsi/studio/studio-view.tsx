@@ -20,7 +20,7 @@ import './studio.css'
 const families = Object.entries(surgeryFamilies).map(([value, { displayName: label }]) => ({ value, label }))
 const isMode = (value: string): value is SurgeryMode => surgeryModes.some((mode) => mode === value)
 
-export const StudioView = (here: StudioHere) => {
+export const SurgeryStudioView = (here: StudioHere) => {
   const { model, props, send, snapshot } = here
   const { accent, isFrozen, mode, selectedLayer, showsLabels, subpanel } = model
   const { isPopout = false } = props
@@ -55,7 +55,7 @@ export const StudioView = (here: StudioHere) => {
             value={snapshot.modelFamily}
             items={families}
             testId="app-surgery-family-select"
-            onPicked={({ value }) => send(Msg.SelectedFamily({ family: surgeryFamilyOf(value) }))}
+            onPicked={({ value }) => send(Msg.SurgeryStudioSelectedFamily({ family: surgeryFamilyOf(value) }))}
           />
           <StudioMenu {...here} />
         </div>
@@ -68,16 +68,16 @@ export const StudioView = (here: StudioHere) => {
             panel: () => <Subpanel {...here} />,
           }))}
           testId="app-surgery-mode-rail"
-          onSelect={(value) => send(Msg.SelectedMode({ mode: isMode(value) ? value : 'surface' }))}
+          onSelect={(value) => send(Msg.SurgeryStudioSelectedMode({ mode: isMode(value) ? value : 'surface' }))}
         />
         <Port
           of={AttachSurgeryScene}
           args={{ data: snapshot, focus: mode, selectedLayer, accent, isFrozen, showsLabels }}
           on={(event) => {
-            if (event.kind === 'toggled_accent') return send(Msg.ToggledAccent())
-            if (event.kind === 'toggled_freeze') return send(Msg.ToggledFreeze())
-            send(Msg.SelectedMode({ mode: event.focus, layerIndex: event.layerIndex }))
-            if (event.armId) send(Msg.SelectedArm({ armId: event.armId }))
+            if (event.kind === 'toggled_accent') return send(Msg.SurgeryStudioToggledAccent())
+            if (event.kind === 'toggled_freeze') return send(Msg.SurgeryStudioToggledFreeze())
+            send(Msg.SurgeryStudioSelectedMode({ mode: event.focus, layerIndex: event.layerIndex }))
+            if (event.armId) send(Msg.SurgeryStudioSelectedArm({ armId: event.armId }))
           }}
         >
           <div class="vx-viz-canvas" data-testid="app-surgery-viz-canvas-host" />
@@ -104,24 +104,28 @@ const StudioMenu = ({ model, props, send }: StudioHere) => (
         value: `sub:${subpanel}`,
         label,
         checked: model.subpanel === subpanel,
-        run: () => send(Msg.SwitchedSubpanel({ subpanel })),
+        run: () => send(Msg.SurgeryStudioSwitchedSubpanel({ subpanel })),
       })),
       {
         value: 'protect',
         label: `Protected merge: ${model.protectsEdited ? 'On' : 'Off'}`,
         separatorBefore: true,
-        run: () => send(Msg.ToggledProtection()),
+        run: () => send(Msg.SurgeryStudioToggledProtectEdited()),
       },
       {
         value: 'labels',
         label: model.showsLabels ? 'Hide 3D labels' : 'Show 3D labels',
-        run: () => send(Msg.ToggledLabels()),
+        run: () => send(Msg.SurgeryStudioToggledLabels()),
       },
-      { value: 'freeze', label: model.isFrozen ? 'Resume' : 'Freeze', run: () => send(Msg.ToggledFreeze()) },
-      { value: 'accent', label: 'Switch palette', run: () => send(Msg.ToggledAccent()) },
+      {
+        value: 'freeze',
+        label: model.isFrozen ? 'Resume' : 'Freeze',
+        run: () => send(Msg.SurgeryStudioToggledFreeze()),
+      },
+      { value: 'accent', label: 'Switch palette', run: () => send(Msg.SurgeryStudioToggledAccent()) },
       ...placeActions(
         props,
-        () => send(Msg.RequestedPopout()),
+        () => send(Msg.SurgeryStudioRequestedPopout()),
         canShowQwen4Viz(props.model) && {
           value: 'inference',
           label: 'Inference 3D',

@@ -11,7 +11,7 @@ export const SubpanelHead = ({ title, note, send }: StudioHere & { title: string
       color="secondary"
       variant="ghost"
       size="xs"
-      onClick={() => send(Msg.SwitchedSubpanel({ subpanel: 'inspector' }))}
+      onClick={() => send(Msg.SurgeryStudioSwitchedSubpanel({ subpanel: 'inspector' }))}
     >
       Back
     </Button>

@@ -4,9 +4,9 @@ import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import { formatRsiUsd } from '../formats.ts'
 import { rsiConfidentialityLabels, rsiTargetKindLabels } from '../labels.ts'
 import { type RsiCalibrationReceipt, rsiMoney } from '../records.ts'
-import { Pill, passTone } from './pill.tsx'
+import { passTone, RsiPill } from './pill.tsx'
 
-export interface CalibrationCardProps {
+export interface RsiCalibrationCardProps {
   readonly calibration: RsiCalibrationReceipt
   /** The chosen monthly cap. */
   readonly capMicros: number
@@ -20,7 +20,7 @@ export interface CalibrationCardProps {
 }
 
 /** A benchmark is ready: the person chooses what its loop may cost, and starts it. */
-export const CalibrationCard = (props: CalibrationCardProps) => {
+export const RsiCalibrationCard = (props: RsiCalibrationCardProps) => {
   const { calibration: card, running, starting } = props
   const passed = card.cvPassed && card.nullProbePassed && card.confirmHoldoutSealed
   const tier = card.confidentialityTier
@@ -33,11 +33,11 @@ export const CalibrationCard = (props: CalibrationCardProps) => {
       <div class="vx-rsi-line">
         <StatusRing state="semantic" tone={passTone(passed)} label={passed ? 'Calibrated' : 'Not calibrated'} />
         <h3 data-testid="rsi-cal-title">{card.title}</h3>
-        <Pill
+        <RsiPill
           value={card.templateLabel?.trim() || rsiTargetKindLabels[card.targetKind]}
           testId="rsi-cal-template-pill"
         />
-        <Pill
+        <RsiPill
           icon={tier === 'local_enrolled_only' ? 'laptop' : 'shield'}
           value={rsiConfidentialityLabels[tier]}
           testId="rsi-cal-confidentiality-pill"
@@ -77,20 +77,20 @@ const Gates = ({ card }: { card: RsiCalibrationReceipt }) => {
   return (
     <>
       <div class="vx-rsi-pills" data-testid="rsi-cal-gates">
-        <Pill label="Baseline" value={card.baselineFormatted} testId="rsi-cal-pill-baseline" />
-        <Pill
+        <RsiPill label="Baseline" value={card.baselineFormatted} testId="rsi-cal-pill-baseline" />
+        <RsiPill
           tone={passTone(cvPassed)}
           label="CV"
           value={`${cv} ${cvPassed ? 'PASS' : 'FAIL'}`}
           testId="rsi-cal-pill-cv"
         />
-        <Pill
+        <RsiPill
           tone={passTone(nullProbePassed)}
           label="Null Probe"
           value={card.nullProbeLabel ?? (nullProbePassed ? 'Caught PASS' : 'Failed')}
           testId="rsi-cal-pill-null"
         />
-        <Pill
+        <RsiPill
           tone={passTone(confirmHoldoutSealed)}
           label="Holdout"
           value={card.holdoutLabel ?? (confirmHoldoutSealed ? 'Confirm 403 Sealed' : 'Unsealed')}
@@ -109,7 +109,7 @@ const Gates = ({ card }: { card: RsiCalibrationReceipt }) => {
   )
 }
 
-const CapChoice = ({ calibration, capMicros, selectingCapMicros, starting, onSelectCap }: CalibrationCardProps) => {
+const CapChoice = ({ calibration, capMicros, selectingCapMicros, starting, onSelectCap }: RsiCalibrationCardProps) => {
   const presets: readonly number[] = rsiMoney.capPresets
   const isPreset = presets.includes(capMicros)
   return (

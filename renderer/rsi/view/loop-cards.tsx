@@ -7,7 +7,7 @@ import { ActOnRsiLoop, type RsiLoopAction } from '../loop-actions.ts'
 import { FollowLoopOverrides, type RsiCardAction, type RsiLoopOverrides, rsiLoopOverrides } from '../loop-overrides.ts'
 import { type RsiLoop, rsiMoney } from '../records.ts'
 import type { ReplyReports } from '../reply-reports.ts'
-import { CalibrationCard } from './calibration-card.tsx'
+import { RsiCalibrationCard } from './calibration-card.tsx'
 import { CutoffCard, PromotionCard } from './receipt-card.tsx'
 
 interface LoopCardsShape {
@@ -67,7 +67,7 @@ export const LoopCards = component<LoopCardsShape>('LoopCards', {
         const { busyAction = null, loop = null, selectingCapMicros = null } = model.overrides[loopId] ?? {}
         const capMicros = selectingCapMicros ?? loop?.monthlyCapUsdMicros ?? card.selectedMonthlyCapUsdMicros
         return (
-          <CalibrationCard
+          <RsiCalibrationCard
             key={key}
             calibration={card}
             capMicros={capMicros}

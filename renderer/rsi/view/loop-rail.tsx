@@ -8,9 +8,9 @@ import { formatRsiUsd, rsiBudgetMeter } from '../formats.ts'
 import { rsiLoopStatusLabels } from '../labels.ts'
 import type { RsiLoop, RsiOutputKind, RsiPromotedOutput } from '../records.ts'
 import { openableRsiHref } from './receipt-card.tsx'
-import { ScorecardPills } from './scorecard-pills.tsx'
+import { SurgicalScorecardPills } from './scorecard-pills.tsx'
 
-export interface LoopRailProps {
+export interface RsiLoopCardProps {
   readonly loop: RsiLoop
   readonly outputsExpanded: boolean
   readonly togglingPause: boolean
@@ -21,7 +21,7 @@ export interface LoopRailProps {
 }
 
 /** A loop in the panel beside the conversation: what it has reached, does and costs. */
-export const LoopRail = (props: LoopRailProps) => {
+export const RsiLoopCard = (props: RsiLoopCardProps) => {
   const { loop, togglingPause } = props
   const { activeShift: shift, activeSurgicalScorecard: scorecard, metricLabel, status } = loop
   const isRunning = status === 'active' || status === 'conserving_85' || status === 'calibrating'
@@ -76,7 +76,7 @@ export const LoopRail = (props: LoopRailProps) => {
       )}
       <Credits {...props} />
       {scorecard && (
-        <ScorecardPills scorecard={scorecard} prefix="rsi-rail-surgery" testId="rsi-rail-surgery-scorecard" />
+        <SurgicalScorecardPills scorecard={scorecard} prefix="rsi-rail-surgery" testId="rsi-rail-surgery-scorecard" />
       )}
       <Outputs {...props} />
     </section>
@@ -107,7 +107,7 @@ function ringOf({ activeShift, status }: RsiLoop): StatusRingProps {
 /** Less can't be seen. */
 const LEAST_SHOWN_PCT = 4
 
-const Credits = ({ loop, raisingCap, onRaiseCap }: LoopRailProps) => {
+const Credits = ({ loop, raisingCap, onRaiseCap }: RsiLoopCardProps) => {
   const { monthlyCapUsdMicros: cap, spentUsdMicros: spent, status } = loop
   const { clampedPct, strokeVar, tier, tierNote, usageRatio } = rsiBudgetMeter(spent, cap, status)
   const percent = Math.round(clampedPct)
@@ -155,7 +155,7 @@ const Credits = ({ loop, raisingCap, onRaiseCap }: LoopRailProps) => {
 
 const SHOWN_OUTPUTS = 5
 
-const Outputs = ({ loop, outputsExpanded, onToggleOutputs }: LoopRailProps) => {
+const Outputs = ({ loop, outputsExpanded, onToggleOutputs }: RsiLoopCardProps) => {
   const { lessonsCount, promotedOutputs } = loop
   if (promotedOutputs.length === 0 && !(lessonsCount > 0)) return null
   return (

@@ -9,7 +9,7 @@ import {
   rsiLoopOverrides,
 } from '../loop-overrides.ts'
 import type { RsiLoop } from '../records.ts'
-import { LoopRail } from './loop-rail.tsx'
+import { RsiLoopCard } from './loop-rail.tsx'
 
 interface LoopSectionShape {
   props: {
@@ -75,7 +75,7 @@ export const LoopSection = component<LoopSectionShape>('LoopSection', {
     const busyAction = model.overrides[props.loop.loopId]?.busyAction
     return (
       <>
-        <LoopRail
+        <RsiLoopCard
           loop={shownLoop(model, props)}
           outputsExpanded={model.outputsExpanded}
           togglingPause={busyAction === 'pause' || busyAction === 'resume'}

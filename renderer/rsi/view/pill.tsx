@@ -3,7 +3,7 @@ import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { type RingTone, StatusRing } from '../../ui/primitives/status-ring.tsx'
 import './rsi.css'
 
-export interface PillProps {
+export interface RsiPillProps {
   readonly value: string
   readonly label?: string
   readonly icon?: IconName
@@ -12,7 +12,7 @@ export interface PillProps {
 }
 
 /** A measured value with its name, and whether it is good. */
-export const Pill = ({ value, label, icon, tone, testId }: PillProps) => (
+export const RsiPill = ({ value, label, icon, tone, testId }: RsiPillProps) => (
   <span class="vx-rsi-pill" data-testid={testId}>
     {tone && <StatusRing state="semantic" tone={tone} decorative />}
     {icon && <Icon name={icon} size={14} />}

@@ -8,8 +8,8 @@ import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import { formatRsiUsd, safeRsiHref } from '../formats.ts'
 import { prLabel, rsiCutoffReasonText, rsiLeverShortLabel } from '../labels.ts'
 import type { RsiCutoffReceipt, RsiPromotionReceipt } from '../records.ts'
-import { Pill } from './pill.tsx'
-import { ScorecardPills } from './scorecard-pills.tsx'
+import { RsiPill } from './pill.tsx'
+import { SurgicalScorecardPills } from './scorecard-pills.tsx'
 
 /** An experiment has made the agent better: by how much, how surely, and for how much money. */
 export const PromotionCard = ({ receipt }: { receipt: RsiPromotionReceipt }) => {
@@ -25,7 +25,7 @@ export const PromotionCard = ({ receipt }: { receipt: RsiPromotionReceipt }) => 
       <div class="vx-rsi-line">
         <StatusRing state="semantic" tone="ok" label="Promoted" />
         <strong data-testid="rsi-receipt-trajectory">{trajectory}</strong>
-        <Pill label="Lever" value={lever} testId="rsi-receipt-lever-pill" />
+        <RsiPill label="Lever" value={lever} testId="rsi-receipt-lever-pill" />
         {title && <span class="vx-rsi-title">{title}</span>}
       </div>
       <p class="vx-rsi-facts">
@@ -33,7 +33,7 @@ export const PromotionCard = ({ receipt }: { receipt: RsiPromotionReceipt }) => 
         <span data-testid="rsi-receipt-regressions">{countOf(receipt.regressionCount, 'regression')}</span>
         <span data-testid="rsi-receipt-spend">{formatRsiUsd(receipt.marginalSpendUsdMicros)}</span>
       </p>
-      {surgeryScorecard && <ScorecardPills scorecard={surgeryScorecard} />}
+      {surgeryScorecard && <SurgicalScorecardPills scorecard={surgeryScorecard} />}
       <div class="vx-rsi-actions">
         <PromotedThing {...receipt} />
       </div>
@@ -95,7 +95,7 @@ export const CutoffCard = ({ receipt, busy, running, onRaiseCap, onResume }: Cut
         <StatusRing state="semantic" tone="warn" label="Paused" />
         <strong data-testid="rsi-receipt-cutoff-reason">{reason}</strong>
         {spentUsdMicros !== undefined && (
-          <Pill label="Spent" value={formatRsiUsd(spentUsdMicros)} testId="rsi-receipt-cutoff-spend" />
+          <RsiPill label="Spent" value={formatRsiUsd(spentUsdMicros)} testId="rsi-receipt-cutoff-spend" />
         )}
       </div>
       <p class="vx-rsi-facts" data-testid="rsi-receipt-cutoff-gains">

@@ -1,7 +1,7 @@
 import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
-import { Pill, type PillProps, passTone } from './pill.tsx'
+import { passTone, RsiPill, type RsiPillProps } from './pill.tsx'
 
-export interface ScorecardPillsProps {
+export interface SurgicalScorecardPillsProps {
   readonly scorecard: AdapterScorecardSummary
   /** The pills' own ids begin with it. */
   readonly prefix?: string
@@ -9,19 +9,19 @@ export interface ScorecardPillsProps {
 }
 
 /** What was measured on an adapter, one pill for each gate. */
-export const ScorecardPills = ({
+export const SurgicalScorecardPills = ({
   scorecard,
   prefix = 'rsi-surgery',
   testId = `${prefix}-scorecard`,
-}: ScorecardPillsProps) => (
+}: SurgicalScorecardPillsProps) => (
   <div class="vx-rsi-pills" data-verdict={scorecard.verdict} data-testid={testId}>
     {Object.entries(pillsOf(scorecard)).map(([name, pill]) => (
-      <Pill key={name} {...pill} testId={`${prefix}-${name}-pill`} />
+      <RsiPill key={name} {...pill} testId={`${prefix}-${name}-pill`} />
     ))}
   </div>
 )
 
-function pillsOf(card: AdapterScorecardSummary): Readonly<Record<string, PillProps>> {
+function pillsOf(card: AdapterScorecardSummary): Readonly<Record<string, RsiPillProps>> {
   const { agentdojoAsr, bep52InfohashV2, klNats, loopWatchCount, nModules, rank } = card
   const colleagues = colleaguePill(card)
   return {
@@ -42,7 +42,7 @@ function pillsOf(card: AdapterScorecardSummary): Readonly<Record<string, PillPro
   }
 }
 
-function colleaguePill({ gate7, rsiConfirmGatePassed: confirmed }: AdapterScorecardSummary): PillProps | undefined {
+function colleaguePill({ gate7, rsiConfirmGatePassed: confirmed }: AdapterScorecardSummary): RsiPillProps | undefined {
   if (gate7) {
     const gain = Math.round(gate7.eloGain)
     return { tone: passTone(gate7.passed), label: 'Gate 7', value: `Elo ${gain < 0 ? '−' : '+'}${Math.abs(gain)}` }

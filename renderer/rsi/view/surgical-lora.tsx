@@ -1,14 +1,14 @@
 import type { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
-import type { Qwen4ServerView } from '#shared/contracts/local-model.ts'
+import type { Qwen4ServerSnapshot } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
-import { Pill, passTone } from './pill.tsx'
-import { ScorecardPills } from './scorecard-pills.tsx'
+import { passTone, RsiPill } from './pill.tsx'
+import { SurgicalScorecardPills } from './scorecard-pills.tsx'
 
 /** The server of Qwen4, while that is the model that answers. */
-export const activeAdapterServer = ({ localModel, selectedModel }: AppModel): Qwen4ServerView | undefined =>
+export const activeAdapterServer = ({ localModel, selectedModel }: AppModel): Qwen4ServerSnapshot | undefined =>
   isQwen4ModelId(selectedModel) || isAgentTavikModelId(selectedModel) ? localModel?.qwen4?.server : undefined
 
 interface ActiveAdapter {
@@ -29,7 +29,7 @@ export const SurgicalLoraBanner = ({ scorecard, activeLoraPath, onInspect3d }: S
   return (
     <Card className="vx-rsi-card" testId={id} attrs={{ 'data-verdict': verdict }}>
       <div class="vx-rsi-line">
-        <Pill
+        <RsiPill
           tone={passTone(verdict === 'pass')}
           label="Surgical LoRA"
           value={`NIP-EVAL 3189 ${verdict.toUpperCase()}`}
@@ -45,13 +45,13 @@ export const SurgicalLoraBanner = ({ scorecard, activeLoraPath, onInspect3d }: S
           </Button>
         )}
       </div>
-      <ScorecardPills scorecard={scorecard} prefix={id} />
+      <SurgicalScorecardPills scorecard={scorecard} prefix={id} />
     </Card>
   )
 }
 
 /** The same in the panel beside a conversation. */
-export const SurgicalLoraSection = ({ scorecard, activeLoraPath }: ActiveAdapter) => {
+export const SurgicalLoraChatInfoSection = ({ scorecard, activeLoraPath }: ActiveAdapter) => {
   if (!scorecard) return null
   const id = 'chat-info-surgical-lora-section'
   const passed = scorecard.verdict === 'pass'
@@ -59,7 +59,7 @@ export const SurgicalLoraSection = ({ scorecard, activeLoraPath }: ActiveAdapter
     <section class="vx-rsi-rail" aria-label="Active Surgical LoRA" data-testid={id}>
       <div class="vx-rsi-line">
         <h2>Surgical LoRA</h2>
-        <Pill
+        <RsiPill
           tone={passTone(passed)}
           value={passed ? 'NIP-EVAL PASS' : scorecard.verdict.toUpperCase()}
           testId={`${id}-verdict`}
@@ -68,7 +68,7 @@ export const SurgicalLoraSection = ({ scorecard, activeLoraPath }: ActiveAdapter
       <span class="vx-rsi-file" data-testid={`${id}-adapter-file`}>
         {surgicalAdapterDisplayName(activeLoraPath, scorecard.adapterId)}
       </span>
-      <ScorecardPills scorecard={scorecard} prefix={id} />
+      <SurgicalScorecardPills scorecard={scorecard} prefix={id} />
     </section>
   )
 }

@@ -1,5 +1,5 @@
 import { type Message, subscription } from '#platform/page/index.ts'
-import { decodeQwen4ViewerSettings } from '#shared/contracts/qwen4-telemetry.ts'
+import { decodeQwen4VizPrefs } from '#shared/contracts/qwen4-telemetry.ts'
 import { recordOf } from '#shared/json/fields.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
 import { decodeQwen4TelemetryFrame } from './pane/decode-frame.ts'
@@ -13,7 +13,7 @@ export const qwen4News = subscription<Message<Qwen4PaneShape>, { isPopout: boole
     if (!bridge) return
     const hear = (told: unknown) => {
       const frame = decodeQwen4TelemetryFrame(told)
-      if (frame) emit(Msg.GotFrame({ frame }))
+      if (frame) emit(Msg.Qwen4VizTelemetryReceived({ frame }))
     }
     const listen = (subscribed: boolean) => {
       if (!isPopout) bridge.invokeIde('qwen4InferenceSetSubscribed', { subscribed }).catch(() => {}) // it's only slower
@@ -21,13 +21,13 @@ export const qwen4News = subscription<Message<Qwen4PaneShape>, { isPopout: boole
     const stop = bridge.onIdeEvent?.((told) => {
       const event = recordOf(told)
       if (event?.kind === 'qwen4_inference_telemetry') hear(event.frame)
-      if (event?.kind === 'qwen4_inference_prefs') emit(Msg.GotPrefs(decodeQwen4ViewerSettings(event.qwen4Viewer)))
+      if (event?.kind === 'qwen4_inference_prefs') emit(Msg.Qwen4VizPrefsSynced(decodeQwen4VizPrefs(event.qwen4Viewer)))
     })
     listen(true)
     bridge.invokeIde('qwen4InferenceGetState').then(
       ({ ok, frame, qwen4Viewer }) => {
         if (!ok) return
-        emit(Msg.Opened(decodeQwen4ViewerSettings(qwen4Viewer)))
+        emit(Msg.Opened(decodeQwen4VizPrefs(qwen4Viewer)))
         hear(frame)
       },
       () => {}, // the page knows enough by itself

@@ -94,6 +94,11 @@ test('a conversation can go on from the newest handle', async () => {
   await vi.waitFor(() => expect(session.resumptionHandle).toBe('second'))
 })
 
+test('a token that no socket takes ends the conversation', async () => {
+  await openService({ tokenPrefix: 'auth_tokens/' }, { transport: 'ai_gateway' })
+  expect(await begin().next('ended')).toMatchObject({ error: expect.any(String), needsKey: false })
+})
+
 test('a page without a desktop host needs a key of the person', async () => {
   const address = vi.fn()
   vi.stubGlobal(

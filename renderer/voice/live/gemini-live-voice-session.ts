@@ -77,7 +77,7 @@ export class GeminiLiveVoiceSession {
     }
     this.#sound = keepsSound ? new TurnSound() : null
     this.#audioOutput = new BrowserAudioOutput((level) => this.#emit({ kind: 'speaking', level }))
-    void this.#connect()
+    this.#connect().catch((error) => this.#end(messageOf(error)))
   }
 
   /** Releases the microphone too, also one that the browser still asks for. */

@@ -1,6 +1,6 @@
 import { applyWorldCommand, type WorldCommand } from '../world/commands.ts'
 import { worldStateToSnapshot } from '../world/snapshot.ts'
-import { withOwnPrediction } from './frames.ts'
+import { projectWorldWithLocalPrediction } from './frames.ts'
 import { queueForServer } from './outage.ts'
 import { randomPrefixedId } from './random-id.ts'
 import type { WorldwrightSession } from './session.ts'
@@ -15,7 +15,7 @@ export function cmdMeta({ state }: WorldwrightSession) {
 export function dispatchCommand(session: WorldwrightSession, command: WorldCommand): void {
   if (session.isConnected) {
     if (isShownAtOnce(session, command)) {
-      const world = withOwnPrediction(session, session.authoritativeWorld ?? session.world)
+      const world = projectWorldWithLocalPrediction(session, session.authoritativeWorld ?? session.world)
       session.patch(session.showing(world))
     }
     session.send({ type: 'Command', command })

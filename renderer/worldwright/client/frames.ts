@@ -1,7 +1,7 @@
 import type { SimInputFrame } from '../sim/movement.ts'
 import { stepWorldTick } from '../sim/world-tick.ts'
 import type { PlayerState, WorldState } from '../world/model.ts'
-import { nearestPieceId } from './nearest-piece.ts'
+import { findNearestPieceId } from './nearest-piece.ts'
 import type { WorldwrightSession } from './session.ts'
 
 /** What happens between two pictures. */
@@ -56,7 +56,7 @@ function betweenSteps({ lastStep: { from, alpha } }: WorldwrightSession, me: Pla
 }
 
 /** A world of the server with what this player has done since. */
-export function withOwnPrediction(session: WorldwrightSession, world: WorldState): WorldState {
+export function projectWorldWithLocalPrediction(session: WorldwrightSession, world: WorldState): WorldState {
   const edited = session.optimisticPieces.applyToWorld(world)
   const predicted = session.prediction.getPredictedState()
   const player = predicted && edited.players.get(predicted.actorId)
@@ -107,5 +107,5 @@ function nextFrame(
 }
 
 function show(session: WorldwrightSession, world: WorldState): void {
-  session.patchSilently({ world, targetedPieceId: nearestPieceId(world, session.state.identity.actorId) })
+  session.patchSilently({ world, targetedPieceId: findNearestPieceId(world, session.state.identity.actorId) })
 }

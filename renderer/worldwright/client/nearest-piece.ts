@@ -7,7 +7,7 @@ const FACING_ANGLE = Math.PI / 2
 const METRES_A_RADIAN = 3
 
 /** What a player would break or open, seen from above: of the pieces within reach the one that they face. */
-export function nearestPieceId({ players, pieces }: WorldState, actorId: string): string | undefined {
+export function findNearestPieceId({ players, pieces }: WorldState, actorId: string): string | undefined {
   const player = players.get(actorId)
   if (!player) return undefined
   let meant: string | undefined

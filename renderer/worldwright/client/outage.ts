@@ -2,7 +2,7 @@ import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import type { WorldCommand } from '../world/commands.ts'
 import type { WorldSnapshot } from '../world/model.ts'
 import { stateOfSnapshot } from '../world/snapshot.ts'
-import { withOwnPrediction } from './frames.ts'
+import { projectWorldWithLocalPrediction } from './frames.ts'
 import type { WorldwrightSession } from './session.ts'
 
 /** Keeps an edit for the server that should have heard of it. */
@@ -41,7 +41,7 @@ export function applySyncedSnapshot(session: WorldwrightSession, snapshot: World
   const world = stateOfSnapshot(snapshot)
   session.authoritativeWorld = world
   void session.keep(snapshot)
-  session.patch(session.showing(withOwnPrediction(session, world)))
+  session.patch(session.showing(projectWorldWithLocalPrediction(session, world)))
 }
 
 export function reconcilerOf({ serverOrigin, state }: WorldwrightSession) {

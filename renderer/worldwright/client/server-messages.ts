@@ -4,7 +4,7 @@ import { withChatLine } from '../world/commands/stream-events.ts'
 import { enterWorld } from '../world/create-world.ts'
 import type { PlayerState } from '../world/model.ts'
 import { stateOfSnapshot } from '../world/snapshot.ts'
-import { withOwnPrediction, withPlayer } from './frames.ts'
+import { projectWorldWithLocalPrediction, withPlayer } from './frames.ts'
 import { reconcilePendingOutageEdits } from './outage.ts'
 import { inviteFields } from './qr-code.ts'
 import type { WorldwrightSession } from './session.ts'
@@ -101,7 +101,7 @@ function settleCommand(session: WorldwrightSession, result: MessageOf<'CommandRe
   const { commandId, ok, reason, audioCue = 'protected_buzz', undoCount = 0 } = result
   const { rolledBack } = session.optimisticPieces.resolveCommand(commandId, ok)
   if (rolledBack && session.authoritativeWorld) {
-    session.patch(session.showing(withOwnPrediction(session, session.authoritativeWorld)))
+    session.patch(session.showing(projectWorldWithLocalPrediction(session, session.authoritativeWorld)))
   }
   if (!ok && reason) {
     session.playCue(audioCue)

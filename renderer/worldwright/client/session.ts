@@ -10,7 +10,7 @@ import { PlayerPredictor } from '../sim/player-predictor.ts'
 import { RemoteInterpolator } from '../sim/remote-interpolator.ts'
 import type { AssetProvenance, PlayerState, WorldSnapshot, WorldState } from '../world/model.ts'
 import { terrainDigest } from '../world/terrain.ts'
-import { nearestPieceId } from './nearest-piece.ts'
+import { findNearestPieceId } from './nearest-piece.ts'
 import type { Tone, WorldwrightClientState } from './state.ts'
 
 const TOAST_MS = 4500
@@ -170,7 +170,7 @@ export class WorldwrightSession {
   /** What changes in the state with another world. */
   showing(world: WorldState) {
     const { seed, generatorVersion } = world.manifest
-    const targetedPieceId = nearestPieceId(world, this.state.identity.actorId)
+    const targetedPieceId = findNearestPieceId(world, this.state.identity.actorId)
     return { world, terrainDigest: terrainDigest(seed, generatorVersion), targetedPieceId }
   }
 

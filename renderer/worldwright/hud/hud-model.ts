@@ -27,7 +27,7 @@ export interface TypedTexts {
   readonly scriptSource: string
 }
 
-export interface HudModel {
+export interface WorldwrightHudModel {
   readonly game: WorldwrightClientState
   readonly nowMs: number
   readonly texts: TypedTexts
@@ -41,11 +41,11 @@ export interface HudModel {
 
 /** What is set with a click and kept by the screen itself. */
 export type Choice = Partial<
-  Pick<HudModel, 'isChild' | 'parentScope' | 'hasTouchControls' | 'isAdvancedOpen' | 'openDays'>
+  Pick<WorldwrightHudModel, 'isChild' | 'parentScope' | 'hasTouchControls' | 'isAdvancedOpen' | 'openDays'>
 >
 
 /** What views get: all that is to be shown, and the ways to change it. */
-export interface Hud extends HudModel {
+export interface Hud extends WorldwrightHudModel {
   type(field: keyof TypedTexts, value: string): void
   choose(choice: Choice): void
   /** Asks the game for something. What comes of it arrives with the game's next state. */
@@ -57,7 +57,7 @@ export const defaultModScriptSource = `function onChatTrigger(api, event) {
   api.spawnPiece({ kind: 'beacon', x: 4, y: 0, z: 4 })
 }`
 
-export function initialHudModel(game: WorldwrightClientState, nowMs: number): HudModel {
+export function initialHudModel(game: WorldwrightClientState, nowMs: number): WorldwrightHudModel {
   const { contentPack, identity } = game
   return {
     game,

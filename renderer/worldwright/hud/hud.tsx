@@ -2,14 +2,14 @@ import { Effect, Layer } from 'effect'
 import { command, component, type Mounted, mount, set, tagged } from '#platform/page/index.ts'
 import type { WorldwrightClientState } from '../client/state.ts'
 import { type Act, GameDesk } from './game-desk.ts'
-import { type Choice, type HudModel, initialHudModel, type TypedTexts } from './hud-model.ts'
+import { type Choice, initialHudModel, type TypedTexts, type WorldwrightHudModel } from './hud-model.ts'
 import { Screen } from './screen.tsx'
 
 const AFTER_FIRST_PICTURES_MS = 500
 
 interface HudShape {
   props: { game: WorldwrightClientState; startedAtMs: number }
-  model: HudModel
+  model: WorldwrightHudModel
   messages: {
     Synced: { game: WorldwrightClientState }
     Typed: { field: keyof TypedTexts; value: string }

@@ -1,13 +1,13 @@
-import type { BackgroundJobDetail, BackgroundJobRecord, SubagentDetail } from '../../contracts/agent-work.ts'
+import type { BackgroundJobDetail, BackgroundJobRecord, SubagentState } from '../../contracts/agent-work.ts'
 
 /** What works beside the turn of a conversation: subagents and jobs. */
 export interface AgentWorkCalls {
   setModel(said: { model: string }): { selectedModel: string }
   /** `knownChildIds`: further ones that the page shows. */
   getSubagents(said: { conversationId: string; knownChildIds?: readonly string[] }): {
-    subagents: readonly SubagentDetail[]
+    subagents: readonly SubagentState[]
   }
-  getSubagentDetail(said: { subagentId: string }): { subagent: SubagentDetail | null }
+  getSubagentDetail(said: { subagentId: string }): { subagent: SubagentState | null }
   stopSubagent(said: { subagentId: string }): void
   sendSubagentMessage(said: { subagentId: string; text: string }): void
   getJobs(said: { conversationId?: string }): { jobs: readonly BackgroundJobRecord[] }

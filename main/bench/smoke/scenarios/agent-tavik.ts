@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
-import { askCli, callTool, connectFromOutside, findDesktopCli, isKeyPrivate } from '../outside.ts'
+import { askCli, callSmokeMcpTool, connectSmokeControlClient, findDesktopCli, isKeyPrivate } from '../outside.ts'
 import { chooseModel, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
@@ -17,8 +17,8 @@ const hiddenMarker = 'HEADLESS_ONLY_MARKER'
 const longestTurnMs = 60_000
 
 /** Agent Tavik works for the person in the window and for programs outside, and each sees what it should of the other. */
-export async function playAgentTavik(host: SmokeHost, page: SmokePage) {
-  const client = await connectFromOutside()
+export async function runAgentTavikSmoke(host: SmokeHost, page: SmokePage) {
+  const client = await connectSmokeControlClient()
   return withSmokeWorkspace(host, file, async (cwd) => {
     const uiToProgrammatic = await askInWindow(page, client)
     const programmaticToUi = await askFromOutside(page, client, cwd)
@@ -123,7 +123,7 @@ async function askAsChatModel(client: AgentTavikClient, cwd: string) {
 }
 
 async function askByTools(client: AgentTavikClient, workspacePath: string) {
-  const call = (name: string, args?: JsonRecord) => callTool(client, name, args)
+  const call = (name: string, args?: JsonRecord) => callSmokeMcpTool(client, name, args)
   const { models } = await call('ListModels')
   const prompt = 'Reply with the single word MCP_OK.'
   const created = await call('CreateSession', { harness: 'agent-tavik', workspacePath, prompt, syncUi: false })

@@ -13,7 +13,7 @@ const sentence = 'Congress began funding the Obscenity Initiative in fiscal 2005
 const modelId = 'cohere-transcribe-2-nano'
 
 /** A known recording is written down, once as a file, and once as if a person spoke it into the composer. */
-export async function playDictation(host: SmokeHost, page: SmokePage) {
+export async function runDictationSmoke(host: SmokeHost, page: SmokePage) {
   const wavPath = path.join(host.localServers.places.homeDir, recordingFile)
   try {
     return { wavPath, ...(await transcribe(page, await readFile(wavPath))) }

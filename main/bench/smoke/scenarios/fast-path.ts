@@ -6,11 +6,11 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { runGit } from '../../../base/git/git.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
 import type { FastPathRule } from '../../../tavik/core/fastpath/rule.ts'
-import { askCli, callTool, connectFromOutside, findDesktopCli } from '../outside.ts'
+import { askCli, callSmokeMcpTool, connectSmokeControlClient, findDesktopCli } from '../outside.ts'
 import { chooseModel, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import type { SmokePage } from '../smoke-page.ts'
-import { hasWalletWords } from '../wallet-words.ts'
+import { hasBannedCryptoTerms } from '../wallet-words.ts'
 import { withSmokeWorkspace } from '../workspace.ts'
 
 const branch = 'fastpath-e2e-branch'
@@ -47,8 +47,8 @@ const standup: FastPathRule = {
 }
 
 /** Small talk and simple questions are answered without a model, also by rules that come from outside. Work isn't. */
-export async function playFastPath(host: SmokeHost, page: SmokePage) {
-  const client = await connectFromOutside()
+export async function runFastPathSmoke(host: SmokeHost, page: SmokePage) {
+  const client = await connectSmokeControlClient()
   return withSmokeWorkspace(host, file, async (cwd) => {
     await makeRepository(cwd)
     const r0UiTurn = await greet(page, client)
@@ -73,7 +73,7 @@ export async function playFastPath(host: SmokeHost, page: SmokePage) {
       lookups.every((turn) => turn.ok && (turn.tier === 'lookup_template' || turn.isBusyHere)) &&
       Object.values(quick).every(({ isBusyHere, latencyMs }) => latencyMs < longestFastMs || isBusyHere) &&
       (quick.branch.reply.includes(branch) || quick.branch.isBusyHere) &&
-      !hasWalletWords(credits.reply) &&
+      !hasBannedCryptoTerms(credits.reply) &&
       programmaticGrowth?.ok === true &&
       turn2CodingFollowup.secretMatched
     return { ok, r0UiTurn, r1Lookups, programmaticGrowth, turn2CodingFollowup }
@@ -117,7 +117,7 @@ async function greet(page: SmokePage, client: AgentTavikClient) {
     ruleId: fastPath?.ruleId ?? null,
     hasEscalateButton: await page.has('app-fastpath-escalate'),
     hasThoughtDisclosure: /\bThought\b/.test(shown),
-    bannedCryptoTermsPresent: hasWalletWords(shown),
+    bannedCryptoTermsPresent: hasBannedCryptoTerms(shown),
   }
 }
 
@@ -176,9 +176,9 @@ async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string, l
   const completion = await client.chatCompletion({ messages, cwd, syncUi: false })
   const fastPath = recordOf(recordOf(completion.x_vantrel_tavik)?.fastPath)
   const said = textOf(recordOf(listOf(completion.choices, recordOf)[0]?.message)?.content)
-  const mcpListCount = countOf((await callTool(client, 'ListFastPathRules')).rules)
-  const tested = await callTool(client, 'TestFastPathPrompt', { prompt: 'when is standup?' })
-  const { totalHits: mcpTelemetryHits } = await callTool(client, 'GetFastPathTelemetry')
+  const mcpListCount = countOf((await callSmokeMcpTool(client, 'ListFastPathRules')).rules)
+  const tested = await callSmokeMcpTool(client, 'TestFastPathPrompt', { prompt: 'when is standup?' })
+  const { totalHits: mcpTelemetryHits } = await callSmokeMcpTool(client, 'GetFastPathTelemetry')
   const { totalHits: statsHits } = await ask('stats')
   const removed = await ask('remove', standup.id)
 

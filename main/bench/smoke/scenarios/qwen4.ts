@@ -5,7 +5,7 @@ import { chooseModel, say, type Turn } from '../provider-turns.ts'
 import { Screenshots } from '../screenshots.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, modelRow, patienceMs, type SmokePage } from '../smoke-page.ts'
-import { hasWalletWords } from '../wallet-words.ts'
+import { hasBannedCryptoTerms } from '../wallet-words.ts'
 import { withSmokeWorkspace } from '../workspace.ts'
 
 const file = { name: 'qwen4-probe.txt', text: 'QWEN4_TOOL_SECRET=birch-1365\nQWEN4_SECOND_FACT=quartz-506\n' }
@@ -21,7 +21,7 @@ const questions = {
 }
 
 /** Qwen4 on this computer thinks, drafts, reads files, remembers and sees, and people can watch it. Needs the real model. */
-export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
+export async function runQwen4ProbeSmoke(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
   const { qwen4 } = host.localServers
   const screenshots = new Screenshots(page, screenshotDir)
   const picker = await lookAtPicker(page)
@@ -95,7 +95,7 @@ export async function playQwen4(host: SmokeHost, page: SmokePage, screenshotDir?
 }
 
 async function lookAtPicker(page: SmokePage) {
-  const pickerFound = await page.enterChat()
+  const pickerFound = await page.enterChatView()
   const rowText = await page.findModel(QWEN4_LOCAL_MODEL_OPTION_ID)
   await page.run(`${element(modelRow(QWEN4_LOCAL_MODEL_OPTION_ID))}?.dispatchEvent(
     new PointerEvent('pointermove', { bubbles: true }),
@@ -116,7 +116,7 @@ async function lookAtSettings(page: SmokePage) {
     mtpBadgeText: await page.text('app-local-model-qwen4-mtp-badge'),
     mmprojBadgeText: await page.text('app-local-model-qwen4-mmproj-badge'),
     ctxRowText: await page.text('app-local-model-qwen4-ctx-row'),
-    bannedCryptoTermsPresent: hasWalletWords(await page.visibleText()),
+    bannedCryptoTermsPresent: hasBannedCryptoTerms(await page.visibleText()),
   }
 }
 

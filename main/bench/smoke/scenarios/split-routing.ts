@@ -3,7 +3,7 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { RemoteInferHost } from '../../../exec/routing/hosts.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
 import { judge } from '../judge.ts'
-import { connectFromOutside, findDesktopCli, isKeyPrivate } from '../outside.ts'
+import { connectSmokeControlClient, findDesktopCli, isKeyPrivate } from '../outside.ts'
 import { chooseModel, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import type { SmokePage } from '../smoke-page.ts'
@@ -21,8 +21,8 @@ const longestTurnMs = 180_000
 const pageControl = 'split-routing-bar'
 
 /** The model runs on another computer, the tools on this one, and secrets of this one stay here. */
-export async function playSplitRouting(host: SmokeHost, page: SmokePage, preferredHost = '') {
-  const client = await connectFromOutside()
+export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, preferredHost = '') {
+  const client = await connectSmokeControlClient()
   const mode0600 = isKeyPrivate(client)
   const { router } = host.splitRouting
   const hosts = await router.refreshHosts({ force: true })

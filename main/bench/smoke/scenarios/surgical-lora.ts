@@ -15,7 +15,7 @@ import { chooseModel, say } from '../provider-turns.ts'
 import { Screenshots } from '../screenshots.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { patienceMs, type SmokePage } from '../smoke-page.ts'
-import { hasWalletWords } from '../wallet-words.ts'
+import { hasBannedCryptoTerms } from '../wallet-words.ts'
 
 /** The adapter, its folder and its file have one name. */
 const adapterName = 'quorlix-surgical-lora'
@@ -31,7 +31,7 @@ interface Options {
 }
 
 /** An adapter comes from another computer, is let in with the marks of an evaluator, and the model answers with it. */
-export async function playSurgicalLora(host: SmokeHost, page: SmokePage, { screenshotDir, sourcePath }: Options) {
+export async function runSurgicalLoraSmoke(host: SmokeHost, page: SmokePage, { screenshotDir, sourcePath }: Options) {
   const screenshots = new Screenshots(page, screenshotDir)
   const folder = await mkdtemp(path.join(tmpdir(), 'vx-surgical-lora-'))
   const installed = path.join(host.localServers.places.homeDir, '.vantrel/models/qwen4-35b-a3b', adapterName)
@@ -45,7 +45,7 @@ export async function playSurgicalLora(host: SmokeHost, page: SmokePage, { scree
     const scorecardUi = await lookAtScorecard(page)
     await screenshots.take('surgical-lora-scorecard-ready')
     const turn = await say(page, question, longestTurnMs)
-    const bannedCryptoTermsAfterTurn = hasWalletWords(await page.visibleText())
+    const bannedCryptoTermsAfterTurn = hasBannedCryptoTerms(await page.visibleText())
     await screenshots.take('surgical-lora-live-streamed-reply')
     const { completionTokens, decodeMs, prefillMs } = host.engine.getLocalTelemetry() ?? {}
     return {
@@ -165,7 +165,7 @@ async function lookAtScorecard(page: SmokePage) {
   const composerBannerText = await page.text('app-surgical-lora-banner', patienceMs)
   if (!(await page.has(section))) await page.click('app-chat-info-toggle')
   const chatInfoSectionText = await page.text(section, patienceMs)
-  const bannedCryptoTermsPresent = hasWalletWords(await page.visibleText())
+  const bannedCryptoTermsPresent = hasBannedCryptoTerms(await page.visibleText())
   return {
     composerBannerVisible: composerBannerText !== null,
     composerBannerText,

@@ -6,7 +6,7 @@ import { redactTrackerCredentials } from '../../../models/swarm/redact-swarm.ts'
 import { Screenshots } from '../screenshots.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
-import { hasWalletWords } from '../wallet-words.ts'
+import { hasBannedCryptoTerms } from '../wallet-words.ts'
 
 const pane = 'app-swarm-client-pane'
 const steer = 'swarm-inspector-steer'
@@ -15,7 +15,7 @@ const searchModal = 'swarm-modal-search'
 const longestCheckMs = 60_000
 
 /** This computer shares a model, and a person looks at it, stops it, and finds no secrets there. */
-export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
+export async function runSwarmLiveSmoke(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
   const screenshots = new Screenshots(page, screenshotDir)
   const seeding = () => host.localModels.buildSnapshot().swarmSeeding
   const before = seeding()
@@ -27,7 +27,7 @@ export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?
     }
     const shared = await waitFor(seeding, isSharing)
     const helper = locateSwarmBinary(host.localServers.places)?.binaryPath ?? null
-    await page.enterChat()
+    await page.enterChatView()
     const entryFound = await page.click('app-sidebar-place-swarm')
     const paneOpened = await page.has(pane, patienceMs)
     const transfer = await lookAtTransfer(page, shared)
@@ -45,7 +45,7 @@ export async function playSwarm(host: SmokeHost, page: SmokePage, screenshotDir?
     const clean = {
       snapshotSecretClean: !hasTrackerSecret(JSON.stringify(shared ?? {})),
       domSecretClean: !hasTrackerSecret(markup.replaceAll('&lt;', '<').replaceAll('&gt;', '>')),
-      bannedCryptoTermsPresent: hasWalletWords(shown),
+      bannedCryptoTermsPresent: hasBannedCryptoTerms(shown),
     }
     const bundledSwarmBinaryExists = isBundled(host, helper)
     const activeTorrents = shared?.activeTorrents ?? 0

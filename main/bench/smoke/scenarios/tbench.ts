@@ -22,8 +22,8 @@ const readingMs = 1400
 const leastFilmBytes = 20_000
 
 /** The agent practises with a task in a container, is graded, and the container is gone when the person wants it so. */
-export async function playTBench(page: SmokePage, { tbenchTask, tbenchVideoPath }: SmokeEnv) {
-  await page.enterChat()
+export async function runTBenchSmoke(page: SmokePage, { tbenchTask, tbenchVideoPath }: SmokeEnv) {
+  await page.enterChatView()
   const video = tbenchVideoPath ? new PageVideo(page, tbenchVideoPath) : null
   const record = await practise(page, tbenchTask ?? 'fix-git', video).catch(async (error) => {
     await video?.finish()

@@ -12,7 +12,7 @@ const promptInput = 'app-voice-prompt-input'
  */
 export const playVoice = (page: SmokePage, coding: boolean) =>
   withMicrophone(page, null, async () => {
-    await page.enterChat()
+    await page.enterChatView()
     await page.click('app-header-menu', patienceMs)
     const buttonFound = await page.click('app-header-voice-btn', patienceMs)
     const connected = buttonFound && (await page.has(promptInput, patienceMs))

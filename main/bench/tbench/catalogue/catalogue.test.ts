@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { addFiles, answerTask, createHome, recordSteps } from '../tbench.fixture.ts'
 import { listTBenchTasks } from './list-tasks.ts'
 import { resolveTBenchTask } from './resolve-task.ts'
-import { syncTBenchCatalogue } from './sync-catalogue.ts'
+import { syncTBenchCatalog } from './sync-catalogue.ts'
 
 const tb4 = '.vantrel/tbench/terminal-bench/tasks'
 const tb2 = '.vantrel/tbench/terminal-bench/legacy'
@@ -102,7 +102,7 @@ test('the catalogue is fetched and kept up to date, and outlives a download that
   const { progress, steps } = recordSteps()
   const env = { PATH: process.env.PATH, TBENCH_REPO_URL: `file://${repository}`, TBENCH_NO_AUTO_SYNC: '1' }
   const sync = async (more = {}) => {
-    const { error, tasks } = await syncTBenchCatalogue({ homeDir: home, env, progress, ...more })
+    const { error, tasks } = await syncTBenchCatalog({ homeDir: home, env, progress, ...more })
     return [tasks.map(({ slug }) => slug), error]
   }
   expect(await sync()).toEqual([[], expect.stringContaining('disabled')])

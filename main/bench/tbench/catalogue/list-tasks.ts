@@ -1,21 +1,21 @@
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import type { TBenchCatalogueOptions, TBenchTask, TBenchTaskRoot } from '../records.ts'
+import type { TBenchCatalogOptions, TBenchTask, TBenchTaskRoot } from '../records.ts'
 import { loadTBenchTask } from './load-task.ts'
 
 /** Where the catalogue, the person's own tasks and the trials lie. */
-export function tbenchFolder({ env = process.env, homeDir = homedir() }: TBenchCatalogueOptions = {}): string {
+export function tbenchFolder({ env = process.env, homeDir = homedir() }: TBenchCatalogOptions = {}): string {
   const own = env.VANTREL_HOME?.trim()
   return path.join(own ? path.resolve(own) : path.join(homeDir, '.vantrel'), 'tbench')
 }
 
 /** The downloaded catalogue. */
-export const catalogueFolder = (options?: TBenchCatalogueOptions): string =>
+export const catalogueFolder = (options?: TBenchCatalogOptions): string =>
   path.join(tbenchFolder(options), 'terminal-bench')
 
 /** Every task there is, in the order of the catalogue. What can't be read is left out. */
-export async function listTBenchTasks(options: TBenchCatalogueOptions = {}): Promise<readonly TBenchTask[]> {
+export async function listTBenchTasks(options: TBenchCatalogOptions = {}): Promise<readonly TBenchTask[]> {
   const roots = await Promise.all((await listTaskRoots(options)).map(listRoot))
   return roots.flat()
 }
@@ -31,7 +31,7 @@ const tb4 = { suite: 'tb4', suiteLabel: 'TB 4.1' } as const
 const tb2 = { suite: 'tb2', suiteLabel: 'TB 2.0' } as const
 
 /** Folders that exist, each once. */
-async function listTaskRoots(options: TBenchCatalogueOptions): Promise<readonly TBenchTaskRoot[]> {
+async function listTaskRoots(options: TBenchCatalogOptions): Promise<readonly TBenchTaskRoot[]> {
   const { env = process.env, extraRoots = [] } = options
   const suitesIn = (folder: string) => [
     { ...tb4, dir: path.join(folder, 'tasks') },

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { TBenchSuiteChoice } from '#shared/commands/tbench-command.ts'
-import type { TBenchCatalogueOptions, TBenchTask, TBenchTaskQuery, TBenchTaskResolution } from '../records.ts'
+import type { TBenchCatalogOptions, TBenchTask, TBenchTaskQuery, TBenchTaskResolution } from '../records.ts'
 import { listTBenchTasks } from './list-tasks.ts'
 import { loadTBenchTask } from './load-task.ts'
 
@@ -21,7 +21,7 @@ export function filterTBenchTasks(
 /** Finds the task that a person means: by its folder, its name, the beginning of its name or words about it. */
 export async function resolveTBenchTask(
   { query: given, random = false, suite = 'auto' }: TBenchTaskQuery,
-  options: TBenchCatalogueOptions = {},
+  options: TBenchCatalogOptions = {},
 ): Promise<TBenchTaskResolution> {
   const query = given.trim()
   const isPath = query.includes(path.sep) || query.startsWith('.')

@@ -4,17 +4,17 @@ import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { exists } from '../exists.ts'
-import type { TBenchCatalogueOptions, TBenchProgress, TBenchTask } from '../records.ts'
-import { findTool, runTool, type ToolEnd } from '../run-tool.ts'
+import type { TBenchCatalogOptions, TBenchProgress, TBenchTask } from '../records.ts'
+import { findTool, runTBenchProcess, type TBenchProcessResult } from '../run-tool.ts'
 import { catalogueFolder, listTBenchTasks } from './list-tasks.ts'
 
-export interface TBenchSync {
+export interface TBenchCatalogSyncResult {
   readonly tasks: readonly TBenchTask[]
   /** Why the catalogue isn't what it should be. There may still be tasks of an earlier time. */
   readonly error?: string
 }
 
-export interface TBenchSyncOptions extends TBenchCatalogueOptions {
+export interface TBenchCatalogSyncOptions extends TBenchCatalogOptions {
   /** Without this only an empty catalogue is fetched. */
   readonly update?: boolean
   readonly progress: TBenchProgress
@@ -24,7 +24,7 @@ export interface TBenchSyncOptions extends TBenchCatalogueOptions {
 const publicRepository = 'https://github.com/laude-institute/terminal-bench.git'
 
 /** Fetches the public tasks or brings them up to date. A download that fails leaves those that are there. */
-export async function syncTBenchCatalogue(options: TBenchSyncOptions): Promise<TBenchSync> {
+export async function syncTBenchCatalog(options: TBenchCatalogSyncOptions): Promise<TBenchCatalogSyncResult> {
   const { env = process.env, progress, update = false } = options
   const known = await listTBenchTasks(options)
   if (!update && known.length > 0) return { tasks: known }
@@ -44,7 +44,7 @@ export async function syncTBenchCatalogue(options: TBenchSyncOptions): Promise<T
     ...source,
     run(args, timeoutMs, onLine) {
       const { signal } = options
-      return runTool(git, args, { env: { ...env, GIT_TERMINAL_PROMPT: '0' }, onLine, signal, timeoutMs })
+      return runTBenchProcess(git, args, { env: { ...env, GIT_TERMINAL_PROMPT: '0' }, onLine, signal, timeoutMs })
     },
   }
   if (update && (await exists(path.join(folder, '.git'))) && (await updateInPlace(checkout, progress))) {
@@ -63,7 +63,11 @@ interface Checkout {
   readonly folder: string
   readonly repository: string
   readonly branch: string
-  readonly run: (args: readonly string[], timeoutMs: number, onLine?: (line: string) => void) => Promise<ToolEnd>
+  readonly run: (
+    args: readonly string[],
+    timeoutMs: number,
+    onLine?: (line: string) => void,
+  ) => Promise<TBenchProcessResult>
 }
 
 async function updateInPlace({ branch, folder, run }: Checkout, progress: TBenchProgress): Promise<boolean> {

@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { dockerVariables } from '../../../harness/container/docker.ts'
+import { dockerCommandEnv } from '../../../harness/container/docker.ts'
 import { exists } from '../exists.ts'
 import type { TBenchRuntime } from '../records.ts'
-import { findTool, runTool } from '../run-tool.ts'
+import { findTool, runTBenchProcess } from '../run-tool.ts'
 import { runDocker, type TBenchRun } from './docker.ts'
 
 export interface RuntimeOptions extends TBenchRun {
@@ -25,7 +25,7 @@ export async function ensureContainerRuntime(options: RuntimeOptions): Promise<T
   const dockerBin = await findTool('docker', env, appFolders)
   if (!dockerBin) throw fail(noDocker)
 
-  for (const endpoint of await listEndpoints(homeDir, env)) {
+  for (const endpoint of await listDockerSocketCandidates(homeDir, env)) {
     const runtime = await probe(dockerBin, endpoint, signal)
     if (!runtime) continue
     finish({ exitCode: 0, output: `Runtime ready: ${runtime.endpointLabel} · ${versionOf(runtime)}` })
@@ -53,7 +53,10 @@ export interface Endpoint {
 }
 
 /** Where a service may answer, the likeliest first. */
-export async function listEndpoints(homeDir: string, env: NodeJS.ProcessEnv): Promise<readonly Endpoint[]> {
+export async function listDockerSocketCandidates(
+  homeDir: string,
+  env: NodeJS.ProcessEnv,
+): Promise<readonly Endpoint[]> {
   const own = env.DOCKER_HOST?.trim()
   const runtimeDir = env.XDG_RUNTIME_DIR?.trim()
   const inHome = (socket: string) => `unix://${path.join(homeDir, socket)}`
@@ -111,8 +114,8 @@ async function startColima(colima: string, dockerBin: string, options: ColimaOpt
   progress.status(phase, 'Booting Linux container VM for Terminal-Bench')
   const finish = progress.step(`[tbench 2/5] Start Colima (${profile})`)
   const args = profile === 'default' ? ['start'] : ['start', profile]
-  const started = await runTool(colima, args, {
-    env: { ...process.env, ...dockerVariables() },
+  const started = await runTBenchProcess(colima, args, {
+    env: { ...process.env, ...dockerCommandEnv() },
     timeoutMs: 120_000,
     signal,
     onLine: (line) => progress.status(phase, line.slice(0, 110)),

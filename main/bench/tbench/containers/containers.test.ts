@@ -3,9 +3,9 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { installContainers } from '#test/peers/containers.ts'
 import { loadTBenchTask } from '../catalogue/load-task.ts'
-import { runTool } from '../run-tool.ts'
+import { runTBenchProcess } from '../run-tool.ts'
 import { answerTask, createHome, recordSteps } from '../tbench.fixture.ts'
-import { ensureContainerRuntime, listEndpoints } from './container-runtime.ts'
+import { ensureContainerRuntime, listDockerSocketCandidates } from './container-runtime.ts'
 import { runDocker } from './docker.ts'
 import { removeLeftContainers, startTBenchContainer } from './practice-container.ts'
 import { ensureTBenchImage } from './task-image.ts'
@@ -101,17 +101,17 @@ test('what an interrupted run has started is gone', async () => {
 test('how a tool ends', async () => {
   const lines: string[] = []
   const run = (script: string, timeoutMs = 9000) =>
-    runTool('/bin/sh', ['-c', script], { timeoutMs, onLine: (line) => lines.push(line) })
+    runTBenchProcess('/bin/sh', ['-c', script], { timeoutMs, onLine: (line) => lines.push(line) })
   expect(await run(String.raw`printf 'one\rtwo\r\n\nlast'; exit 3`)).toMatchObject({ exitCode: 3, timedOut: false })
   expect(lines).toEqual(['one', 'two', 'last'])
   expect(await run('exec sleep 9', 50)).toMatchObject({ exitCode: 124, timedOut: true })
-  expect(await runTool('/no/such', [], { timeoutMs: 9000 })).toMatchObject({ exitCode: 127 })
+  expect(await runTBenchProcess('/no/such', [], { timeoutMs: 9000 })).toMatchObject({ exitCode: 127 })
 })
 
 test('where a container service may answer', async () => {
   const home = await createHome({ '.colima/work/a': '', '.colima/default/a': '', '.colima/_lima/a': '' })
   const desktop = `unix://${home}/.docker/run/docker.sock`
-  const endpoints = await listEndpoints(home, { DOCKER_HOST: desktop, XDG_RUNTIME_DIR: '/run/me' })
+  const endpoints = await listDockerSocketCandidates(home, { DOCKER_HOST: desktop, XDG_RUNTIME_DIR: '/run/me' })
   expect(endpoints.map(({ label }) => label)).toEqual([
     ...[`env DOCKER_HOST (${desktop})`, 'OrbStack', 'Rancher Desktop', 'Rootless Docker', 'Podman'],
     ...['System Docker (/var/run/docker.sock)', 'Colima (default)', 'Colima (work)', 'default docker context'],

@@ -1,6 +1,6 @@
-import { dockerVariables } from '../../../harness/container/docker.ts'
+import { dockerCommandEnv } from '../../../harness/container/docker.ts'
 import type { TBenchProgress, TBenchRuntime } from '../records.ts'
-import { runTool, type ToolEnd, type ToolOptions } from '../run-tool.ts'
+import { runTBenchProcess, type TBenchProcessResult, type ToolOptions } from '../run-tool.ts'
 
 /** One practice run, as its steps see it. */
 export interface TBenchRun {
@@ -15,8 +15,11 @@ export function runDocker(
   { dockerBin, dockerHost }: Pick<TBenchRuntime, 'dockerBin' | 'dockerHost'>,
   args: readonly string[],
   options: DockerOptions,
-): Promise<ToolEnd> {
-  return runTool(dockerBin, args, { ...options, env: { ...process.env, ...dockerVariables(dockerHost ?? '') } })
+): Promise<TBenchProcessResult> {
+  return runTBenchProcess(dockerBin, args, {
+    ...options,
+    env: { ...process.env, ...dockerCommandEnv(dockerHost ?? '') },
+  })
 }
 
 /** Shows the lines of a command that takes long as the state of the turn. */

@@ -3,7 +3,7 @@ import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { TBenchImage, TBenchPracticeSession, TBenchRuntime, TBenchTask } from '../records.ts'
-import type { ToolEnd } from '../run-tool.ts'
+import type { TBenchProcessResult } from '../run-tool.ts'
 import { runDocker, type TBenchRun } from './docker.ts'
 
 export interface ContainerOptions extends TBenchRun {
@@ -23,8 +23,13 @@ export async function startTBenchContainer(options: ContainerOptions): Promise<T
   const mark = randomBytes(3).toString('hex')
   const trialId = `${Date.now()}-${mark}`
   const conversation = conversationId || '__default__'
-  const containerName = ['vx-tb', containerNamePart(conversation.slice(0, 12)), containerNamePart(slug), mark].join('-')
-  const trialDir = path.join(trialsDir, `${containerNamePart(slug)}-${trialId}`)
+  const containerName = [
+    'vx-tb',
+    sanitizeContainerNamePart(conversation.slice(0, 12)),
+    sanitizeContainerNamePart(slug),
+    mark,
+  ].join('-')
+  const trialDir = path.join(trialsDir, `${sanitizeContainerNamePart(slug)}-${trialId}`)
   const [hostMirrorDir, launcherDir] = [path.join(trialDir, 'workspace'), path.join(trialDir, 'bin')]
   await Promise.all([hostMirrorDir, launcherDir].map((folder) => mkdir(folder, { recursive: true })))
 
@@ -98,7 +103,7 @@ export const markOf = (name: string): string | undefined =>
 /** The agent must not find what it is graded by. */
 const prepareScript = 'mkdir -p "$1"; rm -rf /tests /solution; cd "$1" && ls -la'
 
-export async function removeContainer(runtime: TBenchRuntime, containerName: string): Promise<ToolEnd> {
+export async function removeContainer(runtime: TBenchRuntime, containerName: string): Promise<TBenchProcessResult> {
   const removed = await runDocker(runtime, ['rm', '-f', containerName], { timeoutMs: 12_000 })
   if (removed.exitCode !== 0) logNonFatalError('tbench', removed.output, `remove-container ${containerName}`)
   return removed
@@ -125,7 +130,7 @@ export async function removeImage(runtime: TBenchRuntime, tag: string): Promise<
 }
 
 /** Any text as a part of the name of a container or an image. */
-export function containerNamePart(text: string): string {
+export function sanitizeContainerNamePart(text: string): string {
   const name = text.toLowerCase().replace(/[^a-z0-9_.-]+/g, '-')
   const start = name.replace(/^-+/, '').slice(0, 28)
   return start.replace(/-+$/, '') || 'default'

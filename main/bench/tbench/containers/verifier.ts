@@ -7,16 +7,16 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { exists } from '../exists.ts'
 import type { TBenchPracticeSession, TBenchVerification } from '../records.ts'
-import type { ToolEnd } from '../run-tool.ts'
+import type { TBenchProcessResult } from '../run-tool.ts'
 import { parseCtrfCriteria } from './ctrf.ts'
 import { type DockerOptions, linesAsStatus, runDocker, type TBenchRun } from './docker.ts'
 import {
-  containerNamePart,
   copyRepository,
   markOf,
   ownLabelArgs,
   removeContainer,
   removeImage,
+  sanitizeContainerNamePart,
 } from './practice-container.ts'
 import { hashTaskTree, inspectDockerImage } from './task-image.ts'
 
@@ -37,7 +37,7 @@ export async function runTBenchVerifier(session: TBenchPracticeSession, run: TBe
   const mark = randomBytes(3).toString('hex')
   const sandbox: Sandbox = {
     name: `${containerName}-verify-${mark}`,
-    copyTag: `${copyRepository}/${containerNamePart(slug)}:${markOf(containerName)}-${mark}`,
+    copyTag: `${copyRepository}/${sanitizeContainerNamePart(slug)}:${markOf(containerName)}-${mark}`,
     docker: (args, options) => runDocker(runtime, args, { signal, ...options }),
     async must(args, timeoutMs, failure) {
       const { exitCode, output } = await runDocker(runtime, args, { signal, timeoutMs })
@@ -93,7 +93,7 @@ const printReward = 'cd /logs/verifier && if [ -f reward.txt ]; then cat reward.
 const printReport = 'cat /logs/verifier/ctrf.json'
 
 /** A script that tells no reward has one by how it ends. */
-function readReward(told: string, { exitCode, timedOut }: ToolEnd): number {
+function readReward(told: string, { exitCode, timedOut }: TBenchProcessResult): number {
   if (!told) return exitCode === 0 && !timedOut ? 1 : 0
   const reward = told.startsWith('{') ? parseRecord(told)?.reward : Number(told.split(/\s/)[0])
   return numberOf(reward) ?? 0
@@ -104,7 +104,7 @@ interface Sandbox {
   readonly name: string
   /** The image of a copied practice container. */
   readonly copyTag: string
-  readonly docker: (args: readonly string[], options: DockerOptions) => Promise<ToolEnd>
+  readonly docker: (args: readonly string[], options: DockerOptions) => Promise<TBenchProcessResult>
   /** Fails with the given words and what docker says. */
   readonly must: (args: readonly string[], timeoutMs: number, failure: string) => Promise<void>
 }
@@ -129,7 +129,7 @@ async function startOwnImage(sandbox: Sandbox, session: TBenchPracticeSession, r
   const { containerWorkdir, runtime, task } = session
   const { slug } = task
   const recipe = path.join(task.taskDir, 'tests')
-  const image = `vx-tbench-verifier/${containerNamePart(slug)}:${await hashTaskTree(recipe)}`
+  const image = `vx-tbench-verifier/${sanitizeContainerNamePart(slug)}:${await hashTaskTree(recipe)}`
   if (!(await inspectDockerImage(runtime, image, run.signal))) {
     run.progress.status(`Building verifier sandbox image (${slug})…`, 'tests/Dockerfile')
     const built = await sandbox.docker(['build', '-t', image, recipe], {

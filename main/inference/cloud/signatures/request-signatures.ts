@@ -1,10 +1,10 @@
 import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
 import {
+  findReasoningDetailsSignature,
   isSignatureDetail,
   normalizeSignatureModelId,
-  signatureInDetails,
+  type SignatureInfo,
   signatureOf,
-  type ThoughtSignature,
   withGoogleExtras,
 } from './signature.ts'
 
@@ -16,7 +16,7 @@ export function carryOverThoughtSignatures(messages: readonly unknown[], targetM
   const target = normalizeSignatureModelId(targetModelId)
   return changeAnswers(messages, (answer) => {
     const { reasoning_content, reasoning, reasoning_text, reasoning_details, reasoning_opaque, ...message } = answer
-    const signature = signatureOf(message) ?? signatureInDetails(reasoning_details)
+    const signature = signatureOf(message) ?? findReasoningDetailsSignature(reasoning_details)
     const calls = listOf(message.tool_calls, recordOf)
     if (calls.length === 0) return signature ? withSignature(message, signature, target) : message
     return {
@@ -30,7 +30,7 @@ export function carryOverThoughtSignatures(messages: readonly unknown[], targetM
 }
 
 /** A signature whose writer nobody knows is given a try. */
-function withSignature(of: JsonRecord, { rawSignature, modelId }: ThoughtSignature, target: string): JsonRecord {
+function withSignature(of: JsonRecord, { rawSignature, modelId }: SignatureInfo, target: string): JsonRecord {
   const isForeign = modelId !== '' && target !== '' && modelId !== target
   return withGoogleExtras(of, isForeign ? undefined : { thought_signature: rawSignature })
 }

@@ -4,10 +4,10 @@ import {
   encodeThoughtSignatureEnvelope,
   googleExtras,
   isSignatureDetail,
+  type SignatureInfo,
   type SignatureWriter,
   signatureOf,
   THOUGHT_SIGNATURE_FORMAT,
-  type ThoughtSignature,
   withGoogleExtras,
 } from './signature.ts'
 
@@ -104,13 +104,13 @@ function markCall(call: JsonRecord, writer: SignatureWriter): JsonRecord {
   return withGoogleExtras(call, { ...google, ...writerFields(signed) })
 }
 
-const signedBy = (signature: ThoughtSignature, { modelId, thinkingLevel }: SignatureWriter): ThoughtSignature => ({
+const signedBy = (signature: SignatureInfo, { modelId, thinkingLevel }: SignatureWriter): SignatureInfo => ({
   rawSignature: signature.rawSignature,
   modelId: modelId || signature.modelId,
   thinkingLevel: thinkingLevel || signature.thinkingLevel,
 })
 
-const signatureDetail = (signature: ThoughtSignature) => ({
+const signatureDetail = (signature: SignatureInfo) => ({
   type: 'reasoning.encrypted',
   format: THOUGHT_SIGNATURE_FORMAT,
   data: signature.rawSignature,

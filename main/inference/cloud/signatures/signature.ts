@@ -4,7 +4,7 @@ import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.t
  * Gemini models seal their thoughts in a signature, which they want to have back with the next request. Only the model
  * that wrote a signature can read it, so it's kept with the name of its writer.
  */
-export interface ThoughtSignature {
+export interface SignatureInfo {
   /** As the model wrote it. */
   readonly rawSignature: string
   /** Empty when it isn't known, as the next. */
@@ -13,7 +13,7 @@ export interface ThoughtSignature {
 }
 
 /** Who has written an answer. */
-export type SignatureWriter = Pick<ThoughtSignature, 'modelId' | 'thinkingLevel'>
+export type SignatureWriter = Pick<SignatureInfo, 'modelId' | 'thinkingLevel'>
 
 /** Of an entry of `reasoning_details` that holds a signature. */
 export const THOUGHT_SIGNATURE_FORMAT = 'vertex-thought-signature-v1'
@@ -29,11 +29,11 @@ export function normalizeSignatureModelId(model: unknown): string {
 }
 
 /** The signature and its writer as one text. */
-export const encodeThoughtSignatureEnvelope = ({ rawSignature, modelId, thinkingLevel }: ThoughtSignature): string =>
+export const encodeThoughtSignatureEnvelope = ({ rawSignature, modelId, thinkingLevel }: SignatureInfo): string =>
   modelId ? `vx_tsig_v1|${modelId}|${thinkingLevel}|${rawSignature}` : rawSignature
 
 /** Takes a signature alone, too. */
-export function decodeThoughtSignatureEnvelope(text: string): ThoughtSignature {
+export function decodeThoughtSignatureEnvelope(text: string): SignatureInfo {
   const [, modelId = '', thinkingLevel = '', rawSignature = text] =
     /^vx_tsig_v1\|([^|]*)\|([^|]*)\|(.*)$/s.exec(text) ?? []
   return { rawSignature, modelId: normalizeSignatureModelId(modelId), thinkingLevel }
@@ -50,13 +50,13 @@ export function withGoogleExtras(of: JsonRecord, google: JsonRecord | undefined)
   return Object.keys(extras).length > 0 ? { ...rest, extra_content: extras } : rest
 }
 
-export const signatureOf = (of: JsonRecord): ThoughtSignature | undefined => {
+export const signatureOf = (of: JsonRecord): SignatureInfo | undefined => {
   const google = googleExtras(of)
   return google && readSignature(google.thought_signature, google)
 }
 
 /** The last one in a message's `reasoning_details`. */
-export const signatureInDetails = (details: unknown): ThoughtSignature | undefined =>
+export const findReasoningDetailsSignature = (details: unknown): SignatureInfo | undefined =>
   listOf(details, recordOf)
     .filter(isSignatureDetail)
     .flatMap((detail) => readSignature(detail.data, detail) ?? [])
@@ -65,7 +65,7 @@ export const signatureInDetails = (details: unknown): ThoughtSignature | undefin
 export const isSignatureDetail = ({ type, format }: JsonRecord): boolean =>
   type === 'reasoning.encrypted' && format === THOUGHT_SIGNATURE_FORMAT
 
-function readSignature(text: unknown, writer: JsonRecord): ThoughtSignature | undefined {
+function readSignature(text: unknown, writer: JsonRecord): SignatureInfo | undefined {
   if (typeof text !== 'string' || !text) return undefined
   const signature = decodeThoughtSignatureEnvelope(text)
   return {

@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import { hasAgentModel } from '#shared/contracts/local-model.ts'
 import type { ModelFileCalls } from '#shared/ipc/calls/local-models.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
@@ -110,10 +111,11 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
 const choose = ({ savePrefs }: ModelDesk, id: string) =>
   savePrefs(isQwen4VariantId(id) ? { localModelQwen4VariantId: id } : { localModelVariantId: id })
 
-/** A small model that can answer while a large one is on its way, if the person wants that. */
+/** A small model that can answer while the first large one is on its way, if the person wants that. */
 function findStarter(desk: ModelDesk, target: ModelVariant): string | null {
-  const { bootstrap, getPrefs, hardware, hasZuzuravProgram, knownVariant } = desk
+  const { bootstrap, buildSnapshot, getPrefs, hardware, hasZuzuravProgram, knownVariant } = desk
   if (!isQwen4VariantId(target.id) || !getPrefs().localModelBootstrapEnabled || !hasZuzuravProgram()) return null
+  if (hasAgentModel(buildSnapshot())) return null
   const id = bootstrap.findStarter()
   const isOfUse = id && knownVariant(id).expectedBytes < target.expectedBytes && hardware.lastVerdict({ id })?.supported
   return isOfUse ? id : null

@@ -11,7 +11,7 @@ interface Transferred {
 }
 
 /** The transfer that people see: the one that runs, else the first that waits to go on. */
-export function downloadView(
+export function buildDownloadProgressView(
   files: readonly Transferred[],
   progress: TransferProgress | null,
   idleVerifyPct: number,

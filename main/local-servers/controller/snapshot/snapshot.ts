@@ -10,7 +10,7 @@ import { serverOfModel } from '../model-servers.ts'
 import type { ManagedStore } from '../weight-store.ts'
 import type { ZuzuravServer } from '../zuzurav-server.ts'
 import { companionView } from './companion-view.ts'
-import { downloadView } from './download-view.ts'
+import { buildDownloadProgressView } from './download-view.ts'
 import { hardwareView } from './hardware-view.ts'
 import { qwen4View } from './qwen4-view.ts'
 import { variantView } from './variant-view.ts'
@@ -62,7 +62,7 @@ export function buildLocalModelSnapshot(sources: SnapshotSources): LocalModelSna
   )
   const idleVerifyPct = variants.find(({ id }) => id === zuzuravVariant.id)?.verifyPct ?? 0
   const files = [...variants, duzeze, mtp, mmproj]
-  const download = downloadView(files, store.transfers.progress, idleVerifyPct)
+  const download = buildDownloadProgressView(files, store.transfers.progress, idleVerifyPct)
   return {
     hardware: hardwareView(report, { qwen4: qwen4Variant, zuzurav: zuzuravVariant }[serverName]),
     activeVariantId: zuzuravVariant.id,

@@ -91,7 +91,7 @@ export function foldDecisionIntoLedger(
 const scopeOf = (interactionId: string) => `${interactionScope}${interactionId}`
 
 /** Keeps a decision where no compaction and no restart loses it. */
-export const applyDecisionToLedger = (ledgerPath: string, asked: AskedDecision, decision: Decision) =>
+export const applyResolvedInteractionToLedger = (ledgerPath: string, asked: AskedDecision, decision: Decision) =>
   changeSymbolicLedger(ledgerPath, (stored) =>
     foldDecisionIntoLedger(stored ?? seedSymbolicLedger(asked.title || placeholderGoal), asked, decision),
   )

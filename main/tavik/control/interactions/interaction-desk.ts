@@ -5,7 +5,7 @@ import { addTaint, type ConversationTaint } from '../../core/taint.ts'
 import type { InteractionAnswer, InteractionRequest } from '../operations.ts'
 import type { TavikTurns } from '../turns.ts'
 import {
-  applyDecisionToLedger,
+  applyResolvedInteractionToLedger,
   buildDecisionConstraintRule,
   buildResolvedAskResumePrompt,
   isDecided,
@@ -53,7 +53,7 @@ export async function resolveInteraction(
   if (isFromOutside(resolution)) addTaint(await taintOf(sessionId), `interaction:${resolution.channel}`)
 
   const settled = known.ledger && chosenHypothesis(known.ledger, resolution.choiceId)
-  const ledger = await applyDecisionToLedger(ledgerPath, interaction, resolution)
+  const ledger = await applyResolvedInteractionToLedger(ledgerPath, interaction, resolution)
   const resumePrompt = buildResolvedAskResumePrompt(interaction, resolution, isDecided(known.ledger, interaction))
   const conversationId = known.conversationId ?? id
   const applied = {

@@ -59,7 +59,7 @@ function admissionOf(stateBits: number, hasHead: boolean): BrevletCheckpoint['ad
 }
 
 /** What fits into memory beside the main local model. */
-export interface SidecarMemoryTier {
+export interface SidecarMemoryPlan {
   readonly unifiedOrVramGb: number
   readonly qwen4WiredBudgetGb: number
   readonly qwen4KvFormat: 'q4_0_hadamard' | 'kv_q8'
@@ -93,7 +93,7 @@ const largeTier = {
     '64 GB+ / 128 GB workstation tier admits both Qwen4-35B-A3B kv_q8 @ 256K and co-resident Brevlet + Elephant sidecars with zero swap.',
 } as const
 
-export function sidecarCoResidencyTier(unifiedOrVramGb: number): SidecarMemoryTier {
+export function sidecarCoResidencyTier(unifiedOrVramGb: number): SidecarMemoryPlan {
   const tier = unifiedOrVramGb <= 16 ? smallTier : unifiedOrVramGb <= 48 ? middleTier : largeTier
   return { unifiedOrVramGb, ...tier }
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { findDelegateHomeMcpConfigs } from '../import/discover-servers.ts'
 import { isEnvironmentReference } from '../store/environment-reference.ts'
 import { filterSessionMcpServers, isListed, type SessionToolOverrides } from '../store/session-servers.ts'
-import type { ScopedCredential } from './scoped-credentials.ts'
+import type { ScopedMcpGatewayBinding } from './scoped-credentials.ts'
 import type { ServerSource } from './server-relay.ts'
 import type { SessionMcpHost } from './session-mcp-host.ts'
 
@@ -104,7 +104,7 @@ export class ChildServers {
   }
 
   /** One credential for a session in a project, however often its servers are listed. */
-  #credentialFor({ overrides, ...child }: ChildSession): ScopedCredential {
+  #credentialFor({ overrides, ...child }: ChildSession): ScopedMcpGatewayBinding {
     const { credentials } = this.#options.host
     const repoRoot = (child.repoRoot ?? this.#options.workspace()).trim()
     const harness = child.harness?.trim() || 'generic'

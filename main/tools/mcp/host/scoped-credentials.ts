@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { isSameSecret } from '../../../base/sign-in/pkce.ts'
+import { timingSafeStringEqual } from '../../../base/sign-in/pkce.ts'
 import type { SessionToolOverrides } from '../store/session-servers.ts'
 
 /** What one agent that works for us may reach of this program, for as long as it isn't revoked. */
-export interface ScopedCredential {
+export interface ScopedMcpGatewayBinding {
   readonly credentialId: string
   readonly bearerToken: string
   readonly sessionId: string
@@ -21,20 +21,20 @@ export interface ScopedCredential {
 }
 
 export type CredentialRequest = Partial<
-  Pick<ScopedCredential, 'sessionId' | 'harness' | 'depth' | 'allowedServerIds' | 'overrides'>
+  Pick<ScopedMcpGatewayBinding, 'sessionId' | 'harness' | 'depth' | 'allowedServerIds' | 'overrides'>
 > &
-  Pick<ScopedCredential, 'repoRoot'>
+  Pick<ScopedMcpGatewayBinding, 'repoRoot'>
 
 const tokenPrefix = 'vx_mcp_'
 
 export class ScopedCredentials {
-  readonly #live = new Map<string, ScopedCredential>()
+  readonly #live = new Map<string, ScopedMcpGatewayBinding>()
   readonly #overrides = new Map<string, SessionToolOverrides>()
 
-  issue(request: CredentialRequest): ScopedCredential {
+  issue(request: CredentialRequest): ScopedMcpGatewayBinding {
     const { depth = 0, allowedServerIds, harness, overrides, repoRoot, sessionId } = request
     const session = sessionId?.trim() || `ses_${randomHex(6)}`
-    const credential: ScopedCredential = {
+    const credential: ScopedMcpGatewayBinding = {
       credentialId: `mcp_cred_${randomHex(12)}`,
       bearerToken: tokenPrefix + randomHex(24),
       sessionId: session,
@@ -51,20 +51,20 @@ export class ScopedCredentials {
   }
 
   /** Of a request's bearer token. */
-  find(token: string | undefined): ScopedCredential | undefined {
+  find(token: string | undefined): ScopedMcpGatewayBinding | undefined {
     if (!token?.startsWith(tokenPrefix)) return undefined
-    return this.all().find(({ bearerToken }) => isSameSecret(token, bearerToken))
+    return this.all().find(({ bearerToken }) => timingSafeStringEqual(token, bearerToken))
   }
 
-  isLive({ credentialId }: ScopedCredential): boolean {
+  isLive({ credentialId }: ScopedMcpGatewayBinding): boolean {
     return this.#live.has(credentialId)
   }
 
-  all(): readonly ScopedCredential[] {
+  all(): readonly ScopedMcpGatewayBinding[] {
     return [...this.#live.values()]
   }
 
-  revoke({ credentialId }: ScopedCredential): void {
+  revoke({ credentialId }: ScopedMcpGatewayBinding): void {
     this.#live.delete(credentialId)
   }
 

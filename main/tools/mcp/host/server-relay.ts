@@ -3,11 +3,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { modelFetch } from '#platform/engine/index.ts'
 import type { McpServerRecord } from '#shared/contracts/mcp-connector.ts'
 import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
-import { parseSecureUrl } from '../secure-url.ts'
+import { parseSecureOAuthUrl } from '../secure-url.ts'
 import { filterSessionMcpServers, isListed } from '../store/session-servers.ts'
 import { answerJson, bearerToken, readBody } from './http-exchange.ts'
-import type { ScopedCredential, ScopedCredentials } from './scoped-credentials.ts'
-import { needsSignIn, type UpstreamServer, upstreamHeaders } from './upstream-server.ts'
+import type { ScopedCredentials, ScopedMcpGatewayBinding } from './scoped-credentials.ts'
+import { buildLastHopUpstreamHeaders, needsSignIn, type UpstreamServer } from './upstream-server.ts'
 
 /** The person's servers and their secrets. */
 export interface ServerSource {
@@ -28,7 +28,7 @@ export interface ServerRelayOptions {
 }
 
 interface Relay {
-  readonly credential: ScopedCredential
+  readonly credential: ScopedMcpGatewayBinding
   readonly server: McpServerRecord
   readonly upstream: AbortController
   readonly response: ServerResponse
@@ -112,7 +112,7 @@ export class ServerRelay {
 
   /** Gives how many requests it were. */
   end(
-    isMeant: (relay: { readonly credential: ScopedCredential; readonly server: McpServerRecord }) => boolean,
+    isMeant: (relay: { readonly credential: ScopedMcpGatewayBinding; readonly server: McpServerRecord }) => boolean,
   ): number {
     const relays = [...this.#relays].filter(isMeant)
     for (const relay of relays) {
@@ -134,7 +134,7 @@ export class ServerRelay {
     return { server, accessToken, secretHeaders: source.getSecretHeaders(server.id), env }
   }
 
-  #refusalOf(credential: ScopedCredential, upstream: UpstreamServer): Refusal | null {
+  #refusalOf(credential: ScopedMcpGatewayBinding, upstream: UpstreamServer): Refusal | null {
     const { server } = upstream
     const { id: serverId, name: serverName, displayName } = server
     const { allowedServerIds, overrides, repoRoot } = credential
@@ -145,7 +145,7 @@ export class ServerRelay {
     if (filterSessionMcpServers({ servers: [server], excludedServerIds, overrides }).length === 0) {
       return { status: 403, body: { error: 'mcp_repo_excluded', serverId } }
     }
-    if (!parseSecureUrl(server.url)) return { status: 403, body: { error: 'mcp_insecure_upstream', serverId } }
+    if (!parseSecureOAuthUrl(server.url)) return { status: 403, body: { error: 'mcp_insecure_upstream', serverId } }
     if (!needsSignIn(upstream)) return null
     this.#markSignIn(serverId)
     const message = `Log in to ${displayName || serverName} in Vantrel, then retry.`
@@ -157,9 +157,9 @@ export class ServerRelay {
     const { id: serverId, name: serverName } = relay.server
     const { signal } = relay.upstream
     const ask = (upstream: UpstreamServer) =>
-      modelFetch(parseSecureUrl(relay.server.url)!, {
+      modelFetch(parseSecureOAuthUrl(relay.server.url)!, {
         method: request.method,
-        headers: upstreamHeaders(upstream, request.headers),
+        headers: buildLastHopUpstreamHeaders(upstream, request.headers),
         ...(body && { body: new Uint8Array(body) }),
         signal,
         redirect: 'manual',

@@ -3,12 +3,12 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { parseRecord } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { isSameSecret } from '../../../base/sign-in/pkce.ts'
+import { timingSafeStringEqual } from '../../../base/sign-in/pkce.ts'
 import type { HostBackend } from '../../host/host-backend.ts'
 import { filterSessionMcpServers, type SessionToolOverrides } from '../store/session-servers.ts'
 import { answerMessage, type CustomTool } from './host-routes.ts'
 import { answerEmpty, answerJson, bearerToken, readBody } from './http-exchange.ts'
-import { randomHex, type ScopedCredential, ScopedCredentials } from './scoped-credentials.ts'
+import { randomHex, ScopedCredentials, type ScopedMcpGatewayBinding } from './scoped-credentials.ts'
 import { relayPath, ServerRelay, type ServerSource } from './server-relay.ts'
 
 export interface SessionMcpHostOptions {
@@ -80,7 +80,7 @@ export class SessionMcpHost {
   }
 
   /** Ends all that runs with a credential. Gives how many requests it were. */
-  revoke(credential: ScopedCredential): number {
+  revoke(credential: ScopedMcpGatewayBinding): number {
     this.credentials.revoke(credential)
     return this.relay.end((relay) => relay.credential === credential)
   }
@@ -102,7 +102,7 @@ export class SessionMcpHost {
     if (url.pathname.startsWith(relayPath)) return this.relay.handle(request, response, url.pathname)
 
     const token = bearerToken(request)
-    const isHost = token !== undefined && isSameSecret(token, this.bearerSecret)
+    const isHost = token !== undefined && timingSafeStringEqual(token, this.bearerSecret)
     const credential = this.credentials.find(token)
     const isControl = url.pathname === '/v1' || url.pathname.startsWith('/v1/')
     // There an agent could answer its own requests for permission.
@@ -119,7 +119,11 @@ export class SessionMcpHost {
     answerJson(response, 200, await answerMessage(message, this.#requestOf(request, url, credential)))
   }
 
-  #requestOf({ headers }: IncomingMessage, { pathname, searchParams: query }: URL, credential?: ScopedCredential) {
+  #requestOf(
+    { headers }: IncomingMessage,
+    { pathname, searchParams: query }: URL,
+    credential?: ScopedMcpGatewayBinding,
+  ) {
     const { backend, customTools = [], source } = this.#options
     const workspace = this.#options.workspace()
     const repoRoot = credential?.repoRoot || query.get('repo') || workspace

@@ -23,7 +23,7 @@ export function needsSignIn({ server, accessToken, ...rest }: UpstreamServer): b
 }
 
 /** What the server gets of a request, and what is added to it. The agent's own credential stays here. */
-export function upstreamHeaders(upstream: UpstreamServer, sent: IncomingHttpHeaders): Headers {
+export function buildLastHopUpstreamHeaders(upstream: UpstreamServer, sent: IncomingHttpHeaders): Headers {
   const headers = ownHeaders(upstream)
   for (const [name, value] of Object.entries(sent)) {
     if (value === undefined) continue

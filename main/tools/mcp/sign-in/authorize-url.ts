@@ -1,15 +1,15 @@
 import type { McpOAuthSettings } from '#shared/contracts/mcp-connector.ts'
-import { parseSecureUrl } from '../secure-url.ts'
-import type { PendingSignIn } from './pending-sign-in.ts'
+import { parseSecureOAuthUrl } from '../secure-url.ts'
+import type { McpOAuthBinding } from './pending-sign-in.ts'
 
 /** For servers that know the program without a registration. */
 export const defaultClientId = 'vantrel-desktop'
 
 /** The page on which the person signs in. Fails with a message for people. */
-export function buildMcpAuthorizeUrl(settings: McpOAuthSettings, pending: PendingSignIn): string {
+export function buildMcpAuthorizeUrl(settings: McpOAuthSettings, pending: McpOAuthBinding): string {
   const { authorizationEndpoint: endpoint, clientId = defaultClientId, resourceUri } = settings
   if (!endpoint?.trim()) throw new Error('MCP OAuth authorizationEndpoint is required.')
-  const url = parseSecureUrl(endpoint)
+  const url = parseSecureOAuthUrl(endpoint)
   if (!url) throw new Error('MCP OAuth authorizationEndpoint must use HTTPS (or loopback HTTP).')
   const parameters = {
     response_type: 'code',

@@ -1,6 +1,6 @@
 import type { McpOAuthSettings } from '#shared/contracts/mcp-connector.ts'
 import { type JsonRecord, listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { parseSecureUrl } from '../secure-url.ts'
+import { parseSecureOAuthUrl } from '../secure-url.ts'
 import { defaultClientId } from './authorize-url.ts'
 import { fetchOAuthMetadataJson } from './oauth-request.ts'
 import { type RegisteredClient, registerClient } from './register-client.ts'
@@ -24,7 +24,7 @@ export type DiscoveredEndpoints = Required<
 /** Finds out where people sign in to a server, and registers there if need be. Fails with a message for people. */
 export async function discoverMcpOAuthEndpoints(search: EndpointSearch): Promise<DiscoveredEndpoints> {
   const { known = {}, redirectUri, scopes = [] } = search
-  const url = parseSecureUrl(search.resourceUrl)
+  const url = parseSecureOAuthUrl(search.resourceUrl)
   if (!url) throw new Error('MCP server URL must use HTTPS (or loopback HTTP) for OAuth login.')
   const resource = await describeResource(url)
   const base = resource.authorizationServer ?? url
@@ -35,15 +35,15 @@ export async function discoverMcpOAuthEndpoints(search: EndpointSearch): Promise
   if (
     !authorizationEndpoint ||
     !tokenEndpoint ||
-    !parseSecureUrl(authorizationEndpoint) ||
-    !parseSecureUrl(tokenEndpoint)
+    !parseSecureOAuthUrl(authorizationEndpoint) ||
+    !parseSecureOAuthUrl(tokenEndpoint)
   ) {
     throw new Error(
       `Could not discover HTTPS OAuth endpoints for ${url.hostname}. Paste a personal access token instead.`,
     )
   }
   const registrationEndpoint = textOf(server?.registration_endpoint)
-  const registration = parseSecureUrl(registrationEndpoint) ? registrationEndpoint : undefined
+  const registration = parseSecureOAuthUrl(registrationEndpoint) ? registrationEndpoint : undefined
   const client = clientOf(search) ?? (await registerClient({ registration, redirectUri, server, host: url.hostname }))
   const offered = [scopes, known.scopes, resource.challengedScopes, resource.scopes, textsIn(server?.scopes_supported)]
   return {
@@ -82,10 +82,10 @@ async function describeResource(url: URL): Promise<Resource> {
     challengedScopes = challenge.scope?.split(/\s+/).filter(Boolean) ?? []
     metadata = await firstOf(challenge.resourceMetadata ? [challenge.resourceMetadata] : [], namesServers)
   }
-  const [authorizationServer] = listOf(metadata?.authorization_servers, (server) => parseSecureUrl(textOf(server)))
+  const [authorizationServer] = listOf(metadata?.authorization_servers, (server) => parseSecureOAuthUrl(textOf(server)))
   const uri = trimmedTextOf(metadata?.resource)
   return {
-    uri: uri && parseSecureUrl(uri) ? uri.replace(/(?<!\/)\/+$/, '') : url.origin + path,
+    uri: uri && parseSecureOAuthUrl(uri) ? uri.replace(/(?<!\/)\/+$/, '') : url.origin + path,
     ...(authorizationServer && { authorizationServer }),
     scopes: textsIn(metadata?.scopes_supported),
     challengedScopes,

@@ -1,5 +1,5 @@
 import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
-import { parseSecureUrl } from '../secure-url.ts'
+import { parseSecureOAuthUrl } from '../secure-url.ts'
 
 export interface OAuthAnswer {
   readonly ok: boolean
@@ -21,11 +21,11 @@ export async function askOAuthServer(url: string, init: RequestInit, withinMs: n
 
 /** What a server publishes about itself. Undefined for an address that isn't safe, wherever the server led to it. */
 export async function fetchOAuthMetadataJson(address: string): Promise<JsonRecord | undefined> {
-  if (!parseSecureUrl(address)) return undefined
+  if (!parseSecureOAuthUrl(address)) return undefined
   try {
     const signal = AbortSignal.timeout(10_000)
     const answer = await fetch(address, { headers: { accept: 'application/json' }, signal })
-    if (!answer.ok || !parseSecureUrl(answer.url)) {
+    if (!answer.ok || !parseSecureOAuthUrl(answer.url)) {
       await answer.body?.cancel()
       return undefined
     }

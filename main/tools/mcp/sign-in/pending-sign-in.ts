@@ -1,4 +1,4 @@
-import { createPkcePair, isSameSecret, randomToken } from '../../../base/sign-in/pkce.ts'
+import { createPkcePair, randomToken, timingSafeStringEqual } from '../../../base/sign-in/pkce.ts'
 
 /** Who began a sign-in. Whoever ends it has to be the same. */
 export interface SignInOwner {
@@ -7,7 +7,7 @@ export interface SignInOwner {
 }
 
 /** A sign-in that waits for the person to come back from the browser. */
-export interface PendingSignIn extends SignInOwner {
+export interface McpOAuthBinding extends SignInOwner {
   readonly state: string
   readonly serverId: string
   readonly codeVerifier: string
@@ -20,11 +20,11 @@ export interface PendingSignIn extends SignInOwner {
 
 export const signInMs = 600_000
 
-export function createPendingSignIn({
+export function createMcpOAuthBinding({
   now = Date.now(),
   ...given
 }: SignInOwner &
-  Pick<PendingSignIn, 'serverId' | 'redirectUri' | 'resource'> & { readonly now?: number }): PendingSignIn {
+  Pick<McpOAuthBinding, 'serverId' | 'redirectUri' | 'resource'> & { readonly now?: number }): McpOAuthBinding {
   const { verifier, challenge } = createPkcePair()
   const owner = { o: given.organizationId?.trim() || 'personal', u: given.userId?.trim() || 'local', s: given.serverId }
   return {
@@ -37,14 +37,14 @@ export function createPendingSignIn({
 }
 
 /** Fails with a message for people. An owner is checked only as far as it is given. */
-export function verifySignIn(
-  pending: PendingSignIn,
+export function verifyMcpOAuthCallback(
+  pending: McpOAuthBinding,
   returnedState: string,
   expected: SignInOwner & { readonly now?: number } = {},
 ): void {
   const { now = Date.now(), organizationId, userId } = expected
   if (now > pending.expiresAtMs) throw new Error('MCP OAuth PKCE session expired. Start login again.')
-  if (!isSameSecret(returnedState.trim(), pending.state)) throw new Error('MCP OAuth state mismatch.')
+  if (!timingSafeStringEqual(returnedState.trim(), pending.state)) throw new Error('MCP OAuth state mismatch.')
   if (organizationId !== undefined && organizationId !== (pending.organizationId ?? null)) {
     const parties = `belonged to ${pending.organizationId ?? 'personal'}, expected ${organizationId ?? 'personal'}`
     throw new Error(`MCP OAuth organization mismatch: callback ${parties}.`)

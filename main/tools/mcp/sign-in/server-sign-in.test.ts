@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
 import { startTestServices } from '../mcp-services.fixture.ts'
 import { buildMcpAuthorizeUrl } from './authorize-url.ts'
-import { createPendingSignIn, verifySignIn } from './pending-sign-in.ts'
+import { createMcpOAuthBinding, verifyMcpOAuthCallback } from './pending-sign-in.ts'
 
 async function startSignIn(options: { readonly openBrowser?: boolean } = {}) {
   const peer = await startMcpPeer({ signIn: true })
@@ -66,7 +66,7 @@ test('a server that nobody can sign in to says what to do', async () => {
 })
 
 test('an address for signing in keeps what stands in it, but for what we say', () => {
-  const pending = createPendingSignIn({ serverId: 'a', redirectUri: 'http://127.0.0.1:1/oauth/callback', now: 0 })
+  const pending = createMcpOAuthBinding({ serverId: 'a', redirectUri: 'http://127.0.0.1:1/oauth/callback', now: 0 })
   const authorizationEndpoint = 'https://in.example/go?tenant=7&state=old'
   const url = new URL(buildMcpAuthorizeUrl({ authorizationEndpoint, scopes: ['a', ' b'] }, pending))
   expect(Object.fromEntries(url.searchParams)).toMatchObject({ tenant: '7', state: pending.state, scope: 'a b' })
@@ -74,8 +74,8 @@ test('an address for signing in keeps what stands in it, but for what we say', (
   expect(() => build('http://in.example/go')).toThrow('must use HTTPS')
   expect(build('http://app.localhost:8/go')).toContain('client_id=vantrel-desktop')
 
-  expect(() => verifySignIn(pending, pending.state, { now: 600_001 })).toThrow('session expired')
-  expect(() => verifySignIn(pending, 'other', { now: 1 })).toThrow('state mismatch')
+  expect(() => verifyMcpOAuthCallback(pending, pending.state, { now: 600_001 })).toThrow('session expired')
+  expect(() => verifyMcpOAuthCallback(pending, 'other', { now: 1 })).toThrow('state mismatch')
   const expected = { now: 1, organizationId: 'org' }
-  expect(() => verifySignIn(pending, pending.state, expected)).toThrow('belonged to personal, expected org.')
+  expect(() => verifyMcpOAuthCallback(pending, pending.state, expected)).toThrow('belonged to personal, expected org.')
 })

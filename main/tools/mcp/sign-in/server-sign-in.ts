@@ -6,7 +6,13 @@ import type { DesktopMcpStore } from '../store/mcp-store.ts'
 import { buildMcpAuthorizeUrl, defaultClientId } from './authorize-url.ts'
 import { callbackPage } from './callback-page.ts'
 import { discoverMcpOAuthEndpoints } from './discover-endpoints.ts'
-import { createPendingSignIn, type PendingSignIn, type SignInOwner, signInMs, verifySignIn } from './pending-sign-in.ts'
+import {
+  createMcpOAuthBinding,
+  type McpOAuthBinding,
+  type SignInOwner,
+  signInMs,
+  verifyMcpOAuthCallback,
+} from './pending-sign-in.ts'
 import { exchangeMcpOAuthCode, type McpTokens, refreshMcpTokens, type TokenClient } from './token-request.ts'
 
 export interface ServerSignInOptions {
@@ -44,7 +50,7 @@ const preferredPort = 45891
 /** Signs the person in to their servers: in their own browser, which comes back to this computer with a code. */
 export class ServerSignIn {
   readonly #options: ServerSignInOptions
-  readonly #pending = new Map<string, PendingSignIn>()
+  readonly #pending = new Map<string, McpOAuthBinding>()
   readonly #refreshing = new Map<string, Promise<string | null>>()
   #callback: LoopbackCallback | undefined
 
@@ -65,7 +71,7 @@ export class ServerSignIn {
       const ownAddress = callback?.origin ?? `http://127.0.0.1:${preferredPort}`
       const redirectUri = callback || !request.redirectUri ? ownAddress + callbackPath : request.redirectUri
       const settings = await this.#settle(server, request, redirectUri)
-      const pending = createPendingSignIn({
+      const pending = createMcpOAuthBinding({
         serverId: server.id,
         redirectUri,
         resource: settings.resourceUri,
@@ -88,7 +94,7 @@ export class ServerSignIn {
     const { accessToken, code, expectedOrganizationId: organizationId, state } = completion
     const pending = this.#pending.get(state.trim())
     if (!pending) throw new Error('Unknown or expired MCP OAuth state.')
-    verifySignIn(pending, state, { organizationId, userId: this.#options.userId() })
+    verifyMcpOAuthCallback(pending, state, { organizationId, userId: this.#options.userId() })
     const { serverId } = pending
     const pasted = accessToken?.trim()
     let tokens: McpTokens | undefined = pasted ? { accessToken: pasted, scopes: [] } : undefined

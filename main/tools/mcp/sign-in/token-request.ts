@@ -1,9 +1,9 @@
 import type { McpOAuthSettings } from '#shared/contracts/mcp-connector.ts'
 import { numberOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { parseSecureUrl } from '../secure-url.ts'
+import { parseSecureOAuthUrl } from '../secure-url.ts'
 import { defaultClientId, joinScopes } from './authorize-url.ts'
 import { AnswerTooLarge, askOAuthServer } from './oauth-request.ts'
-import type { PendingSignIn } from './pending-sign-in.ts'
+import type { McpOAuthBinding } from './pending-sign-in.ts'
 
 export interface McpTokens {
   readonly accessToken: string
@@ -24,7 +24,7 @@ const knownErrors = [
 /** Tokens for the code that the person came back with. Fails with a message for people. */
 export async function exchangeMcpOAuthCode(
   client: TokenClient,
-  pending: PendingSignIn,
+  pending: McpOAuthBinding,
   code: string,
 ): Promise<McpTokens> {
   if (!code.trim()) throw new Error('MCP OAuth authorization code is required.')
@@ -46,7 +46,7 @@ async function requestTokens(
   grant: Readonly<Record<string, string | undefined>>,
 ): Promise<McpTokens> {
   const { clientId = defaultClientId, clientSecret, resourceUri, scopes, tokenEndpoint = '' } = client
-  if (!parseSecureUrl(tokenEndpoint)) throw new Error('MCP OAuth tokenEndpoint must use HTTPS (or loopback HTTP).')
+  if (!parseSecureOAuthUrl(tokenEndpoint)) throw new Error('MCP OAuth tokenEndpoint must use HTTPS (or loopback HTTP).')
   const fields = {
     client_id: clientId,
     scope: joinScopes(scopes),

@@ -21,7 +21,7 @@ export interface SplitValues {
 }
 
 /** Tells what may lie open from what has to be sealed. Empty values are left out. */
-export function splitReferencesAndSecrets(values: Readonly<Record<string, unknown>>): SplitValues {
+export function splitSafeRefsAndSecrets(values: Readonly<Record<string, unknown>>): SplitValues {
   const named = Object.entries(values).flatMap(([name, value]) =>
     name.trim() && typeof value === 'string' && value ? [[name.trim(), value] as const] : [],
   )

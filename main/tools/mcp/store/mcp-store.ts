@@ -11,7 +11,7 @@ import { sealedColumns } from '../../../memory/sealed-columns.ts'
 import { isOwnNamespace } from '../../namespace-notes.ts'
 import { isFormerLinearServer, linearUrl, recommendedMcpCatalog } from './catalog.ts'
 import { DiffCommentTable } from './diff-comment-table.ts'
-import { splitReferencesAndSecrets } from './environment-reference.ts'
+import { splitSafeRefsAndSecrets } from './environment-reference.ts'
 import { ExternalSessionTable } from './external-session-table.ts'
 import { normalizeRepoRoot } from './repo-root.ts'
 import { type ServerRow, serverRecord } from './server-rows.ts'
@@ -118,8 +118,8 @@ export class DesktopMcpStore {
     const isAnother = former !== null && leadsElsewhere(former, next)
     // Everything that it was told or may look up.
     const trusted = isAnother ? undefined : former
-    const headers = change.headers && splitReferencesAndSecrets(change.headers)
-    const env = change.env && splitReferencesAndSecrets(change.env)
+    const headers = change.headers && splitSafeRefsAndSecrets(change.headers)
+    const env = change.env && splitSafeRefsAndSecrets(change.env)
     const now = Date.now()
     return inTransaction(this.#database, () => {
       if (isAnother) this.#forgetSecrets(id)

@@ -1,9 +1,9 @@
 import { lstatSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { detectGitLayout, type GitLayout, listModifiedFiles, listTrackedFiles } from './git-facts.ts'
+import { detectGitLayout, type GitLayout, gitDiffFilesNameStatus, gitLsFilesStaged } from './git-facts.ts'
 import {
   ChangedFolders,
-  computeFolderHashes,
+  computeDirectoryHashes,
   computeSimhash256,
   fileLeafHash,
   gitBlobSha1,
@@ -11,15 +11,15 @@ import {
   pathSimhash256,
 } from './hashes.ts'
 import {
-  findSeed,
+  findSeedSnapshot,
   type IndexManifest,
+  readCachedLandmarks,
   readIndex,
-  readLandmarks,
   resolveIndexRoot,
   type Seed,
   type StoredIndex,
   workspaceIdFor,
-  writeIndex,
+  writeIndexFiles,
 } from './index-files.ts'
 import { type Landmark, renderStructuralMap, selectLandmarks } from './landmarks.ts'
 import { scanWorkspace } from './scan-workspace.ts'
@@ -52,7 +52,7 @@ interface Workspace {
 }
 
 /** Brings the index of a folder up to date, by the cheapest way that is safe. For a thread: it may take many seconds. */
-export function buildIndex(folder: string, indexRootDir?: string): IndexResult {
+export function buildWorkspaceIndexSync(folder: string, indexRootDir?: string): IndexResult {
   const root = validateWorkspaceRoot(folder)
   const id = workspaceIdFor(root)
   const indexRoot = resolveIndexRoot(indexRootDir)
@@ -67,7 +67,7 @@ function refreshByGit(workspace: Workspace): IndexResult | undefined {
   if (!former || !git?.stamp || former.snapshot.files.size <= largeIndex) return
   const { manifest, snapshot } = former
   if (manifest.gitIndexMtimeNs !== git.stamp.mtimeNs || manifest.gitIndexSize !== git.stamp.size) return
-  const modified = listModifiedFiles(root)
+  const modified = gitDiffFilesNameStatus(root)
   // Whatever came or went has changed its folder.
   const isSame = ([folder, { mtimeNs }]: [string, { mtimeNs: bigint }]) => timeOf(path.join(root, folder)) === mtimeNs
   if (!modified || !snapshot.folders.entries().every(isSame)) return
@@ -90,7 +90,7 @@ function refreshByGit(workspace: Workspace): IndexResult | undefined {
   const next = hashAll(times, files, { snapshot, changed })
   const landmarks = selectLandmarks(files.keys())
   const facts = { ...manifest, ...factsOf(next.snapshot) }
-  writeIndex(workspace.indexDir, { manifest: facts, snapshot: next.snapshot }, landmarks)
+  writeIndexFiles(workspace.indexDir, { manifest: facts, snapshot: next.snapshot }, landmarks)
   return {
     ...resultOf(workspace, facts, landmarks, renderStructuralMap(landmarks)),
     mode: 'warm_incremental',
@@ -101,8 +101,8 @@ function refreshByGit(workspace: Workspace): IndexResult | undefined {
 
 function refreshByScan(workspace: Workspace): IndexResult {
   const { former, git, id, indexDir, indexRoot, root } = workspace
-  const tracked = git && listTrackedFiles(root)
-  const modified = tracked && listModifiedFiles(root)
+  const tracked = git && gitLsFilesStaged(root)
+  const modified = tracked && gitDiffFilesNameStatus(root)
   const scanned = scanWorkspace(root, git?.commonDir, (file) => tracked?.has(file) ?? false)
   const files = new Map<string, FileEntry>()
   for (const file of scanned.files) {
@@ -116,7 +116,9 @@ function refreshByScan(workspace: Workspace): IndexResult {
 
   const pathHash = hex(pathSimhash256(files.keys()))
   const gitCommonDir = git?.commonDir ?? null
-  const seed = former ? undefined : findSeed(indexRoot, { gitCommonDir, pathSimhash256: pathHash, workspaceId: id })
+  const seed = former
+    ? undefined
+    : findSeedSnapshot(indexRoot, { gitCommonDir, pathSimhash256: pathHash, workspaceId: id })
   const base = (former ?? seed)?.snapshot
   const changed = base && compare(base, scanned.folders, files)
   if (former && changed?.size === 0) return unchanged(workspace, former, pathHash)
@@ -132,8 +134,8 @@ function refreshByScan(workspace: Workspace): IndexResult {
     gitIndexSize: git?.stamp?.size ?? null,
     seededFromWorkspaceId: seed?.manifest.workspaceId ?? null,
   }
-  const landmarks = readLandmarks(indexDir, facts.merkleRoot) ?? selectLandmarks(files.keys())
-  writeIndex(indexDir, { manifest: facts, snapshot }, landmarks)
+  const landmarks = readCachedLandmarks(indexDir, facts.merkleRoot) ?? selectLandmarks(files.keys())
+  writeIndexFiles(indexDir, { manifest: facts, snapshot }, landmarks)
   return {
     ...resultOf(workspace, facts, landmarks, renderStructuralMap(landmarks, undefined, files.size)),
     mode: seed ? 'seeded_worktree' : former ? 'warm_incremental' : 'cold',
@@ -158,9 +160,9 @@ function compare(base: Snapshot, folders: ReadonlyMap<string, bigint>, files: Re
 function hashAll(
   times: ReadonlyMap<string, bigint>,
   files: ReadonlyMap<string, FileEntry>,
-  known?: Parameters<typeof computeFolderHashes>[2],
+  known?: Parameters<typeof computeDirectoryHashes>[2],
 ) {
-  const { folders, recomputed } = computeFolderHashes(times, files, known)
+  const { folders, recomputed } = computeDirectoryHashes(times, files, known)
   const simhash256 = computeSimhash256(files.values().map(({ hash }) => hash))
   const snapshot: Snapshot = { merkleRoot: folders.get('')!.hash, simhash256, folders, files }
   return { recomputed, snapshot }
@@ -219,7 +221,7 @@ function unchanged(
   fileCount?: number,
 ): IndexResult {
   const facts = { ...manifest, ...factsOf(snapshot), pathSimhash256: pathHash }
-  const landmarks = readLandmarks(workspace.indexDir, facts.merkleRoot) ?? selectLandmarks(snapshot.files.keys())
+  const landmarks = readCachedLandmarks(workspace.indexDir, facts.merkleRoot) ?? selectLandmarks(snapshot.files.keys())
   return resultOf(workspace, facts, landmarks, renderStructuralMap(landmarks, undefined, fileCount))
 }
 

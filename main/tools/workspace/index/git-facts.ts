@@ -44,7 +44,7 @@ function stampOf(file: string): GitLayout['stamp'] {
 }
 
 /** Ids of the tracked files' contents by path, without links and submodules; undefined when git doesn't say. */
-export function listTrackedFiles(root: string): ReadonlyMap<string, string> | undefined {
+export function gitLsFilesStaged(root: string): ReadonlyMap<string, string> | undefined {
   const output = git(root, ['ls-files', '-s', '-z'], 64 * mebibyte)
   if (output === undefined) return
   const tracked = new Map<string, string>()
@@ -56,7 +56,7 @@ export function listTrackedFiles(root: string): ReadonlyMap<string, string> | un
 }
 
 /** Tracked files that aren't as git has them, also deleted ones. */
-export function listModifiedFiles(root: string): ReadonlySet<string> | undefined {
+export function gitDiffFilesNameStatus(root: string): ReadonlySet<string> | undefined {
   const output = git(root, ['diff-files', '--ignore-submodules', '--name-status', '-z'], 16 * mebibyte)
   // Status and path take turns.
   return output === undefined ? undefined : new Set(output.split('\0').filter((_, index) => index % 2 === 1))

@@ -74,7 +74,7 @@ export interface HashedFolders {
 }
 
 /** Takes the hashes of folders that haven't changed from an older snapshot. */
-export function computeFolderHashes(
+export function computeDirectoryHashes(
   times: ReadonlyMap<string, bigint>,
   files: ReadonlyMap<string, FileEntry>,
   known?: { readonly snapshot: Snapshot; readonly changed: ChangedFolders },

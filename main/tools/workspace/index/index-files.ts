@@ -54,7 +54,7 @@ export function readIndex(indexDir: string, workspaceRoot: string): StoredIndex 
 }
 
 /** The manifest goes last: without it the others don't count. */
-export function writeIndex(
+export function writeIndexFiles(
   indexDir: string,
   { manifest, snapshot }: StoredIndex,
   landmarks: readonly Landmark[],
@@ -66,7 +66,7 @@ export function writeIndex(
 }
 
 /** Those that were chosen when the folder was in this state. */
-export function readLandmarks(indexDir: string, merkleRoot: string): readonly Landmark[] | undefined {
+export function readCachedLandmarks(indexDir: string, merkleRoot: string): readonly Landmark[] | undefined {
   const file = path.join(indexDir, 'important_paths.json')
   if (!existsSync(file)) return
   try {
@@ -83,7 +83,7 @@ export interface Seed extends StoredIndex {
 }
 
 /** The index of another worktree of the repository, or else of a folder whose files have nearly the same paths. */
-export function findSeed(
+export function findSeedSnapshot(
   indexRoot: string,
   { gitCommonDir, pathSimhash256, workspaceId }: Pick<IndexManifest, 'gitCommonDir' | 'pathSimhash256' | 'workspaceId'>,
 ): Seed | undefined {

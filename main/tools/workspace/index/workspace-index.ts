@@ -62,7 +62,8 @@ export async function captureLandmarkSection(folder: string, options?: IndexOpti
 
 function build(folder: string, indexRootDir?: string): Promise<IndexResult> {
   const key = JSON.stringify([folder, indexRootDir])
-  const started = running.get(key) ?? thread('buildIndex', [folder, indexRootDir], { withinMs: buildLimitMs })
+  const started =
+    running.get(key) ?? thread('buildWorkspaceIndexSync', [folder, indexRootDir], { withinMs: buildLimitMs })
   running.set(key, started)
   const forget = () => running.delete(key)
   started.then(forget, forget)

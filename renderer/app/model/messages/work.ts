@@ -1,4 +1,4 @@
-import type { BackgroundJobState, SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { BackgroundJobState, SubagentState } from '#shared/contracts/agent-work.ts'
 
 /** Subagents and background jobs, and the pane that shows them. */
 export interface WorkMessages {
@@ -6,7 +6,7 @@ export interface WorkMessages {
   ClosedSubagentPane: {}
   ToggledSubagentPane: {}
   ToggledSubagentsStrip: {}
-  SubagentDetailLoaded: { subagent: SubagentDetail | null }
+  SubagentDetailLoaded: { subagent: SubagentState | null }
   RequestedStopSubagent: { id: string }
   StopSubagentSettled: { id: string; ok: boolean }
   SubagentDraftChanged: { value: string }

@@ -1,5 +1,5 @@
 import { set } from '#platform/page/index.ts'
-import type { SubagentDetail } from '#shared/contracts/agent-work.ts'
+import type { SubagentState } from '#shared/contracts/agent-work.ts'
 import { applySubagentActivityDelta } from '#shared/contracts/subagent-timeline.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
@@ -79,7 +79,7 @@ export function reduceWork(model: AppModel, event: WorkEvent, at: number): AppSt
 }
 
 /** The transcript has rows that tell how subagents are doing. */
-const withSubagents = (model: AppModel, subagents: readonly SubagentDetail[], at: number) =>
+const withSubagents = (model: AppModel, subagents: readonly SubagentState[], at: number) =>
   set(model, { subagents, messages: applySubagentStatusToActivity(model.messages, subagents, at) })
 
 const closed = ({ rightPaneMode }: AppModel, mode: 'subagent' | 'jobs'): Pick<AppModel, 'rightPaneMode'> => ({

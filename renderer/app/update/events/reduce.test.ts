@@ -3,6 +3,7 @@ import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import { AppMsg } from '../../model/messages.ts'
 import type { AppMessage } from '../../model/transcript.ts'
+import { changedFiles } from '../../subscriptions/changed-files.ts'
 import { atStart, local, message, namesOf, signedIn, type Told, tell } from '../tell.fixture.ts'
 
 type Timed = readonly [at: number, event: AgentWorkerEvent]
@@ -172,6 +173,15 @@ test('a conversation whose end was taken back is loaded again, and files that st
   const [{ gen }] = argsOf('LoadAppConversation') as [{ gen: number }]
   const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(0, 2) }
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
+})
+
+test('the list of changed files is read anew after a revert, also when as many messages are shown as before', () => {
+  const messages = [message('1', 'user', 'Hi')]
+  const shown = { ...local, conversationId: 'c', cwd: '/p', chatInfoOpen: true, messages }
+  const { model } = play(shown, { kind: 'reverted', files: true, skippedFiles: [], conversationId: 'c' })
+  const read = (of: AppModel) => (changedFiles(of) || undefined)?.args
+  expect(read(shown)).toMatchObject({ cwd: '/p' })
+  expect(read(model)).not.toEqual(read(shown))
 })
 
 test('a conversation loses the name of its first prompt with it, in each window that shows it', () => {

@@ -2,7 +2,7 @@ import { Cause, Context, Effect, Queue, Schema, Stream } from 'effect'
 import { query } from '#platform/page/index.ts'
 import { ChatSessionSnapshot } from '#shared/contracts/chat-session.ts'
 import { snapshots } from '../../contract/snapshots.ts'
-import { isSealed } from '../../sync/sealed-texts.ts'
+import { isSealedText } from '../../sync/sealed-texts.ts'
 import { askFor } from '../ask-for.ts'
 import { FollowedSession, SessionStreamError, sessionPath } from './followed-session.ts'
 import { liveRead, newest } from './live-read.ts'
@@ -63,9 +63,9 @@ const followEvents = (sessionId: string): Stream.Stream<ChatSessionSnapshot, Ses
 
 /** Only the cloud's own answer has such texts in the clear. */
 const hasSealedText = ({ conversation, events, streamDeltas }: ToldSession) =>
-  [conversation?.title, conversation?.triageSummary, conversation?.blockedQuestion].some(isSealed) ||
-  events.some(({ diff, text, toolArgs }) => [text, toolArgs, diff].some(isSealed)) ||
-  streamDeltas.some(({ text }) => isSealed(text))
+  [conversation?.title, conversation?.triageSummary, conversation?.blockedQuestion].some(isSealedText) ||
+  events.some(({ diff, text, toolArgs }) => [text, toolArgs, diff].some(isSealedText)) ||
+  streamDeltas.some(({ text }) => isSealedText(text))
 
 /** One that says nothing yet isn't worth showing. */
 function readCopy(stored: unknown): ChatSessionSnapshot | undefined {

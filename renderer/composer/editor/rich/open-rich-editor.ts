@@ -28,7 +28,7 @@ import { markdownInputRules } from './input-rules.ts'
 import { composerEditorKeymap } from './key-map.ts'
 import { cleanPasted, paste } from './paste.ts'
 import { restoreChips, rewrite } from './rewrite.ts'
-import type { RichEditorArgs } from './rich-editor.tsx'
+import type { RichEditorPortArgs } from './rich-editor.tsx'
 import { typedEmphasisPlugin } from './typed-emphasis.ts'
 import './rich-editor.css'
 
@@ -51,9 +51,9 @@ const plugins = [
 export function openRichEditor(
   host: HTMLElement,
   field: HTMLTextAreaElement,
-  first: RichEditorArgs,
+  first: RichEditorPortArgs,
   emit: (event: EditorPortEvent) => void,
-): Attached<RichEditorArgs> {
+): Attached<RichEditorPortArgs> {
   let args = first
   const gone = new AbortController()
   const { attributes, handleDOMEvents, ...props } = composerEditorProps(args.ariaLabel)
@@ -119,7 +119,7 @@ export function openRichEditor(
   }
 
   /** Without telling the composer what it knows. */
-  const write = ({ prompt, chips }: RichEditorArgs) => {
+  const write = ({ prompt, chips }: RichEditorPortArgs) => {
     if (prompt === serializeComposerDoc(view.state.doc)) return
     view.updateState(view.state.apply(rewrite(view.state, prompt, chips)))
   }
@@ -183,7 +183,7 @@ export function openRichEditor(
   }
 }
 
-function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement, chips: RichEditorArgs['chips']) {
+function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement, chips: RichEditorPortArgs['chips']) {
   const state = EditorState.create({ doc: docFromPlainText(value), plugins })
   const tr = restoreChips(state.tr, chips).setMeta('addToHistory', false)
   const [from, to] = [positionAt(tr.doc, selectionStart), positionAt(tr.doc, selectionEnd)]

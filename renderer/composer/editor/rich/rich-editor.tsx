@@ -2,7 +2,7 @@ import { type Attached, component, Port, port, set, type Tagged, tagged } from '
 import type { EditorPortEvent, EditorProps } from '../handle.ts'
 import { ComposerTextarea } from '../plain/composer-textarea.tsx'
 
-export type RichEditorArgs = Omit<EditorProps, 'onEvent'>
+export type RichEditorPortArgs = Omit<EditorProps, 'onEvent'>
 
 interface RichEditorShape {
   props: EditorProps
@@ -37,13 +37,13 @@ export const RichEditor = component<RichEditorShape>('RichEditor', {
 const LONGEST_WAIT_MS = 1000
 
 /** Takes over from the plain field once the editor's code is there, which isn't needed to show the page. */
-const RichEditorPort = port<EditorPortEvent | Tagged<RichEditorMessages>, RichEditorArgs>(
+const RichEditorPort = port<EditorPortEvent | Tagged<RichEditorMessages>, RichEditorPortArgs>(
   'vx-composer/RichEditor',
   (host, first, emit) => {
     const field = host.previousElementSibling as HTMLTextAreaElement
     const gone = new AbortController()
     let args = first
-    let editor: Attached<RichEditorArgs> | undefined
+    let editor: Attached<RichEditorPortArgs> | undefined
     let composition: Promise<unknown> | undefined
     const awaitEnd = () => {
       composition = new Promise((resolve) => field.addEventListener('compositionend', resolve, { once: true }))

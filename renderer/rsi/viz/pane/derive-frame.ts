@@ -15,7 +15,7 @@ import type { AppMessage } from '../../../app/model/transcript.ts'
  * What Qwen4 does at this moment. The page knows most of the turn that it shows; the host's last frame tells the rest, and
  * all of it in a window without a conversation.
  */
-export function deriveQwen4Frame(
+export function deriveQwen4TelemetryFrameFromAppModel(
   model: AppModel,
   native: Qwen4TelemetryFrame | null,
   seq: number,

@@ -2,7 +2,7 @@ import type { Qwen4VizFocus } from '#shared/contracts/qwen4-telemetry.ts'
 import type { ViewText } from './view-details.tsx'
 
 /** The parts of Qwen4 in words. */
-export const qwen4FocusTexts: Readonly<Record<Qwen4VizFocus, ViewText>> = {
+export const QWEN4_FOCUS_TEXTS: Readonly<Record<Qwen4VizFocus, ViewText>> = {
   overview: {
     word: 'Overview',
     summary: 'Six parts of one sparse model.',

@@ -3,7 +3,7 @@ import { type Qwen4TelemetryFrame, qwen4ModelCard } from '#shared/contracts/qwen
 import { InspectorCard } from '../../../ui/graph/inspector-card.tsx'
 import type { StatusRingProps } from '../../../ui/primitives/status-ring.tsx'
 import { type Figure, Figures } from './figures.tsx'
-import { qwen4FocusTexts } from './focus-texts.ts'
+import { QWEN4_FOCUS_TEXTS } from './focus-texts.ts'
 import { qwen4LayerChoices, qwen4LayerDescriptor } from './layer-descriptor.ts'
 import { Msg, type Qwen4PaneShape } from './qwen4-shape.ts'
 import { ViewDetails } from './view-details.tsx'
@@ -17,7 +17,7 @@ interface InspectorProps extends Here<Qwen4PaneShape> {
 export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => {
   const { focus, isFrozen, selectedLayer } = model
   const { cacheHitRate, completionTokens, decodeTokPerSec, ttftMs } = frame.metrics
-  const text = qwen4FocusTexts[focus]
+  const text = QWEN4_FOCUS_TEXTS[focus]
   const layer = qwen4LayerDescriptor(selectedLayer)
   return (
     <>
@@ -31,7 +31,7 @@ export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => 
           `${completionTokens} tokens out`,
         ]}
         summary={text.summary}
-        action={{ label: isFrozen ? 'Resume' : 'Freeze', onPress: () => send(Msg.ToggledFreeze()) }}
+        action={{ label: isFrozen ? 'Resume' : 'Freeze', onPress: () => send(Msg.Qwen4VizToggledFreeze()) }}
         testId="app-qwen4-viz-inspector"
       />
       <ViewDetails
@@ -42,8 +42,8 @@ export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => 
         layer={selectedLayer}
         layers={qwen4LayerChoices}
         layerLabel="Layer"
-        onOpen={(open) => send(Msg.ToggledDetails({ open }))}
-        onLayer={(layerIndex) => send(Msg.SelectedLayer({ layerIndex }))}
+        onOpen={(open) => send(Msg.Qwen4VizToggledDetails({ open }))}
+        onLayer={(layerIndex) => send(Msg.Qwen4VizSelectedLayer({ layerIndex }))}
       >
         <p>10×(3 GDN → 1 QSA) + nextn</p>
         <h4 data-testid="app-qwen4-viz-layer-title">{layer.title}</h4>

@@ -9,7 +9,7 @@ import { AppMsg } from '../../../app/model/messages.ts'
 import { PopOutViz, SaveQwen4VizPrefs } from '../commands.ts'
 import { qwen4News } from '../qwen4-news.ts'
 import type { Qwen4PaneShape } from './qwen4-shape.ts'
-import { Qwen4PaneView } from './qwen4-view.tsx'
+import { Qwen4InferencePaneView } from './qwen4-view.tsx'
 import type { VizPaneProps } from './side-pane.tsx'
 
 const Event = tagged<Qwen4PaneShape['events']>()
@@ -45,31 +45,31 @@ const Qwen4Pane = component<Qwen4PaneShape>('Qwen4Pane', {
   keep: { as: () => '', restore: (model) => set(model, { frame: null }) },
   subscriptions: (_, { isPopout = false }) => [qwen4News({ isPopout })],
   update: {
-    SelectedFocus: (model, { focus, layerIndex = layerFor(focus, model.selectedLayer) }) => [
+    Qwen4VizSelectedFocus: (model, { focus, layerIndex = layerFor(focus, model.selectedLayer) }) => [
       set(model, { focus, selectedLayer: layerOf(layerIndex) }),
       SaveQwen4VizPrefs({ defaultFocus: focus }),
     ],
-    SelectedLayer: (model, { layerIndex }) => {
+    Qwen4VizSelectedLayer: (model, { layerIndex }) => {
       const selectedLayer = layerOf(layerIndex)
       const focus = focusFor(selectedLayer, model.focus)
       return [set(model, { selectedLayer, focus }), SaveQwen4VizPrefs({ defaultFocus: focus })]
     },
-    ToggledDetails: (model, { open }) => set(model, { detailsOpen: open }),
-    ToggledFreeze: (model) => set(model, { isFrozen: !model.isFrozen }),
-    ToggledAccent: (model) => {
+    Qwen4VizToggledDetails: (model, { open }) => set(model, { detailsOpen: open }),
+    Qwen4VizToggledFreeze: (model) => set(model, { isFrozen: !model.isFrozen }),
+    Qwen4VizToggledAccent: (model) => {
       const accent = model.accent === 'cyan' ? 'monochrome' : 'cyan'
       return [set(model, { accent }), SaveQwen4VizPrefs({ accentMode: accent })]
     },
-    RequestedPopout: (model) => [model, PopOutViz({ pane: 'qwen4_inference' })],
+    Qwen4VizRequestedPopout: (model) => [model, PopOutViz({ pane: 'qwen4_inference' })],
     Resized: (model, { widthPx }) => [model, SaveQwen4VizPrefs({ widthPx })],
-    GotFrame: (model, { frame }) => set(model, { frame, seq: Math.max(model.seq + 1, frame.seq) }),
+    Qwen4VizTelemetryReceived: (model, { frame }) => set(model, { frame, seq: Math.max(model.seq + 1, frame.seq) }),
     Opened: (model, settings) => [
       showAs(model, settings),
       Event.Told({ message: AppMsg.RightPaneResized({ widthPx: settings.widthPx, commit: true }) }),
     ],
-    GotPrefs: showAs,
+    Qwen4VizPrefsSynced: showAs,
   },
-  view: Qwen4PaneView,
+  view: Qwen4InferencePaneView,
 })
 
 function showAs(model: Qwen4PaneShape['model'], { accentMode, defaultFocus }: Qwen4ViewerSettings) {

@@ -22,18 +22,18 @@ export interface Qwen4PaneShape {
 }
 
 interface Qwen4PaneMessages {
-  SelectedFocus: { focus: Qwen4VizFocus; layerIndex?: number }
-  SelectedLayer: { layerIndex: number }
-  ToggledDetails: { open: boolean }
-  ToggledFreeze: {}
-  ToggledAccent: {}
-  RequestedPopout: {}
+  Qwen4VizSelectedFocus: { focus: Qwen4VizFocus; layerIndex?: number }
+  Qwen4VizSelectedLayer: { layerIndex: number }
+  Qwen4VizToggledDetails: { open: boolean }
+  Qwen4VizToggledFreeze: {}
+  Qwen4VizToggledAccent: {}
+  Qwen4VizRequestedPopout: {}
   /** The person has let go of the pane's edge. */
   Resized: { widthPx: number }
-  GotFrame: { frame: Qwen4TelemetryFrame }
+  Qwen4VizTelemetryReceived: { frame: Qwen4TelemetryFrame }
   /** How the person left the pane the last time. */
   Opened: Qwen4ViewerSettings
   /** It was changed in another window, or here. */
-  GotPrefs: Qwen4ViewerSettings
+  Qwen4VizPrefsSynced: Qwen4ViewerSettings
 }
 export const Msg = tagged<Qwen4PaneMessages>()

@@ -6,8 +6,8 @@ import { StyledTabs } from '../../../ui/controls/styled-tabs.tsx'
 import type { StatusRingProps } from '../../../ui/primitives/status-ring.tsx'
 import { ActionsMenu, placeActions } from './actions-menu.tsx'
 import { AttachQwen4Scene } from './attach-scene.ts'
-import { deriveQwen4Frame } from './derive-frame.ts'
-import { qwen4FocusTexts } from './focus-texts.ts'
+import { deriveQwen4TelemetryFrameFromAppModel } from './derive-frame.ts'
+import { QWEN4_FOCUS_TEXTS } from './focus-texts.ts'
 import { Qwen4Inspector } from './qwen4-inspector.tsx'
 import { Msg, type Qwen4PaneShape } from './qwen4-shape.ts'
 import { SidePane } from './side-pane.tsx'
@@ -35,11 +35,11 @@ function ringOf(phase: Qwen4TelemetryFrame['phase']): StatusRingProps {
 const tabs: readonly Qwen4VizFocus[] = ['overview', 'hc_streams', 'hybrid_stack', 'moe_256', 'vision_mmproj']
 const isFocus = (value: string): value is Qwen4VizFocus => qwen4ViewerFocusIds.some((id) => id === value)
 
-export const Qwen4PaneView = (here: Shown) => {
+export const Qwen4InferencePaneView = (here: Shown) => {
   const { model, props, send, id } = here
   const { accent, focus, isFrozen, selectedLayer } = model
   const { isPopout = false } = props
-  const frame = deriveQwen4Frame(props.model, model.frame, model.seq, Date.now())
+  const frame = deriveQwen4TelemetryFrameFromAppModel(props.model, model.frame, model.seq, Date.now())
   const ring = ringOf(frame.phase)
   const isExpanded = isPopout || props.model.rightPaneExpanded
   return (
@@ -79,19 +79,19 @@ export const Qwen4PaneView = (here: Shown) => {
             .filter((id) => tabs.includes(id) || id === focus)
             .map((value) => ({
               value,
-              label: qwen4FocusTexts[value].word,
+              label: QWEN4_FOCUS_TEXTS[value].word,
               panel: () => focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} />,
             }))}
           testId="app-qwen4-viz-modes"
-          onSelect={(value) => send(Msg.SelectedFocus({ focus: isFocus(value) ? value : 'overview' }))}
+          onSelect={(value) => send(Msg.Qwen4VizSelectedFocus({ focus: isFocus(value) ? value : 'overview' }))}
         />
         <Port
           of={AttachQwen4Scene}
           args={{ data: frame, focus, selectedLayer, accent, isFrozen, showsLabels: false }}
           on={(event) => {
-            if (event.kind === 'toggled_accent') send(Msg.ToggledAccent())
-            else if (event.kind === 'toggled_freeze') send(Msg.ToggledFreeze())
-            else send(Msg.SelectedFocus(event))
+            if (event.kind === 'toggled_accent') send(Msg.Qwen4VizToggledAccent())
+            else if (event.kind === 'toggled_freeze') send(Msg.Qwen4VizToggledFreeze())
+            else send(Msg.Qwen4VizSelectedFocus(event))
           }}
         >
           <div class="vx-viz-canvas" data-testid="app-qwen4-viz-canvas-host" />
@@ -110,17 +110,17 @@ const PaneMenu = ({ model, props, send }: Shown) => (
         .filter((focus) => !tabs.includes(focus))
         .map((focus) => ({
           value: `focus:${focus}`,
-          label: qwen4FocusTexts[focus].word,
-          run: () => send(Msg.SelectedFocus({ focus })),
+          label: QWEN4_FOCUS_TEXTS[focus].word,
+          run: () => send(Msg.Qwen4VizSelectedFocus({ focus })),
         })),
       {
         value: 'freeze',
         label: model.isFrozen ? 'Resume' : 'Freeze',
         separatorBefore: true,
-        run: () => send(Msg.ToggledFreeze()),
+        run: () => send(Msg.Qwen4VizToggledFreeze()),
       },
-      { value: 'accent', label: 'Switch palette', run: () => send(Msg.ToggledAccent()) },
-      ...placeActions(props, () => send(Msg.RequestedPopout()), {
+      { value: 'accent', label: 'Switch palette', run: () => send(Msg.Qwen4VizToggledAccent()) },
+      ...placeActions(props, () => send(Msg.Qwen4VizRequestedPopout()), {
         value: 'surgery',
         label: 'Surgery 3D',
         run: () => props.onMessage(AppMsg.OpenedViz({ pane: 'surgery_studio' })),

@@ -53,7 +53,7 @@ export function filterParts(here: FilterHere): Pick<MenuParts, 'input' | 'clear'
           'aria-controls': listId,
           'data-highlighted': presentAttr(props.open && !(highlighted && model.activeByKey)),
           onInput: (event: InputEvent) =>
-            send(Msg.ChangedFilterText({ text: (event.currentTarget as HTMLInputElement).value })),
+            send(Msg.ChangedInput({ text: (event.currentTarget as HTMLInputElement).value })),
         }))}
       </Port>
     ),

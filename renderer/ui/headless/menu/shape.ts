@@ -62,12 +62,12 @@ export interface MenuShape {
     PressedTriggerKey: { triggerId: string; key: string }
     EnteredTrigger: { trigger: HoveredTrigger }
     LeftTrigger: {}
-    RestedOnTrigger: {}
-    StayedAway: {}
+    CompletedWaitBeforeHoverOpen: {}
+    CompletedWaitBeforeHoverClose: {}
 
     /** The area of a context menu; there is no point when a key asked for it. */
-    PressedContext: { triggerId: string; by: InteractionType; point: Rect | null }
-    ReleasedContext: { outside: boolean }
+    PressedContextTrigger: { triggerId: string; by: InteractionType; point: Rect | null }
+    ReleasedContextPointer: { outside: boolean }
 
     /** In the popup. */
     PressedKey: { key: string; rtl: boolean }
@@ -75,7 +75,7 @@ export interface MenuShape {
     CompletedWaitBeforeResetTyping: {}
     PointedAt: { value: string | null }
     ClickedItem: { value: string; by: InteractionType }
-    ChangedFilterText: { text: string }
+    ChangedInput: { text: string }
     ClickedClear: {}
 
     /** Menus in menus. */

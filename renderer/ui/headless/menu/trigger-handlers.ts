@@ -13,12 +13,12 @@ type TriggerMessages =
   | 'PressedTriggerKey'
   | 'EnteredTrigger'
   | 'LeftTrigger'
-  | 'RestedOnTrigger'
+  | 'CompletedWaitBeforeHoverOpen'
   | 'LeftHoverArea'
   | 'ReturnedToHoverArea'
-  | 'StayedAway'
-  | 'PressedContext'
-  | 'ReleasedContext'
+  | 'CompletedWaitBeforeHoverClose'
+  | 'PressedContextTrigger'
+  | 'ReleasedContextPointer'
   | 'PressedOutside'
 
 /** What happens at the buttons of a menu and around it. */
@@ -51,24 +51,24 @@ export const triggerHandlers: Handlers<MenuShape, TriggerMessages> = {
       : hovered
   },
   LeftTrigger: (model) => set(model, { hovered: null }),
-  RestedOnTrigger: (model, _, props, { now }) =>
+  CompletedWaitBeforeHoverOpen: (model, _, props, { now }) =>
     model.hovered && !props.open && !isDisabled(props)
       ? open(model, props, { reason: 'trigger-hover', by: 'mouse', triggerId: model.hovered.id, now })
       : model,
   LeftHoverArea: (model) => set(model, { isPointerAway: true }),
   ReturnedToHoverArea: (model) => set(model, { isPointerAway: false }),
-  StayedAway: (model, _, props) =>
+  CompletedWaitBeforeHoverClose: (model, _, props) =>
     model.openReason === 'trigger-hover' ? close(model, props, 'trigger-hover', 'mouse') : model,
 
   // Context menus, and presses beside any menu
 
-  PressedContext: (model, { triggerId, by, point }, props, { now }) => {
+  PressedContextTrigger: (model, { triggerId, by, point }, props, { now }) => {
     if (isDisabled(props)) return model
     // The browser may report in its own way, too, that a key or a long touch asks for the menu.
     const isEcho = props.open && isSettling(model, now) && (point === null || by === 'touch')
     return isEcho ? model : open(model, props, { reason: 'trigger-press', by, triggerId, now, context: { point } })
   },
-  ReleasedContext: (model, { outside }, props, { now }) =>
+  ReleasedContextPointer: (model, { outside }, props, { now }) =>
     outside && !isSettling(model, now) ? close(model, props, 'cancel-open', 'mouse') : model,
   PressedOutside: (model, { by }, props, { now }) =>
     by === 'touch' && isSettling(model, now) ? model : close(model, props, 'outside-press', by),
@@ -86,13 +86,16 @@ const after = subscription<void, { what: string; ms: number }>('ui/Menu/After', 
 export function waitForPointer(
   model: Model,
   props: Props,
-): ReadonlyArray<Subscription<ReturnType<typeof Msg.RestedOnTrigger | typeof Msg.StayedAway>> | false> {
+): ReadonlyArray<
+  Subscription<ReturnType<typeof Msg.CompletedWaitBeforeHoverOpen | typeof Msg.CompletedWaitBeforeHoverClose>> | false
+> {
   const { hovered } = model
   return [
     hovered !== null &&
       isWaitingToOpen(props) &&
-      after({ what: hovered.id, ms: hovered.delay }).as(() => Msg.RestedOnTrigger()),
-    isLeftAlone(model, props) && after({ what: 'close', ms: model.closeDelay }).as(() => Msg.StayedAway()),
+      after({ what: hovered.id, ms: hovered.delay }).as(() => Msg.CompletedWaitBeforeHoverOpen()),
+    isLeftAlone(model, props) &&
+      after({ what: 'close', ms: model.closeDelay }).as(() => Msg.CompletedWaitBeforeHoverClose()),
   ]
 }
 

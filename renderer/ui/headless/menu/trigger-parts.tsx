@@ -125,14 +125,14 @@ export function menuTriggers({ model, props, send, id, popupId, listId, byEntry 
             const { clientX: x, clientY: y } = event
             const by = pointerKind((event as PointerEvent).pointerType ?? 'mouse')
             const hasPoint = by !== 'keyboard' && (x !== 0 || y !== 0)
-            send(Msg.PressedContext({ triggerId, by, point: hasPoint ? { x, y, width: 0, height: 0 } : null }))
-            followContextPress(event, popupId, (outside) => send(Msg.ReleasedContext({ outside })))
+            send(Msg.PressedContextTrigger({ triggerId, by, point: hasPoint ? { x, y, width: 0, height: 0 } : null }))
+            followContextPress(event, popupId, (outside) => send(Msg.ReleasedContextPointer({ outside })))
           },
           onKeyDown: (event: KeyboardEvent) => {
             const asks = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)
             if (!asks || event.defaultPrevented || disabled) return
             event.preventDefault()
-            send(Msg.PressedContext({ triggerId, by: 'keyboard', point: null }))
+            send(Msg.PressedContextTrigger({ triggerId, by: 'keyboard', point: null }))
           },
         }
       })
@@ -141,7 +141,7 @@ export function menuTriggers({ model, props, send, id, popupId, listId, byEntry 
         <Port
           key={area.key}
           of={WatchLongPress}
-          on={(at) => send(Msg.PressedContext({ triggerId, by: 'touch', point: { ...at, ...size } }))}
+          on={(at) => send(Msg.PressedContextTrigger({ triggerId, by: 'touch', point: { ...at, ...size } }))}
         >
           {amended}
         </Port>

@@ -61,8 +61,8 @@ test('an item may leave it open; one that is disabled does nothing', () => {
   expect(click('pin')).toEqual([])
   const disabled = menu({ disabled: true })
   expect(
-    [mouse, Msg.PressedTriggerKey({ triggerId: 'more', key: 'ArrowDown' }), Msg.RestedOnTrigger()].flatMap((message) =>
-      disabled(message),
+    [mouse, Msg.PressedTriggerKey({ triggerId: 'more', key: 'ArrowDown' }), Msg.CompletedWaitBeforeHoverOpen()].flatMap(
+      (message) => disabled(message),
     ),
   ).toEqual([])
 })
@@ -71,16 +71,16 @@ test('a press so soon after the pointer has opened it keeps it open', () => {
   const send = menu({ openOnHover: true })
   const hover = (now = 0) => {
     send(Msg.EnteredTrigger({ trigger: { id: 'more', delay: 0, closeDelay: 0 } }))
-    return send(Msg.RestedOnTrigger(), now)
+    return send(Msg.CompletedWaitBeforeHoverOpen(), now)
   }
   expect([hover(1000), send(mouse, 1499)]).toEqual([['RequestedOpen trigger-hover more'], []])
-  expect(send(Msg.StayedAway())).toEqual([]) // it now stays without the pointer
+  expect(send(Msg.CompletedWaitBeforeHoverClose())).toEqual([]) // it now stays without the pointer
   expect(send(mouse, 1499)).toEqual(['RequestedClose trigger-press'])
   expect([hover(1000), send(mouse, 1500)]).toEqual([
     ['RequestedOpen trigger-hover more'],
     ['RequestedClose trigger-press'],
   ])
-  expect([hover(), send(Msg.StayedAway())]).toEqual([
+  expect([hover(), send(Msg.CompletedWaitBeforeHoverClose())]).toEqual([
     ['RequestedOpen trigger-hover more'],
     ['RequestedClose trigger-hover'],
   ])
@@ -129,7 +129,7 @@ test('keys move among the items that the filter leaves', () => {
     ['Highlighted pin keyboard'],
   ])
   expect(send(Msg.PointedAt({ value: null }))).toEqual([])
-  expect(['re', 'x', ''].map((text) => send(Msg.ChangedFilterText({ text })))).toEqual([
+  expect(['re', 'x', ''].map((text) => send(Msg.ChangedInput({ text })))).toEqual([
     ['Highlighted share none', 'RequestedQuery re input-change'],
     ['Highlighted  none', 'RequestedQuery x input-change'],
     ['RequestedQuery  input-clear'],
@@ -171,8 +171,8 @@ test('a context menu takes its time with what the press does that has opened it'
   const send = menu()
   const point = { x: 9, y: 9, width: 0, height: 0 }
   const ask = (by: 'mouse' | 'touch' | 'keyboard', now: number) =>
-    send(Msg.PressedContext({ triggerId: 'row', by, point: by === 'keyboard' ? null : point }), now)
-  const letGo = Msg.ReleasedContext({ outside: true })
+    send(Msg.PressedContextTrigger({ triggerId: 'row', by, point: by === 'keyboard' ? null : point }), now)
+  const letGo = Msg.ReleasedContextPointer({ outside: true })
   expect([ask('mouse', 0), send(letGo, 499), send(letGo, 500)]).toEqual([
     ['RequestedOpen trigger-press row'],
     [],

@@ -62,7 +62,7 @@ const popupHandlers: Handlers<MenuShape, Exclude<keyof MenuShape['messages'], ke
 
   // The filter field
 
-  ChangedFilterText: (model, { text }, props) => {
+  ChangedInput: (model, { text }, props) => {
     if (!props.open || isDisabled(props)) return model
     const reason = text === '' ? 'input-clear' : 'input-change'
     return [
