@@ -63,9 +63,10 @@ async function openPage(): Promise<Page> {
   await vi.waitUntil(() => existsSync(portFile), 60_000)
   const [port] = readFileSync(portFile, 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  const [page] = browser.contexts()[0]!.pages()
-  await page!.waitForFunction('globalThis.VantrelDesktop')
-  return page!
+  const context = browser.contexts()[0]!
+  const page = context.pages()[0] ?? (await context.waitForEvent('page', { timeout: 60_000 }))
+  await page.waitForFunction('globalThis.VantrelDesktop', undefined, { timeout: 60_000 })
+  return page
 }
 
 test('a release works without Node and npm, finds a newer one and is that after a restart', async () => {

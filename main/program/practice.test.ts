@@ -69,7 +69,7 @@ test('a container that cannot be removed is not called removed', async () => {
   writeFileSync(`${service.programs}/docker`, '#!/bin/sh\necho The daemon is gone.\nexit 1\n')
   const stopped = await type('/tbench stop')
   expect(stopped.filter(({ kind }) => kind === 'command')).toMatchObject([{ exit: 1, output: 'The daemon is gone.' }])
-  expect(stopped.at(-1)).toMatchObject({ ending: 'error' })
+  expect(stopped.filter(({ kind }) => kind === 'ended')).toMatchObject([{ ending: 'error' }])
 })
 
 test('nothing is left when the program ends in the middle of a verdict', async () => {
