@@ -80,6 +80,8 @@ test('programs refuse what they like, and allow only what commands of agents cou
   const turn = client.runTurn({ prompt: 'Note it.', conversationId: 'own' })
   const own = await pending('own')
   await expect(client.replyPermission(own, 'once')).rejects.toThrow('The person at this computer')
+  const answering = client.requestJson('POST', `/v1/agent-tavik/questions/${own}`, { answer: {} })
+  await expect(answering).rejects.toThrow('The person at this computer')
   expect(await client.replyPermission(own, 'reject')).toEqual({ ok: true })
 
   vi.stubEnv('VX_HOST_SHELL_SANDBOX', '1')

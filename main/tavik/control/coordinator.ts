@@ -160,26 +160,35 @@ export class AgentTavikControlCoordinator implements Feature, ControlOperations 
     return this.#turns.interrupt(conversationId)
   }
 
-  /**
-   * Any command that an agent runs can find its way here, unless the sandbox for commands keeps it from the key. So
-   * programs may always refuse, but allow only with it, and only in what they have begun; for good they allow nothing.
-   */
   async replyPermission({ decision, id, message, sessionId }: PermissionAnswer): Promise<boolean> {
-    const { engine, ui } = this.#current()
     const record = this.#turns.book.findAsker(id)
-    if (decision !== 'reject') {
-      if (!(await ui.hasCommandSandbox())) throw new Error('The person at this computer answers these requests.')
-      if (!record?.isOfApi) {
-        throw new Error('Only requests of conversations that were begun here can be answered here.')
-      }
-    }
+    // Programs may always refuse, and for good they allow nothing.
+    if (decision !== 'reject') await this.#checkMayAnswer(record)
     const reply = decision === 'always' ? 'once' : decision
-    return engine.replyPermission(id, reply, sessionId ?? record?.pendingPermissions.get(id)?.sessionId, message)
+    const asked = record?.pendingPermissions.get(id)
+    return this.#current().engine.replyPermission(id, reply, sessionId ?? asked?.sessionId, message)
   }
 
-  replyQuestion(id: string, answer: Parameters<VantrelEngine['replyQuestion']>[1], sessionId?: string) {
-    const asked = this.#turns.book.findAsker(id)?.pendingQuestions.get(id)
+  async replyQuestion(
+    id: string,
+    answer: Parameters<VantrelEngine['replyQuestion']>[1],
+    sessionId?: string,
+  ): Promise<boolean> {
+    const record = this.#turns.book.findAsker(id)
+    await this.#checkMayAnswer(record)
+    const asked = record?.pendingQuestions.get(id)
     return this.#current().engine.replyQuestion(id, answer, sessionId ?? asked?.sessionId)
+  }
+
+  /**
+   * Any command that an agent runs can find its way here, unless the sandbox for commands keeps it from the key. So
+   * programs speak for the person only with it, and only in what they have begun.
+   */
+  async #checkMayAnswer(record: { readonly isOfApi?: boolean } | undefined): Promise<void> {
+    if (!(await this.#current().ui.hasCommandSandbox())) {
+      throw new Error('The person at this computer answers these requests.')
+    }
+    if (!record?.isOfApi) throw new Error('Only requests of conversations that were begun here can be answered here.')
   }
 
   /** What an agent says into a conversation of another one: no order, and from then on a reason to be careful there. */
