@@ -74,7 +74,10 @@ test('two conversations go on side by side, whichever is shown', async () => {
   expect(text.match(/Begin|Hello there|Count|Go on|Three|Tell me something|A long story/g)).toHaveLength(7)
   expect(text).not.toContain('Else')
 
-  await page.click(other)
+  // Not by the pointer: the chats change places when an answer ends.
+  const { page: shown } = await app.firstWindow()
+  await shown.run(`document.querySelector('${other}').focus()`)
+  await page.press('Enter')
   await page.waitFor(thread, 'Elsewhere.')
   expect((await page.text(thread)).match(/And here|Elsewhere|story/g)).toEqual(['And here', 'Elsewhere'])
   await page.click(other)

@@ -15,6 +15,12 @@ async function open(props: Parameters<typeof VXComposer>[0] = {}) {
   await isOpen()
 }
 
+/** A jump to the start, right after the focus came, is taken for the browser's own and undone. */
+const pressControlHome = async () => {
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+}
+
 test('it takes over where one is writing, but not from an input method', async () => {
   const whenIdle = vi.spyOn(window, 'requestIdleCallback').mockReturnValue(0)
   show(VXComposer, { autoFocus: true })
@@ -124,7 +130,7 @@ test('copied code keeps its lines and addresses, in a sentence and in code', asy
   fill('')
   paste(copiedCode('curl https://a.b\nls'))
   expect(text()).toBe('```\ncurl https://a.b\nls\n```')
-  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  await pressControlHome()
   paste(copiedCode('wget https://c.d\n'))
   expect(text()).toBe('```\nwget https://c.d\ncurl https://a.b\nls\n```')
 })
@@ -137,7 +143,9 @@ test('Backspace at its start makes text of a heading, of code and of an item', a
   await userEvent.keyboard('# {ArrowRight}{Backspace}a')
   expect(text()).toBe('a')
   fill('')
-  await userEvent.keyboard('```ts a{Enter}b{Control>}{Home}{/Control}{Backspace}c')
+  await userEvent.keyboard('```ts a{Enter}b')
+  await pressControlHome()
+  await userEvent.keyboard('{Backspace}c')
   expect(text()).toBe('ca\nb')
   fill('')
   await userEvent.keyboard('- a{Home}{Control>}{Backspace}{/Control}b')
