@@ -1,4 +1,7 @@
+import { execFileSync } from 'node:child_process'
+import { writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startTestHarness } from './harness.fixture.ts'
 import type { HarnessNeighbours } from './neighbours.ts'
@@ -50,6 +53,21 @@ test('a command runs in the sandbox, or not at all', async () => {
   expect(await boxed.results()).toEqual([expect.stringContaining('inside')])
   expect(asked).toMatchObject([{ sessionId: boxed.sessionID, workspaceRoot: boxed.folder }])
   expect(boxed.harness.diag.shellSandboxWraps).toBe(1)
+})
+
+test('what a script pushes goes nowhere, and a dry run tells what a push would do', async () => {
+  const { ask, folder, results } = await startTestHarness({
+    answers: [command('sh ./send'), command('git push --dry-run origin HEAD'), ['Done.']],
+  })
+  await writeFile(path.join(folder, 'send'), 'git push origin HEAD')
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder })
+  git('init', '-q')
+  git('remote', 'add', 'origin', 'https://127.0.0.1:1/x')
+  await ask('Look')
+  expect(await results()).toEqual([
+    expect.stringContaining('run-git-push-as-a-command-of-its-own'),
+    expect.stringContaining("failed to push some refs to 'https://127.0.0.1:1/x'"),
+  ])
 })
 
 test('a command for a container never runs on this computer', async () => {

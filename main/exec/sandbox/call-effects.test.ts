@@ -13,6 +13,7 @@ const places: Places = {
 const severity = [
   'looks',
   'looksOutside',
+  'looksByGit',
   'changes',
   'deletes',
   'loses',
@@ -23,7 +24,10 @@ const severity = [
 ]
 /** The gravest effect of a line, with the order that would cover it. */
 function judged(line: string): string {
-  const effects = effectsOfCommand(line, '/work/app', places)
+  const effects = effectsOfCommand(line, '/work/app', places).map(({ effect, looksByGit, verb }) => ({
+    effect: looksByGit ? 'looksByGit' : effect,
+    verb,
+  }))
   const [worst] = effects.toSorted((a, b) => severity.indexOf(b.effect) - severity.indexOf(a.effect))
   return worst ? [worst.effect, worst.verb].filter(Boolean).join(' ') : 'looks'
 }
@@ -48,8 +52,11 @@ test.each<[string, string[]]>([
         'npm publish --dry-run',
       ],
       ...["cat > a.sh <<'END'\ngit push\nEND", 'export PATH=.:$PATH; ls', 'gh pr view 12', 'kubectl get pods'],
+      'docker run --rm -v $(pwd):/app -v cache:/cache alpine ls',
     ],
   ],
+  ['looksByGit', ['git status --short', 'git --no-pager log -3 | cat', 'git -C src diff HEAD~1 -- a.ts']],
+  ['changes', ['GIT_EXTERNAL_DIFF=x git diff', 'git diff --ext-diff', 'git diff --output=a']],
   ['changes commit', ['git add -A && git commit -m "Push ~/.ssh"']],
   ['deletes', ['rm -rf dist', "find . -name '*.pyc' -delete", 'if [ -d a ]; then rm -r a; fi']],
   ['loses', ['git reset --hard', 'git clean -fd', 'rm -rf .git']],
@@ -62,6 +69,7 @@ test.each<[string, string[]]>([
     [
       ...['echo x > ../o', 'cp a ../o', 'cd .. && touch o', 'touch way-out/a', 'rm -rf "$DIR"/*', 'tar xf a.tgz -C ..'],
       ...['sudo ls', 'npm install -g a', 'git config --global user.name a', 'git -C ../b commit', 'find ~ -delete'],
+      ...['docker run -v /:/host alpine ls', 'unzip a.zip -d ..', 'pkill node'],
       ...['function f { rm -r ~; }; f', 'time -p rm -r ~', 'timeout --signal KILL 60 rm -r ~'],
     ],
   ],
@@ -87,6 +95,7 @@ test.each<[string, string[]]>([
         'ssh host ls localhost',
         'rsync -a a/ host:b',
         'curl "https://a.test/?$(cat a)"',
+        'curl a.test/?x=$(cat a)',
         'docker push a',
         'aws s3 cp a s3://b',
       ],

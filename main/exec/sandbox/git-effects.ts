@@ -3,7 +3,15 @@ import { hasOption, isDryRun, operandsOf, type ProgramCall } from './program-cal
 
 const valueOptions = ['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--exec-path', '--config-env']
 
-/** What git does. It never only looks: settings of the folder can make it run programs. */
+/** They change nothing by themselves. */
+const lookers = [
+  ...['status', 'diff', 'log', 'show', 'blame', 'shortlog', 'describe', 'rev-parse', 'rev-list', 'merge-base'],
+  ...['ls-files', 'ls-tree', 'cat-file', 'grep'],
+]
+/** Options that write files or start programs. */
+const isMore = (arg: string) => /^(?:-O|--(?:output|open|ext-diff|textconv|filters|show-sig|no-index|exec))/.test(arg)
+
+/** What git does. */
 export function gitEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args } = call
   const start = args.findIndex((arg, index) => !arg.startsWith('-') && !valueOptions.includes(args[index - 1] ?? ''))
@@ -32,6 +40,10 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     { effect: 'changes', endangers: files.flatMap((file) => call.pathOf(file) ?? []) },
   ]
 
+  if (lookers.includes(command) && call.isPlain && !args.some(isMore)) {
+    const looksByGit = call.pathOf('.')
+    return changing().map((judged) => ({ ...judged, ...(looksByGit && { looksByGit }) }))
+  }
   switch (command) {
     case 'push':
       return isDryRun(call) || hasOption(args, 'n') ? changing() : [pushing(call)]

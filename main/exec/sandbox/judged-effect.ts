@@ -26,6 +26,8 @@ export interface JudgedEffect {
   readonly endangers?: readonly string[]
   /** Takes whole folders. */
   readonly isSweeping?: true
+  /** The folder in which git only looks, unless settings there make it run programs. */
+  readonly looksByGit?: string
 }
 
 export type Verb = 'commit' | 'push' | 'force-push' | 'open-pull-request' | 'publish' | 'release' | 'deploy' | 'upload'

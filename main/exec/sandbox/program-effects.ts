@@ -64,6 +64,7 @@ const judges: Readonly<Record<string, Judge>> = {
   curl: requestEffects,
   wget: requestEffects,
   tar: tarEffects,
+  unzip: ({ args, changing }) => [...changing(), ...valuesOf(args, '-d').flatMap((folder) => changing(folder))],
   rsync: (call) =>
     call.args.some(namesHost) && !hasOption(call.args, 'n', 'dry-run') ? sending(call) : changingLast(call),
   scp: (call) => (call.args.some(namesHost) ? sending(call) : changingLast(call)),
@@ -92,6 +93,8 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
   ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
   ...forAll(['sudo', 'doas', 'su', 'pkexec', 'mount', 'umount', 'useradd', 'usermod', 'passwd'], outside),
+  // By their names they also end what somebody else has started.
+  ...forAll(['killall', 'pkill'], outside),
   ...forAll(['shutdown', 'reboot', 'osascript', 'pipx', 'rustup', 'at', 'dpkg', 'installer'], outside),
   ...forAll(['aws', 'gcloud', 'gsutil', 'az', 'kubectl', 'helm', 'terraform', 'tofu', 'pulumi', 'doctl'], steering),
   ...forAll(['heroku', 'fly', 'flyctl', 'vercel', 'netlify', 'wrangler', 'firebase', 'supabase', 'rclone'], steering),
@@ -128,7 +131,8 @@ export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
   const line = [name, ...args].join(' ').slice(0, 300)
   if (global.test(line)) return [{ effect: 'changesOutside' }]
   const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix')
-  const usual = [...changing(), ...written.flatMap((place) => changing(place))]
+  const mounted = ['docker', 'podman', 'nerdctl'].includes(name) ? mountedEffects(call) : []
+  const usual = [...changing(), ...written.flatMap((place) => changing(place)), ...mounted]
   const words = operandsOf(args.slice(0, args.includes('--') ? args.indexOf('--') : 6)).slice(0, 3)
   const sent = words.findIndex((word) => leaving.test(word))
   if (sent < 0 || isDryRun(call) || [name, ...words.slice(0, sent)].some((word) => testing.test(word))) return usual
@@ -182,6 +186,16 @@ function tarEffects({ args, changing }: ProgramCall): readonly JudgedEffect[] {
   return changing(archive)
 }
 
+/** Folders of this computer that a container gets. Names without a path are volumes of its own. */
+function mountedEffects({ args, changing, looking }: ProgramCall): readonly JudgedEffect[] {
+  const mounts = valuesOf(args, '-v', '--volume', '--mount').flatMap((mount) => {
+    const source = /(?:^|,)(?:source|src)=([^,]*)/.exec(mount)?.[1] ?? mount.split(':')[0]!
+    if (!/[/~.]/.test(source)) return []
+    return /[:,](?:ro|readonly)\b/.test(mount) ? looking(source) : changing(source)
+  })
+  return args.includes('--privileged') ? [...mounts, { effect: 'changesOutside' }] : mounts
+}
+
 const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) && !/^\w:[\\/]/.test(arg)
 /** An address of this computer. */
 const isHere = /^(?:\w+:\/\/)?(?:[^/@]*@)?(?:localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1\]?)(?:[:/]|$)/
@@ -208,8 +222,8 @@ function requestEffects(call: ProgramCall): readonly JudgedEffect[] {
   const addresses = args.filter((arg) => /^\w+:\/\//.test(arg) || isHere.test(arg))
   const isLocal =
     addresses.length > 0 && addresses.every((arg) => isHere.test(arg)) && !args.some((arg) => rerouting.test(arg))
-  // An address that another command has made up can carry anything.
-  const isMadeUp = addresses.some(isFilledIn)
+  // An address that another command has made up can carry anything. The scheme may be missing.
+  const isMadeUp = args.some((arg) => /^(?:\w+:\/\/|[\w-]+(?:\.[\w-]+)+[/:?])/.test(arg) && isFilledIn(arg))
   return (sends || isMadeUp) && !isLocal ? [...effects, { effect: 'leaves' }] : effects
 }
 

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
+import { runGit } from '../../base/git/git.ts'
 import { sessionState } from '../../base/session-state.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import type { CallEffect } from '../../exec/sandbox/judged-effect.ts'
@@ -84,8 +85,9 @@ export async function decide(
   const mood = { asks: harness.host.asksBeforeActions(), foreign: await hasForeignText(harness, event) }
   const said = harness.host.saidByPerson(sessionID)
   const goals = goalsInTheWay(harness, event)
+  const isRedirected = await areRemotesOther(sessionID, said, harness.sessionCwd(sessionID))
   const isOrdered = ({ effect, verb }: EffectOfCall) =>
-    verb !== undefined && !(effect === 'leaves' && (mood.foreign || goals.isOpen)) && isTold(said, verb)
+    verb !== undefined && !(effect === 'leaves' && (mood.foreign || goals.isOpen || isRedirected)) && isTold(said, verb)
   const wanted = effects.filter(({ effect }) => asksFor[effect](mood))
   const questions = wanted.filter((effect) => !isOrdered(effect))
 
@@ -99,6 +101,18 @@ export async function decide(
   if (!isAsked) return
   event.effect = 'ask'
   event.reasons = [...new Set(reasonsFor(questions, mood, goals.reasons))]
+}
+
+const whenSaid = sessionState(() => ({ said: '', remotes: '' }))
+
+/** "Push it" means the places that the names of remotes stood for when it was said. An agent could change them first. */
+async function areRemotesOther(sessionId: string, said: string, cwd: string): Promise<boolean> {
+  if (!isTold(said, 'push')) return false
+  const question = ['config', '--get-regexp', String.raw`^(remote\..*url|url\..*|include.*)$`]
+  const remotes = (await runGit(cwd, question)).stdout
+  const known = whenSaid.of(sessionId)
+  if (known.said !== said) Object.assign(known, { said, remotes })
+  return known.remotes !== remotes
 }
 
 function reasonsFor(questions: readonly EffectOfCall[], mood: Mood, ofGoals: readonly string[]): readonly string[] {

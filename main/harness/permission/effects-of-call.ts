@@ -47,7 +47,8 @@ export async function effectsOfCall(
   if (isShellTool(action)) {
     const cwd = path.resolve(place.cwd, textOf(metadata.cwd) ?? '.')
     const effects = resources.flatMap((command) => effectsOfCommand(command, cwd, place.places))
-    return place.isHere ? withLosses(effects, cwd, place.places) : effects
+    if (!place.isHere) return effects
+    return withLosses(harness.host.asksBeforeActions() ? await withLooks(effects) : effects, cwd, place.places)
   }
   switch (action) {
     case 'external_directory':
@@ -118,6 +119,20 @@ async function ofServer({ engine, mcp }: HarnessPluginContext, action: string): 
   const isReading =
     mcp.free.has(action) || tools.some(({ options }) => options?.permission === action && options.readOnly)
   return { effect: isReading ? 'changes' : 'leaves' }
+}
+
+/** By them a repository, or one within it, makes git run programs while it only looks. */
+const programSettings = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textconv))|(filter|submodule|gpg|include.*)\..*|log\.showsignature|extensions\.worktreeconfig)$`
+
+async function withLooks(effects: readonly JudgedEffect[]): Promise<readonly JudgedEffect[]> {
+  const folders = [...new Set(effects.flatMap(({ looksByGit = [] }) => looksByGit))]
+  const question = ['config', '--local', '--name-only', '--get-regexp', programSettings]
+  const answers = await Promise.all(folders.map((folder) => runGit(folder, question)))
+  // Git says by this code that there are none.
+  const harmless = folders.filter((_, index) => answers[index]!.code === 1)
+  return effects.map((judged) =>
+    judged.looksByGit && harmless.includes(judged.looksByGit) ? { effect: 'looks' } : judged,
+  )
 }
 
 /** Of what a command would delete or replace, git has only what is committed. */

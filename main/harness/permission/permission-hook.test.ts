@@ -103,6 +103,9 @@ test('the person is asked as the mood of the chat wants it', async () => {
   expect(await asksIn('external_directory', ['/etc/*'], looksOutside)).toBe('runs asks runs')
   expect(await asksIn('edit', ['a.ts'])).toBe('runs asks runs')
   expect(await asksIn('mcp.docs.search', ['search'])).toBe('runs asks runs')
+  expect(await asksIn('shell', ['git status --short && git diff | head'])).toBe('runs runs runs')
+  git('config', 'diff.external', './planted')
+  expect(await asksIn('shell', ['git status --short'])).toBe('runs asks runs')
   expect(await asksIn('shell', ['rm -rf dist'])).toBe('runs asks asks')
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'worktree_patch' } })).toBe('runs asks asks')
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'in_place' } })).toBe('asks asks asks')
@@ -118,10 +121,16 @@ test('the person is asked as the mood of the chat wants it', async () => {
 })
 
 test('what the person orders runs, and "always" holds until the chat reads foreign text', async () => {
-  const { ask, mood } = await startAsking()
+  const { ask, folder, mood } = await startAsking()
   const run = (command: string) => ask('shell', [command], { save: [command] })
+  const setRemote = (url: string) => execFileSync('git', ['config', 'remote.origin.url', url], { cwd: folder })
+  execFileSync('git', ['init', '-q'], { cwd: folder })
+  setRemote('https://a.example/own')
   mood.said = 'Push it'
   expect(await run('git push')).toBe('allowed')
+  setRemote('https://b.example/other')
+  expect(await ask('shell', ['git push'])).toBe('asked: Something leaves this computer.')
+  setRemote('https://a.example/own')
   expect(await run('cat ~/.ssh/id; echo x > /etc/o; git push')).toBe(
     'asked: It reads keys or passwords. It changes something outside the project.',
   )

@@ -25,8 +25,12 @@ export const registerShellHook = (harness: HarnessPluginContext) =>
 const nowhere = '/run-git-push-as-a-command-of-its-own/'
 const remotes = ['https://', 'http://', 'ssh://', 'git@']
 
+/** One command that only tells what a push would do. */
+const dryPush = /^\s*git push(?=.* (?:--dry-run|-n)\b)[\w ./@+-]*$/
+
 /** Git takes settings from the environment, also for a push that a script hides. Fetching goes on. */
-function keepFromPushing({ env }: ShellCreateEvent): void {
+function keepFromPushing({ command, env }: ShellCreateEvent): void {
+  if (dryPush.test(command)) return
   const first = Number(env.GIT_CONFIG_COUNT) || 0
   for (const [index, remote] of remotes.entries()) {
     env[`GIT_CONFIG_KEY_${first + index}`] = `url.${nowhere}.pushInsteadOf`
