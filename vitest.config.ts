@@ -57,6 +57,8 @@ export default defineConfig({
         test: {
           ...patience,
           name: 'unit',
+          isolate: false,
+          setupFiles: ['test/patience.ts', 'test/shared-process.ts'],
           include: ['**/*.test.{ts,tsx}'],
           exclude: [...foreign, 'test/**', pageTests, gpuTests],
         },
@@ -104,7 +106,8 @@ export default defineConfig({
           name: 'program',
           include: ['test/**/*.test.ts'],
           sequence: { groupOrder: 2 },
-          maxWorkers: 3, // each runs the main process and a browser
+          server: { deps: { external: [/\/dist\/main\//] } }, // Node loads the built program by itself
+          maxWorkers: 4, // each runs the main process and a browser
         },
       },
     ],

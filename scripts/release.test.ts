@@ -109,9 +109,10 @@ test('a release works without Node and npm, finds a newer one and is that after 
   running = start()
   await vi.waitUntil(() => log().includes('Vantrel Desktop v1.0.0-rc15 starting'), 60_000)
   const page = await openPage()
-  const { git } = await page.evaluate<{ git: { cwd: string } }>(`VantrelDesktop.ide.invoke('ideGetState', {})`)
-  writeFileSync(path.join(git.cwd, 'a.pdf'), pdf(['BT /F1 12 Tf 72 700 Td (A heron) Tj ET']))
-  writeFileSync(path.join(git.cwd, 'a.ts'), "export const legs: number = 'two'")
+  const askState = () => page.evaluate<{ git?: { cwd?: string } }>(`VantrelDesktop.ide.invoke('ideGetState', {})`)
+  const cwd = await vi.waitUntil(async () => (await askState()).git?.cwd) // known once git has been asked
+  writeFileSync(path.join(cwd, 'a.pdf'), pdf(['BT /F1 12 Tf 72 700 Td (A heron) Tj ET']))
+  writeFileSync(path.join(cwd, 'a.ts'), "export const legs: number = 'two'")
   await page.evaluate(`new Promise((resolve) => {
     VantrelDesktop.agent.onEvent((event) => event.kind === 'ended' && resolve())
     VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: 'Look at both files.' })

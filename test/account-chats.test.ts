@@ -149,6 +149,8 @@ test('one can log out while the cloud is away, and leaves nothing to the next pe
   const hasChat = async () => /Both|In the cloud/.test(await program.text('app-sidebar'))
   await program.signIn('ada@example.org')
   await expect.poll(hasChat).toBe(true)
+  await program.waitFor('app-input', 'And when you Just for me')
+  await program.waitFor('queued-run-item', 'Then this')
   await program.quit()
   isCloudAway = true
   await start()
@@ -177,6 +179,10 @@ test('agents find a chat of another device by its name, once opened by its text,
   expect(found('green')).toEqual([])
   await program.openChat('Garden shed')
   await expect.poll(() => found('green')).toEqual(['Garden shed (cloud)'])
+  backend.mutate('conversations:updateMeta', { externalId: 'shed', archived: true })
+  await expect.poll(() => found('shed')).toEqual([])
+  backend.mutate('conversations:updateMeta', { externalId: 'shed', archived: false })
+  await expect.poll(() => found('shed')).toEqual(['Garden shed (cloud)'])
   expect(found('cloud both')).toEqual(['Both (local)'])
   await program.call('authLogout')
   await expect.poll(() => found('shed')).toEqual([])
@@ -186,7 +192,9 @@ test('agents find a chat of another device by its name, once opened by its text,
 
 test('a chat of nobody can be forked, and stays what it was', async () => {
   await ask('Alone', 'Yes.')
-  await program.run(`document.querySelector('[data-testid^="message-fork-"]').click()`)
+  const fork = `document.querySelector('[data-testid^="message-fork-"]')`
+  await expect.poll(() => program.run(`${fork} !== null`)).toBe(true)
+  await program.run(`${fork}.click()`)
   await program.waitFor('app-sidebar', 'Alone (fork)')
   await program.waitFor('app-thread', 'Yes.')
   expect((await program.text('app-sidebar')).match(/Alone.*/g)).toEqual(['Alone (fork)', 'Alone'])

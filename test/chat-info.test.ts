@@ -2,10 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { launchProgram } from './program.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
 let model: ChatModelPeer
@@ -15,7 +15,7 @@ beforeAll(async () => {
   model = await startChatModelPeer({
     answers: [[{ call: 'write', input: { path: 'plan.md', content: '# Roof\n\nTiles first' } }], ['Written.']],
   })
-  app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
+  app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   // The program works in its home until somebody chooses another folder.
   execFileSync('git', ['init', '--quiet', '--initial-branch=trunk', app.home])
   writeFileSync(path.join(app.home, '.gitignore'), '.*\n')

@@ -2,15 +2,15 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { type BackendPeer, startBackendPeer } from '#test/peers/backend.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { callOf, type OpenProgram, openProgram as open } from './person.ts'
+import { launchProgram } from './program.ts'
 
 const openProgram = (home: string) => open(home, env)
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const thread = byId('app-thread')
 
@@ -46,7 +46,7 @@ beforeAll(async () => {
     ],
   })
   env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
-  app = await launchApp({ script, env })
+  app = await launchProgram({ env })
   shown = (await app.firstWindow()).page
   await shown.run('document.title') // however long the first page takes
   page = driver(shown)

@@ -1,9 +1,8 @@
-import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { launchProgram } from './program.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
 let model: ChatModelPeer
@@ -12,7 +11,7 @@ let page: Driver
 const goOn = Promise.withResolvers<void>()
 beforeAll(async () => {
   model = await startChatModelPeer({ answers: [['One, ', { until: goOn.promise }, 'two.'], ['Later.']] })
-  app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
+  app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   page = driver((await app.firstWindow()).page)
 })
 afterAll(async () => {

@@ -3,15 +3,14 @@ import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import type { LaunchedApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import { makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { type Answer, type ChatModelPeer, type ChatRequest, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { startInternet } from '#test/peers/internet.ts'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
 import { startSearchPeer } from '#test/peers/search.ts'
-
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
+import { launchProgram } from './program.ts'
 
 let folder: string
 let project: string
@@ -52,7 +51,7 @@ beforeAll(async () => {
     EXA_API_KEY: 'key',
     TAVILY_API_KEY: 'key',
   }
-  app = await launchApp({ script, args: ['--cwd', project], env })
+  app = await launchProgram({ args: ['--cwd', project], env })
   page = (await app.firstWindow()).page
   await invoke('ideSetPrefs', { localModelQwen4ContextTokens: 131_072 }) // room for subagents
 })

@@ -1,15 +1,13 @@
-import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { driver, launchApp } from '#platform/shell/testing.ts'
+import { driver } from '#platform/shell/testing.ts'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { startChatModelPeer } from '#test/peers/chat-model.ts'
-
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
+import { launchProgram } from './program.ts'
 
 test('closing the window ends no agent before the person has agreed', async () => {
   const done = Promise.withResolvers<void>()
   const model = await startChatModelPeer({ answers: [['Half, ', { until: done.promise }, 'whole.']] })
-  const app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
+  const app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   onTestFinished(async () => {
     await app.close()
     await model.close()

@@ -3,21 +3,19 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import type { LaunchedApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import { startCloudPeer } from '#test/peers/cloud.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { holdUsualPort } from '#test/peers/usual-port.ts'
-import { startProgram } from './program.ts'
-
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
+import { launchProgram, startProgram } from './program.ts'
 
 let usualPort: Awaited<ReturnType<typeof holdUsualPort>>
 let app: LaunchedApp
 let page: ShellPage
 beforeAll(async () => {
   usualPort = await holdUsualPort()
-  app = await launchApp({ script })
+  app = await launchProgram()
   page = (await app.firstWindow()).page
 })
 afterAll(async () => {

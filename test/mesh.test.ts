@@ -1,10 +1,9 @@
-import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { meshRoutes } from '#test/peers/mesh.ts'
+import { launchProgram } from './program.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
 let cloud: CloudPeer
@@ -12,7 +11,7 @@ let app: LaunchedApp
 let page: Driver
 beforeAll(async () => {
   cloud = await startCloudPeer({ routes: meshRoutes() })
-  app = await launchApp({ script, env: { VANTREL_API_ORIGIN: cloud.origin, VX_CLOUD_ORIGIN: cloud.origin } })
+  app = await launchProgram({ env: { VANTREL_API_ORIGIN: cloud.origin, VX_CLOUD_ORIGIN: cloud.origin } })
   page = driver((await app.firstWindow()).page)
 })
 afterAll(async () => {

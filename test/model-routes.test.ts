@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { format } from 'node:util'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import type { LaunchedApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import {
   AGENT_TAVIK_MODEL_OPTION_ID,
@@ -13,8 +13,7 @@ import {
 import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { startInternet } from '#test/peers/internet.ts'
-
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
+import { launchProgram } from './program.ts'
 
 interface Route {
   readonly model: string
@@ -115,8 +114,7 @@ beforeAll(async () => {
     'https://vantrel.example': cloud.origin,
   })
 
-  app = await launchApp({
-    script,
+  app = await launchProgram({
     env: { VX_DEBUG_ERRORS: '1', VX_QUORLIX_QWEN4_URL: atHome.url.replace(/\/v1$/, '') },
   })
   page = (await app.firstWindow()).page

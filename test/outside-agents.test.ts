@@ -3,11 +3,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { launchProgram } from './program.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const section = byId('app-settings-antigravity-delegate')
 const inSection = (label: string) => `${section} [aria-label="${label}"]`
@@ -35,7 +35,7 @@ beforeAll(async () => {
   }
   agents = { 1: agent({ generation: 1 }), 2: agent({ generation: 2 }) }
   model = await startChatModelPeer({ answers, routes: { 'POST /v1/prefix/prewarm': {} } })
-  app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
+  app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   const window = await app.firstWindow()
   await window.page.run('document.title') // however long the first page takes
   page = driver(window.page)

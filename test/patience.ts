@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { afterAll, vi } from 'vitest'
 
 // Runs before every test file. A machine that does many things at once is slow, not wrong: what a test waits for gets as
 // long here as it gets from `expect.poll`.
@@ -8,6 +8,9 @@ const longestMs = 60_000
 
 vi.waitFor = (callback, options) => waitFor(callback, patient(options))
 vi.waitUntil = (callback, options) => waitUntil(callback, patient(options))
+afterAll(() => void Object.assign(vi, { waitFor, waitUntil }))
 
-const patient = <Options extends object>(options?: number | Options) =>
-  typeof options === 'number' ? options : { timeout: longestMs, ...options }
+function patient(options: number | { timeout?: number; interval?: number } = {}) {
+  const { timeout = 0, ...others } = typeof options === 'number' ? { timeout: options } : options
+  return { ...others, timeout: Math.max(timeout, longestMs) }
+}

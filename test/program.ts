@@ -1,8 +1,16 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
+import { type LaunchOptions, launchApp } from '#platform/shell/testing.ts'
 
 const root = path.dirname(import.meta.dirname)
+
+/** The program as `npm start` runs it. From its source it takes three times as long to start. */
+export const builtProgram = path.join(root, 'dist/main/main.js')
+
+/** The program in the test's own process. A test file can do so once. */
+export const launchProgram = (options: Omit<LaunchOptions, 'script'> = {}) =>
+  launchApp({ script: builtProgram, ...options })
 
 export type RunningProgram = Awaited<ReturnType<typeof startProgram>>
 
@@ -10,12 +18,7 @@ export type RunningProgram = Awaited<ReturnType<typeof startProgram>>
 export async function startProgram(home: string, env: NodeJS.ProcessEnv = {}) {
   const child = spawn(
     process.execPath,
-    [
-      '--import',
-      path.join(root, 'test/program-remote.ts'),
-      path.join(root, 'main/program/entry/main.ts'),
-      '--headless',
-    ],
+    ['--import', path.join(root, 'test/program-remote.ts'), builtProgram, '--headless'],
     {
       env: { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), ...env },
       stdio: ['ignore', 'inherit', 'inherit', 'ipc'],

@@ -1,15 +1,13 @@
-import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import type { LaunchedApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
-
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
+import { launchProgram } from './program.ts'
 
 let model: ChatModelPeer
 let app: LaunchedApp
 beforeAll(async () => {
   model = await startChatModelPeer({ answers: [['Hello ', 'there.']] })
-  app = await launchApp({ script, env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
+  app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
 })
 afterAll(async () => {
   await app.close()

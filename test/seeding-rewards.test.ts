@@ -2,11 +2,12 @@ import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { rewardRoutes } from '#test/peers/seeding-rewards.ts'
+import { launchProgram } from './program.ts'
 
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const rewards = (name: string) => byId(`swarm-xp-${name}`)
@@ -21,8 +22,7 @@ beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'vantrel-rewards-'))
   modelFile = await writeModelFile(folder)
   cloud = await startCloudPeer({ routes: rewardRoutes(modelFile) })
-  app = await launchApp({
-    script: path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts'),
+  app = await launchProgram({
     env: { VANTREL_API_ORIGIN: cloud.origin },
   })
   shown = (await app.firstWindow()).page

@@ -14,6 +14,7 @@ import { writeAttentionAdapter, writeModelFile } from '#test/peers/model-file.ts
 import { installTranscribePeer, writeTranscribeModel } from '#test/peers/transcribe.ts'
 import { holdUsualPort } from '#test/peers/usual-port.ts'
 import { installVxDesktop } from '#test/peers/vx-desktop.ts'
+import { builtProgram } from './program.ts'
 
 /** It is a whole visit to the program, with containers that start a process for each command. */
 const longestRunMs = 300_000
@@ -21,23 +22,19 @@ const root = path.dirname(import.meta.dirname)
 
 /** Starts the program, which plays through the named scenarios, and gives its exit code and what it says of them. */
 async function playThrough(home: string, scenarios: readonly string[], env: NodeJS.ProcessEnv) {
-  const program = spawn(
-    process.execPath,
-    ['--import', path.join(root, 'test/smoke-world.ts'), path.join(root, 'main/program/entry/main.ts')],
-    {
-      cwd: home,
-      stdio: ['ignore', 'pipe', 'inherit'],
-      env: {
-        ...process.env,
-        HOME: home,
-        XDG_CONFIG_HOME: path.join(home, '.config'),
-        TMPDIR: home,
-        VX_SMOKE_EXIT: '1',
-        ...Object.fromEntries(scenarios.map((name) => [`VX_SMOKE_${name}`, '1'])),
-        ...env,
-      },
+  const program = spawn(process.execPath, ['--import', path.join(root, 'test/smoke-world.ts'), builtProgram], {
+    cwd: home,
+    stdio: ['ignore', 'pipe', 'inherit'],
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_CONFIG_HOME: path.join(home, '.config'),
+      TMPDIR: home,
+      VX_SMOKE_EXIT: '1',
+      ...Object.fromEntries(scenarios.map((name) => [`VX_SMOKE_${name}`, '1'])),
+      ...env,
     },
-  )
+  })
   const [output, [code]] = await Promise.all([text(program.stdout), once(program, 'exit')])
   return { code, record: JSON.parse(/^VX_SMOKE_RESULT (.*)$/m.exec(output)?.[1] ?? 'null') }
 }

@@ -1,15 +1,14 @@
 import { execFile } from 'node:child_process'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { driver, type LaunchedApp } from '#platform/shell/testing.ts'
+import { builtProgram, launchProgram } from './program.ts'
 
 const root = path.dirname(import.meta.dirname)
-const source = path.join(root, 'main/program/entry/main.ts')
-const built = path.join(root, 'dist/main/main.js')
 
 let app: LaunchedApp
 beforeAll(async () => {
-  app = await launchApp({ script: source })
+  app = await launchProgram()
 })
 afterAll(() => app.close())
 
@@ -40,7 +39,7 @@ test('a page gets the files of the pages and no others', async () => {
 
 test('a second start hands its arguments over and ends', async () => {
   const heard = new Promise<string[]>((resolve) => app.app.on('second-instance', resolve))
-  expect(await run([built, 'vantrel://chat/1'])).toEqual({ code: 0, errors: '' })
+  expect(await run([builtProgram, 'vantrel://chat/1'])).toEqual({ code: 0, errors: '' })
   expect(await heard).toContain('vantrel://chat/1')
 })
 

@@ -1,7 +1,8 @@
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
+import { launchProgram } from './program.ts'
 
 const root = path.dirname(import.meta.dirname)
 const byId = (testId: string) => `[data-testid="${testId}"]`
@@ -9,8 +10,7 @@ const byId = (testId: string) => `[data-testid="${testId}"]`
 let app: LaunchedApp
 let page: Driver
 beforeAll(async () => {
-  app = await launchApp({
-    script: path.join(root, 'main/program/entry/main.ts'),
+  app = await launchProgram({
     env: {
       VANTREL_SWARM_BIN: path.join(root, 'platform/swarm/testing/vantrel-swarm-alone'),
       VANTREL_SWARM_DISABLE: '',

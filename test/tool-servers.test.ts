@@ -2,12 +2,12 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
+import { launchProgram } from './program.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const server = byId('app-tool-server-peer')
 
@@ -33,7 +33,7 @@ beforeAll(async () => {
   const answers = [[call], ['It says heron.'], [call], ['It has gone.'], [delegate], ['It has greeted.']]
   model = await startChatModelPeer({ answers, routes })
   const env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), BROWSER: browser }
-  app = await launchApp({ script, env })
+  app = await launchProgram({ env })
   const window = await app.firstWindow()
   await window.page.run('document.title') // however long the first page takes
   page = driver(window.page)

@@ -4,12 +4,12 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { say, startLiveVoicePeer, tone, turnEnds } from '#test/peers/live-voice.ts'
 import { installTranscribePeer } from '#test/peers/transcribe.ts'
+import { launchProgram } from './program.ts'
 
-const script = path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts')
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
 const folder = mkdtempSync(path.join(tmpdir(), 'vantrel-voice-'))
@@ -29,8 +29,7 @@ beforeAll(async () => {
     },
   })
   model = await startChatModelPeer({ answers: [['All is swept.']] })
-  app = await launchApp({
-    script,
+  app = await launchProgram({
     env: {
       VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''),
       VX_QUORLIX_TRANSCRIBE_DIR: folder,
@@ -107,7 +106,7 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
   await page.click(byId('app-sidebar-place-swarm'))
   await page.waitFor(byId('app-swarm-client-pane')) // takes the focus when it comes, which closes menus
   await page.click(byId('app-header-menu'))
-  await page.click(byId('app-header-voice-end-btn'))
+  await page.click(byId('app-voice-mini-end'))
   await page.click(byId('app-header-menu'))
   await page.click(byId('app-settings-back'))
   await page.waitFor(`${byId('vx-composer-voice')}[aria-pressed="false"]`)

@@ -1,9 +1,9 @@
-import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Driver, driver, type LaunchedApp, launchApp } from '#platform/shell/testing.ts'
+import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import type { ShellPage } from '#platform/shell/types.ts'
 import { type CloudPeer, startCloudPeer } from '#test/peers/cloud.ts'
 import { meshRoutes } from '#test/peers/mesh.ts'
+import { launchProgram } from './program.ts'
 
 const byId = (testId: string) => `[data-testid="${testId}"]`
 const wallet = (testId: string) => byId(`mesh-wallet-${testId}`)
@@ -14,8 +14,7 @@ let shown: ShellPage
 let page: Driver
 beforeAll(async () => {
   cloud = await startCloudPeer({ routes: meshRoutes() })
-  app = await launchApp({
-    script: path.join(path.dirname(import.meta.dirname), 'main/program/entry/main.ts'),
+  app = await launchProgram({
     env: { VANTREL_API_ORIGIN: cloud.origin, VX_DEV_WALLET: '1' },
   })
   shown = (await app.firstWindow()).page

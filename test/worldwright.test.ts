@@ -2,16 +2,14 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { driver, launchApp } from '#platform/shell/testing.ts'
+import { driver } from '#platform/shell/testing.ts'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { startGameServer } from '#test/peers/game-server.ts'
-import { startProgram } from './program.ts'
-
-const program = path.join(import.meta.dirname, '../main/program/entry/main.ts')
+import { launchProgram, startProgram } from './program.ts'
 
 test('the account menu opens the game, which joins a server by its address', async () => {
   const server = await startGameServer()
-  const app = await launchApp({ script: program })
+  const app = await launchProgram()
   onTestFinished(async () => {
     await app.close()
     await server.close()

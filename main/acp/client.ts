@@ -39,7 +39,7 @@ export type AcpServer =
       readonly type: 'http'
       readonly name: string
       readonly url: string
-      readonly headers?: readonly NamedValue[]
+      readonly headers: readonly NamedValue[]
     }
   | {
       readonly type: 'stdio'
@@ -259,7 +259,7 @@ function readUpdate(params: unknown): SessionUpdate | undefined {
 }
 
 function declareServer(server: AcpServer) {
-  if (server.type === 'http') return { headers: [], ...server }
+  if (server.type === 'http') return server
   const { args = [], env = {} } = server
   return { ...server, args, env: Object.entries(env).map(([name, value]) => ({ name, value })) }
 }

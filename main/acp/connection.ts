@@ -1,9 +1,9 @@
 import { recordOf } from '#shared/json/fields.ts'
 import { type AgentLaunch, AgentProcess } from './agent-process.ts'
 import {
-  AcpProtocolError,
   AcpTimeoutError,
   type AcpTransportError,
+  acpErrorFromJsonRpc,
   type JsonRpcError,
   protocolError,
   toJsonRpcErrorObject,
@@ -129,8 +129,7 @@ export class AcpConnection {
         break
       case 'error': {
         const waiting = frame.id === null ? undefined : this.#waiting.get(frame.id)
-        const { code, data, message: errorMessage } = frame.error
-        waiting?.reject(new AcpProtocolError({ code, errorMessage, data, method: waiting.method }))
+        waiting?.reject(acpErrorFromJsonRpc(frame.error, waiting.method))
       }
     }
   }

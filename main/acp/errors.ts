@@ -33,19 +33,37 @@ export class AcpAgentExitedBeforeInitError extends Data.TaggedError('AcpAgentExi
   }
 }
 
-/** One side refuses what the other has asked for. */
-export class AcpProtocolError extends Data.TaggedError('AcpProtocolError')<{
-  readonly code: number
+interface Refusal {
   readonly errorMessage: string
   readonly data?: unknown
   /** What was asked. */
   readonly method?: string
-}> {
+}
+
+/** One side refuses what the other has asked for. */
+export class AcpProtocolError extends Data.TaggedError('AcpProtocolError')<Refusal & { readonly code: number }> {
   override get message() {
-    const title = titles[this.code] ?? `ACP protocol error ${this.code}`
-    return `${title}${this.method ? ` (${this.method})` : ''}: ${this.errorMessage}`
+    return describeRefusal(`ACP protocol error ${this.code}`, this)
   }
 }
+
+/** The person has to sign in first. */
+export class AcpAuthRequiredError extends Data.TaggedError('AcpAuthRequiredError')<Refusal> {
+  readonly code = errorCodes.authRequired.code
+  override get message() {
+    return describeRefusal('ACP authentication required', this)
+  }
+}
+
+/** Whoever has asked has taken it back. */
+export class AcpCancelledError extends Data.TaggedError('AcpCancelledError')<Refusal> {
+  readonly code = errorCodes.cancelled.code
+  override get message() {
+    return describeRefusal('ACP request cancelled', this)
+  }
+}
+
+type AcpRefusal = AcpProtocolError | AcpAuthRequiredError | AcpCancelledError
 
 /** The agent hasn't answered in time. */
 export class AcpTimeoutError extends Data.TaggedError('AcpTimeoutError')<{
@@ -76,23 +94,32 @@ export const errorCodes = {
 
 export function protocolError(
   name: keyof typeof errorCodes,
-  { data, message, method }: { readonly data?: unknown; readonly message?: string; readonly method?: string } = {},
-): AcpProtocolError {
+  { message, ...more }: { readonly data?: unknown; readonly message?: string; readonly method?: string } = {},
+): AcpRefusal {
   const { code, text } = errorCodes[name]
-  return new AcpProtocolError({ code, errorMessage: message ?? text, data, method })
+  return acpErrorFromJsonRpc({ code, message: message ?? text, data: more.data }, more.method)
+}
+
+/** What an error response means. `method` is what was asked. */
+export function acpErrorFromJsonRpc({ code, data, message: errorMessage }: JsonRpcError, method?: string): AcpRefusal {
+  const refusal = { errorMessage, data, method }
+  if (code === errorCodes.authRequired.code) return new AcpAuthRequiredError(refusal)
+  if (code === errorCodes.cancelled.code) return new AcpCancelledError(refusal)
+  return new AcpProtocolError({ code, ...refusal })
 }
 
 /** What the other side hears of a failure. */
 export function toJsonRpcErrorObject(error: unknown): JsonRpcError {
-  if (!(error instanceof AcpProtocolError)) return { code: errorCodes.internalError.code, message: messageOf(error) }
+  if (!isRefusal(error)) return { code: errorCodes.internalError.code, message: messageOf(error) }
   const { code, data, errorMessage: message } = error
   return { code, message, ...(data !== undefined && { data }) }
 }
 
-const titles: Readonly<Record<number, string>> = {
-  [errorCodes.authRequired.code]: 'ACP authentication required',
-  [errorCodes.cancelled.code]: 'ACP request cancelled',
-}
+const isRefusal = (error: unknown): error is AcpRefusal =>
+  [AcpProtocolError, AcpAuthRequiredError, AcpCancelledError].some((kind) => error instanceof kind)
+
+const describeRefusal = (title: string, { errorMessage, method }: Refusal): string =>
+  `${title}${method ? ` (${method})` : ''}: ${errorMessage}`
 
 function describeEnd({ detail, exitCode, signal, stderr }: ProcessEnd): string {
   const end = signal ? ` (signal ${signal})` : exitCode === undefined ? '' : ` (exit ${exitCode})`

@@ -1,12 +1,14 @@
 import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { type DelegateToolCall, isDelegateToolCallAutoApprovable } from './auto-approval.ts'
 
 const worktreeRoot = mkdtempSync(path.join(tmpdir(), 'vantrel-approval-'))
 afterAll(() => rmSync(worktreeRoot, { recursive: true }))
 symlinkSync(tmpdir(), path.join(worktreeRoot, 'way-out'))
+vi.stubEnv('TAVILY_API_KEY', 'secret')
+afterAll(() => void vi.unstubAllEnvs())
 
 const edits = (...filePaths: string[]) => ({ toolOrTitle: 'Edit', filePaths })
 const runs = (commandText: string) => ({ toolOrTitle: 'Bash', commandText })
@@ -22,6 +24,7 @@ test.each<[Partial<DelegateToolCall>, boolean]>([
   [runs('bash -lc "git push"'), false],
   [runs('(cd build; /bin/rm -rf .)'), false],
   [runs('echo `/usr/bin/sudo id`'), false],
+  [runs('echo $TAVILY_API_KEY'), false],
   [runs('gh pr view 12'), true],
   [runs('gh pr merge 12'), false],
   [edits('src/new/a.ts', path.join(worktreeRoot, 'b.ts')), true],

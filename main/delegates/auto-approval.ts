@@ -1,9 +1,10 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { effectsOfCommand } from '../exec/sandbox/call-effects.ts'
+import { snapshotProcessEnv } from '../base/processes/login-shell-env.ts'
+import { effectsOfCommand } from '../exec/effects/effects-of-command.ts'
+import type { CallEffect, JudgedEffect } from '../exec/effects/judged-effect.ts'
+import { placesHere, secretVariablesIn } from '../exec/effects/places.ts'
 import { secretFolders } from '../exec/sandbox/host-shell-sandbox.ts'
-import type { CallEffect, JudgedEffect } from '../exec/sandbox/judged-effect.ts'
-import { placesHere } from '../exec/sandbox/places.ts'
 import { isInside, realPathOf } from '../exec/workspace/paths.ts'
 
 /** A tool call for which an outside agent asks permission. */
@@ -36,7 +37,9 @@ export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): 
   if (hasSecurityWarning || (!commandText.trim() && filePaths.length === 0)) return false
   if (readOnlyMode && /edit|write|patch|delete/i.test(toolOrTitle)) return false
   const root = await realPathOf(worktreeRoot)
-  const places = placesHere([root], secretFolders(homedir()))
+  // Outside agents inherit the keys of this program, too.
+  const secretVariables = secretVariablesIn(snapshotProcessEnv())
+  const places = { ...placesHere([root], secretFolders(homedir())), secretVariables }
   if (!effectsOfCommand(commandText, root, places).every((judged) => isFree(judged, readOnlyMode))) return false
   // Some agents tell a command in the title alone: "Run git push".
   const told = effectsOfCommand(toolOrTitle.replace(/^run(?:ning)?\s+/i, ''), root, places)

@@ -18,5 +18,5 @@ export interface DelegateHost {
   /** A run has ended on which no call of a tool waits. */
   readonly onRunCompleted: (run: DelegateRun, result: LooseResult) => void
   /** The tool servers that such an agent may use. Without this: none. */
-  readonly mcpServers?: Pick<ChildServers, 'list' | 'forClaude'>
+  readonly mcpServers?: Pick<ChildServers, 'buildChildMcpServers' | 'getClaudeSdkMcpServersForWorkspace'>
 }

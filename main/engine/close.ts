@@ -1,6 +1,7 @@
 import { Effect, Exit, Scope } from 'effect'
-import { reportFailure, settleBackground } from './background.ts'
+import { reportFailure, runInBackground, settleBackground } from './background.ts'
 import type { EngineHostContext } from './context.ts'
+import { syncConversationMirror } from './operations/conversation-mirror.ts'
 import { dropActiveTurns } from './turns/active-turn.ts'
 import { turnBackAll } from './turns/interrupt.ts'
 
@@ -9,6 +10,9 @@ const adapterPatience = '5 seconds'
 /** Ends everything for good. Turns are cut off; what they have done so far is kept. */
 export const closeEngine = Effect.fnUntraced(function* (ctx: EngineHostContext) {
   const { boot } = ctx
+  // Else the list of conversations would know nothing of their last prompts.
+  for (const { id, turn } of ctx.sessions.values())
+    if (turn) runInBackground(ctx, 'mirror-cut-off', syncConversationMirror(ctx, id))
   ctx.closing.abort()
   turnBackAll(ctx)
   dropActiveTurns(ctx)

@@ -89,8 +89,6 @@ export interface HostConversation {
   sessionId: string | null
   /** What the model is told before the next prompt. */
   readonly notes: string[]
-  /** The history that came from the cloud was handed to the session. */
-  recallSeeded: boolean
   /** The folder that the person has chosen for it since the start; "" leaves it in that of its session. */
   cwd: string
   container: ContainerBinding | null

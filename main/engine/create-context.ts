@@ -1,5 +1,6 @@
 import { Semaphore } from 'effect'
 import { wasCutOff } from '#platform/engine/index.ts'
+import { noUsage } from '#shared/contracts/turn-stats.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -47,16 +48,7 @@ export function createEngineHostContext(
     externalSubagentAdapters: [...(options.externalSubagentAdapters ?? [])],
     jobs: new Map(),
     shells: new Map(),
-    usage: {
-      sessionId: '',
-      model,
-      inputTokens: 0,
-      outputTokens: 0,
-      reasoningTokens: 0,
-      cacheReadTokens: 0,
-      cacheWriteTokens: 0,
-      costUsd: 0,
-    },
+    usage: { sessionId: '', model, ...noUsage },
     recentTools: [],
     nextTicket: 1,
     harnessDiagnostics: makeHarnessDiagnostics(),

@@ -5,6 +5,7 @@ import {
   isErgoRemoteModelId,
   isQwen4ModelId,
 } from '#shared/models/model-ids.ts'
+import type { ProviderAndContext } from '../harness/host.ts'
 import type { EngineHostContext } from './context.ts'
 import type { LocalServerHooks, VantrelEngineOptions } from './options.ts'
 import { resolveConversationForSession, rootSession } from './sessions.ts'
@@ -33,16 +34,7 @@ export function sessionModel(ctx: EngineHostContext, sessionId: string | null | 
   return own || ctx.lastRequestedModel
 }
 
-export interface ActiveProviderContext {
-  readonly providerID: string
-  /** How much the model can read at once. */
-  readonly contextTokens: number
-}
-
-export function resolveActiveProviderAndContext(
-  ctx: EngineHostContext,
-  sessionId?: string | null,
-): ActiveProviderContext {
+export function resolveActiveProviderAndContext(ctx: EngineHostContext, sessionId: string): ProviderAndContext {
   const model = toEngineModelRef(sessionModel(ctx, sessionId))
   return {
     providerID: model.providerID,

@@ -1,7 +1,6 @@
-import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
+import type { HarnessHost, ProviderAndContext } from '../harness/host.ts'
 import { samplingBump, stepReasoning } from '../harness/stream/step-figures.ts'
-import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
-import type { TurnStatus } from '../inference/kit/callbacks.ts'
+import type { ProviderCallbacks } from '../inference/kit/callbacks.ts'
 import { refreshAuthHeader } from './auth.ts'
 import {
   type ContainerBinding,
@@ -10,59 +9,34 @@ import {
   type RemoteExecutionBinding,
 } from './bindings.ts'
 import type { EngineHostContext } from './context.ts'
-import { type ActiveProviderContext, resolveActiveProviderAndContext } from './models.ts'
+import { resolveActiveProviderAndContext } from './models.ts'
 import type { EngineHostPaths } from './paths.ts'
 import { resolveConversationForSession, sessionFolder, sessionOf } from './sessions.ts'
 import { emitTurnStatus, recordHttpTurnTelemetry } from './turns/active-turn.ts'
 import { abortLocalPrefixPrewarm } from './turns/prewarm.ts'
 
-type SessionId = string | null | undefined
+type ProviderHost = Required<
+  Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus' | 'registerActiveStreamCanceller' | 'shouldBumpSampling'>
+>
 
-/** What the engine's plugins ask of the host and tell it. Providers and harness take these members by their names. */
-export interface PluginHost {
+/** What the engine's plugins ask of the host and tell it: the harness, the providers, and whoever else works on a turn. */
+export interface PluginHost extends HarnessHost, ProviderHost {
+  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb' | 'stores' | 'database'>
   readonly getAuthHeader: () => string | null
   readonly refreshAuthHeader?: (options: { readonly force: boolean }) => Promise<string | null>
-  readonly getPinnedContext: () => string
-  readonly getTimezone: () => string
-  readonly getCwd: (sessionId?: SessionId) => string
-  readonly getActiveProviderAndContext: (sessionId?: SessionId) => ActiveProviderContext
-  readonly resolveConversationId: (sessionId: SessionId) => string | null
-  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb' | 'stores' | 'database'>
-  /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
-  readonly getSessionContainer: (sessionId: SessionId) => ContainerBinding | null
-  readonly getSessionRemoteExecution: (sessionId: SessionId) => RemoteExecutionBinding | null
+  readonly getActiveProviderAndContext: (sessionId: string) => ProviderAndContext
+  readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
+  readonly getSessionRemoteExecution: (sessionId: string) => RemoteExecutionBinding | null
 
-  /** Gives the way to stop the running model request of a session, or null when there is none any more. */
-  readonly registerActiveStreamCanceller: (sessionId: SessionId, cancel: (() => void) | null) => void
-  readonly onTelemetry: (request: InferenceTelemetry) => void
-  readonly onTurnStatus: (status: TurnStatus) => void
   readonly onAuthLost: (loss: { readonly status: number; readonly reason: string; readonly sessionId?: string }) => void
   readonly onStreamLoopAborted: () => void
   /** A person's request goes before whatever was sent in advance. */
   readonly onBeforeQwen4Request: () => void
-  /** How much livelier the model should be, because it repeats itself. */
-  readonly shouldBumpSampling: (sessionId: SessionId) => 0 | 1 | 2
   readonly onClassEExecReceipt: (receipt: { readonly ok: boolean; readonly code?: string }) => void
-
-  /** The person wants to be asked before every change. */
-  readonly asksBeforeActions: () => boolean
-  /** What the person has typed to begin or steer the running turn; "" when somebody else speaks. */
-  readonly saidByPerson: (sessionId: SessionId) => string
-
-  readonly diagnostics: HarnessDiagnostics
-  readonly isManualCompactionInFlight: (sessionId: SessionId) => boolean
-  readonly onCompactionCompleted: (sessionId: SessionId) => void
-  readonly onSamplingRepeatBumpChange: (sessionId: SessionId, active: boolean, level?: number) => void
-  readonly isAutonomousTurn: (sessionId: SessionId) => boolean
-  readonly onTurnAcknowledged: (sessionId: SessionId) => void
-  /** Of a permission request or a question. */
-  readonly hasPendingSessionApproval: (sessionId: SessionId) => boolean
-  /** Of the latest model request; each is told once. */
-  readonly consumeLatestStepReasoningTokens: (sessionId: SessionId) => number | undefined
 }
 
 export function pluginHost(ctx: EngineHostContext): PluginHost {
-  const known = (sessionId: SessionId) => (sessionId ? ctx.sessions.get(sessionId) : undefined)
+  const known = (sessionId: string) => ctx.sessions.get(sessionId)
   return {
     getAuthHeader: () => ctx.authHeader,
     ...(ctx.options.refreshAuthHeader && { refreshAuthHeader: (options) => refreshAuthHeader(ctx, options) }),

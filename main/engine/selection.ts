@@ -1,7 +1,8 @@
 import { resolveDirectory } from '../base/files/resolve-directory.ts'
+import { runInBackground } from './background.ts'
 import type { EngineHostContext } from './context.ts'
 import { chosenModel } from './models.ts'
-import { conversationOf } from './sessions.ts'
+import { conversationOf, sessionOf } from './sessions.ts'
 import { prewarmInferenceConnection } from './turns/prewarm.ts'
 import { workingFolder } from './working-folder.ts'
 
@@ -22,10 +23,20 @@ export function setCwd(ctx: EngineHostContext, folder: string): boolean {
   const cwd = resolveDirectory(folder)
   const shown = ctx.activeSessionId ? ctx.sessions.get(ctx.activeSessionId) : undefined
   if (!cwd || (shown?.turn && shown.cwd !== workingFolder(cwd))) return false
-  if (ctx.activeConversationId) conversationOf(ctx, ctx.activeConversationId).cwd = cwd
+  if (ctx.activeConversationId) moveConversation(ctx, ctx.activeConversationId, cwd)
   if (cwd !== ctx.cwd && !ctx.activeConversationId) ctx.activeSessionId = null
   ctx.cwd = cwd
   return true
+}
+
+/** Its session moves at once, so that it is found there after a restart, too. One in a container stays until that ends. */
+function moveConversation(ctx: EngineHostContext, conversationId: string, cwd: string): void {
+  const conversation = conversationOf(ctx, conversationId)
+  const { container, sessionId: sessionID } = conversation
+  conversation.cwd = cwd
+  if (!sessionID || container) return
+  sessionOf(ctx, sessionID).cwd = cwd
+  if (ctx.engine) runInBackground(ctx, 'move', ctx.engine.sessions.move({ sessionID, location: { directory: cwd } }))
 }
 
 /** "" shows none. */

@@ -47,7 +47,6 @@ export function conversationOf(ctx: EngineHostContext, conversationId: string): 
   const conversation: HostConversation = {
     sessionId: null,
     notes: [],
-    recallSeeded: false,
     cwd: '',
     container: null,
     remoteExecution: null,

@@ -3,7 +3,7 @@ import type { EngineApi, EngineSessionMessage, SavedRule } from '#platform/engin
 import type { BackgroundJobDetail, BackgroundJobRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
-import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
+import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
@@ -123,8 +123,9 @@ export class VantrelEngine {
     return (await options.archive?.saveCloud(entries, paths.searchDb)) ?? { total: entries.length, reindexedCount: 0 }
   }
 
-  async forgetCloudConversations(): Promise<void> {
-    await this.#ctx.options.archive?.forgetCloud(this.#ctx.paths.searchDb)
+  /** Those of other devices, but for the ones that their account still lists. */
+  async forgetCloudConversations(listed?: ListedInCloud): Promise<void> {
+    await this.#ctx.options.archive?.forgetCloud(this.#ctx.paths.searchDb, listed)
   }
 
   /** Of a prompt that nobody shall answer. */
@@ -314,7 +315,7 @@ export class VantrelEngine {
     return Effect.runPromise(readConversation(this.#ctx, conversationId, before))
   }
 
-  /** Where a conversation works; null when it has never worked here. */
+  /** Where a conversation works; null when it has never worked here and no folder was chosen for it. */
   findConversationFolder(conversationId: string): Promise<string | null> {
     return Effect.runPromise(findConversationFolder(this.#ctx, conversationId))
   }

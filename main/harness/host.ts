@@ -1,6 +1,6 @@
 import type { HarnessDiagnostics } from './harness-diagnostics.ts'
 
-/** What the harness asks of the engine host and tells it. The host's own record for plugins has these members. */
+/** What the harness asks of the engine host and tells it. */
 export interface HarnessHost {
   readonly getCwd: (sessionId?: string) => string
   readonly getActiveProviderAndContext: (sessionId: string) => ProviderAndContext | undefined

@@ -1,4 +1,3 @@
-import type { confinement } from '../exec/sandbox/confinement.ts'
 import type { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
 import type { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
 import type { openAgentStore } from '../memory/stores/agent-store.ts'
@@ -22,8 +21,6 @@ export interface HarnessNeighbours {
   readonly memory?: Pick<VerifiedMemoryLedger, 'buildActiveMemorySection' | 'remember' | 'revise' | 'forget' | 'search'>
   /** Files that agents keep between turns (`personal`: between conversations). */
   readonly openStore?: typeof openAgentStore
-  /** What may be touched, and what a command has changed. */
-  readonly confinement?: typeof confinement
   readonly prepareHostShellSandbox?: ReturnType<typeof hostShellSandbox>
   readonly tavik?: AgentTavik
   readonly sidecars?: SidecarCoordinator
@@ -78,9 +75,9 @@ export interface DelegateOrchestrator {
       readonly costUsd: number
       readonly changedFiles: readonly string[]
       readonly patchLandingStatus: string
-      readonly classEDiffReceiptSha256?: string
+      readonly classEDiffReceiptSha256: string | null
       readonly localVerifyExitCode: number | null
-      readonly worktreePath?: string
+      readonly worktreePath: string | null
     }
   }>
 }

@@ -70,6 +70,7 @@ function readFailure({ body, ending = '', status, text }: ProviderFailure) {
   const fields = recordOf(body) ?? parseRecord(textOf(body) ?? '')
   const error = recordOf(fields?.error) ?? fields
   const codexErrorInfo = error?.codexErrorInfo ?? fields?.codexErrorInfo
+  const upstreamStatus = numberOf(recordOf(codexErrorInfo)?.httpStatusCode)
   const rateLimit = recordOf(
     fields?.rate_limit_info ?? recordOf(fields?.api_error_params)?.rate_limit_info ?? error?.rate_limit_info,
   )
@@ -81,8 +82,9 @@ function readFailure({ body, ending = '', status, text }: ProviderFailure) {
     rateLimit,
     codes,
     ending: ending.trim().toLowerCase(),
-    status: status ?? numberOf(recordOf(codexErrorInfo)?.httpStatusCode),
-    numericCode: numberOf(error?.code),
+    status: status ?? upstreamStatus,
+    /** Statuses that stand in the body. */
+    toldStatuses: [upstreamStatus, numberOf(error?.code)],
     text: failureText,
     /** All words together. */
     words: [failureText, ...codes, textOf(rateLimit?.rateLimitType)].filter(Boolean).join(' '),
@@ -97,9 +99,9 @@ const limitCodes = [
 ]
 const exhaustedCodes = ['insufficient_quota', 'usageLimitExceeded', 'RESOURCE_EXHAUSTED']
 
-const isUsageLimit = ({ codes, ending, fields, numericCode, rateLimit, status, words }: Told) =>
+const isUsageLimit = ({ codes, ending, fields, rateLimit, status, toldStatuses, words }: Told) =>
   isLimitStatus(status) ||
-  numericCode === 429 ||
+  toldStatuses.includes(429) ||
   ['usage_limit', 'no_capacity'].includes(ending) ||
   codes.some((code) => limitCodes.includes(code)) ||
   rateLimit?.status === 'rejected' ||

@@ -1,6 +1,6 @@
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail } from '#shared/contracts/agent-work.ts'
-import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
+import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 
 /** What the host keeps outside the engine. The assembly hands the stores in; without one, nothing is kept there. */
 export interface HostStores {
@@ -18,7 +18,7 @@ export interface ConversationArchive {
   readonly noteComplete: (searchDbPath?: string) => void
   /** Takes in what other devices have, but for those that this computer has itself. */
   readonly saveCloud: (conversations: readonly CloudConversation[], searchDbPath?: string) => Promise<SavedCloud>
-  readonly forgetCloud: (searchDbPath?: string) => Promise<void>
+  readonly forgetCloud: (searchDbPath?: string, listed?: ListedInCloud) => Promise<void>
 }
 
 export interface SavedCloud {

@@ -27,7 +27,7 @@ export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibrar
     swarmHelper: helper,
     hfToken: lazySlot(() => secret('quorlix.hf_token')),
     getHfFirst: () => getPrefs().localModelHfFirst,
-    beforeDelete: (paths) => swarm.seeding.detach(paths),
+    beforeDelete: (paths) => swarm.seeding.detachUserTorrent(paths),
   })
   const driftmarkKey = lazySlot(() => secret('quorlix.driftmark_key'))
   const seederKey = lazySlot(() => secret('quorlix.swarm_seeder_nsec'))

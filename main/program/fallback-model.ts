@@ -19,7 +19,7 @@ export async function findFallback(
   { conversationId = '', localError }: LocalFailure,
   { getCloudAuthHeader, providers, splitRouting }: FallbackSources,
 ): Promise<TavikUnavailableFallback | null> {
-  if (splitRouting.describe(conversationId).failoverPolicy === 'fail_closed') return null
+  if (splitRouting.describeSplitRoutingTargets(conversationId).failoverPolicy === 'fail_closed') return null
   const reason = summarizeLocalFailure(localError)
   const host = await splitRouting.router.resolveFallbackRemoteRoute(conversationId)
   if (host) return { reroutedRemote: true, routeLabel: `${host.hostLabel} (Tailscale)`, reason }

@@ -39,6 +39,13 @@ test('small talk is answered without a model, stays in the conversation, and a f
   expect(runtime.fastPath.router.telemetry.snapshot()).toMatchObject({ totalHits: 1, totalExplicitEscalations: 1 })
 })
 
+test('nobody hears that all is ready while there is no model', async () => {
+  const { page, runtime, say } = await startTestRuntime()
+  Reflect.deleteProperty(runtime.localServers.places.env, 'VX_QUORLIX_QWEN4_URL')
+  say({ method: 'submit', conversationId: 'c1', text: hi })
+  await page.hears({ kind: 'ended', text: expect.stringMatching(/^No /) })
+})
+
 test('what may be meant for the agent reaches it: an answer, or a word while a task is open', async () => {
   const { model, page, runtime, say } = await startTestRuntime({
     answers: [['Shall I plant trees?'], ['Planted. I could water them, too.'], ['Watered.'], ['I go on.']],

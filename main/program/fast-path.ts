@@ -73,6 +73,8 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     })
     if (!answer) return { promptForLlm: effectivePromptForLlm }
     const { receipt } = answer
+    // It would say that all is ready. The turn fails instead, and says what is missing.
+    if (receipt.tier === 'reflex_canned' && this.#lacksModel(conversationId)) return { promptForLlm: text }
     if (receipt.prewarmTriggered) void this.#prewarm()
     const note = receipt.elideFromEpochZero
       ? ''
@@ -89,7 +91,7 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
 
   #describe({ conversationId, cwd, isGoalCurrent, ledger, model }: Place): FastPathLookupContext {
     const { localOnlyMode, prefs, splitRouting } = this.#current()
-    const { executionCwd, executionTarget: execution } = splitRouting.describe(conversationId)
+    const { executionCwd, executionTarget: execution } = splitRouting.describeSplitRoutingTargets(conversationId)
     const state = (isEnabled: boolean) => (isEnabled ? 'enabled' : 'disabled')
     const isLocal = localOnlyMode || prefs.vantrelMode === 'local'
     const creditsUsdMicros = isLocal ? undefined : this.#balance.latest()
@@ -118,6 +120,13 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     }
   }
 
+  #lacksModel(conversationId: string): boolean {
+    const { localServers, splitRouting } = this.#current()
+    const { baseUrl, state } = localServers.qwen4.getServerSnapshot()
+    const isThere = baseUrl !== null || state === 'starting' || localServers.qwen4.resolvePaths().installed
+    return !isThere && !splitRouting.router.isRemoteInferenceActive(conversationId)
+  }
+
   /** Not while the model works on another computer. */
   async #prewarm(): Promise<void> {
     const { engine, localServers, prefs, splitRouting } = this.#current()
@@ -142,12 +151,17 @@ function describeInference({ router }: SplitRouting, conversationId: string): Pa
   }
   const cloud = router.getActiveCloudSummary(conversationId)
   const target = router.getInferenceTarget(conversationId)
-  const host = cloud ?? findHostByTarget(target, router.getCachedHosts())
+  const own = findHostByTarget(target, router.getCachedHosts())
+  const host = cloud ?? own
   return {
     inferenceHostLabel: host?.hostLabel ?? target,
     inferenceBackend: backends[host?.backend ?? 'unknown'],
     inferenceGpuName: host?.gpuName ?? 'unknown GPU',
-    inferenceTransportLabel: cloud ? transports[cloud.transportPath] : 'tailnet',
+    inferenceTransportLabel: cloud
+      ? transports[cloud.transportPath]
+      : own?.directP2p
+        ? 'tailscale direct'
+        : 'tailscale relay',
   }
 }
 

@@ -17,6 +17,7 @@ const longestGoodbyeMs = 5000
 export class FeatureSet {
   readonly #features: readonly ProgramFeature[]
   #isClosing = false
+  #lastTurn = Promise.resolve()
   readonly invokes: Invokes
   readonly commands: NonNullable<ProgramFeature['commands']>
 
@@ -34,7 +35,8 @@ export class FeatureSet {
 
   /** In the order of the list, none waiting for another. */
   async plugins(host: PluginHost): Promise<readonly EnginePlugin[]> {
-    const brought = await Promise.all(this.#features.map((feature) => feature.plugins?.(host)))
+    const able = this.#features.filter(({ plugins }) => plugins)
+    const brought = await Promise.all(able.map((feature) => this.#ownTurn().then(() => feature.plugins?.(host))))
     return brought.flatMap((plugins) => plugins ?? [])
   }
 
@@ -67,13 +69,18 @@ export class FeatureSet {
     return Object.assign({}, ...(await Promise.all(shares)))
   }
 
-  /** The windows have their first questions meanwhile, which come between. */
   async start(): Promise<void> {
     for (const feature of this.#features.filter(({ start }) => start)) {
-      await nextTurn()
+      await this.#ownTurn()
       if (this.#isClosing) return
       Promise.try(() => feature.start?.()).catch(report('start'))
     }
+  }
+
+  /** Features and their plugins begin at the same moment. The windows have their first questions then, which come between. */
+  #ownTurn(): Promise<void> {
+    this.#lastTurn = this.#lastTurn.then(() => nextTurn())
+    return this.#lastTurn
   }
 
   /** The last one first, one after the other: an earlier one may be needed until then. */

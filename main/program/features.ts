@@ -6,7 +6,6 @@ import type { TBenchPracticeCoordinator } from '../bench/tbench/coordinator.ts'
 import { quoteForPosixShell } from '../exec/remote/execution-world.ts'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import { DetachedRunnerClient } from '../exec/runner/detached-runner-client.ts'
-import { confinement } from '../exec/sandbox/confinement.ts'
 import { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
 import { CoworkVmManager } from '../exec/vm/cowork-vms.ts'
 import { detectExternalApps } from '../exec/workspace/external-apps.ts'
@@ -182,7 +181,6 @@ export const createHarness = (
       pdf: pdfReader,
       memory: localStores.ledger,
       openStore: openAgentStore,
-      confinement,
       prepareHostShellSandbox: hostShellSandbox({
         warn: (message) => current().logger.warn('security', message),
         ownFolders: () => [desktopShell.app.userDataPath],

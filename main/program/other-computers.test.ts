@@ -28,15 +28,14 @@ test('a chosen computer runs the model; when it is off, nobody else gets the pro
   const { lab, model, type } = await startBoth({ answers: [['Here.']] }, { answers: [['There.'], ['Again.']] })
   expect(await type('/infer list')).toContain('**lab** (`100.100.0.1`) — CUDA · RTX 4090 · ready · 40.0 tok/s')
   expect(await type('/INFER LAB')).toContain('switched to **LAB** ($0.00)')
+  expect(await type('which GPU are you on?')).toContain('(CUDA · RTX 4090 · tailscale relay · $0.00)')
   expect(await type('My password=hunter2 fails.')).toBe('There.')
   expect(lab.model.requests[0]?.body.messages.at(-1).content).toContain('password=[REDACTED]')
 
   lab.forgetGrants()
   expect(await type('And now?')).toBe('Again.')
   lab.switchOff()
-  expect(await type('Write a poem.')).toBe(
-    'Selected remote Agent Tavik inference host "lab" is not reachable on Tailscale.',
-  )
+  expect(await type('Write a poem.')).toContain('host "lab" is not reachable on Tailscale. /infer list')
   expect(await type('/infer list')).toContain('No connected Tailscale inference hosts detected.')
   expect(await type('/infer nobody')).toContain('host "nobody" is not reachable')
   expect(await type('Write another one.')).toContain('host "LAB" is not reachable')
@@ -83,8 +82,14 @@ test('a stopped command changes nothing, however late the other computer is foun
   find()
   await vi.waitFor(() => expect(runtime.splitRouting.router.getCachedHosts()).toHaveLength(1))
   expect(await type('/exec', 'c1')).toContain('(**Tools**): **local**')
-  expect(runtime.splitRouting.describe('c1')).toMatchObject({ inferenceTarget: 'local', executionTarget: 'local' })
-  expect(runtime.splitRouting.describe('c2')).toMatchObject({ inferenceTarget: 'local', executionTarget: 'local' })
+  expect(runtime.splitRouting.describeSplitRoutingTargets('c1')).toMatchObject({
+    inferenceTarget: 'local',
+    executionTarget: 'local',
+  })
+  expect(runtime.splitRouting.describeSplitRoutingTargets('c2')).toMatchObject({
+    inferenceTarget: 'local',
+    executionTarget: 'local',
+  })
   expect(lab.workspaceRequests).toEqual([])
 })
 

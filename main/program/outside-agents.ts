@@ -93,7 +93,7 @@ export class OutsideAgents implements Feature<PluginHost> {
       agents: this.agents,
       orchestrator: () => this.#openOrchestrator(),
       taintOf: (sessionId) => sources.tavik.taintOf(sessionId),
-      folderOf: (sessionId) => this.#engine?.getCwd(sessionId) ?? current().activeCwd,
+      folderOf: (sessionId) => this.#engine?.getCwd(sessionId ?? undefined) ?? current().activeCwd,
     }))
   }
 

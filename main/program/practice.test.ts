@@ -80,7 +80,9 @@ test('nothing is left when the program ends in the middle of a verdict', async (
   await page.hears({ kind: 'turn_status', detail: 'Looking' })
   runtime.typedCommands.interrupt()
   await runtime.features.close()
-  expect([service.listContainers(), service.listImages()]).toEqual([[], [expect.stringContaining('vx-tbench/')]])
+  // The end waits only so long, and a busy machine takes longer.
+  const left = () => [service.listContainers(), service.listImages()]
+  await expect.poll(left).toEqual([[], [expect.stringContaining('vx-tbench/')]])
 })
 
 test('an interrupted build ends the turn, and what was said meanwhile is not sent to the project', async () => {

@@ -40,16 +40,16 @@ export const tavikUi = (
   runCommand: (text, conversationId) => current().typedCommands.run(text, conversationId),
   interruptCommand: (conversationId) => current().typedCommands.interrupt(conversationId),
   listModels: () => listModels(current()),
-  getRoutingSnapshot: (conversationId) => current().splitRouting.describe(conversationId),
+  getRoutingSnapshot: (conversationId) => current().splitRouting.describeSplitRoutingTargets(conversationId),
   hosts: {
     async list(options) {
       const hosts = await current().splitRouting.router.refreshHosts(options)
       return hosts.map((host) => ({ ...summarizeHost(host) }))
     },
-    qualify: async (host) => ({ ok: true, ...(await current().splitRouting.qualify(host)) }),
-    setInferenceTarget: (target, conversationId) => current().splitRouting.setInferenceTarget(target, conversationId),
+    qualify: async (host) => ({ ok: true, ...(await current().splitRouting.qualifyInferenceHost(host)) }),
+    setInferenceTarget: (target, conversationId) => current().splitRouting.applyInferenceTarget(target, conversationId),
     setExecutionTarget: (target, cwd, conversationId) =>
-      current().splitRouting.setExecutionTarget(target, cwd, conversationId),
+      current().splitRouting.applyExecutionTarget(target, cwd, conversationId),
   },
   inferControl: inferControl(current),
   getExtraStatus() {
@@ -81,7 +81,7 @@ function inferControl(current: () => DesktopRuntime): InferControl {
     status({ sessionId }) {
       const { splitRouting } = current()
       const conversation = conversationOf(sessionId)
-      const { executionTarget, inferenceTarget } = splitRouting.describe(conversation)
+      const { executionTarget, inferenceTarget } = splitRouting.describeSplitRoutingTargets(conversation)
       return {
         inferenceTarget,
         executionTarget,
@@ -109,7 +109,7 @@ function inferControl(current: () => DesktopRuntime): InferControl {
       const { splitRouting } = current()
       const conversation = conversationOf(sessionId)
       const disconnected = splitRouting.router.getActiveCloudSummary(conversation) !== null
-      await splitRouting.setInferenceTarget('local', conversation)
+      await splitRouting.applyInferenceTarget('local', conversation)
       return { disconnected, mode: 'local' }
     },
   }

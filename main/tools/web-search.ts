@@ -1,15 +1,9 @@
 import { Clock, Data, Effect, Result } from 'effect'
 import { define, type EnginePlugin, type PluginHandle } from '#platform/engine/index.ts'
+import { searchKeys } from '../base/env/provider-env.ts'
 import { extractWebSearchErrorInfo, webSearchCooldownFor } from './search-failure.ts'
 
-/** Outside search services, the preferred one first, with the variable that holds the key of each. */
-const keyVariables = new Map([
-  ['exa', 'EXA_API_KEY'],
-  ['parallel', 'PARALLEL_API_KEY'],
-  ['tavily', 'TAVILY_API_KEY'],
-  ['tinyfish', 'TINYFISH_API_KEY'],
-  ['firecrawl', 'FIRECRAWL_API_KEY'],
-])
+const keyVariables = new Map(Object.entries(searchKeys))
 
 const ownId = 'vantrel'
 const mostAttempts = 3

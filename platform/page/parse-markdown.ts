@@ -34,7 +34,7 @@ export type MarkdownRow = ReadonlyArray<MarkdownNode<'TableCell'>>
  * refuses.
  */
 export function parseMarkdown(text: string): MarkdownDocument | null {
-  const source = text.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
+  const source = holdTabs(text.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n'))
   if (frontMatter.test(source)) return null
   try {
     const lexer = new CarefulLexer(directiveLine.test(source) ? withDirectives : { gfm: true })
@@ -68,6 +68,26 @@ function refuse(): never {
 }
 
 /**
+ * In code that stands in a list within a list, the lexer would turn tabs into blanks, and a makefile needs its tabs. Those
+ * in place of the list's own indentation are left to it.
+ */
+const holdTabs = (text: string) =>
+  text.includes('\t')
+    ? text.replace(indentedCode, (code, indentation: string) =>
+        code
+          .split('\n')
+          .map((line) => (line.startsWith(indentation) ? line.replaceAll('\t', HELD_TAB) : line))
+          .join('\n'),
+      )
+    : text
+
+const releaseTabs = (text: string) => text.replaceAll(HELD_TAB, '\t')
+
+const indentedCode = /^( +)(`{3,}|~{3,}).*\n(?:.*\n)*?\1\2/gm
+/** A character that no text has. */
+const HELD_TAB = '\ue011'
+
+/**
  * Leaves alone what no person could follow: the lexer would need minutes for it, and drawing it more stack than there
  * is.
  */
@@ -78,7 +98,8 @@ class CarefulLexer extends Lexer {
     return this.#deeper(() => super.blockTokens(text, tokens, isClipped) as TokensList)
   }
 
-  override inlineTokens(text: string, tokens: Token[] = []): Token[] {
+  override inlineTokens(source: string, tokens: Token[] = []): Token[] {
+    const text = releaseTabs(source) // it was no code after all
     if (text.match(marks)?.[MOST_MARKS] === undefined) return this.#deeper(() => super.inlineTokens(text, tokens))
     tokens.push({ type: 'text', raw: text, text })
     return tokens
@@ -114,7 +135,11 @@ function block(token: KnownToken): MarkdownNode | MarkdownDocument {
     case 'text':
       return inlines(token.tokens ?? [token])
     case 'code':
-      return { _tag: 'CodeBlock', value: token.text, language: token.lang?.match(/\S+/)?.[0] ?? null }
+      return {
+        _tag: 'CodeBlock',
+        value: releaseTabs(token.text),
+        language: token.lang?.match(/\S+/)?.[0] ?? null,
+      }
     case 'list':
       return {
         _tag: 'List',

@@ -91,6 +91,21 @@ test('pushes arrive complete and in order, also around a long reply', async () =
   app.ipc.removeHandler('long')
 })
 
+test('a long message of a page arrives whole and in its place, also when the page goes at once', async () => {
+  pages['/'] = '<p>Hello</p>'
+  const heard: unknown[] = []
+  const off = app.ipc.on('said', (_, payload) => heard.push(payload))
+  const { page } = open('/', { bridge: bridge({ send: ['said'] }) })
+  await page.run(`
+    bridge.send('said', 'x\u{1f300}'.repeat(500_000))
+    bridge.send('said', 'after')
+    location.reload()`)
+  await expect.poll(() => heard.length).toBe(2)
+  expect(heard[0] === 'x\u{1f300}'.repeat(500_000)).toBe(true)
+  expect(heard[1]).toBe('after')
+  off()
+})
+
 test('a frame has no bridge of its own, and a preview no way out', async () => {
   pages['/'] = `<iframe id="same" src="/frame"></iframe>
     <iframe id="preview" sandbox="allow-scripts" src="https://preview.vx-artifact.localhost/view"></iframe>

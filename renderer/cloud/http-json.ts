@@ -24,6 +24,8 @@ export interface CloudRequestOptions {
 const ANSWER_WITHIN_MS = 25_000
 /** Where a model works. */
 const MODEL_ANSWER_WITHIN_MS = 90_000
+/** The host waits as long for the cloud, and then needs a moment to say so. */
+const HOST_SAYS_WITHIN_MS = 2000
 const completionRoute = '/api/v1/chat/completions'
 
 /**
@@ -56,7 +58,7 @@ const askThroughHost = Effect.fnUntraced(function* ({ method, path, body, idempo
     ...(body && { payload: { ...body } }),
     ...(idempotencyKey && { idempotencyKey }),
   }
-  const reply = yield* askHost('cloudApi', request, { withinMs })
+  const reply = yield* askHost('cloudApi', request, { withinMs: withinMs + HOST_SAYS_WITHIN_MS })
   if (reply.ok) return reply.data
   const told = recordOf(reply.data)
   return yield* refusal(numberOf(reply.status) ?? 0, told, told && JSON.stringify(told), trimmedTextOf(reply.error))

@@ -112,6 +112,10 @@ test('a command that needs more words waits for them', () => {
   const picked = tell(written('fix it /plan'), [Msg.PickedMentionIndex()])
   expect(picked.model).toMatchObject({ prompt: '/plan fix it', mentionDismissedForPrompt: '/plan fix it' })
   expect(tell(written('/compa'), [Msg.PickedMentionIndex()]).events).toMatchObject([{ command: 'compact' }])
+
+  const agy = { id: 'antigravity', label: '@agy', detail: '', mention: '@agy', slashCommand: 'agy' } as const
+  const delegated = tell(written('/dele'), [Msg.PickedMentionIndex()], { externalDelegates: [agy] })
+  expect(delegated.model.prompt).toBe('/delegate agy ')
 })
 
 test.each([

@@ -21,6 +21,8 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   readonly chatGen?: number
   /** Whose drafts these are: they outlive the composer under this key. */
   readonly draftKey?: string
+  /** What was begun in the conversation before the page was loaded. */
+  readonly begun?: string
   /** `rich` when left out. */
   readonly editorEngine?: 'rich' | 'textarea'
   readonly autoFocus?: boolean

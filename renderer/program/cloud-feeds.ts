@@ -10,8 +10,7 @@ import {
   normalizeTeamRecord,
 } from '../cloud/records/teams.ts'
 import { decodeAccountProfile, decodeCreditStatus, decodeGitHubStatus } from '../cloud/sync/account-records.ts'
-import { CONVERSATION_LIST } from '../cloud/sync/app-convex-sync.ts'
-import { toConversationSummaries } from '../cloud/sync/conversation-summaries.ts'
+import { CONVERSATION_LIST, toConversationSummaries, toldSince } from '../cloud/sync/conversation-summaries.ts'
 
 /** A value that the cloud keeps for the account, and what the page makes of it. */
 export interface CloudFeed {
@@ -47,8 +46,10 @@ export const accountFeeds: readonly CloudFeed[] = [
     'conversations:list',
     CONVERSATION_LIST,
     (rows) => (Array.isArray(rows) ? rows : null),
-    (accountId, rows) =>
-      AppMsg.ConversationsSynced({ accountId, conversations: toConversationSummaries(rows, accountId) }),
+    (accountId, rows) => {
+      const conversations = toConversationSummaries(rows, accountId)
+      return AppMsg.ConversationsSynced({ accountId, conversations, since: toldSince(conversations, rows.length) })
+    },
   ),
   feed(
     'teams:list',

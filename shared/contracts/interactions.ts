@@ -137,7 +137,7 @@ export const InteractionResolution = Schema.Struct({
 })
 export interface InteractionResolution extends Schema.Schema.Type<typeof InteractionResolution> {}
 
-export const Interaction = Schema.Struct({
+export const DecisionInteraction = Schema.Struct({
   interactionId: Schema.String,
   projectId: optionalText,
   teamId: optionalText,
@@ -171,7 +171,7 @@ export const Interaction = Schema.Struct({
   updatedMs: Schema.Number,
   resolvedMs: optionalNumber,
 })
-export interface Interaction extends Schema.Schema.Type<typeof Interaction> {}
+export interface DecisionInteraction extends Schema.Schema.Type<typeof DecisionInteraction> {}
 
 /** Where replies go that name no interaction. */
 export const AttentionRoutingRule = Schema.Struct({

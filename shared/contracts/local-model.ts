@@ -170,6 +170,19 @@ export interface LocalModelDownloadView {
   hfBytes?: number
 }
 
+/** Nothing is on its way. */
+export const noDownload: LocalModelDownloadView = {
+  active: false,
+  variantId: null,
+  phase: 'idle',
+  downloadedBytes: 0,
+  totalBytes: 0,
+  pct: 0,
+  bytesPerSec: 0,
+  etaSeconds: null,
+  verifyPct: 0,
+}
+
 /** The draft head that speeds up Zuzurav 2 Mini. */
 export interface DuzezeView {
   enabled: boolean

@@ -15,6 +15,8 @@ export interface PendingPermission {
   always?: readonly string[]
   /** The command of the activity that waits for the answer. */
   command?: string
+  /** What would change in files. */
+  diff?: string
   defaultToNo?: boolean
   /** "Always allow" isn't offered. */
   suppressAlwaysAllowRule?: boolean

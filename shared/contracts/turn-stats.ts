@@ -52,6 +52,16 @@ export interface SessionUsage {
   costUsd: number
 }
 
+/** Of a session that has asked no model yet. */
+export const noUsage: Omit<SessionUsage, 'sessionId' | 'model'> = {
+  inputTokens: 0,
+  outputTokens: 0,
+  reasoningTokens: 0,
+  cacheReadTokens: 0,
+  cacheWriteTokens: 0,
+  costUsd: 0,
+}
+
 /** Reads how a turn went. Null when nothing was measured. */
 export function decodeTurnStats(value: unknown): TurnStats | null {
   const stats = recordOf(value)

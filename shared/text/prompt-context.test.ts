@@ -6,6 +6,7 @@ import {
   noteForModel,
   OMITTED_DOCUMENT,
   recallHeading,
+  TRUNCATED_DOCUMENT,
   typedPrompt,
 } from './prompt-context.ts'
 
@@ -69,7 +70,8 @@ test('context that the prompt holds already is not written again', () => {
   const block = attachedFileBlock(attached)
   const review = chip('citation', { meta: { source: 'diff-review', promptBlock: 'Fix it' } })
   const leftOut = `${attachedFileBlock(file())}\n${OMITTED_DOCUMENT}`
-  for (const written of [`${block}\n\n[Context: more]`, block.slice(0, 60), leftOut]) {
+  const cut = `${block.slice(0, 60)}\n${TRUNCATED_DOCUMENT}\n\n[Context: more]`
+  for (const written of [`${block}\n\n[Context: more]`, block.slice(0, 60), cut, leftOut]) {
     const prompt = `Fix it\n\n${written}`
     expect(composePromptFromChips({ prompt, contextChips: [review], fileAttachments: [attached] })).toBe(prompt)
   }

@@ -133,13 +133,19 @@ export function attachedFileBlock(file: Pick<FileAttachment, 'name' | 'mimeType'
 /** Stands in place of a document for which the prompt has no room left. */
 export const OMITTED_DOCUMENT = '[Omitted to stay within prompt context budget]'
 
+/** Stands below the part of a document that there was room for. */
+export const TRUNCATED_DOCUMENT = '[Truncated]'
+
 /** Whether the prompt has that block, whole or cut, or says that it was left out. */
 function holdsAttachedFile(prompt: string, file: FileAttachment): boolean {
   if (prompt.includes(`${attachedFileBlock({ ...file, extractedText: '' })}\n${OMITTED_DOCUMENT}`)) return true
   const beginning = file.extractedText?.trim().slice(0, DOCUMENT_PROBE_CHARS)
   if (!beginning) return false
   const [, ...blocks] = prompt.split(attachedFileLine(file.name))
-  return blocks.some((block) => block !== '' && beginning.startsWith(block.slice(0, beginning.length)))
+  return blocks.some((block) => {
+    const [shown = ''] = block.slice(0, DOCUMENT_PROBE_CHARS).split(`\n${TRUNCATED_DOCUMENT}`, 1)
+    return shown !== '' && beginning.startsWith(shown.slice(0, beginning.length))
+  })
 }
 
 const attachedFileLine = (name: string) => `[Attached file: ${name}]\n`
@@ -176,7 +182,7 @@ function documentEntries(files: readonly FileAttachment[]): string[] {
     if (budget <= 0) return `${header}\n${OMITTED_DOCUMENT}`
     const shown = text.slice(0, budget)
     budget -= shown.length
-    return `${header}\n${shown}${shown !== text || file.truncated ? '\n[Truncated]' : ''}`
+    return `${header}\n${shown}${shown !== text || file.truncated ? `\n${TRUNCATED_DOCUMENT}` : ''}`
   })
 }
 

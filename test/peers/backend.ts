@@ -203,7 +203,10 @@ function conversationFunctions(): Functions {
   const threads = new Map<string, Json>()
   const taken = new Map<string, Json>()
   return {
-    'conversations:list': () => [...threads.values()].map(({ conversation }) => conversation),
+    'conversations:list': ({ archived }) =>
+      [...threads.values()].flatMap(({ conversation }) => (conversation.archived === archived ? conversation : [])),
+    'conversations:updateMeta': ({ externalId, ...change }) =>
+      Object.assign(threads.get(externalId).conversation, change),
     'snapshots:getSessionSnapshot': ({ conversationId }) => threads.get(conversationId) ?? noThread,
     'events:listEvents': ({ conversationId, afterSeq = 0 }) =>
       threads.get(conversationId)?.events.slice(afterSeq) ?? [],

@@ -3,9 +3,9 @@ import { existsSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { type JsonRecord, parseRecord, recordOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { desktopShell } from '../../base/shell.ts'
-import { AgentTavikClient } from '../../tavik/control/client.ts'
+import { AgentTavikClient, eventsOf } from '../../tavik/control/client.ts'
 import type { SmokeHost } from './smoke-host.ts'
 import { patienceMs } from './smoke-page.ts'
 
@@ -32,6 +32,23 @@ export async function callSmokeMcpTool(
   const request = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }
   const { result } = await client.requestJson('POST', '/mcp/vantrel', request, 60_000)
   return recordOf(recordOf(result)?.structuredContent) ?? {}
+}
+
+/** As programs do that know OpenAI's chat models. Gives the answer in the pieces in which it comes. */
+export async function streamSmokeChat(client: AgentTavikClient, content: string, cwd: string): Promise<string[]> {
+  const request = { model: 'agent-tavik', messages: [{ role: 'user', content }], cwd, sync_ui: false, stream: true }
+  const response = await fetch(`${client.baseUrl}/v1/chat/completions`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${client.bearerToken}`, 'content-type': 'application/json' },
+    body: JSON.stringify(request),
+    signal: AbortSignal.timeout(60_000),
+  })
+  const pieces: string[] = []
+  for await (const { choices } of eventsOf(response, 'The chat was refused')) {
+    const text = textOf(recordOf(listOf(choices, recordOf)[0]?.delta)?.content)
+    if (text) pieces.push(text)
+  }
+  return pieces
 }
 
 /** Each command starts a process of its own. */

@@ -20,7 +20,7 @@ export interface SmokeHost {
     >
     readonly facade: Pick<LocalServerFacade, 'ensureServerBaseUrl'>
   }
-  readonly splitRouting: Pick<SplitRouting, 'router' | 'describe' | 'setInferenceTarget'>
+  readonly splitRouting: Pick<SplitRouting, 'router' | 'describeSplitRoutingTargets' | 'applyInferenceTarget'>
   readonly activeCwd: string
   /** False when it could not go there. */
   applyWorkingDirectory(folder: string): boolean

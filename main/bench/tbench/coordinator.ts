@@ -11,7 +11,7 @@ import { catalogueFolder, listTBenchTasks, tbenchFolder } from './catalogue/list
 import { loadTBenchTask } from './catalogue/load-task.ts'
 import { filterTBenchTasks, resolveTBenchTask } from './catalogue/resolve-task.ts'
 import { syncTBenchCatalog, type TBenchCatalogSyncResult } from './catalogue/sync-catalogue.ts'
-import { ensureContainerRuntime } from './containers/container-runtime.ts'
+import { ensureContainerRuntime, needDocker } from './containers/container-runtime.ts'
 import { runDocker, type TBenchRun } from './containers/docker.ts'
 import { removeContainer, removeLeftContainers, startTBenchContainer } from './containers/practice-container.ts'
 import { ensureTBenchImage } from './containers/task-image.ts'
@@ -276,6 +276,7 @@ export class TBenchPracticeCoordinator implements Feature {
     const query = again?.id ?? (random ? command.filter : command.taskQuery)
 
     progress.status('Resolving Terminal-Bench task…', query || 'random')
+    await needDocker()
     const synced = again ? undefined : await this.#sync(run)
     const finish = progress.step(`[tbench 1/5] Resolve task ${query || '(random)'}`)
     // The person may have changed it since.

@@ -35,6 +35,8 @@ export interface AntigravityDelegateTaskInput extends DelegateTask {
 export interface AntigravityDelegateRunResult
   extends DelegateResult,
     Partial<Pick<AcpTurnUsage, 'outputTokens' | 'thoughtTokens'>> {
+  /** Why nothing was tried. */
+  readonly errorCode?: ExternalDelegateError['code']
   /** When there is quota again. */
   readonly usageLimitResetAtMs?: number
 }
@@ -131,7 +133,11 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       run,
       async (stopped) => {
         const done = await this.#work(known, task, stopped, launch).catch(
-          (error): WorkEnd => ({ status: 'failed', error: messageOf(error) }),
+          (error): WorkEnd => ({
+            status: 'failed',
+            error: messageOf(error),
+            ...(error instanceof ExternalDelegateError && error.code && { errorCode: error.code }),
+          }),
         )
         if (!stopped.aborted) end = done
         return done
@@ -302,7 +308,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       model: task.model ?? settings.model,
       effort: task.effort ?? settings.effort,
       executionMode: readOnly ? 'plan' : (task.executionMode ?? settings.executionMode),
-      mcpServers: settings.shareMcpServers ? this.#options.host.mcpServers?.list(child) : undefined,
+      mcpServers: settings.shareMcpServers ? this.#options.host.mcpServers?.buildChildMcpServers(child) : undefined,
     }
     let end = await runner.runTurn({ ...turn, files, prompt: task.prompt.trim(), sessionId: known.sessionId })
     while (unheard.length > 0 && !end.usageLimit) {
@@ -347,7 +353,9 @@ export class AntigravityDelegateManager implements AntigravitySetup {
 
   #checkQuota(task: AntigravityDelegateTaskInput): void {
     const bucket = this.#exhaustedBucket(task)
-    if (bucket) throw failure(`Antigravity quota bucket "${bucket.modelGroup}/${bucket.bucketName}" is exhausted.`)
+    if (!bucket) return
+    const message = `Antigravity quota bucket "${bucket.modelGroup}/${bucket.bucketName}" is exhausted.`
+    throw new ExternalDelegateError({ delegate: 'antigravity', code: 'quota_exhausted', message })
   }
 
   #launch({ args, binaryPath, env, unsetEnvKeys }: Prepared): AntigravityLaunch {
@@ -362,7 +370,7 @@ const failure = (message: string) => new ExternalDelegateError({ delegate: 'anti
 
 type Prepared = Awaited<ReturnType<AntigravityProgram['prepare']>>
 
-interface WorkEnd extends RunEnd, Pick<AntigravityDelegateRunResult, 'usageLimitResetAtMs'> {
+interface WorkEnd extends RunEnd, Pick<AntigravityDelegateRunResult, 'errorCode' | 'usageLimitResetAtMs'> {
   readonly usage?: AcpTurnUsage
   readonly reply?: string
 }

@@ -1,3 +1,5 @@
+import { ExternalDelegateError } from '../external-delegate-error.ts'
+
 const rememberedMs = 10 * 60_000
 const mostCrashes = 3
 
@@ -19,7 +21,8 @@ export class CrashHistory {
   check(what: string): void {
     if (this.#recent(what).length < mostCrashes) return
     this.#trips++
-    throw new Error('Antigravity ACP router crashed 3 times within 10 minutes; circuit breaker open.')
+    const message = 'Antigravity ACP router crashed 3 times within 10 minutes; circuit breaker open.'
+    throw new ExternalDelegateError({ delegate: 'antigravity', code: 'circuit_breaker_open', message })
   }
 
   clear(): void {

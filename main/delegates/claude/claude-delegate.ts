@@ -215,7 +215,8 @@ export class ClaudeDelegateManager
     const isReadOnly = task.readOnlyConfinement === true
     const permissionMode = isReadOnly ? 'plan' : (task.permissionMode ?? settings.permissionMode)
     const { directory, parentSessionId } = run.record
-    const mcpServers = host.mcpServers?.forClaude({ repoRoot: directory, parentSessionId }) ?? {}
+    const mcpServers =
+      host.mcpServers?.getClaudeSdkMcpServersForWorkspace({ repoRoot: directory, parentSessionId }) ?? {}
     const model = task.model?.trim() || settings.model
     const { additionalDirectories, effort, systemPromptAppend: append } = task
     return {

@@ -51,6 +51,7 @@ export class ClaudeTurn {
       case 'system':
         return this.#hearSystem(message)
       case 'stream_event':
+        this.isCompacting = false
         return this.#hearPiece(recordOf(message.event) ?? {})
       case 'tool_progress': {
         const tool = trimmedTextOf(message.tool_name) ?? 'Tool'
@@ -69,7 +70,9 @@ export class ClaudeTurn {
 
   #hearSystem({ description, status, subtype, summary }: JsonRecord): void {
     const begins = subtype === 'compacting' || status === 'compacting'
-    const ends = subtype === 'compact_boundary' || (this.isCompacting && subtype === 'status')
+    const ends =
+      ['compact_boundary', 'compaction_complete'].includes(textOf(subtype) ?? '') ||
+      (this.isCompacting && subtype === 'status')
     if (begins || ends) this.isCompacting = begins
     const task = subtype === 'task_started' ? description : subtype === 'task_notification' ? summary : undefined
     const action = begins ? 'Compacting conversation…' : ends ? 'Compaction complete' : trimmedTextOf(task)
@@ -88,6 +91,7 @@ export class ClaudeTurn {
   }
 
   async #hearAnswer(message: JsonRecord): Promise<void> {
+    this.isCompacting = false
     this.#noteStop(message)
     for (const block of blocksOf(message)) {
       if (block.type === 'thinking' && !this.#heard.thought) this.#think(block.thinking)

@@ -86,7 +86,10 @@ function itemOfCall({ id, name, state, time }: Extract<AssistantPart, { type: 't
   const durationMs = time.completed && activityDurationMs(startedAtMs, time.completed)
   const item = toolCallItem(call, toolCallEnd(state), { startedAtMs, durationMs })
   const wasStopped = state.status === 'error' && stoppedCalls.includes(state.error.message)
-  return wasStopped ? { ...item, exit: null, interrupted: true } : item
+  if (!wasStopped) return item
+  // Without an output of its own, the call has the reason in its place.
+  const output = stoppedCalls.includes(item.output ?? '') ? '' : item.output
+  return { ...item, exit: null, interrupted: true, output }
 }
 
 /** So the engine ends a call when its turn was stopped, or the program. The call itself didn't fail. */

@@ -34,6 +34,11 @@ test('the end of a call says what a person has to know', () => {
   })
   expect(toolCallEnd({ content: [], error: { message: 'No.' } })).toMatchObject({ ok: false, exit: 1, output: 'No.' })
   expect(toolCallEnd({ content: [text('Applied.')], metadata: { diff: '@@ -1 +1 @@' } }).output).toBe('@@ -1 +1 @@')
+  const todos = [
+    { content: 'Look', status: 'completed' },
+    { content: 'Mend', status: 'in_progress' },
+  ]
+  expect(toolCallEnd({ content: [text('Updated.')], metadata: { todos } }).output).toBe('1 of 2 done\n\n✓ Look\n→ Mend')
   expect(toolCallEnd({ content: [text('x'.repeat(40_000))] }).output).toBe(`${'x'.repeat(32_768)}\n…(truncated)`)
 })
 

@@ -1,6 +1,6 @@
 import type { ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { notRun } from '#shared/text/not-run.ts'
 import { textForPeople } from '../../harness/core/tool-results.ts'
 import type { EngineHostContext, TrackedToolCall } from '../context.ts'
@@ -24,6 +24,7 @@ const wordings: Record<string, { verb: string; about?: string; bare?: string }> 
   grep: { verb: 'Grep', about: 'pattern' },
   websearch: { verb: 'WebSearch', about: 'query' },
   webfetch: { verb: 'WebFetch', about: 'url' },
+  memory_remember: { verb: 'memory_remember', about: 'key' },
 }
 
 export function describeToolCall(name: string, input: JsonRecord): ToolCallDescription {
@@ -78,7 +79,9 @@ export function toolCallEnd({
   const exit = numberOf(metadata.exit) ?? 0
   // It is told beside the output.
   const refusal = refusalForPeople(error?.message, textOf(metadata.refusedBy))
-  const said = textForPeople(textIn(content), metadata).replace(new RegExp(`(?:^|\\n)\\[exit code: ${exit}\\]$`), '')
+  const said =
+    planIn(metadata) ??
+    textForPeople(textIn(content), metadata).replace(new RegExp(`(?:^|\\n)\\[exit code: ${exit}\\]$`), '')
   return {
     ok: !error,
     isRefused: refusal !== undefined,
@@ -100,6 +103,17 @@ function refusalForPeople(message: string | undefined, refusedBy: string | undef
   if (isForReaders) return `${notRun}The agent may only read.`
   return refusedBy === 'rule' ? notRun + message : `${notRun}The agent has to find another way.\n\n${message}`
 }
+
+/** The steps that the agent has planned, and how far it is with them. */
+function planIn({ todos }: JsonRecord): string | undefined {
+  const steps = listOf(todos, recordOf)
+  if (steps.length === 0) return
+  const done = steps.filter(({ status }) => status === 'completed').length
+  const lines = steps.map(({ content, status }) => `${planMarks[textOf(status) ?? ''] ?? '○'} ${textOf(content)}`)
+  return [`${done} of ${steps.length} done`, '', ...lines].join('\n')
+}
+
+const planMarks: Record<string, string> = { completed: '✓', in_progress: '→', cancelled: '✗' }
 
 const longestOutput = 32_768
 

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
+import { noUsage } from '#shared/contracts/turn-stats.ts'
 import { cloudProviderId } from '#shared/models/cloud-models.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { runInBackground } from '../background.ts'
@@ -139,7 +140,7 @@ function endTurn(ctx: EngineHostContext, session: HostSession, event: EndEvent):
 function countUsage(ctx: EngineHostContext, data: EngineEventData['session.usage.recorded']): void {
   const { cost, sessionID, tokens } = data
   recordTurnUsage(ctx, sessionID, tokens)
-  const before = ctx.usage.sessionId === sessionID ? ctx.usage : nothingUsed
+  const before = ctx.usage.sessionId === sessionID ? ctx.usage : noUsage
   ctx.usage = {
     sessionId: sessionID,
     model: sessionModel(ctx, sessionID),
@@ -151,13 +152,4 @@ function countUsage(ctx: EngineHostContext, data: EngineEventData['session.usage
     costUsd: before.costUsd + cost,
   }
   ctx.emit({ kind: 'usage', ...ctx.usage, ...ofConversation(ctx, sessionID) })
-}
-
-const nothingUsed = {
-  inputTokens: 0,
-  outputTokens: 0,
-  reasoningTokens: 0,
-  cacheReadTokens: 0,
-  cacheWriteTokens: 0,
-  costUsd: 0,
 }

@@ -3,8 +3,28 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test } from 'vitest'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
-import { startTestHost } from '../engine-host.fixture.ts'
+import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { startEngine } from '../start.ts'
+import { sendPrompt } from '../turns/send-prompt.ts'
+
+test('a conversation whose turn is cut off by the end of the program is the newest on the list, and is found', async () => {
+  const forEver = new Promise(() => {})
+  const host = await startTestHost({
+    answers: [['One.'], ['Two.'], ['A heron', { until: forEver }]],
+    host: { archive: conversationArchive },
+  })
+  onTestFinished(() => host.close())
+  await host.ask('First', { conversationId: 'old' })
+  await host.ask('Second', { conversationId: 'new' })
+  const answering = heard(host.ctx, 'reply')
+  await Effect.runPromise(sendPrompt(host.ctx, 'Which bird?', { conversationId: 'old' }))
+  await answering
+  await host.restart()
+  using index = new ConversationSearchIndex(host.ctx.paths.searchDb)
+  expect(index.listLocalConversations().conversations.map(({ id }) => id)).toEqual(['old', 'new'])
+  index.indexTails()
+  expect(index.findLocalConversations('heron')).toMatchObject([{ id: 'old' }])
+})
 
 test('a damaged list is made anew, each conversation in its own account', async () => {
   let accountId: string | undefined

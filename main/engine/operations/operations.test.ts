@@ -5,11 +5,12 @@ import { afterEach, expect, test } from 'vitest'
 import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
 import type { ArchivedConversation } from '../../memory/host-stores.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
-import { setConversation } from '../selection.ts'
+import { setConversation, setCwd } from '../selection.ts'
 import { keepFastAnswer } from '../turns/keep-fast-answer.ts'
 import { sendPrompt } from '../turns/send-prompt.ts'
 import { replyPermission, replyQuestion } from './answer-requests.ts'
 import { getConfigFilePath } from './mcp-servers.ts'
+import { findConversationFolder, readConversation } from './session-context.ts'
 import { compactSession, exportSessionMarkdown, forkSession, revertLastTurn } from './shown-session.ts'
 import { askSideQuestion } from './side-question.ts'
 import { waitForIdle, waitForIdleTree } from './wait-for-idle.ts'
@@ -50,8 +51,14 @@ test('a fork takes the conversation along and works where the original does', as
 
 test('the last turn can be taken back, but never what somebody else has written since', async () => {
   const write = (path: string) => ({ call: 'write', input: { path, content: 'agent' } })
+  const run = (command: string) => ({ call: 'shell', input: { command } })
   host = await startTestHost({
-    answers: [['Hello.'], [write('a.txt'), write('b.txt')], ['Done.'], [{ until: new Promise(() => {}) }]],
+    answers: [
+      ['Hello.'],
+      [write('a.txt'), write('b.txt'), run('ls'), run('touch c.txt')],
+      ['Done.'],
+      [{ until: new Promise(() => {}) }],
+    ],
   })
   await host.ask('Hi', inOne)
   await host.ask('Write', inOne)
@@ -60,10 +67,11 @@ test('the last turn can be taken back, but never what somebody else has written 
   const stats = { model: 'test/small', ttftMs: 1, decodeMs: 0, outputTokens: 0, tokPerSec: 0 }
   const fast = { prompt: 'Thanks', text: 'Sure.', note: '', stats }
   await runPromise(keepFastAnswer(host.ctx, { ...inOne, model: 'test/small' }, fast))
-  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [] })
+  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [], commands: [] })
   const reverted = heard(host.ctx, 'reverted')
   setConversation(host.ctx, 'two') // in another window
-  expect(await runPromise(revertLastTurn(host.ctx, true, 'one'))).toEqual({ ok: true, skippedFiles: [b] })
+  const commands = ['touch c.txt']
+  expect(await runPromise(revertLastTurn(host.ctx, true, 'one'))).toEqual({ ok: true, skippedFiles: [b], commands })
   expect(await reverted).toEqual({ kind: 'reverted', files: true, skippedFiles: [b], conversationId: 'one' })
   await expect(readFile(a)).rejects.toThrow('ENOENT')
 
@@ -78,6 +86,25 @@ test('the last turn can be taken back, but never what somebody else has written 
     error: 'Cannot revert while a turn is running.',
   })
   expect(await runPromise(forkSession(host.ctx))).toMatchObject({ error: 'Cannot fork while a turn is running.' })
+})
+
+test('a conversation stays in the folder that was chosen last, and what was taken back can still be put back', async () => {
+  host = await startTestHost({ answers: [['Hello.']] })
+  await host.ask('Hi', inOne)
+  await runPromise(revertLastTurn(host.ctx))
+  const chosen = join(host.folder, 'chosen')
+  await mkdir(chosen)
+  expect(setCwd(host.ctx, chosen)).toBe(true)
+  for (const again of [async () => {}, host.restart]) {
+    await again()
+    expect(await runPromise(findConversationFolder(host.ctx, 'one'))).toBe(chosen)
+    expect(await runPromise(readConversation(host.ctx, 'one'))).toMatchObject({ canPutBack: true })
+  }
+
+  // One of another device has no session here yet.
+  setConversation(host.ctx, 'two')
+  setCwd(host.ctx, host.folder)
+  expect(await runPromise(findConversationFolder(host.ctx, 'two'))).toBe(host.folder)
 })
 
 test('a person learns whether a session was compacted', async () => {

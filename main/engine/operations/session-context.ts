@@ -26,9 +26,9 @@ export const readConversation = Effect.fnUntraced(function* (
   return { ...(yield* readTranscriptEnd(engine, sessionId, before)), ...(canPutBack && { canPutBack }) }
 })
 
-/** Where a conversation works; null when it has never worked here. */
+/** Where a conversation works; null when it has never worked here and no folder was chosen for it. */
 export const findConversationFolder = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId: string) {
   const engine = yield* startEngine(ctx)
   const sessionId = yield* findConversationSession(ctx, engine, conversationId)
-  return sessionId ? sessionFolder(ctx, sessionId) : null
+  return sessionId ? sessionFolder(ctx, sessionId) : ctx.conversations.get(conversationId)?.cwd || null
 })

@@ -2,8 +2,10 @@ import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
 import { withoutRecall } from '#shared/text/prompt-context.ts'
+import { mayChangeThings } from '../../harness/core/checking-commands.ts'
 import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
+import { describeToolCall, toolCallEnd } from '../events/tool-call.ts'
 import { readTranscript } from '../events/transcript.ts'
 import { bindConversation, newConversationMetadata, sessionOf } from '../sessions.ts'
 import { syncConversationMirror } from './conversation-mirror.ts'
@@ -74,8 +76,8 @@ export const forkSession = Effect.fnUntraced(function* (
 
 /**
  * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
- * `skippedFiles` are left alone, since somebody else has changed the same places. Until something new is said, all of it
- * can be put back.
+ * `skippedFiles` are left alone, since somebody else has changed the same places, and what `commands` have changed stays.
+ * Until something new is said, all of it can be put back.
  */
 export const revertLastTurn = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
@@ -94,8 +96,20 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   if ([...ctx.jobs.values()].some((job) => job.status === 'running' && isOfTurn(job))) {
     return yield* new Refusal({ message: 'Something still runs in the background. Stop it to revert.' })
   }
-  return yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
+  const { skippedFiles } = yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
+  return { skippedFiles, commands: transcript.slice(transcript.indexOf(prompt)).flatMap(commandsIn) }
 }, outcomeOf)
+
+/** What the agent has run, but for what only looks. */
+function commandsIn(message: EngineSessionMessage): string[] {
+  if (message.type !== 'assistant') return []
+  return message.content.flatMap((part) => {
+    if (part.type !== 'tool' || part.name !== 'shell' || part.state.status === 'streaming') return []
+    const { command } = describeToolCall(part.name, part.state.input)
+    const hasRun = part.state.status !== 'error' || !toolCallEnd(part.state).isRefused
+    return hasRun && mayChangeThings(command) ? [command] : []
+  })
+}
 
 export const putBackTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
   const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to put back.', conversationId)

@@ -3,8 +3,9 @@ import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveDirectory } from '../../base/files/resolve-directory.ts'
-import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
+import { cloudHistoryTitle, typedPrompt } from '../../harness/compaction/typed-prompt.ts'
 import type { EngineHostContext } from '../context.ts'
+import { answerText, isAnswer, readTranscript } from '../events/transcript.ts'
 import {
   bindConversation,
   conversationOf,
@@ -22,7 +23,7 @@ export interface SessionWish {
   readonly recall?: readonly RecallEntry[]
 }
 
-/** What was said before, in a conversation that the engine doesn't know yet. */
+/** A turn of the conversation, which may have run on another computer. */
 export interface RecallEntry {
   readonly task: string
   readonly reply: string
@@ -98,7 +99,7 @@ const findOrCreate = Effect.fnUntraced(function* (
   const session = sessionOf(ctx, sessionID)
   session.managed = true
   session.cwd ||= directory
-  if (wish.recall?.length) yield* seedRecall(ctx, engine, { conversationId, sessionID, recall: wish.recall })
+  if (wish.recall?.length) yield* tellRecall(engine, sessionID, wish.recall)
   return { sessionID, isKnown: known !== null, agent, location, model }
 })
 
@@ -115,23 +116,34 @@ function looseSession(ctx: EngineHostContext): string | null {
   return id && !sessionOf(ctx, id).conversationId ? id : null
 }
 
-const recallTitle = 'Prior conversation history synced from Vantrel Cloud:'
-
-/** Once for each conversation, and only when its session is still without a word of its own. */
-const seedRecall = Effect.fnUntraced(function* (
-  ctx: EngineHostContext,
+/**
+ * What the session doesn't know yet of a conversation that also goes on elsewhere: at first all of it, later what was said
+ * since the last prompt that it has or was told of.
+ */
+const tellRecall = Effect.fnUntraced(function* (
   engine: EngineApi,
-  { conversationId, sessionID, recall }: { conversationId: string; sessionID: string; recall: readonly RecallEntry[] },
+  sessionID: string,
+  recall: readonly RecallEntry[],
 ): Effect.fn.Return<void, EngineError> {
-  const conversation = conversationOf(ctx, conversationId)
-  if (conversationId && conversation.recallSeeded) return
-  const transcript = yield* readWholeTranscript(engine.sessions, sessionID)
-  if (!transcript.some(({ type }) => type === 'user')) {
-    const said = recall.flatMap(({ task, reply }) => [
+  const transcript = yield* readTranscript(engine, sessionID)
+  const prompts = new Set(transcript.flatMap((message) => (message.type === 'user' && typedPrompt(message.text)) || []))
+  const answers = transcript.filter(isAnswer).map(answerText)
+  const told = transcript.flatMap((message) =>
+    message.type === 'synthetic' && message.text.startsWith(cloudHistoryTitle) ? message.text : [],
+  )
+  // People say "Go on" more than once, so the answer counts, too.
+  const isFromHere = ({ task, reply }: RecallEntry) =>
+    prompts.has(typedPrompt(task)) && (!reply.trim() || answers.some((answer) => answer.includes(reply.trim())))
+  const wasTold = (text: string) => text !== '' && told.some((words) => words.includes(text))
+  const isKnown = (entry: RecallEntry) => isFromHere(entry) || wasTold(recallText([entry]))
+  const news = recallText(recall.slice(recall.findLastIndex(isKnown) + 1))
+  if (news) yield* engine.sessions.synthetic({ sessionID, text: `${cloudHistoryTitle}\n\n${news}`, resume: false })
+})
+
+const recallText = (recall: readonly RecallEntry[]) =>
+  recall
+    .flatMap(({ task, reply }) => [
       ...(task.trim() ? [`User: ${task.trim()}`] : []),
       ...(reply.trim() ? [`Assistant: ${reply.trim()}`] : []),
     ])
-    yield* engine.sessions.synthetic({ sessionID, text: [recallTitle, ...said].join('\n\n'), resume: false })
-  }
-  conversation.recallSeeded = true
-})
+    .join('\n\n')

@@ -48,6 +48,13 @@ test('of several requests the latest prompt counts, and all that was sent', () =
   })
 })
 
+test('an answer that comes at once was not written at once', () => {
+  const perf = newTurnPerfRecord(0)
+  for (const now of [1990, 1992]) recordTurnDelta(perf, now)
+  perf.usage.push({ input: 70, output: 80, reasoning: 0, cache: { read: 0, write: 0 } })
+  expect(turnStats(perf, 'm', 2000)).toMatchObject({ decodeMs: 2000, tokPerSec: 40 })
+})
+
 test('without measurements the arriving text tells', () => {
   const perf = newTurnPerfRecord(0)
   expect(turnStats(perf, 'm', 50)).toBeUndefined()

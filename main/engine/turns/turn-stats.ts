@@ -1,6 +1,7 @@
 import type { Tokens } from '#platform/engine/index.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
+import { streamedTime } from '../../inference/kit/build-telemetry.ts'
 
 /** What is noted while a turn runs. Times are those of the monotonic clock, in milliseconds. */
 export interface TurnPerfRecord {
@@ -76,7 +77,7 @@ function observedStats(perf: TurnPerfRecord, model: string, now: number): TurnSt
   if (perf.firstDeltaAt === null || perf.lastDeltaAt === null) return
   const { output, reasoning, prompt, cached } = countedTokens(perf)
   const outputTokens = output || perf.deltas
-  const streamedMs = Math.round(perf.lastDeltaAt - perf.firstDeltaAt)
+  const streamedMs = Math.round(streamedTime(outputTokens, perf.firstDeltaAt, perf.lastDeltaAt) ?? 0)
   const decodeMs = streamedMs || Math.max(1, Math.round(now - perf.startedAt))
   return {
     model,

@@ -57,6 +57,18 @@ test('history from the cloud, notes and attachments reach the model', async () =
   ])
 })
 
+test('a conversation that went on elsewhere is told from where it was left here, once', async () => {
+  host = await startTestHost({ answers: [['One.'], ['Four.'], ['Five.']] })
+  const turn = (task: string, reply: string) => ({ task, reply })
+  await host.ask('Go on', { conversationId: 'one' })
+  const recall = [turn('Go on', 'One.'), turn('Go on', 'Two.'), turn('And the roof?', 'Three.')]
+  await host.ask('Paint it', { conversationId: 'one', recall })
+  await host.ask('Thanks', { conversationId: 'one', recall })
+  const [, , news, ...later] = said(await host.model.request(3))
+  expect(news).toMatch(/:\n\nUser: Go on\n\nAssistant: Two\.\n\nUser: And the roof\?\n\nAssistant: Three\.$/)
+  expect(later).toEqual(['Paint it', 'Four.', 'Thanks'])
+})
+
 test('history from the cloud also reaches the model when nobody has answered the first prompt', async () => {
   host = await startTestHost({ answers: [['Yes.']] })
   const recall = [{ task: 'Fix it', reply: 'Done.' }]

@@ -65,7 +65,11 @@ test('only the tailnet is spoken to, and refusals say why', async () => {
     expect(() => createRemoteHostExecutionWorld({ hostIp, rootCwd: '/' })).toThrow('refused non-Tailscale address')
   }
   const { client } = await startWorld()
-  await expect(client.fsRead('nothing')).rejects.toThrow('[lab] FsRead refused (failed): ENOENT')
+  await expect(client.fsRead('nothing')).rejects.toMatchObject({
+    _tag: 'RemoteExecutionWorldError',
+    code: 'failed',
+    message: expect.stringContaining('[lab] FsRead refused (failed): ENOENT'),
+  })
   client.close()
   await expect(client.fsRead('x')).rejects.toThrow('RemoteHostTailnetRpcClient is closed')
 })

@@ -1,10 +1,20 @@
 import { randomBytes } from 'node:crypto'
 import type { Socket } from 'node:net'
+import { Data } from 'effect'
 import { type JsonRecord, numberOf, parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { asError } from '../../base/as-error.ts'
 import { isTailnetIpv4, isTailnetIpv6 } from '../routing/endpoint-class.ts'
 import { OwnComputers } from '../routing/own-computers.ts'
 import { type Greeting, greet, sendLine } from './line-socket.ts'
+
+/** Why another computer hasn't done what it was asked. */
+export class RemoteExecutionWorldError extends Data.TaggedError('RemoteExecutionWorldError')<{
+  readonly message: string
+  /** The other computer's own name for the reason why it refuses. */
+  readonly code?: string
+  readonly cause?: unknown
+}> {}
 
 export interface WorkspaceRpcOptions {
   /** An address of the tailnet; any other is refused. */
@@ -91,7 +101,15 @@ export class WorkspaceRpc {
   }
 
   /** Gives the fields of the answer. */
-  async invoke(op: string, params: JsonRecord, { cwd, timeoutMs }: RpcCall = {}): Promise<JsonRecord> {
+  async invoke(op: string, params: JsonRecord, call: RpcCall = {}): Promise<JsonRecord> {
+    try {
+      return await this.#ask(op, params, call)
+    } catch (error) {
+      throw asError(RemoteExecutionWorldError, error)
+    }
+  }
+
+  async #ask(op: string, params: JsonRecord, { cwd, timeoutMs }: RpcCall): Promise<JsonRecord> {
     const requestId = `wt_${randomBytes(8).toString('hex')}`
     const { epoch, grantId, hostId } = await this.#ensureGrant()
     const socket = await this.#connect()
@@ -104,8 +122,9 @@ export class WorkspaceRpc {
     try {
       const reply = await waiter.promise
       if (reply.ok === true) return reply
-      const reason = `${textOf(reply.code) ?? 'rpc_failed'}): ${textOf(reply.error) ?? `${op} failed`}`
-      throw new Error(`[${this.#hostLabel}] ${op} refused (${reason}`)
+      const code = textOf(reply.code) ?? 'rpc_failed'
+      const message = `[${this.#hostLabel}] ${op} refused (${code}): ${textOf(reply.error) ?? `${op} failed`}`
+      throw new RemoteExecutionWorldError({ message, code })
     } finally {
       clearTimeout(timer)
       this.#waiting.delete(requestId)

@@ -4,6 +4,14 @@ import { request as sendRequest } from 'node:http'
 import { isIPv4 } from 'node:net'
 import { Readable } from 'node:stream'
 import { connect, type TLSSocket } from 'node:tls'
+import { Data } from 'effect'
+import { asError } from '../../base/as-error.ts'
+
+/** Why a request to a host on the internet came to nothing. */
+export class RemoteQwen4ClientError extends Data.TaggedError('RemoteQwen4ClientError')<{
+  readonly message: string
+  readonly cause?: unknown
+}> {}
 
 /**
  * A fetch for hosts on the internet whose key is known beforehand. Every request has a connection of its own, and nothing
@@ -14,7 +22,7 @@ export function createPinnedHttpsFetch(pin: string, { rejectUnauthorized = true 
   return async (input, init) => {
     const request = new Request(input, init)
     const url = new URL(request.url)
-    if (url.protocol !== 'https:') throw new Error(`Pinned HTTPS client refused non-HTTPS scheme "${url.protocol}".`)
+    if (url.protocol !== 'https:') throw failure(`Pinned HTTPS client refused non-HTTPS scheme "${url.protocol}".`)
     const { signal } = request
     if (signal.aborted) throw aborted()
     const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
@@ -36,11 +44,12 @@ export function createPinnedHttpsFetch(pin: string, { rejectUnauthorized = true 
       return await exchange(socket, url, request, body)
     } catch (error) {
       socket.destroy()
-      throw signal.aborted ? aborted() : error
+      throw signal.aborted ? aborted() : asError(RemoteQwen4ClientError, error)
     }
   }
 }
 
+const failure = (message: string) => new RemoteQwen4ClientError({ message })
 const aborted = () => new DOMException('Request aborted.', 'AbortError')
 
 /** Takes `sha256/<base64>`, as browsers and servers write it, or hex. Gives 64 lower-case hex digits. */

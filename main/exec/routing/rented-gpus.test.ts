@@ -97,7 +97,7 @@ test('a tunnel serves its conversation until it closes', async () => {
       return transport
     },
   })
-  router.setInferenceTarget('c1', 'lab')
+  router.setSessionInferenceTarget('c1', 'lab')
   await router.connectCloudTunnelInvite('invite', 'c1')
   expect(router.getInferenceTarget('c1')).toBe('cloud_e2ee_tunnel:Far')
   const route = await router.resolveInferenceRoute('c1')

@@ -38,7 +38,7 @@ export interface InferenceRoute {
 
 /** What a person is told when a computer of their own, which they have chosen, doesn't answer. */
 export const hostNotReachable = (host: string): string =>
-  `Selected remote Agent Tavik inference host "${host}" is not reachable on Tailscale.`
+  `Selected remote Agent Tavik inference host "${host}" is not reachable on Tailscale. /infer list names those that are, /infer local comes back to this computer.`
 
 /** Proves to the host who asks. The headers go with the request. */
 export type SignRequest = (

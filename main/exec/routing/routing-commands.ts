@@ -31,10 +31,13 @@ async function infer(routing: SplitRouting, { conversationId, signal, text }: Ty
     case 'help':
       return replies.inferHelp
     case 'status':
-      return replies.inferStatus(routing.describe(conversationId), router.getActiveCloudSummary(conversationId))
+      return replies.inferStatus(
+        routing.describeSplitRoutingTargets(conversationId),
+        router.getActiveCloudSummary(conversationId),
+      )
     case 'list': {
       const hosts = await router.refreshHosts({ force: true })
-      return replies.inferList(routing.describe(conversationId), hosts)
+      return replies.inferList(routing.describeSplitRoutingTargets(conversationId), hosts)
     }
     case 'connect': {
       if (!asked.invite) return replies.inviteUsage
@@ -44,23 +47,23 @@ async function infer(routing: SplitRouting, { conversationId, signal, text }: Ty
     }
     case 'disconnect': {
       const wasConnected = router.getActiveCloudSummary(conversationId) !== null
-      await routing.setInferenceTarget('local', conversationId)
+      await routing.applyInferenceTarget('local', conversationId)
       return replies.cloudDisconnected(wasConnected)
     }
     case 'qualify': {
-      const found = await routing.qualify(asked.target)
+      const found = await routing.qualifyInferenceHost(asked.target)
       if ('error' in found) return `Qualification failed: ${found.error}`
-      return `Qualification passed for **${found.hostLabel}**: \`${JSON.stringify(found.qualify ?? found)}\``
+      return replies.hostQualified(found)
     }
     case 'set':
-      return replies.inferSwitched(await routing.setInferenceTarget(asked.target, conversationId, signal))
+      return replies.inferSwitched(await routing.applyInferenceTarget(asked.target, conversationId, signal))
   }
 }
 
 async function exec(routing: SplitRouting, { conversationId, signal, text }: TypedCommand): Promise<string> {
   const asked = parseExecCommand(text)
   if (asked.action === 'set') {
-    return replies.execSwitched(await routing.setExecutionTarget(asked.target, asked.cwd, conversationId, signal))
+    return replies.execSwitched(await routing.applyExecutionTarget(asked.target, asked.cwd, conversationId, signal))
   }
-  return replies.execStatus(routing.describe(conversationId), await routing.router.refreshHosts())
+  return replies.execStatus(routing.describeSplitRoutingTargets(conversationId), await routing.router.refreshHosts())
 }

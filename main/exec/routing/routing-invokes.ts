@@ -9,19 +9,19 @@ import type { SplitRouting } from './split-routing.ts'
 export const routingInvokes = invokeFamily<SplitRoutingCalls, SplitRouting>({
   async splitRoutingListHosts(routing, { conversationId, force }) {
     const hosts = await routing.router.refreshHosts({ force: force === true })
-    return { hosts: hosts.map(summarizeHost), routing: routing.describe(textOf(conversationId)) }
+    return { hosts: hosts.map(summarizeHost), routing: routing.describeSplitRoutingTargets(textOf(conversationId)) }
   },
   splitRoutingGetState: (routing, { conversationId }) => ({
     hosts: routing.router.getCachedHosts().map(summarizeHost),
-    routing: routing.describe(textOf(conversationId)),
+    routing: routing.describeSplitRoutingTargets(textOf(conversationId)),
   }),
   splitRoutingSetInferenceTarget: async (routing, { conversationId, target }) => ({
-    routing: await routing.setInferenceTarget(textOf(target) ?? '', textOf(conversationId)),
+    routing: await routing.applyInferenceTarget(textOf(target) ?? '', textOf(conversationId)),
   }),
   splitRoutingSetExecutionTarget: async (routing, { conversationId, cwd, target }) => ({
-    routing: await routing.setExecutionTarget(textOf(target) ?? '', textOf(cwd), textOf(conversationId)),
+    routing: await routing.applyExecutionTarget(textOf(target) ?? '', textOf(cwd), textOf(conversationId)),
   }),
-  splitRoutingQualifyHost: (routing, { host, hostId }) => routing.qualify(textOf(host) ?? textOf(hostId)),
+  splitRoutingQualifyHost: (routing, { host, hostId }) => routing.qualifyInferenceHost(textOf(host) ?? textOf(hostId)),
   splitRoutingRevokeHost(routing, { baseUrl, conversationId, hostId }) {
     const key = trimmedTextOf(hostId) ?? trimmedTextOf(baseUrl)
     return key ? routing.revoke(key, textOf(conversationId)) : { ok: false, error: 'No host is named.' }

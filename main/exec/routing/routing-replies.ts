@@ -1,4 +1,4 @@
-import type { ConnectedHostSummary, SplitRoutingState } from '#shared/ipc/calls/split-routing.ts'
+import type { ConnectedHostSummary, HostQualification, SplitRoutingState } from '#shared/ipc/calls/split-routing.ts'
 import { CLOUD_INVITE_PREFIX } from '#shared/net/cloud-invite.ts'
 import type { CloudGpuSummary } from './hosts.ts'
 
@@ -69,6 +69,15 @@ export function inferStatus(routing: SplitRoutingState, cloud: CloudGpuSummary |
     '',
     'Switch with `/infer local` or `/infer <host>`; `/infer list` names the hosts.',
   ].join('\n')
+}
+
+export function hostQualified({ hostLabel, note, rttMs, tokPerSec }: HostQualification): string {
+  if (note) return note // nothing was tried
+  const facts = [
+    ...(tokPerSec === undefined ? [] : [`${tokPerSec.toFixed(1)} tok/s`]),
+    ...(rttMs === undefined ? [] : [`${rttMs.toFixed(1)} ms RTT`]),
+  ]
+  return `Qualification passed for **${hostLabel}**${facts.length > 0 ? `: ${facts.join(' · ')}` : ''}.`
 }
 
 const egressWords: Readonly<Record<SplitRoutingState['secretEgressPolicy'], string>> = {

@@ -58,7 +58,7 @@ export class AgentTavikSplitRouter {
   }
 
   /** `default` and "" bring the conversation back to what the settings say. */
-  setInferenceTarget(conversationId: string, target: string): void {
+  setSessionInferenceTarget(conversationId: string, target: string): void {
     const chosen = target.trim()
     if (chosen && chosen !== 'default') this.#targets.set(conversationId, chosen)
     else this.#targets.delete(conversationId)
@@ -166,7 +166,7 @@ export class AgentTavikSplitRouter {
     const look = async () => findHostByTarget('auto', await this.refreshHosts({ force: true }))
     const host =
       findHostByTarget('auto', this.#hosts) ?? (await Promise.race([look(), wait(limitMs, null, { ref: false })]))
-    if (host) this.setInferenceTarget(conversationId, host.hostId)
+    if (host) this.setSessionInferenceTarget(conversationId, host.hostId)
     return host
   }
 

@@ -80,7 +80,7 @@ export class SplitRouting implements Feature<ToolHost> {
     return id.trim() || this.#current().engine.getActiveConversationId()
   }
 
-  describe(conversationId?: string): SplitRoutingState {
+  describeSplitRoutingTargets(conversationId?: string): SplitRoutingState {
     const { prefs } = this.#current()
     const conversation = this.conversationOf(conversationId)
     return {
@@ -104,13 +104,17 @@ export class SplitRouting implements Feature<ToolHost> {
    * Also for all conversations that have no target of their own. A rented GPU is given back. Fails when the host isn't there;
    * everything stays as it was then.
    */
-  async setInferenceTarget(target: string, conversationId?: string, signal?: AbortSignal): Promise<SplitRoutingState> {
+  async applyInferenceTarget(
+    target: string,
+    conversationId?: string,
+    signal?: AbortSignal,
+  ): Promise<SplitRoutingState> {
     const chosen = target.trim() || 'local'
     const conversation = this.conversationOf(conversationId)
     await this.router.checkInferenceTarget(chosen)
     signal?.throwIfAborted()
     this.router.disconnectCloudGpu(conversation)
-    this.router.setInferenceTarget(conversation, chosen)
+    this.router.setSessionInferenceTarget(conversation, chosen)
     this.#current().applyPrefs({ agentTavikInferenceTarget: chosen })
     if (chosen !== 'local') this.chooseAgent()
     if (chosen === 'local') this.#options.onRouteTelemetry?.(locationOf(null))
@@ -128,7 +132,7 @@ export class SplitRouting implements Feature<ToolHost> {
   }
 
   /** Fails when the host or the folder isn't there; everything stays as it was then. */
-  async setExecutionTarget(
+  async applyExecutionTarget(
     target: string,
     folder = '',
     conversationId?: string,
@@ -190,7 +194,7 @@ export class SplitRouting implements Feature<ToolHost> {
   }
 
   /** Finds out how well a host answers, by default the chosen one. */
-  async qualify(target = ''): Promise<HostQualification | { readonly ok: false; readonly error: string }> {
+  async qualifyInferenceHost(target = ''): Promise<HostQualification | { readonly ok: false; readonly error: string }> {
     const { router } = this
     const hosts = await router.refreshHosts({ force: true })
     const chosen = target.trim() || this.#current().prefs.agentTavikInferenceTarget
@@ -228,7 +232,7 @@ export class SplitRouting implements Feature<ToolHost> {
       if (isThere) await this.#unbind(conversation)
     }
     const names = host ? [key, ...namesOf(host)] : [key]
-    if (names.includes(prefs.agentTavikInferenceTarget)) await this.setInferenceTarget('local', conversationId)
+    if (names.includes(prefs.agentTavikInferenceTarget)) await this.applyInferenceTarget('local', conversationId)
     return { revoked: label, routing: this.tell(conversationId) }
   }
 
@@ -238,7 +242,7 @@ export class SplitRouting implements Feature<ToolHost> {
 
   /** Tells the pages how things stand. */
   tell(conversationId?: string): SplitRoutingState {
-    const routing = this.describe(conversationId)
+    const routing = this.describeSplitRoutingTargets(conversationId)
     this.#current().windowBus.pushIdeEventToWeb({ kind: 'split_routing', routing })
     return routing
   }

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { engineNames } from '#platform/engine/index.ts'
+import { keyFiles, keyFolders } from '../effects/key-places.ts'
 import { isInside, realPathOf } from '../workspace/paths.ts'
 import type { GitLayout } from './git-layout.ts'
-import { keyFiles, keyFolders } from './key-places.ts'
 
 /** What a confined command may do with files. All other files can be read. All paths are real ones. */
 export interface SandboxRules {

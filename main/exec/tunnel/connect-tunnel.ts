@@ -1,10 +1,11 @@
 import type { CloudTunnelInvite } from '#shared/net/cloud-invite.ts'
 import { base64UrlDecode } from '#shared/text/base64.ts'
+import { asError } from '../../base/as-error.ts'
 import { EncryptedTunnel, type TunnelLimits } from './encrypted-tunnel.ts'
 import { parseCloudTunnelInvite } from './invite.ts'
 import { RelaySocket } from './relay-socket.ts'
 import { buildClaimFrame, type Claim, claimReplies, type SessionKeys } from './session-keys.ts'
-import type { RemoteTunnelTransport, TunnelConnectOptions } from './transport.ts'
+import { type RemoteTunnelTransport, RemoteTunnelTransportError, type TunnelConnectOptions } from './transport.ts'
 import { within } from './within.ts'
 
 const handshakeMs = 10_000
@@ -19,8 +20,21 @@ const usualLimits: TunnelLimits = { keepaliveMs: 15_000, rekeyMs: 900_000, rekey
  */
 export async function connectTunnel(
   text: string,
-  { devicePubkeyHex, onClose, requireHardwareAttestation, requirePqc = true, signal }: TunnelConnectOptions,
+  options: TunnelConnectOptions,
   limits: Partial<TunnelLimits> = {},
+): Promise<RemoteTunnelTransport> {
+  try {
+    return await openTunnel(text, options, { ...usualLimits, ...limits })
+  } catch (error) {
+    options.signal?.throwIfAborted()
+    throw asError(RemoteTunnelTransportError, error)
+  }
+}
+
+async function openTunnel(
+  text: string,
+  { devicePubkeyHex, onClose, requireHardwareAttestation, requirePqc = true, signal }: TunnelConnectOptions,
+  limits: TunnelLimits,
 ): Promise<RemoteTunnelTransport> {
   const invite = parseCloudTunnelInvite(text)
   if (invite.exp <= Date.now()) throw new Error('Cloud GPU tunnel invite has expired.')
@@ -45,14 +59,13 @@ export async function connectTunnel(
       kexMode: claim.kexMode,
       onClose,
       requireHardwareAttestation,
-      limits: { ...usualLimits, ...limits },
+      limits,
     })
     await tunnel.introduced(introductionMs)
     return tunnel
   } catch (error) {
     tunnel?.close()
     relay.close()
-    signal?.throwIfAborted()
     throw error
   } finally {
     claim.wipe()

@@ -1,4 +1,3 @@
-import { Data } from 'effect'
 import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
 import { type CloudTunnelInvite, tunnelVirtualOrigin } from '#shared/net/cloud-invite.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -10,14 +9,15 @@ import { frameNumber, frameTypes, readFrame, type TunnelFrame, type TunnelPath }
 import { KeyRing } from './key-ring.ts'
 import type { RelaySocket } from './relay-socket.ts'
 import type { SessionKeys } from './session-keys.ts'
-import type { CloudGpuTelemetry, LoopbackBridge, RemoteTunnelTransport, TunnelP2pStatus } from './transport.ts'
+import {
+  type CloudGpuTelemetry,
+  type LoopbackBridge,
+  type RemoteTunnelTransport,
+  RemoteTunnelTransportError,
+  type TunnelP2pStatus,
+} from './transport.ts'
 import { TunnelRequests } from './tunnel-requests.ts'
 import { within } from './within.ts'
-
-export class RemoteTunnelError extends Data.TaggedError('RemoteTunnelError')<{
-  readonly message: string
-  readonly cause?: unknown
-}> {}
 
 export interface TunnelLimits {
   readonly keepaliveMs: number
@@ -151,7 +151,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
   }
 
   #assertOpen(): void {
-    if (this.#closedBy) throw new RemoteTunnelError({ message: 'Cloud GPU E2EE tunnel is closed.' })
+    if (this.#closedBy) throw new RemoteTunnelTransportError({ message: 'Cloud GPU E2EE tunnel is closed.' })
   }
 
   #every(intervalMs: number, failure: string, work: () => void): NodeJS.Timeout {
@@ -329,7 +329,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     if (this.#closedBy) return
     this.#closedBy = reason
     const { onClose, relay } = this.#parts
-    const error = new RemoteTunnelError({ message: `Cloud GPU E2EE tunnel closed (${reason}).`, cause })
+    const error = new RemoteTunnelTransportError({ message: `Cloud GPU E2EE tunnel closed (${reason}).`, cause })
     for (const timer of this.#timers) clearInterval(timer)
     this.#direct?.close()
     this.#direct = undefined

@@ -1,4 +1,11 @@
+import { Data } from 'effect'
 import type { InferenceRoute } from '../routing/route.ts'
+
+/** Why a tunnel can't be opened, or why a request in it fails. */
+export class RemoteTunnelTransportError extends Data.TaggedError('RemoteTunnelTransportError')<{
+  readonly message: string
+  readonly cause?: unknown
+}> {}
 
 /** The encrypted way to a rented GPU, through a relay that can't read what it carries. Open from its making until it closes. */
 export interface RemoteTunnelTransport {

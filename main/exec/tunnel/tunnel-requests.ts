@@ -1,6 +1,8 @@
 import { numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { asError } from '../../base/as-error.ts'
 import { frameTypes, type TunnelFrame } from './frames.ts'
+import { RemoteTunnelTransportError } from './transport.ts'
 
 interface TunnelRequest {
   readonly requestId: string | null
@@ -39,7 +41,7 @@ export class TunnelRequests {
     const request = new Request(input, init)
     const payload = new Uint8Array(await request.arrayBuffer())
     const { headers, method, signal } = request
-    if (signal.aborted) throw new Error('Request aborted before entering Cloud GPU E2EE tunnel.')
+    if (signal.aborted) throw failure('Request aborted before entering Cloud GPU E2EE tunnel.')
     const streamId = this.#nextId
     this.#nextId = streamId === lastStreamId ? 1 : streamId + 1
     const { head } = this.#register(streamId, request, input)
@@ -53,7 +55,7 @@ export class TunnelRequests {
         this.#send({ streamId, type: frameTypes.requestBody, isLast: isEnd, payload: part })
       }
     } catch (error) {
-      this.#end(streamId, error)
+      this.#end(streamId, asError(RemoteTunnelTransportError, error))
     }
     return head.promise
   }
@@ -77,7 +79,7 @@ export class TunnelRequests {
   /** Ends a request here and on the host. False when there is none. */
   cancel(streamId: number, reason = 'stream_cancelled'): boolean {
     if (!this.#open.has(streamId)) return false
-    this.#end(streamId, new Error(reason))
+    this.#end(streamId, failure(reason))
     this.#tellCancelled(streamId)
     return true
   }
@@ -122,13 +124,15 @@ export class TunnelRequests {
     if (!request) return
     this.#open.delete(streamId)
     request.stopListening()
-    const failure =
-      error ?? (request.hasHead ? undefined : new Error('The Cloud GPU host ended its answer without a head.'))
-    if (failure) request.bodyEnd.error(failure)
+    const reason =
+      error ?? (request.hasHead ? undefined : failure('The Cloud GPU host ended its answer without a head.'))
+    if (reason) request.bodyEnd.error(reason)
     else request.bodyEnd.close()
-    request.head.reject(failure) // nothing when the head is there
+    request.head.reject(reason) // nothing when the head is there
   }
 }
+
+const failure = (message: string) => new RemoteTunnelTransportError({ message })
 
 function readResponse(payload: Uint8Array, body: ReadableStream<Uint8Array>): Response {
   const told = parseRecord(Buffer.from(payload).toString()) ?? {}

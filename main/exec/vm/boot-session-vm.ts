@@ -1,13 +1,15 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { asError } from '../../base/as-error.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
 import type { CoworkVmBootRequest, CoworkVmSessionHandle } from './cowork-vms.ts'
 import { startCoworkEgressProxy } from './egress-proxy.ts'
+import { CoworkVmImageMissingError, CoworkVmOperationError, VsockBridgeError } from './errors.ts'
 import { CoworkVsockGuestRouter } from './guest-calls.ts'
 import { MaskedWorkspaceMount } from './masked-workspace.ts'
 import { ensureCoworkVzHelper, startVmHelper } from './vm-helper.ts'
-import { CoworkVmImageMissingError, type CoworkVmReadiness, ensureSessionDisks, hasContent } from './vm-images.ts'
+import { type CoworkVmReadiness, ensureSessionDisks, hasContent } from './vm-images.ts'
 
 export interface BootPlaces {
   readonly images: CoworkVmReadiness
@@ -24,14 +26,22 @@ const mountTag = 'vx_workspace'
 
 /** Copies the project, opens the way to the network and starts the machine. */
 export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPlaces): Promise<CoworkVmSessionHandle> {
+  if (places.images.missingArtifacts.length > 0) throw CoworkVmImageMissingError.of(places.images)
+  try {
+    return await boot(request, places)
+  } catch (error) {
+    throw error instanceof VsockBridgeError ? error : asError(CoworkVmOperationError, error)
+  }
+}
+
+async function boot(request: CoworkVmBootRequest, places: BootPlaces): Promise<CoworkVmSessionHandle> {
   const { egressPolicy = {}, sessionId } = request
   const { images, programFolder, signal, source, warn } = places
-  if (images.missing.length > 0) throw new CoworkVmImageMissingError(images)
   const workspaceRoot = path.resolve(request.workspaceRoot)
   const folder = path.join(images.vmRootDir, 'sessions', safePathSegment(sessionId, 'default'))
   const disks = await ensureSessionDisks(images, folder)
   const stagingRoot = path.join(folder, 'virtiofs')
-  const workspace = await MaskedWorkspaceMount.prepare({ workspaceRoot, stagingRoot, mountTag, warn })
+  const maskedMount = await MaskedWorkspaceMount.prepare({ workspaceRoot, stagingRoot, mountTag, warn })
   const program = await ensureCoworkVzHelper(source, programFolder)
   const sockets = socketPaths(images.vmRootDir, sessionId)
   const egressProxy = await startCoworkEgressProxy(sockets.egress, egressPolicy)
@@ -39,7 +49,7 @@ export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPl
     kernel: images.kernelPath,
     rootfs: disks.rootDisk,
     'session-disk': disks.scratchDisk,
-    'mount-dir': workspace.mountPath,
+    'mount-dir': maskedMount.mountPath,
     'mount-tag': mountTag,
     'vsock-port': ports.tools,
     'unix-socket': sockets.tools,
@@ -58,15 +68,17 @@ export async function bootSessionVm(request: CoworkVmBootRequest, places: BootPl
       arguments: Object.entries(given).flatMap(([name, value]) => [`--${name}`, String(value)]),
       limitMs: Math.max(request.bootTimeoutMs ?? 20_000, 1000),
     })
-    const calls = new CoworkVsockGuestRouter(helper.toolSocket, workspaceRoot)
-    const stop = async () => {
-      calls.close()
+    const router = new CoworkVsockGuestRouter(helper.toolSocket, workspaceRoot)
+    const syncAndStop = async () => {
+      router.dispose()
       await egressProxy.close()
       await helper.stop()
-      await workspace.bringBack().catch((error: unknown) => logNonFatalError('desktop/cowork-vm', error, 'bring-back'))
-      return workspace.returnedPaths
+      await maskedMount
+        .syncBackToWorkspace()
+        .catch((error: unknown) => logNonFatalError('desktop/cowork-vm', error, 'bring-back'))
+      return maskedMount.getCumulativeSyncedPaths()
     }
-    return { sessionId, workspaceRoot, workspace, egressProxy, calls, stop }
+    return { sessionId, workspaceRoot, maskedMount, egressProxy, router, syncAndStop }
   } catch (error) {
     await egressProxy.close()
     throw error

@@ -42,16 +42,16 @@ test('a machine works on a copy without secrets, and its changes come back', asy
   const vm = await vms.bootSessionVm({ sessionId: 's/1', workspaceRoot: project })
   expect(vms.getSessionVm('s/1')).toBe(vm)
   expect(await vms.bootSessionVm({ sessionId: 's/1', workspaceRoot: project })).toBe(vm)
-  expect(vm.workspace.hiddenPaths).toEqual(['.env', 'out'])
-  expect((await readdir(vm.workspace.mountPath)).sort()).toEqual(['mine.txt', 'src'])
+  expect(vm.maskedMount.hiddenPaths).toEqual(['.env', 'out'])
+  expect((await readdir(vm.maskedMount.mountPath)).sort()).toEqual(['mine.txt', 'src'])
 
-  const run = (command: string) => vm.calls.call('s/1', 'shell', { command, workdir: 'src' })
+  const run = (command: string) => vm.router.invokeTool('s/1', 'shell', { command, workdir: 'src' })
   expect(await run('pwd; exit 3')).toMatchObject({ ok: false, exitCode: 3 })
   await run(
     'echo new > run.sh; echo made > made.txt; echo theirs > ../mine.txt; echo KEY=2 > ../.env; ln -s /etc ../etc',
   )
   await write('mine.txt', 'changed by the person')
-  const runs = await Promise.all([vm.workspace.bringBack(), vm.workspace.bringBack()])
+  const runs = await Promise.all([vm.maskedMount.syncBackToWorkspace(), vm.maskedMount.syncBackToWorkspace()])
   expect(runs).toEqual([
     ['src/made.txt', 'src/run.sh'],
     ['src/made.txt', 'src/run.sh'],
@@ -67,7 +67,7 @@ test('a machine works on a copy without secrets, and its changes come back', asy
 
   // What nobody has touched in the machine isn't written over the person's later work.
   await write('src/run.sh', 'newer')
-  expect(await vm.stop()).toEqual(['src/made.txt', 'src/run.sh'])
+  expect(await vm.syncAndStop()).toEqual(['src/made.txt', 'src/run.sh'])
   expect(await read('src/run.sh')).toBe('newer')
   expect(vms.getSessionVm('s/1')).toBeUndefined()
   await expect(run('true')).rejects.toThrow('Cowork vsock guest router is closed.')
@@ -103,7 +103,7 @@ test("an agent's tools work in the machine, but never against a rule", async () 
     expect.stringMatching(/denied|allowed|permission/i),
     expect.stringContaining("`patch` can't reach the virtual machine"),
   ])
-  await vm.stop()
+  await vm.syncAndStop()
   expect(await readFile(path.join(engine.folder, 'made.txt'), 'utf8')).toBe('made\n')
 })
 
@@ -115,7 +115,7 @@ test('a machine reaches the network only as far as its policy allows', async () 
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a?b=1`
   const ask = async (sessionId: string, allowPrivateNetwork: boolean) => {
     const vm = await vms.bootSessionVm({ sessionId, workspaceRoot: project, egressPolicy: { allowPrivateNetwork } })
-    const { output } = await vm.calls.call(sessionId, 'shell', { command: `curl ${url}` })
+    const { output } = await vm.router.invokeTool(sessionId, 'shell', { command: `curl ${url}` })
     return { output, ...vm.egressProxy }
   }
   const refused = await ask('closed', false)
@@ -134,7 +134,10 @@ test('what was only half made does not count as there, and goes', async () => {
     writeFile(path.join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   const boot = () => vms.bootSessionVm({ sessionId: 's', workspaceRoot: project })
   await install('zstd', 'echo half > "$5"; echo No room. >&2; exit 1')
-  await expect(boot()).rejects.toThrow('No room.')
+  await expect(boot()).rejects.toMatchObject({
+    _tag: 'CoworkVmOperationError',
+    message: expect.stringContaining('No room.'),
+  })
   expect((await readdir(images)).sort()).toEqual(['rootfs.img.zst', 'vmlinuz'])
   await rm(path.join(programs, 'zstd'))
 
@@ -159,5 +162,9 @@ test('says what a machine lacks, and why it did not start', async () => {
   await writeFile(program, '#!/bin/sh\necho Waiting >&2\nexec sleep 20\n')
   await expect(boot(vms)).rejects.toThrow('Cowork VM boot timed out (1000 ms) — Waiting')
   await writeFile(path.join(home, '.vantrel', 'vm', 'vmlinuz'), '')
-  await expect(boot(vms)).rejects.toThrow('Cowork VM missing vmlinuz in')
+  await expect(boot(vms)).rejects.toMatchObject({
+    _tag: 'CoworkVmImageMissingError',
+    missingArtifacts: ['vmlinuz'],
+    message: expect.stringContaining('Cowork VM missing vmlinuz in'),
+  })
 })

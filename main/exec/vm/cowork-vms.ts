@@ -20,10 +20,10 @@ export interface CoworkVmBootRequest {
 /** The virtual machine of a session. */
 export interface CoworkVmSessionHandle extends GuestMachine {
   readonly sessionId: string
-  readonly workspace: MaskedWorkspaceMount
+  readonly maskedMount: MaskedWorkspaceMount
   readonly egressProxy: CoworkEgressProxy
   /** Ends the machine and gives all files that ever came back from it. */
-  stop(): Promise<readonly string[]>
+  syncAndStop(): Promise<readonly string[]>
 }
 
 export interface CoworkVmManagerOptions {
@@ -68,7 +68,7 @@ export class CoworkVmManager implements Feature<ToolHost> {
     return this.#running.values().find((other) => conversation === this.#conversationOf(other.sessionId))
   }
 
-  inspectCoworkVmReadiness(): CoworkVmReadiness {
+  inspectReadiness(): CoworkVmReadiness {
     return inspectCoworkVmReadiness(this.#rootDir, this.#options.machine)
   }
 
@@ -93,7 +93,7 @@ export class CoworkVmManager implements Feature<ToolHost> {
   async close(): Promise<void> {
     this.#closing.abort() // also ends a machine that is still starting
     const sessions = await Promise.allSettled(this.#sessions.values())
-    await Promise.all(sessions.map((session) => session.status === 'fulfilled' && session.value.stop()))
+    await Promise.all(sessions.map((session) => session.status === 'fulfilled' && session.value.syncAndStop()))
   }
 
   async #boot(request: CoworkVmBootRequest): Promise<CoworkVmSessionHandle> {
@@ -101,7 +101,7 @@ export class CoworkVmManager implements Feature<ToolHost> {
     const { bootSessionVm } = await import('./boot-session-vm.ts')
     const programFolder = path.join(homeDir, '.vantrel', 'bin')
     const session = await bootSessionVm(request, {
-      images: this.inspectCoworkVmReadiness(),
+      images: this.inspectReadiness(),
       programFolder,
       source,
       warn,
@@ -109,10 +109,10 @@ export class CoworkVmManager implements Feature<ToolHost> {
     })
     return {
       ...session,
-      stop: () => {
+      syncAndStop: () => {
         this.#running.delete(session.sessionId)
         this.#sessions.delete(session.sessionId)
-        return session.stop()
+        return session.syncAndStop()
       },
     }
   }

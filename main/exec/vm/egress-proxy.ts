@@ -3,7 +3,9 @@ import { once } from 'node:events'
 import { rm } from 'node:fs/promises'
 import { connect, createServer, type Socket } from 'node:net'
 import { messageOf } from '#shared/text/message-of.ts'
+import { asError } from '../../base/as-error.ts'
 import { blockedPlace, type CoworkEgressPolicy, refuseHost } from './egress-policy.ts'
+import { VsockBridgeError } from './errors.ts'
 
 /** The only way by which a virtual machine reaches the network. */
 export interface CoworkEgressProxy {
@@ -69,7 +71,9 @@ export async function startCoworkEgressProxy(
     serve(client).catch(() => client.destroy())
   })
   await rm(socketPath, { force: true })
-  await once(server.listen(socketPath), 'listening')
+  await once(server.listen(socketPath), 'listening').catch((error) => {
+    throw asError(VsockBridgeError, error)
+  })
   return {
     socketPath,
     blockedRequests,

@@ -2,8 +2,10 @@ import { randomBytes } from 'node:crypto'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
 import { booleanOf, type JsonRecord, numberOf, parseRecord, textOf } from '#shared/json/fields.ts'
+import { asError } from '../../base/as-error.ts'
 import { readLines } from '../runner/protocol.ts'
 import { isInside } from '../workspace/paths.ts'
+import { VsockBridgeError } from './errors.ts'
 
 export type GuestTool = 'shell' | 'read' | 'edit' | 'write' | 'glob' | 'grep'
 
@@ -37,7 +39,15 @@ export class CoworkVsockGuestRouter {
     stream.on('close', () => this.#end(new Error('Cowork vsock guest stream closed unexpectedly.')))
   }
 
-  async call(sessionId: string, tool: GuestTool, input: JsonRecord): Promise<GuestAnswer> {
+  async invokeTool(sessionId: string, tool: GuestTool, input: JsonRecord): Promise<GuestAnswer> {
+    try {
+      return await this.#ask(sessionId, tool, input)
+    } catch (error) {
+      throw asError(VsockBridgeError, error)
+    }
+  }
+
+  async #ask(sessionId: string, tool: GuestTool, input: JsonRecord): Promise<GuestAnswer> {
     if (this.#isClosed) throw new Error(closedText)
     const request = { type: 'tool.invoke', sessionId, tool, input: this.#translate(tool, input) }
     const id = `vsock_${randomBytes(6).toString('hex')}`
@@ -55,7 +65,7 @@ export class CoworkVsockGuestRouter {
     }
   }
 
-  close(): void {
+  dispose(): void {
     this.#end(new Error('Cowork vsock guest router disposed.'))
     this.#stream.destroy()
   }

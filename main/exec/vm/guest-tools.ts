@@ -20,8 +20,8 @@ import {
 /** The virtual machine of a session, as far as its tools need it. */
 export interface GuestMachine {
   readonly workspaceRoot: string
-  readonly calls: CoworkVsockGuestRouter
-  readonly workspace: { bringBack(): Promise<unknown> }
+  readonly router: CoworkVsockGuestRouter
+  readonly maskedMount: { syncBackToWorkspace(): Promise<unknown> }
 }
 
 const guestTools: Readonly<Record<string, GuestTool>> = {
@@ -79,9 +79,11 @@ const workThere = Effect.fnUntraced(function* ({ context, engine, input, machine
   const { sessionID } = context
   const resources = [yield* attempt(async () => resourceOf(tool, input, machine))]
   yield* engine.permission.assert({ sessionID, action: tool, resources, save: resources })
-  const answer = yield* attempt(() => machine.calls.call(sessionID, tool, input))
+  const answer = yield* attempt(() => machine.router.invokeTool(sessionID, tool, input))
   if (changing.has(tool)) {
-    machine.workspace.bringBack().catch((error: unknown) => logNonFatalError('desktop/cowork-vm', error, 'bring-back'))
+    machine.maskedMount
+      .syncBackToWorkspace()
+      .catch((error: unknown) => logNonFatalError('desktop/cowork-vm', error, 'bring-back'))
   }
   const { error, exitCode, ok, output } = answer
   if (!ok && tool !== 'shell') {

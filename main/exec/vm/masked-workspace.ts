@@ -52,7 +52,7 @@ export class MaskedWorkspaceMount {
   }
 
   /** All that ever came back, in order. */
-  get returnedPaths(): readonly string[] {
+  getCumulativeSyncedPaths(): readonly string[] {
     return [...this.#returned].sort()
   }
 
@@ -60,7 +60,7 @@ export class MaskedWorkspaceMount {
    * Brings back what the machine has changed. Where the person has changed the same file, theirs stays. Deleted files stay
    * too. Never runs twice at once; a run that hasn't begun serves whoever asks meanwhile.
    */
-  bringBack(): Promise<readonly string[]> {
+  syncBackToWorkspace(): Promise<readonly string[]> {
     this.#next ??= this.#running.then(() => {
       this.#next = undefined
       const work = this.#bringBackFolder('')

@@ -12,24 +12,15 @@ export interface CoworkVmReadiness {
   /** Optional. */
   readonly initrdPath: string
   readonly compressedRootfsPath: string
-  readonly rootfsPath: string
+  readonly decompressedRootfsPath: string
   /** For people. Without an entry the machine can start. */
-  readonly missing: readonly string[]
+  readonly missingArtifacts: readonly string[]
 }
 
 /** The machine that this program runs on. */
 export interface HostMachine {
   readonly platform: string
   readonly arch: string
-}
-
-export class CoworkVmImageMissingError extends Error {
-  readonly missing: readonly string[]
-
-  constructor({ missing, vmRootDir }: CoworkVmReadiness) {
-    super(`Cowork VM missing ${missing.join(', ')} in "${vmRootDir}" — provision under ~/.vantrel/vm/.`)
-    this.missing = missing
-  }
 }
 
 const sessionDiskBytes = 512 * 1024 * 1024
@@ -44,15 +35,15 @@ export function inspectCoworkVmReadiness(
     kernelPath: at('vmlinuz'),
     initrdPath: at('initramfs.img'),
     compressedRootfsPath: at('rootfs.img.zst'),
-    rootfsPath: at('rootfs.img'),
+    decompressedRootfsPath: at('rootfs.img'),
   }
   const isSupported = platform === 'darwin' && arch === 'arm64'
-  const missing = [
+  const missingArtifacts = [
     ...(isSupported ? [] : [`darwin-arm64 Virtualization.framework (found ${platform}-${arch})`]),
     ...(hasContent(paths.kernelPath) ? [] : ['vmlinuz']),
-    ...(hasContent(paths.compressedRootfsPath) || hasContent(paths.rootfsPath) ? [] : ['rootfs.img.zst']),
+    ...(hasContent(paths.compressedRootfsPath) || hasContent(paths.decompressedRootfsPath) ? [] : ['rootfs.img.zst']),
   ]
-  return { vmRootDir, ...paths, missing }
+  return { vmRootDir, ...paths, missingArtifacts }
 }
 
 export const hasContent = (file: string) => (statsOf(file)?.size ?? 0) > 0
@@ -64,12 +55,12 @@ export interface SessionDisks {
 
 /** The disks of a session, which stay for its next machine. */
 export async function ensureSessionDisks(images: CoworkVmReadiness, folder: string): Promise<SessionDisks> {
-  await unlessThere(images.rootfsPath, (file) =>
+  await unlessThere(images.decompressedRootfsPath, (file) =>
     runProgram('zstd', ['-d', '-f', images.compressedRootfsPath, '-o', file], decompressLimitMs),
   )
   await mkdir(folder, { recursive: true })
   const [rootDisk, scratchDisk] = [path.join(folder, 'rootfs-cow.img'), path.join(folder, 'sessiondata.img')]
-  await unlessThere(rootDisk, (file) => copyFile(images.rootfsPath, file, constants.COPYFILE_FICLONE))
+  await unlessThere(rootDisk, (file) => copyFile(images.decompressedRootfsPath, file, constants.COPYFILE_FICLONE))
   await unlessThere(scratchDisk, async (file) => {
     const disk = await open(file, 'w')
     await disk.truncate(sessionDiskBytes).finally(() => disk.close())

@@ -71,6 +71,7 @@ test('what a script may not do', async () => {
     { code: '// Deno.readFile' },
     { code: 'return 1', background: true },
     { code: 'await tools.subagent({})' },
+    { code: 'await tools.read({ path: 1 })' },
     { code: 'for (;;);', timeoutMs: 1 },
   ]
   const { read } = await runScripts(inputs)
@@ -79,6 +80,7 @@ test('what a script may not do', async () => {
     expect.stringMatching(/^Refused: direct/),
     expect.stringMatching(/^Refused: `background: true`/),
     expect.stringContaining("Unknown tool 'subagent'."),
+    expect.stringMatching(/^\[execute_batch InvalidToolInput\].*\n.*\nHints: The signature may have changed\./s),
     '[execute_batch TimeoutExceeded] Batch execution exceeded hard timeout of 50ms (max 120000ms).',
   ])
 })

@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads'
+import { invalidArguments } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { ScriptEnd, ScriptOrder, ThreadMessage, ToolAnswer } from './script-thread.ts'
 
@@ -27,7 +28,7 @@ export async function runScript({ callTool, onCall, signal, ...order }: ScriptRu
     const ended = AbortSignal.any([signal, over.signal])
     const answer = await callTool(path, JSON.parse(input), ended)
       .then((value) => JSON.stringify({ value }))
-      .catch((error) => JSON.stringify({ failure: { kind: 'ToolFailure', message: messageOf(error) } }))
+      .catch((error) => JSON.stringify({ failure: toolFailure(messageOf(error)) }))
     thread.postMessage({ id, answer } satisfies ToolAnswer)
   }
   try {
@@ -47,3 +48,11 @@ export async function runScript({ callTool, onCall, signal, ...order }: ScriptRu
     await Promise.all(calls)
   }
 }
+
+/** A script was written for the signature that its author remembers. */
+const toolFailure = (message: string) =>
+  message.startsWith(invalidArguments)
+    ? { kind: 'InvalidToolInput', message, hints: [signatureHint] }
+    : { kind: 'ToolFailure', message }
+
+const signatureHint = 'The signature may have changed. Use search to get the current signature.'

@@ -1,10 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
-import { recordOf } from '#shared/json/fields.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startTestHarness } from '../harness.fixture.ts'
-import type { HarnessNeighbours } from '../neighbours.ts'
 import { callScene } from './call-scene.ts'
 import { roleRefusal } from './role-guard.ts'
 import { moveIntoWorktree } from './worktree-paths.ts'
@@ -84,32 +82,21 @@ test('who is stopped while waiting for a file leaves nothing locked', async () =
 })
 
 test('what lies outside the folder stays closed, and a PDF becomes text', async () => {
-  const asked: unknown[] = []
-  const confinement: HarnessNeighbours['confinement'] = {
-    async checkToolPathConfinement(tool, input, cwd) {
-      const named = recordOf(input)?.path
-      asked.push([tool, named, cwd])
-      return named === '/etc/hosts' ? 'Refused.' : null
-    },
-    snapshotShellWriteTargets: async () => ({ dirtyPaths: [], fileStates: new Map() }),
-    diffShellWriteTargets: async () => [],
-    snapshotBareGitState: async (folder) => ({ folder, isGitFolder: false, entries: [], hadDotGit: false }),
-    scrubPlantedGitArtifacts: async () => ({ scrubbed: false, details: [] }),
-  }
+  vi.stubEnv('VX_AGENT_CONFINE_CWD', '1')
+  onTestFinished(() => void vi.unstubAllEnvs())
   const pdf = { read: async (input: object) => ({ content: JSON.stringify(input) }), summarize: async () => '' }
   const { ask, folder, harness, results } = await startTestHarness({
     answers: [[call('read', { filePath: '/etc/hosts' }), call('read', { path: 'a.PDF' })], ['Done.']],
-    neighbours: { confinement, pdf },
+    neighbours: { pdf },
     host: { getActiveProviderAndContext: () => ({ providerID: 'quorlix', contextTokens: 8192 }) },
   })
   const file = path.join(folder, 'a.PDF')
   await writeFile(file, '%PDF-')
   await ask('Read.')
-  expect(asked).toEqual([
-    ['read', '/etc/hosts', folder],
-    ['read', 'a.PDF', folder],
+  expect(await results()).toEqual([
+    expect.stringMatching(/^Refused: .*\/etc\/hosts/),
+    JSON.stringify({ path: file, mode: 'text', maxChars: 12_000 }),
   ])
-  expect(await results()).toEqual(['Refused.', JSON.stringify({ path: file, mode: 'text', maxChars: 12_000 })])
   expect(harness.diag.tccBlocks).toBe(1)
 })
 

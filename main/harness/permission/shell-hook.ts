@@ -25,8 +25,9 @@ export const registerShellHook = (harness: HarnessPluginContext) =>
 const nowhere = '/run-git-push-as-a-command-of-its-own/'
 const remotes = ['https://', 'http://', 'ssh://', 'git@']
 
-/** One command that only tells what a push would do. */
-const dryPush = /^\s*git push(?=.* (?:--dry-run|-n)\b)[\w ./@+-]*$/
+/** One command that only tells what a push would do. Other options could take `-n` for their value, or take it back. */
+const dryPush =
+  /^\s*git push(?=.* (?:--dry-run|-n)(?: |$))(?: +(?:--dry-run|--force|--tags|--set-upstream|-[fnuv]|[\w+][\w./@+-]*))* *$/
 
 /** Git takes settings from the environment, also for a push that a script hides. Fetching goes on. */
 function keepFromPushing({ command, env }: ShellCreateEvent): void {

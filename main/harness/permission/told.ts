@@ -1,4 +1,4 @@
-import type { Verb } from '../../exec/sandbox/judged-effect.ts'
+import type { Verb } from '../../exec/effects/judged-effect.ts'
 
 /** How people order what leaves the computer or is kept for good, at the beginning of a clause. */
 const orders: Readonly<Record<Verb, RegExp>> = {
@@ -18,10 +18,10 @@ const doubts =
   /\b(?:don'?t|do not|never|not|no|without|unless|until|if|when|whether|once|before|after|should(?:n'?t)?|would|instead|stop|avoid|wait|later|tomorrow|ask)\b|^\s*(?:why|how|what|who|where|do|did|does|is|are|was|were|has|have)\b/
 /** What may stand before an order. */
 const politeness =
-  /^(?:(?:ok(?:ay)?|yes|yep|yeah|sure|great|good|perfect|thanks|thank you|now|then|and|please|pls|also|just|finally|so|alright|right|can you|could you|will you|you can|you may|go ahead and|let'?s|i want you to|i'd like you to|git)\b[\s,:]*)+/
+  /^(?:(?:ok(?:ay)?|yes|yep|yeah|sure|great|good|perfect|thanks|thank you|now|then|and|please|pls|also|just|finally|so|alright|right|can you|could you|will you|you can|you may|go ahead and|let'?s|run|i want you to|i'd like you to|git)\b[\s,:]*)+/
 /** What an order to send can be about. Anything else may be another kind of pushing or publishing. */
 const objects =
-  /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
+  /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|pls|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
 
 /** Before a word that stands alone: "a stack with pop and push" and "the steps: build, test, deploy" only name things. */
 const names =

@@ -29,7 +29,7 @@ export interface PrefixInvalidation {
 export function computePromptPrefixDigests(request: PromptRequest): PrefixFingerprint {
   const { digestOf = messageDigest, messages, system, tools } = request
   const names = Object.keys(tools).sort()
-  const toolDigests = Object.fromEntries(names.map((name) => [name, shortDigest(stableSerialize(tools[name]))]))
+  const toolDigests = Object.fromEntries(names.map((name) => [name, toolDigest(tools[name]!)]))
   return {
     compactionEpoch: request.compactionEpoch ?? 0,
     providerId: request.providerID.trim(),
@@ -39,6 +39,15 @@ export function computePromptPrefixDigests(request: PromptRequest): PrefixFinger
     toolDigests,
     prefixMessageDigests: messages.map(digestOf),
   }
+}
+
+const schemaDigests = new WeakMap<object, string>()
+
+/** The schema of a tool stays the same object from request to request. */
+function toolDigest({ description, input }: PromptRequest['tools'][string]): string {
+  const schema = schemaDigests.get(input) ?? shortDigest(stableSerialize(input))
+  schemaDigests.set(input, schema)
+  return shortDigest(`${schema} ${description}`)
 }
 
 export function diffPromptPrefixDigests(before: PrefixFingerprint, now: PrefixFingerprint): PrefixInvalidation {

@@ -1,6 +1,5 @@
-import { rm } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
 import type { ProjectedNamespace } from '../../tools/dynamic-tools.ts'
 
@@ -13,6 +12,7 @@ export async function writeMcpCatalogFiles(folder: string, namespaces: readonly 
   await Promise.all(
     namespaces.map(async ({ namespace, source, description, instructions, tools }) => {
       const place = path.join(folder, safePathSegment(namespace, 'mcp'))
+      await mkdir(path.join(place, 'tools'), { recursive: true, mode: 0o700 })
       await writeJson(path.join(place, 'SERVER_METADATA.json'), {
         namespace,
         source,
@@ -20,7 +20,7 @@ export async function writeMcpCatalogFiles(folder: string, namespaces: readonly 
         toolCount: tools.length,
       })
       const text = instructions.trim()
-      if (text) await writeFileAtomic(path.join(place, 'INSTRUCTIONS.md'), `${text}\n`)
+      if (text) await write(path.join(place, 'INSTRUCTIONS.md'), text)
       for (const { name, description, jsonSchema } of tools) {
         const file = path.join(place, 'tools', `${safePathSegment(name, 'tool')}.json`)
         await writeJson(file, { namespace, name, description, inputSchema: jsonSchema })
@@ -29,4 +29,6 @@ export async function writeMcpCatalogFiles(folder: string, namespaces: readonly 
   )
 }
 
-const writeJson = (file: string, value: object) => writeFileAtomic(file, `${JSON.stringify(value, null, 2)}\n`)
+const writeJson = (file: string, value: object) => write(file, JSON.stringify(value, null, 2))
+
+const write = (file: string, text: string) => writeFile(file, `${text}\n`, { mode: 0o600 })

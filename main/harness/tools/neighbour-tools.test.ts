@@ -105,6 +105,7 @@ test('a delegate works once the person agrees, and what failed is not tried agai
     patchLandingStatus: 'kept_worktree_verify_failed',
     localVerifyExitCode: 1,
     worktreePath: '/copy',
+    classEDiffReceiptSha256: null,
   }
   const requests: object[] = []
   const orchestrator: DelegateOrchestrator = {

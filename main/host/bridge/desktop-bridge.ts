@@ -18,7 +18,13 @@ export function createDesktopBridge(port: ShellPort, initialState: DesktopInitia
   return {
     bridgeVersion: 1,
     initialState,
-    capabilities: { localAgent: true, localIde: true, localQuorlix: true, haptics: false, autoUpdater: true },
+    capabilities: {
+      localAgent: true,
+      localIde: true,
+      localQuorlix: true,
+      haptics: initialState.os === 'macos',
+      autoUpdater: true,
+    },
     window: {
       updateTrafficLightPosition: (position: TrafficLightPosition) =>
         port.send(channels.UPDATE_TRAFFIC_LIGHT_POSITION, position),

@@ -8,8 +8,12 @@ import { readThemeReport } from '../ipc/theme-report.ts'
 import { isTrustedIpcSender, isTrustedPageUrl } from '../ipc/trusted-sender.ts'
 import { openCommandPalette, registerCommandPaletteShortcut } from './command-palette.ts'
 import { createDesktopWindow } from './desktop-window.ts'
+import { createHapticsController } from './haptics.ts'
 import { revealInFileManager } from './reveal.ts'
 import { applyThemeToAllWindows, readNativeThemeState, windowThemeFor } from './window-theme.ts'
+
+/** One for all windows: there is one trackpad. */
+const haptics = createHapticsController()
 
 /** What a page may do with its own window and with the desktop around it. */
 const windowActions: Partial<Record<DesktopIpcChannel, (window: ShellWindow, payload: unknown) => void>> = {
@@ -21,6 +25,7 @@ const windowActions: Partial<Record<DesktopIpcChannel, (window: ShellWindow, pay
   [channels.REPORT_THEME_CHANGE]: (_, report) => changeTheme(report),
   [channels.NAV_GO_BACK]: ({ page }) => page.goBack(),
   [channels.NAV_GO_FORWARD]: ({ page }) => page.goForward(),
+  [channels.PERFORM_HAPTIC]: (_, kind) => haptics.perform(kind),
 }
 
 /** Registers what windows can do from their first moment on, long before the rest of the program has started. */

@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { define, type EnginePlugin, type ModelRecord, type SessionHooks } from '#platform/engine/index.ts'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
-import { waiting } from '../kit/hooks.ts'
+import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders, type UpstreamHeaders } from '../kit/upstream-headers.ts'
@@ -38,7 +38,7 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
   const { getApiKey, getBaseUrl, onTelemetry } = options
   const tracked = createTrackedFetch<{ readonly modelId: string; readonly sessionId: string }>()
 
-  const prepare = async (event: SessionHooks['http.request']) => {
+  const prepare = (event: SessionHooks['http.request']) => {
     const { body, request, sessionID: sessionId } = event
     const apiKey = getApiKey()?.trim()
     if (!apiKey) throw new Error(service.missingKey)
@@ -50,6 +50,10 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
       signal: request.signal,
       meta: { modelId: `${providerID}/${textOf(body.model) ?? ''}`, sessionId },
     })
+  }
+
+  const receive = (event: SessionHooks['http.response']) => {
+    event.response = tracked.wrapResponse(event.request, event.response, { onTelemetry })
   }
 
   const decideRetry = (failure: SessionHooks['retry']) => {
@@ -68,16 +72,7 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
         // Every request gets its own address and key.
         providers.add(buildProviderInfo(providerID, name, baseUrl, `${providerID}-runtime-managed`, models)),
       )
-      const own = { providerID }
-      engine.session.hook('http.request', waiting(prepare), own)
-      engine.session.hook(
-        'http.response',
-        (event) => {
-          event.response = tracked.wrapResponse(event.request, event.response, { onTelemetry })
-        },
-        own,
-      )
-      engine.session.hook('retry', decideRetry, own)
+      handleRequests(engine, providerID, { prepare, receive, decideRetry })
     }),
   })
 }

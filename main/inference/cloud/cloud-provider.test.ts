@@ -114,11 +114,13 @@ test('a medium that the model can not read is left out', async () => {
   ])
 })
 
-test('a busy cloud is asked again, one that wants money is not', async () => {
-  const { ask, model } = await start([{ status: 503 }, [{ end: 'unfinished' }], ['Hello.'], { status: 402 }])
+test('a busy cloud is asked again, one that wants money is not, and the person reads where to add some', async () => {
+  const unpaid = { status: 402, error: 'Pay first.' }
+  const { ask, model, transcript } = await start([{ status: 503 }, [{ end: 'unfinished' }], ['Hello.'], unpaid])
   await ask('Hi')
   await ask('Hi')
   expect(model.requests).toHaveLength(4)
+  expect(JSON.stringify(await transcript())).toMatch(/"No credits left\. Add some in Mesh.*Pay first\./)
 })
 
 test('steering ends also an answer that was asked for again', async () => {

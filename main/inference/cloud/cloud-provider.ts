@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { defaultModel, define, type EnginePlugin, type SessionHooks } from '#platform/engine/index.ts'
 import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
-import { waiting } from '../kit/hooks.ts'
+import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { retryLater } from '../retry-later.ts'
 import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
@@ -28,24 +28,17 @@ export function createNeonCloudProvider(options: CloudProviderOptions): EnginePl
       })
       yield* engine.model.transform((defaults) => defaults.set(cloudProviderId, defaultCloudModelId))
 
-      const own = { providerID: cloudProviderId }
       if (options.includeDefaultSystemNotice !== false) {
         const addNotice = ({ system }: SessionHooks['context']) => {
           system.push({ type: 'text', text: buildRuntimeSystemPrompt(options.getPinnedContext?.() ?? '') })
         }
-        engine.session.hook('context', addNotice, own)
+        engine.session.hook('context', addNotice, { providerID: cloudProviderId })
       }
-      engine.session.hook(
-        'http.request',
-        waiting((event) => requests.prepare(event)),
-        own,
-      )
-      engine.session.hook(
-        'http.response',
-        waiting((event) => requests.receive(event)),
-        own,
-      )
-      engine.session.hook('retry', (failure) => decideRetry(failure, options), own)
+      handleRequests(engine, cloudProviderId, {
+        prepare: (event) => requests.prepare(event),
+        receive: (event) => requests.receive(event),
+        decideRetry: (failure) => decideRetry(failure, options),
+      })
     }),
   })
 }

@@ -55,6 +55,7 @@ const inThread = runInThread<typeof import('./prepare-body.ts')>(new URL('./prep
 })
 
 const sessionExpired = 'Your session expired. Log in again.'
+const noCredits = 'No credits left. Add some in Mesh, under Credits.'
 
 /** Sends requests to the cloud, and repairs those that it refuses for a reason that can be put right. */
 export class CloudRequests {
@@ -162,7 +163,9 @@ export class CloudRequests {
       const bare = withoutMedia(text)
       if (bare !== text) answer = await sendPlain(request, bare, answer)
     }
-    return answer
+    if (answer.status !== 402) return answer
+    const error = { message: `${noCredits}\n${await peek(answer)}`, type: 'billing_error', code: 'no_credits' }
+    return Response.json({ error }, { status: 402 })
   }
 
   async #sendWithNewSession(request: SentRequest, refused: Response): Promise<Response> {

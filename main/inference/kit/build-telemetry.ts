@@ -16,6 +16,15 @@ export type RequestFacts = Pick<
   'modelId' | 'sessionId' | 'requestRawBytes' | 'requestWireBytes' | 'requestEncoding' | 'compressMs'
 >
 
+/** Tokens a second. What seems faster has waited somewhere on its way and came at once. */
+const FASTEST_MODEL = 5000
+
+/** For how long tokens came one after the other; undefined when they didn't. */
+export function streamedTime(tokens: number, fromMs: number, toMs: number): number | undefined {
+  const streamed = toMs - fromMs
+  return streamed > 0 && (tokens - 1) / (streamed / 1000) <= FASTEST_MODEL ? streamed : undefined
+}
+
 /** What was seen goes before what the server says of itself. */
 export function buildInferenceTelemetry(
   usage: UsageCounters,
@@ -27,7 +36,7 @@ export function buildInferenceTelemetry(
   const { start, firstToken, lastToken, end } = times
   const { promptTokens, completionTokens, reasoningTokens } = usage
   const total = Math.max(0, end - start)
-  const streamed = firstToken === undefined ? undefined : Math.max(0, (lastToken ?? end) - firstToken)
+  const streamed = firstToken === undefined ? undefined : streamedTime(completionTokens, firstToken, lastToken ?? end)
   const decodeMs = (streamed ?? metrics.decodeMs) || total
   const cached = usage.cachedTokens || metrics.cachedTokens || 0
   const cachedTokens = promptTokens > 0 ? Math.min(cached, promptTokens) : cached

@@ -1,11 +1,21 @@
 import { Effect } from 'effect'
+import type { PluginHandle, SessionHooks } from '#platform/engine/index.ts'
 import { type TurnStatus, tell } from './callbacks.ts'
 
-/** A hook that takes its time. When it fails, so does what it was asked for. */
-export const waiting =
-  <Event>(handle: (event: Event) => Promise<void>) =>
-  (event: Event) =>
-    Effect.promise(() => handle(event))
+/** What a provider does with the model requests of its sessions. When it fails, so does the request. */
+export interface RequestHandler {
+  readonly prepare: (event: SessionHooks['http.request']) => void | Promise<void>
+  readonly receive: (event: SessionHooks['http.response']) => void | Promise<void>
+  /** What isn't decided is left to the engine. */
+  readonly decideRetry: (failure: SessionHooks['retry']) => void | Promise<void>
+}
+
+export function handleRequests({ session }: PluginHandle, providerID: string, handler: RequestHandler): void {
+  const own = { providerID }
+  session.hook('http.request', (event) => Effect.promise(async () => handler.prepare(event)), own)
+  session.hook('http.response', (event) => Effect.promise(async () => handler.receive(event)), own)
+  session.hook('retry', (failure) => Effect.promise(async () => handler.decideRetry(failure)), own)
+}
 
 const startupPollMs = 120
 

@@ -13,6 +13,7 @@ test.each([
     { decodeTokPerSec: 10, prefillMs: 200, decodeMs: 1000, elapsedMs: 1500 },
   ],
   [{ start: 0, end: 2000 }, {}, { decodeTokPerSec: 5.5, prefillMs: 0, decodeMs: 2000 }],
+  [{ start: 0, firstToken: 1990, lastToken: 1991, end: 2000 }, {}, { decodeTokPerSec: 5.5, decodeMs: 2000 }], // at once
   [
     { start: 0, end: 2000 },
     { ttftMs: 350, decodeTokPerSec: 41.26, cachedTokens: 120, mtpActive: true },

@@ -6,7 +6,7 @@ import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
 import { nameByFirstPrompt } from '../kit/chat-title.ts'
-import { reportStartup, waiting } from '../kit/hooks.ts'
+import { handleRequests, reportStartup } from '../kit/hooks.ts'
 import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
@@ -34,19 +34,8 @@ export function QuorlixLocalProvider(options: QuorlixProviderOptions): EnginePlu
           ),
         ),
       )
-      const own = { providerID }
-      engine.session.hook('title', nameByFirstPrompt, own)
-      engine.session.hook(
-        'http.request',
-        waiting((event) => requests.prepare(event)),
-        own,
-      )
-      engine.session.hook('http.response', (event) => requests.receive(event), own)
-      engine.session.hook(
-        'retry',
-        waiting((failure) => requests.decideRetry(failure)),
-        own,
-      )
+      engine.session.hook('title', nameByFirstPrompt, { providerID })
+      handleRequests(engine, providerID, requests)
     }),
   })
 }

@@ -7,8 +7,9 @@ import { probeFireworksEndpoint } from './fireworks-status.ts'
 import { probeSubqEndpoint } from './subq-status.ts'
 
 /** An endpoint that always answers the same to whoever has the right key. */
-async function serve(body: unknown, status = 200) {
+async function serve(body: unknown, status = 200, only = '') {
   const server = createServer(({ url, headers }, response) => {
+    if (!url!.endsWith(only)) return response.writeHead(404).end()
     const isRight = headers.authorization === 'Bearer mine' && /\/(models|health)$/.test(url!)
     response.writeHead(isRight ? status : 403).end(typeof body === 'string' ? body : JSON.stringify(body))
   })
@@ -26,6 +27,11 @@ test('an Ergo server', async () => {
   const busy = { ok: false, model: 'big' }
   expect(await probeErgoEndpoint(await serve(busy), 'mine')).toMatchObject({ reachable: false, model: 'big' })
   expect(await probeErgoEndpoint(await serve('fine'), 'mine')).toMatchObject({ reachable: true, model: 'ergo-1.1t' })
+
+  const listed = await serve({ data: [{ id: 'llama3' }] }, 200, 'models')
+  expect(await probeErgoEndpoint(listed, 'mine')).toMatchObject({ reachable: true, model: 'llama3' })
+  const refused = { reachable: false, error: 'The server refuses the API key (HTTP 403).' }
+  expect(await probeErgoEndpoint(listed, 'other')).toMatchObject(refused)
 
   const url = await serve({}, 500)
   const error = `HTTP 500 from ${url}/health`

@@ -1,6 +1,6 @@
 import type { ErgoStatus } from '#shared/contracts/status.ts'
-import { numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { ergoHealthUrl } from '../quorlix/server-urls.ts'
+import { listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { assertErgoServerUrl, ergoHealthUrl } from '../quorlix/server-urls.ts'
 import { askEndpoint } from './ask-endpoint.ts'
 
 /** Before the server was asked. */
@@ -23,15 +23,22 @@ export const makeDefaultErgoEndpointStatus = (url: string, hasApiKey: boolean): 
 export async function probeErgoEndpoint(url: string, apiKey: string | null): Promise<ErgoStatus> {
   const status = makeDefaultErgoEndpointStatus(url, Boolean(apiKey))
   if (!status.configured) return status
-  const findUrl = () => ergoHealthUrl(url)
-  const { body, ...answer } = await askEndpoint({ findUrl, apiKey, timeoutMs: 2500 })
+  const { body, ...answer } = await askEndpoint({
+    findUrl: () => ergoHealthUrl(url),
+    // Many servers with this interface tell only of their models.
+    findOtherUrl: () => assertErgoServerUrl(url).replace(/chat\/completions$/, 'models'),
+    apiKey,
+    timeoutMs: 2500,
+    wrongKey: 'The server refuses the API key',
+  })
   if (answer.error) return { ...status, ...answer }
   const told = recordOf(body) ?? {}
+  const [listed] = listOf(told.data, (model) => trimmedTextOf(recordOf(model)?.id))
   return {
     ...status,
     ...answer,
     reachable: told.ok !== false,
-    model: trimmedTextOf(told.model) ?? 'ergo-1.1t',
+    model: trimmedTextOf(told.model) ?? listed ?? 'ergo-1.1t',
     backend: trimmedTextOf(told.backend) ?? null,
     gpus: numberOf(told.gpus) ?? null,
     specK: numberOf(told.spec_k) ?? numberOf(told.specK) ?? null,

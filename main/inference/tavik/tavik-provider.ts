@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { define, type EnginePlugin, type PluginHandle, type SessionHooks } from '#platform/engine/index.ts'
 import { clampQwen4ContextLimit } from '../../local-servers/protocol/qwen4-limits.ts'
 import { nameByFirstPrompt } from '../kit/chat-title.ts'
-import { waiting } from '../kit/hooks.ts'
+import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo, buildProviderModelInfo } from '../kit/provider-records.ts'
 import { followWorkspaceFiles } from '../kit/workspace-files.ts'
 import { isScaffold, type TavikProviderOptions } from './options.ts'
@@ -39,17 +39,7 @@ export function TavikLocalProvider(options: TavikProviderOptions): EnginePlugin 
         title.result ??= 'Agent Tavik Session'
       }
       engine.session.hook('title', isScaffold(options) ? nameScaffold : nameByFirstPrompt, own)
-      engine.session.hook(
-        'http.request',
-        waiting((event) => requests.prepare(event)),
-        own,
-      )
-      engine.session.hook('http.response', (event) => requests.receive(event), own)
-      engine.session.hook(
-        'retry',
-        waiting((failure) => requests.decideRetry(failure)),
-        own,
-      )
+      handleRequests(engine, providerID, requests)
     }),
   })
 }

@@ -5,8 +5,8 @@ import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
 import { recommendQwen4Variant, recommendZuzuravVariant } from '../../models/catalogue/recommend.ts'
 import { zuzuravVariants } from '../../models/catalogue/zuzurav-variants.ts'
 import type { HardwareReport } from '../../models/hardware/hardware-report.ts'
+import type { QuorlixModelStore } from '../../models/store/model-store.ts'
 import type { Qwen4LocalPaths } from '../qwen4/paths.ts'
-import type { WeightStore } from './weight-store.ts'
 
 /** Also of one that the catalogue doesn't have any more. */
 export const isQwen4VariantId = (id: string): boolean =>
@@ -26,7 +26,7 @@ export const recommendedZuzuravVariant = (report: HardwareReport | null): ModelV
 export function activeQwen4Variant(
   prefs: Chosen,
   paths: Qwen4LocalPaths,
-  store: WeightStore,
+  store: QuorlixModelStore,
   report: HardwareReport | null,
 ): ModelVariant {
   const named = [prefs.localModelQwen4VariantId, prefs.localModelVariantId, servedQwen4VariantId(paths) ?? '']

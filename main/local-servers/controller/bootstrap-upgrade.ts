@@ -1,19 +1,26 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BootstrapUpgradeState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { AGENT_TAVIK_MODEL_OPTION_ID, isZuzuravModelId, LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import {
+  AGENT_TAVIK_MODEL_OPTION_ID,
+  isAgentTavikModelId,
+  isQwen4ModelId,
+  isZuzuravModelId,
+  LOCAL_MODEL_OPTION_ID,
+} from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
 import { zuzuravVariants } from '../../models/catalogue/zuzurav-variants.ts'
+import type { QuorlixModelStore } from '../../models/store/model-store.ts'
+import type { StoreTransfers } from '../../models/store/model-transfers.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
-import { type ModelServers, serverOfModel } from './model-servers.ts'
+import type { ModelServers } from './model-servers.ts'
 import type { VerifiedModels } from './verified-models.ts'
-import type { ModelTransfers, WeightStore } from './weight-store.ts'
 import type { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface BootstrapUpgradeOptions {
-  readonly store: WeightStore
+  readonly store: QuorlixModelStore
   readonly zuzurav: ZuzuravServer
   readonly servers: ModelServers
   readonly verified: VerifiedModels
@@ -59,7 +66,7 @@ export class BootstrapUpgrade {
   }
 
   /** Settles when it's over, and never fails: how it went stands in the state. */
-  start(targetVariantId: string, starterVariantId: string | null, transfers: ModelTransfers): Promise<void> {
+  start(targetVariantId: string, starterVariantId: string | null, transfers: StoreTransfers): Promise<void> {
     this.#state = { ...idle, targetVariantId, starterVariantId }
     this.#run = this.#upgrade(targetVariantId, starterVariantId, transfers)
       .catch((error) => this.#fail(error))
@@ -73,7 +80,7 @@ export class BootstrapUpgrade {
     this.#end.abort()
   }
 
-  async #upgrade(target: string, starter: string | null, transfers: ModelTransfers): Promise<void> {
+  async #upgrade(target: string, starter: string | null, transfers: StoreTransfers): Promise<void> {
     const { getPrefs, isTurnActive, savePrefs, servers, store, turnPollMs = 200, verified } = this.#options
     if (starter && !store.isInstalled(starter)) {
       this.#enter('downloading_starter', 'Downloading fast starter model…')
@@ -108,7 +115,9 @@ export class BootstrapUpgrade {
       await stopOthers('zuzurav')
       await zuzurav.manager.ensureServerReady(variantId)
       // Whoever has chosen another model keeps it.
-      if (serverOfModel(getPrefs().selectedModel) === 'qwen4') savePrefs({ selectedModel: LOCAL_MODEL_OPTION_ID })
+      const { selectedModel } = getPrefs()
+      const isWaitedFor = isQwen4ModelId(selectedModel) || isAgentTavikModelId(selectedModel)
+      if (isWaitedFor) savePrefs({ selectedModel: LOCAL_MODEL_OPTION_ID })
       return true
     } catch (error) {
       logNonFatalError('desktop/local-model', error, 'bootstrap-starter-ready')

@@ -9,6 +9,7 @@ import { openDesktopStore } from '../../base/settings/desktop-store.ts'
 import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
 import { hardwareReport } from '../../models/hardware/hardware-report.ts'
 import { openModelLibrary } from '../../models/model-library.ts'
+import type { StoreTransfers } from '../../models/store/model-transfers.ts'
 import { ModelPlaces } from '../../models/store/stored-model.ts'
 import { writeVerifiedManifest } from '../../models/store/verified-manifest.ts'
 import { createStopOtherServers } from '../exclusivity.ts'
@@ -18,12 +19,13 @@ import { QuorlixLocalModelManager } from '../zuzurav/local-model-manager.ts'
 import { QuorlixProcessSupervisor } from '../zuzurav/process-supervisor.ts'
 import { KnownHardware } from './known-hardware.ts'
 import { LocalModelController } from './local-model-controller.ts'
-import type { ModelTransfers } from './weight-store.ts'
 import { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface Circumstances {
   readonly prefs?: Partial<DesktopPrefs>
-  readonly transfers?: Partial<ModelTransfers>
+  readonly transfers?: Partial<Omit<StoreTransfers, 'download'>> & {
+    readonly download?: (id: string) => Promise<unknown>
+  }
   /** Of an NVIDIA card. */
   readonly vramGB?: number
   /** Before that nobody knows the hardware. */
@@ -107,6 +109,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     hasZuzuravProgram: () => true,
     desktop: {
       confirmDelete: async () => choose.deletes,
+      confirmReplace: async () => choose.deletes,
       revealDir: () => true,
       openFile: async () => false,
       pickGgufFile: async () => choose.file,

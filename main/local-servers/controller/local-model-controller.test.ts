@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { startController } from './controller.fixture.ts'
@@ -39,6 +40,8 @@ test('a model is there once its file is, and one server runs at a time', async (
     modelLabel: expect.stringContaining('Zuzurav 2 Mini (Local · '),
     gpuLabel: expect.stringMatching(/./),
   })
+  const localQuorlixEndpoint = models.getLocalQuorlixEndpoint()
+  expect(await models.diagnostics()).toMatchObject({ quorlix: { telemetry: null, localQuorlixEndpoint } })
   expect(await invoke('localModelSelectVariant', { variantId: 'zuzurav-3' })).toMatchObject({
     ok: false,
     error: 'Unknown local model variant: zuzurav-3',
@@ -132,6 +135,14 @@ test('a download is refused in words for people', async () => {
   expect(settings.getPrefs().localModelQwen4VariantId).toBe(q8)
   expect((await download(q4)).error).toBe('A local model download or verification is already in progress.')
   expect(fetched).toEqual([q8])
+  // The wish is kept, and the page that had it learns so.
+  const small = await startController({ vramGB: 1 })
+  const wish = { companionId: 'qwen4-mtp-q4km', enabled: true }
+  expect(await small.invoke('localModelToggleCompanion', wish)).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/GiB|GB/),
+    prefs: { localModelQwen4MtpEnabled: true },
+  })
 })
 
 test('a file that somebody has put there keeps its name, and goes only when they agree', async () => {
@@ -159,6 +170,7 @@ test('any file that chats can be imported, and an adapter that is none is refuse
     prefs: { localModelQwen4VariantId: 'qwen4-35b-a3b-custom' },
     snapshot: { qwen4: { installed: true, supported: true } },
   })
+  expect(await invoke('localModelImportGguf')).toMatchObject({ canceled: true }) // the first one is to stay
   expect(await invoke('localModelSetLora', { loraPath: choose.file })).toMatchObject({
     ok: false,
     error: expect.stringContaining('does not appear to be a GGUF LoRA adapter'),
@@ -267,7 +279,10 @@ test('a small model answers until the large one is here and nobody is disturbed'
 
   const upgrade = () => invoke('localModelStartBootstrap', { targetVariantId: q4, awaitCompletion: true })
   download = () => Promise.reject(new Error('Download paused for "x".'))
+  // Whoever works with a model elsewhere stays there.
+  settings.savePrefs({ selectedModel: defaultCloudModelId })
   expect(await upgrade()).toMatchObject({ ok: true, snapshot: { bootstrap: { phase: 'idle' } } })
+  expect(settings.getPrefs().selectedModel).toBe(defaultCloudModelId)
   download = () => Promise.reject(new Error('Disk full.'))
   expect(await upgrade()).toMatchObject({
     ok: false,

@@ -202,7 +202,7 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
       atMs,
       costUsd: 0,
     }
-    this.#desk.pages.now()
+    this.#desk.pages.soon()
   }
 
   hasAnyInstalledVariant(): boolean {
@@ -220,8 +220,10 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
 
   async diagnostics() {
     const snapshot = await this.getSnapshotAsync()
-    const endpoint = this.getLocalQuorlixEndpoint()
-    return { quorlix: { snapshot, endpoint, logTail: await readLogTail(snapshot.logPath, 40) } }
+    const { logPath } = snapshot
+    const { telemetry } = this.#desk.last
+    const localQuorlixEndpoint = this.getLocalQuorlixEndpoint()
+    return { quorlix: { snapshot, telemetry, localQuorlixEndpoint, logPath, logTail: await readLogTail(logPath, 40) } }
   }
 
   /** Where Zuzurav answers; null unless it does. */

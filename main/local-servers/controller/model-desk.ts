@@ -6,6 +6,7 @@ import { inOneLook } from '../../base/files/one-look.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
 import { findModelVariant } from '../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
+import type { QuorlixModelStore } from '../../models/store/model-store.ts'
 import type { ModelSwarm } from '../../models/swarm/model-swarm.ts'
 import type { SwarmAgentToolsOptions } from '../../models/swarm/swarm-agent-tools.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
@@ -18,11 +19,10 @@ import { ModelServers, serverOfModel } from './model-servers.ts'
 import { buildLocalModelSnapshot } from './snapshot/snapshot.ts'
 import { ThrottledPush } from './throttled-push.ts'
 import { VerifiedModels } from './verified-models.ts'
-import type { ManagedStore } from './weight-store.ts'
 import type { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface LocalModelOptions {
-  readonly store: ManagedStore
+  readonly store: QuorlixModelStore
   readonly hardware: KnownHardware
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer
@@ -49,6 +49,8 @@ export interface LocalModelOptions {
 export interface DesktopActions {
   /** Asks whether a model file that somebody has put there may go for good. */
   confirmDelete(file: string): Promise<boolean>
+  /** Asks whether another imported model may take the place of this one. */
+  confirmReplace(name: string): Promise<boolean>
   /** Begins in a folder. Null when the person chooses none. */
   pickGgufFile(folder: string): Promise<string | null>
   revealDir(path: string): boolean

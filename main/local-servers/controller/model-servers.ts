@@ -1,20 +1,20 @@
 import type { ModelServerState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
 import { isLocalModelSelection } from '#shared/models/model-selection.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
+import type { QuorlixModelStore } from '../../models/store/model-store.ts'
 import type { StopOtherServers } from '../exclusivity.ts'
 import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
 import type { KnownHardware } from './known-hardware.ts'
-import type { WeightStore } from './weight-store.ts'
 import type { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface ModelServersOptions {
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer
   readonly stopOthers: StopOtherServers
-  readonly store: WeightStore
+  readonly store: QuorlixModelStore
   readonly hardware: KnownHardware
   readonly getPrefs: () => Readonly<DesktopPrefs>
   readonly isTurnActive: () => boolean
@@ -24,9 +24,9 @@ export interface ModelServersOptions {
 /** The two models that the program manages on this computer. */
 export type ManagedServer = 'qwen4' | 'zuzurav'
 
-/** The agent thinks with Qwen4. */
+/** The one that the settings show. The agent thinks with Qwen4, also while a model elsewhere is chosen. */
 export const serverOfModel = (selectedModel: string): ManagedServer =>
-  isQwen4ModelId(selectedModel) || isAgentTavikModelId(selectedModel) ? 'qwen4' : 'zuzurav'
+  isZuzuravModelId(selectedModel) ? 'zuzurav' : 'qwen4'
 
 /** Starts the server of a model when a person asks for it, has changed its settings, or will soon need it. */
 export class ModelServers {

@@ -6,6 +6,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveLocalModelConfig } from '../../base/settings/local-model-prefs.ts'
 import { modelFamilyOf } from '../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../models/catalogue/model-variant.ts'
+import type { QuorlixModelStore } from '../../models/store/model-store.ts'
 import type { ModelProfileStore } from '../qualification/profile-store.ts'
 import { type QualifyOptions, qualifyLocalModel } from '../qualification/qualify-model.ts'
 import type { QualificationReceipt } from '../qualification/receipt.ts'
@@ -13,12 +14,11 @@ import type { Qwen4LocalSupervisor } from '../qwen4/supervisor.ts'
 import { isQwen4VariantId, servedQwen4VariantId } from './active-variants.ts'
 import type { KnownHardware } from './known-hardware.ts'
 import type { ManagedServer, ModelServers } from './model-servers.ts'
-import type { WeightStore } from './weight-store.ts'
 import type { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface VerifiedModelsOptions {
   readonly profiles: ModelProfileStore
-  readonly store: WeightStore
+  readonly store: QuorlixModelStore
   readonly hardware: KnownHardware
   readonly servers: ModelServers
   readonly qwen4: Qwen4LocalSupervisor

@@ -1,7 +1,8 @@
 import { existsSync, statSync } from 'node:fs'
+import { setImmediate as letOthersWork } from 'node:timers/promises'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { textLength } from '#platform/engine/store/json-in-pieces.ts'
-import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
+import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { runInThread } from '../../base/thread.ts'
 import type { ArchivedConversation, ConversationArchive, SavedCloud } from '../host-stores.ts'
 import { type MirrorBeginning, mirrorPath, readConversationMirror } from './conversation-mirror.ts'
@@ -17,10 +18,13 @@ import {
 
 const inThread = runInThread<typeof import('./save-conversation.ts')>(
   new URL('./save-conversation.ts', import.meta.url),
+  { isKept: true },
 )
 
 /** In characters. For every million of them saving takes a tenth of a second, in which no window would be answered. */
 const longText = 100_000
+/** A thread gets copies, and this process answers nobody while it makes them. */
+const messagesAtOnce = 500
 /** Of so many conversations it's remembered how far they are kept. Others are written as a whole once more. */
 const rememberedConversations = 200
 
@@ -94,16 +98,16 @@ class BackgroundArchive implements ConversationArchive {
     })
   }
 
-  forgetCloud(searchDbPath?: string): Promise<void> {
-    return this.#inTurn(() => inThread('forgetCloudConversations', [searchDbPath]))
+  forgetCloud(searchDbPath?: string, listed?: ListedInCloud): Promise<void> {
+    return this.#inTurn(async () => {
+      if (listed && !this.#openIndex(searchDbPath).hasCloudBeside(listed)) return
+      await inThread('forgetCloudConversations', [searchDbPath, listed])
+    })
   }
 
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const turn = this.#last.then(work)
-    this.#last = turn.then(
-      () => {},
-      () => {},
-    )
+    this.#last = turn.catch(() => {}).then(() => letOthersWork())
     return turn
   }
 
@@ -154,10 +158,15 @@ class BackgroundArchive implements ConversationArchive {
 
   #write(conversation: ReadConversation, beginning?: MirrorBeginning): Promise<SavedConversation | null> {
     const save = () => saveConversation(conversation, beginning, this.#openIndex(conversation.searchDbPath))
-    return hereOrThere(!isLong(conversation.transcript) && save, () =>
-      inThread('saveConversation', [conversation, beginning]),
-    )
+    return hereOrThere(!isLong(conversation.transcript) && save, () => saveInThread(conversation, beginning))
   }
+}
+
+async function saveInThread({ transcript, ...conversation }: ReadConversation, beginning?: MirrorBeginning) {
+  for (let at = 0; at < transcript.length; at += messagesAtOnce) {
+    await inThread('takeMessages', [transcript.slice(at, at + messagesAtOnce)])
+  }
+  return inThread('saveTaken', [conversation, beginning])
 }
 
 /**

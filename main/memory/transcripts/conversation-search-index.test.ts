@@ -61,7 +61,10 @@ test('of another device a title is known first, then the text, which goes with t
   expect(index.continueConversation('c', { body: 'Here.', row: 1 })).toBe('unknown')
   index.upsertConversation(chat('d', 'Blue.', { transcriptPath: '/d.jsonl' }))
   expect(index.withoutOwn([{ id: 'c' }, { id: 'd' }])).toEqual([{ id: 'c' }])
-  index.forgetCloudConversations()
+  index.forgetCloudConversations({ ids: ['c'], since: 0 })
+  index.forgetCloudConversations({ ids: [], since: 2 })
+  expect(found(index, 'green')).toEqual(['c'])
+  index.forgetCloudConversations({ ids: ['d'], since: 1 })
   expect([found(index, 'green'), found(index, 'blue')]).toEqual([[], ['d']])
 })
 

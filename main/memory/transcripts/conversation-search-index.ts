@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
-import type { LocalConversation } from '#shared/ipc/calls/conversations.ts'
+import type { ListedInCloud, LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction, openPrivateDatabase } from '../private-database.ts'
 import { type ConversationSearch, type ConversationSearchResult, searchConversations } from './conversation-search.ts'
@@ -109,12 +109,19 @@ export class ConversationSearchIndex {
     return conversations.filter(({ id }) => !own.get(id))
   }
 
-  /** Those of other devices. */
-  forgetCloudConversations(): void {
+  /** Whether it knows any of other devices that their account has no longer. */
+  hasCloudBeside({ ids, since }: ListedInCloud): boolean {
+    const gone = this.#database.prepare(`SELECT 1 FROM conversations ${isGone} LIMIT 1`)
+    return gone.get({ ids: JSON.stringify(ids), since }) !== undefined
+  }
+
+  /** Those of other devices, but for the ones that their account still lists. */
+  forgetCloudConversations({ ids, since }: ListedInCloud = { ids: [], since: 0 }): void {
     inTransaction(this.#database, () => {
-      const cloud = "SELECT fts_rowid FROM conversations WHERE source = 'cloud'"
-      this.#database.exec(`DELETE FROM conversation_fts WHERE rowid IN (${cloud})`)
-      this.#database.exec("DELETE FROM conversations WHERE source = 'cloud'")
+      const forget = this.#database.prepare(`DELETE FROM conversations ${isGone} RETURNING fts_rowid`)
+      const gone = forget.all({ ids: JSON.stringify(ids), since })
+      const forgetText = this.#database.prepare('DELETE FROM conversation_fts WHERE rowid = ?')
+      for (const row of gone) forgetText.run(row.fts_rowid!)
     })
   }
 
@@ -262,6 +269,8 @@ export function resolveSearchDbPath(given = '', env: NodeJS.ProcessEnv = process
 
 /** Of the rows that are written, so many more may wait. Then a conversation that grows is written a few times only. */
 const waitingShare = 1 / 4
+
+const isGone = "WHERE source = 'cloud' AND updated_at >= :since AND id NOT IN (SELECT value FROM json_each(:ids))"
 
 const waitingLength = `
   SELECT sum(length(body)) AS length FROM conversation_fts

@@ -1,5 +1,5 @@
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
-import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
+import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { typedPrompt } from '#shared/text/prompt-context.ts'
 import type { ArchivedConversation, SavedCloud } from '../host-stores.ts'
 import { type MirrorBeginning, type WrittenMirror, writeConversationMirror } from './conversation-mirror.ts'
@@ -53,6 +53,18 @@ export function saveConversation(
   return { ...mirror, isIndexDue: false }
 }
 
+const taken: EngineSessionMessage[] = []
+
+/** For a thread, which gets a long transcript in pieces. */
+export function takeMessages(messages: readonly EngineSessionMessage[]): void {
+  taken.push(...messages)
+}
+
+export const saveTaken = (
+  conversation: Omit<ReadConversation, 'transcript'>,
+  beginning?: MirrorBeginning,
+): SavedConversation | null => saveConversation({ ...conversation, transcript: taken.splice(0) }, beginning)
+
 /** A transcript also has notes. */
 export const isAnythingSaid = (transcript: readonly EngineSessionMessage[]): boolean =>
   transcript.some(({ type }) => type === 'user' || type === 'assistant')
@@ -88,7 +100,7 @@ export function saveCloudConversations(
   )
 }
 
-export function forgetCloudConversations(searchDbPath?: string): void {
+export function forgetCloudConversations(searchDbPath?: string, listed?: ListedInCloud): void {
   using index = new ConversationSearchIndex(searchDbPath)
-  index.forgetCloudConversations()
+  index.forgetCloudConversations(listed)
 }

@@ -33,7 +33,7 @@ export class DriftmarkCatalogue {
     this.#helper = helper
   }
 
-  async search({ query, offline = false, syncIndex = false }: Search): Promise<DriftmarkSearchResult> {
+  async searchDriftmark({ query, offline = false, syncIndex = false }: Search): Promise<DriftmarkSearchResult> {
     const nothing = { ok: false, query, offlineEntries: 0, results: [] }
     if (!this.#helper) return { ...nothing, onlineOutcome: 'unavailable', error: NO_HELPER }
     if (syncIndex) {
@@ -53,7 +53,7 @@ export class DriftmarkCatalogue {
     return { ...told, query: told.query || query, results: told.results.filter(({ repoId }) => repoId) }
   }
 
-  async getRepoInfo(repoId: string): Promise<DriftmarkRepoInfo> {
+  async getDriftmarkRepoInfo(repoId: string): Promise<DriftmarkRepoInfo> {
     if (!this.#helper) return { ...readRepo({ repoId }), error: NO_HELPER }
     const { answer, error } = await this.#run(['search', '--repo', repoId], 20_000)
     if (!answer) return { ...readRepo({ repoId }), error: error || 'Repository metadata unavailable on Driftmark.' }
@@ -63,7 +63,9 @@ export class DriftmarkCatalogue {
     return known.ok ? known : { ...known, error: error || 'Repository not listed on Driftmark.' }
   }
 
-  async inspectTorrent(torrentPath: string): Promise<InspectedTorrent | (Failure & { readonly torrentPath: string })> {
+  async inspectTorrentFile(
+    torrentPath: string,
+  ): Promise<InspectedTorrent | (Failure & { readonly torrentPath: string })> {
     if (!this.#helper) return { ok: false, torrentPath, error: NO_HELPER }
     const { answer, error } = await this.#run(['inspect-torrent', torrentPath], 15_000)
     if (answer?.ok !== true) {
@@ -74,7 +76,7 @@ export class DriftmarkCatalogue {
   }
 
   /** Without a real submission nothing leaves this computer. */
-  async submit(publication: Publication, driftmarkKey: string | null): Promise<SwarmPublishReport> {
+  async submitToDriftmark(publication: Publication, driftmarkKey: string | null): Promise<SwarmPublishReport> {
     const { repoId: repo, filePaths, direct, dryRun, ...details } = publication
     const failed = { ...readReport({ repo, dryRun }), ok: false, listingStatus: 'failed' }
     if (!this.#helper) return { ...failed, error: NO_HELPER }

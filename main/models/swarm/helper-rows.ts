@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
+import { noDownload } from '#shared/contracts/local-model.ts'
 import {
   decodeSwarmSeedingSnapshot,
   type SwarmPeer,
@@ -18,7 +18,7 @@ export interface HelperRows {
 
 /** The lists in a line of the helper, without the secrets that magnet links and errors can hold. */
 export function readHelperRows(record: unknown): HelperRows {
-  const { discovery, peers = [], torrents = [], trackers = [] } = decodeSwarmSeedingSnapshot(record, nothingComes, [])
+  const { discovery, peers = [], torrents = [], trackers = [] } = decodeSwarmSeedingSnapshot(record, noDownload, [])
   const shown = torrents.map((torrent) => ({
     ...torrent,
     files: torrent.files.length > 0 ? torrent.files : [onlyFileOf(torrent)],
@@ -37,15 +37,3 @@ const onlyFileOf = ({ filePath, piecesRoot, sha256, totalBytes, verifiedBytes }:
   piecesRoot,
   verified: totalBytes > 0 && verifiedBytes >= totalBytes,
 })
-
-const nothingComes: LocalModelDownloadView = {
-  active: false,
-  variantId: null,
-  phase: 'idle',
-  downloadedBytes: 0,
-  totalBytes: 0,
-  pct: 0,
-  bytesPerSec: 0,
-  etaSeconds: null,
-  verifyPct: 0,
-}

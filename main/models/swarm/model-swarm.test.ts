@@ -64,8 +64,8 @@ test('a model goes from one person to another, and on from there', async () => {
 
   const magnet = `${torrents[0]!.magnet}&x.pe=127.0.0.1:${listenPort}`
   const [first, second] = await Promise.all([
-    taker.swarm.transfers.start({ magnet }),
-    taker.swarm.transfers.start({ magnet }),
+    taker.swarm.transfers.startTransfer({ magnet }),
+    taker.swarm.transfers.startTransfer({ magnet }),
   ])
   expect(second).toEqual(first)
   const [coming] = taker.status().torrents!
@@ -114,7 +114,7 @@ test("others get the catalogue's models and what the person has chosen, nothing 
     .toEqual({ [published]: 'unshared', [custom]: 'seeding', 'own.gguf': 'unshared' })
   // Another model in its place is another question.
   await writeModelFile(folder, { fileName: custom, answer: 'Only for me' })
-  after.swarm.syncFiles()
+  after.swarm.syncSwarmSeeds()
   await expect.poll(() => statesOf(after.status())).toMatchObject({ [custom]: 'unshared' })
 })
 
@@ -143,7 +143,7 @@ test('links that end in the same name bring different models', async () => {
   const host = await startFilesPeer({ files: { '/ada/model.gguf': small!, '/bob/model.gguf': large! } })
   cleanUps.push(() => host.close())
   const started = await Promise.all(
-    ['ada', 'bob'].map((name) => swarm.transfers.start({ webseedUrl: `${host.url}/${name}/model.gguf` })),
+    ['ada', 'bob'].map((name) => swarm.transfers.startTransfer({ webseedUrl: `${host.url}/${name}/model.gguf` })),
   )
   await expect.poll(() => status().torrents?.filter(({ id }) => id.startsWith('dl:'))).toEqual([])
   const files = started.map((transfer) => (transfer.ok ? transfer.outPath : ''))
@@ -161,10 +161,10 @@ test('a link to a file on the web is enough, and a failure stays until it is tri
   })
   cleanUps.push(() => host.close())
   swarm.start()
-  await swarm.transfers.start({ webseedUrl: `${host.url}/model.gguf` })
+  await swarm.transfers.startTransfer({ webseedUrl: `${host.url}/model.gguf` })
   await expect.poll(() => status().torrents).toMatchObject([{ state: 'unshared', displayName: 'model.gguf' }])
 
-  const gone = await swarm.transfers.start({ webseedUrl: `${host.url}/gone.gguf` })
+  const gone = await swarm.transfers.startTransfer({ webseedUrl: `${host.url}/gone.gguf` })
   await expect
     .poll(() => status().torrents?.[0])
     .toMatchObject({ state: 'error', error: expect.stringContaining('404') })
@@ -172,14 +172,14 @@ test('a link to a file on the web is enough, and a failure stays until it is tri
   expect(status().torrents).toHaveLength(1)
 
   const wantsLogin = host.url.replace('//', '//ada:s%20cret@')
-  const later = await swarm.transfers.start({ webseedUrl: `${wantsLogin}/later.gguf` })
+  const later = await swarm.transfers.startTransfer({ webseedUrl: `${wantsLogin}/later.gguf` })
   await expect.poll(() => status().torrents?.[0]?.state).toBe('error')
   isLater = true
   expect(swarm.transfers.pause(later.ok ? later.id : '', false)).toBe(true)
   expect(status().torrents?.[0]).toMatchObject({ state: 'downloading', error: '' })
   await expect.poll(() => status().torrents?.map(({ state }) => state)).toEqual(['unshared', 'unshared'])
   expect(host.requests.at(-1)!.headers.authorization).toBe(`Basic ${btoa('ada:s cret')}`)
-  expect(await swarm.catalogue.search({ query: 'small' })).toMatchObject({
+  expect(await swarm.catalogue.searchDriftmark({ query: 'small' })).toMatchObject({
     ok: false,
     error: expect.stringContaining('Driftmark'),
   })

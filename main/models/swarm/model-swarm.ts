@@ -59,30 +59,30 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
       getLimit: () => limitOf(getPrefs().localModelMaxDownloadMbps),
       getHfFirst: () => getPrefs().localModelHfFirst,
       getHfToken: () => store.transfers.hfToken,
-      onCompletedFile: () => this.syncFiles(),
+      onCompletedFile: () => this.syncSwarmSeeds(),
     })
     this.rewards = new SeedingRewards({
       secret: options.seederKey,
       listFiles: () => this.seeding.files,
-      findRoot: (file) => this.seeding.find(file)?.piecesRoot || undefined,
+      findRoot: (file) => this.seeding.findTorrentByIdOrPath(file)?.piecesRoot || undefined,
     })
   }
 
   getSnapshot(): SwarmSeedingStatus {
-    return this.seeding.getStatus(this.transfers.getActive(), this.driftmarkKey.isKnown)
+    return this.seeding.getStatus(this.transfers.getActiveSnapshots(), this.driftmarkKey.isKnown)
   }
 
   /** Begins to share, and follows what comes and goes. */
   start(): void {
     const { transfers } = this.#options.store
-    transfers.on('status-change', () => this.syncFiles())
-    transfers.on('companion-change', () => this.syncFiles())
+    transfers.on('status-change', () => this.syncSwarmSeeds())
+    transfers.on('companion-change', () => this.syncSwarmSeeds())
     this.transfers.restore()
-    this.syncFiles()
+    this.syncSwarmSeeds()
   }
 
   /** Looks at what lies in the models folder now. */
-  syncFiles(): void {
+  syncSwarmSeeds(): void {
     this.#mustSyncAgain = true
     if (!this.#isSyncing) void this.#sync().catch((error) => logNonFatalError('swarmSeedManager', error, 'sync'))
   }
@@ -95,7 +95,7 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
         const { store } = this.#options
         const verified = store.listVerifiedFilePaths()
         const known = await listSeedableModelFiles({ rootDir: store.rootDir, verified })
-        this.seeding.sync([...this.#freelyGiven(verified), ...this.#choices.shared], known)
+        this.seeding.syncVerifiedFiles([...this.#freelyGiven(verified), ...this.#choices.shared], known)
         this.emit('change')
       }
     } finally {
@@ -132,19 +132,19 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
 
   /** The same for the end of it. False when nothing is known by this key. */
   async unshare(key: string): Promise<boolean> {
-    const file = this.seeding.find(key)?.filePath ?? (path.isAbsolute(key) ? key : null)
+    const file = this.seeding.findTorrentByIdOrPath(key)?.filePath ?? (path.isAbsolute(key) ? key : null)
     if (file === null) return false
-    await this.seeding.detach([file])
+    await this.seeding.detachUserTorrent([file])
     this.#choices.choose(file, false)
-    this.syncFiles()
+    this.syncSwarmSeeds()
     return true
   }
 
   /** The settings have changed. */
   refresh(): void {
     this.transfers.refreshLimit()
-    this.seeding.refresh()
-    this.syncFiles()
+    this.seeding.refreshConfig()
+    this.syncSwarmSeeds()
   }
 
   async close(): Promise<void> {

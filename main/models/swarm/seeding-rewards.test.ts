@@ -57,5 +57,7 @@ test('whoever asks for blocks of a shared file can check that it is here', async
   }
   // Nothing is told of a file that isn't shared.
   const keeper = new SeedingRewards({ secret, listFiles: () => [], findRoot: () => undefined })
-  await expect(keeper.answer({ ...challenge, blockIndices: [1], filePath: files[2]! })).rejects.toThrow('No verified')
+  await expect(keeper.answerSwarmXpChallenge({ ...challenge, blockIndices: [1], filePath: files[2]! })).rejects.toThrow(
+    'No verified',
+  )
 })

@@ -47,7 +47,7 @@ export class SeedingRewards {
   }
 
   /** Says that this computer works for an account. */
-  async signLink(accountId: string) {
+  async signSwarmXpKeyLinkEvent(accountId: string) {
     const { npub, privateKeyHex, pubkeyHex } = await this.#identity()
     const content = { v: 1, requires: [], type: 'link', trainer: pubkeyHex, account_id: accountId }
     const linkEvent = await sign(privateKeyHex, LINK_KIND, content, [
@@ -57,7 +57,7 @@ export class SeedingRewards {
     return { pubkeyHex, npub, linkEvent }
   }
 
-  async answer(challenge: SwarmXpChallenge): Promise<SwarmXpChallengeAnswer> {
+  async answerSwarmXpChallenge(challenge: SwarmXpChallenge): Promise<SwarmXpChallengeAnswer> {
     const startedAt = Date.now()
     const { privateKeyHex, pubkeyHex } = await this.#identity()
     const { btmh, challengeId, challengeNonce, piecesRoot } = challenge
@@ -143,7 +143,7 @@ export const seedingRewardInvokes = invokeFamily<SeedingRewardCalls, SeedingRewa
   localModelSignSwarmXpLink(rewards, said) {
     const accountId = trimmedTextOf(said.accountId)
     if (!accountId) throw new Error('accountId is required to sign a Seeder Key link.')
-    return rewards.signLink(accountId)
+    return rewards.signSwarmXpKeyLinkEvent(accountId)
   },
 
   async localModelAnswerSwarmXpChallenge(rewards, said) {
@@ -161,7 +161,7 @@ export const seedingRewardInvokes = invokeFamily<SeedingRewardCalls, SeedingRewa
     const isWhole = [challengeId, challengeNonce, btmh, piecesRoot].every(Boolean)
     const isAnswerable = blockIndices.length > 0 && blockIndices.length <= MOST_BLOCKS
     if (!isWhole || totalBlocks < 1 || !isAnswerable) throw new Error('Invalid Swarm XP challenge payload.')
-    return { answer: await rewards.answer(challenge) }
+    return { answer: await rewards.answerSwarmXpChallenge(challenge) }
   },
 })
 

@@ -64,7 +64,7 @@ export class SwarmSeedManager {
   }
 
   /** Shares these files and no others. `known` are all that the person could share. */
-  sync(files: readonly string[], known: readonly string[]): void {
+  syncVerifiedFiles(files: readonly string[], known: readonly string[]): void {
     this.#known = known.map(unsharedRow)
     const next = new Set(files.filter(isShareable))
     for (const file of this.#wanted) {
@@ -83,7 +83,7 @@ export class SwarmSeedManager {
   }
 
   /** Resolves when the helper has closed the files, so that they can be deleted. */
-  async detach(files: readonly string[]): Promise<void> {
+  async detachUserTorrent(files: readonly string[]): Promise<void> {
     await Promise.all(files.map((file) => this.#detach(file)))
   }
 
@@ -100,7 +100,7 @@ export class SwarmSeedManager {
   }
 
   /** By a file, an id or a hash. */
-  find(key: string): SwarmTransfer | undefined {
+  findTorrentByIdOrPath(key: string): SwarmTransfer | undefined {
     return this.#rows.torrents.find((torrent) => isMeant(torrent, key))
   }
 
@@ -112,7 +112,7 @@ export class SwarmSeedManager {
 
   /** False when nothing is shared by this key. */
   order(order: 'PAUSE_TORRENT' | 'RESUME_TORRENT' | 'VERIFY' | 'REANNOUNCE', key: string): boolean {
-    const torrent = this.find(key)
+    const torrent = this.findTorrentByIdOrPath(key)
     if (!torrent || !this.#helper) return false
     if (order === 'RESUME_TORRENT') this.#pausedAll = false
     this.#helper.say(order, key)
@@ -124,7 +124,7 @@ export class SwarmSeedManager {
   }
 
   /** The settings have changed. */
-  refresh(): void {
+  refreshConfig(): void {
     const { localModelMaxDownloadMbps, localModelMaxUploadMbps } = this.#options.getPrefs()
     this.#helper?.say('LIMIT', `${limitOf(localModelMaxUploadMbps)}`)
     this.#helper?.say('DL_LIMIT', `${limitOf(localModelMaxDownloadMbps)}`)

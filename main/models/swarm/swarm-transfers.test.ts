@@ -48,9 +48,9 @@ test.each([
   const { readSeen, transfers } = await setUp(
     'echo "$*" > "$SEEN"; env >> "$SEEN"; echo "ENOSPC: no space left" >&2; exit 1',
   )
-  await transfers.start(link)
-  await expect.poll(() => transfers.getActive().rows[0]?.state).toBe('error')
-  expect(transfers.getActive().rows[0]?.error).toBe('Insufficient free disk space for model.gguf.')
+  await transfers.startTransfer(link)
+  await expect.poll(() => transfers.getActiveSnapshots().rows[0]?.state).toBe('error')
+  expect(transfers.getActiveSnapshots().rows[0]?.error).toBe('Insufficient free disk space for model.gguf.')
   const [args, ...environment] = (await readSeen()).split('\n')
   const [address = ''] = Object.values(link)
   expect(args!.includes(address)).toBe(isArgument)
@@ -64,9 +64,9 @@ test('a transfer that begins again waits until its old run writes no more', asyn
   )
   onTestFinished(() => transfers.close())
   const link = { webseedUrl: 'http://host/model.gguf' }
-  await transfers.start(link)
+  await transfers.startTransfer(link)
   await expect.poll(readSeen).toBe('begun\n')
-  await Promise.all([transfers.detach(transfers.getActive().rows[0]!.id), transfers.start(link)])
+  await Promise.all([transfers.detach(transfers.getActiveSnapshots().rows[0]!.id), transfers.startTransfer(link)])
   await expect.poll(readSeen).toBe('begun\nended\nbegun\n')
 })
 
@@ -76,22 +76,25 @@ test('what a quit program had begun to fetch waits, and can go on or be put away
     echo '{"totalBytes":10,"verifiedBytes":5}'; cat > /dev/null; exit 1`,
   )
   const [first, second] = await Promise.all(
-    ['ada', 'bob'].map((name) => transfers.start({ webseedUrl: `http://${name}:secret@host/${name}/model.gguf` })),
+    ['ada', 'bob'].map((name) =>
+      transfers.startTransfer({ webseedUrl: `http://${name}:secret@host/${name}/model.gguf` }),
+    ),
   )
-  await expect.poll(() => transfers.getActive().rows.map(({ verifiedBytes }) => verifiedBytes)).toEqual([5, 5])
+  await expect.poll(() => transfers.getActiveSnapshots().rows.map(({ verifiedBytes }) => verifiedBytes)).toEqual([5, 5])
   await transfers.close()
 
   const later = open()
   onTestFinished(() => later.close())
   later.restore()
   const waiting = { state: 'paused', displayName: 'model.gguf', verifiedBytes: 5, totalBytes: 10 }
-  expect(later.getActive().rows).toMatchObject([waiting, waiting])
+  expect(later.getActiveSnapshots().rows).toMatchObject([waiting, waiting])
   if (!first?.ok || !second?.ok) throw new Error('They never began.')
   later.pause(first.id, false)
-  await expect.poll(readSeen).toBe(`${[first, second, first].map(({ outPath }) => outPath).join('\n')}\n`)
+  const begun = async () => (await readSeen()).trim().split('\n').toSorted()
+  await expect.poll(begun).toEqual([first, second, first].map(({ outPath }) => outPath).toSorted())
   await later.detach(second.id)
   await expect(readFile(`${second.outPath}.part`)).rejects.toThrow('ENOENT')
   const last = open()
   last.restore()
-  expect(last.getActive().rows.map(({ id }) => id)).toEqual([first.id])
+  expect(last.getActiveSnapshots().rows.map(({ id }) => id)).toEqual([first.id])
 })

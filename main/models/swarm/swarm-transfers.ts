@@ -60,15 +60,15 @@ export class SwarmTransferSupervisor {
     this.#options = options
   }
 
-  async start(request: SwarmTransferRequest): Promise<TransferStart> {
+  async startTransfer(request: SwarmTransferRequest): Promise<TransferStart> {
     const { catalogue, helper, rootDir } = this.#options
     if (!helper) return { ok: false, error: 'Native vantrel-swarm helper binary is unavailable.' }
     this.restore()
     const { torrentPath, repoId } = request
-    const torrent = torrentPath ? await catalogue.inspectTorrent(torrentPath) : undefined
+    const torrent = torrentPath ? await catalogue.inspectTorrentFile(torrentPath) : undefined
     if (torrent && !('files' in torrent)) return { ok: false, error: torrent.error }
     const isUnclear = repoId && !(request.magnet && request.pathInRepo && request.webseedUrl)
-    const repo = isUnclear ? await catalogue.getRepoInfo(repoId) : undefined
+    const repo = isUnclear ? await catalogue.getDriftmarkRepoInfo(repoId) : undefined
     if (repo?.ok === false && !request.magnet && !torrentPath && !request.webseedUrl) {
       return { ok: false, error: repo.error ?? 'Repository metadata unavailable on Driftmark.' }
     }
@@ -225,7 +225,7 @@ export class SwarmTransferSupervisor {
     await Promise.all([...this.#entries.values()].map((entry) => this.#stop(entry)))
   }
 
-  getActive(): SwarmActiveTransfers {
+  getActiveSnapshots(): SwarmActiveTransfers {
     const entries = [...this.#entries.values()]
     return {
       rows: entries.map(({ row }) => row),

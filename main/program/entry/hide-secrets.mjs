@@ -6,7 +6,10 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 
-const secrets = ['VX_SPARK_MNEMONIC', 'VX_QUORLIX_ERGO_API_KEY', 'SUBQ_API_KEY', 'FIREWORKS_API_KEY']
+const secrets = [
+  ...['VX_SPARK_MNEMONIC', 'VX_QUORLIX_ERGO_API_KEY', 'SUBQ_API_KEY', 'FIREWORKS_API_KEY', 'BREEZ_API_KEY'],
+  ...['SPARK_API_KEY', 'EXA_API_KEY', 'PARALLEL_API_KEY', 'TAVILY_API_KEY', 'TINYFISH_API_KEY', 'FIRECRAWL_API_KEY'],
+]
 /** Names the file. Whoever starts the program can write it, too. */
 const fileVariable = 'VX_SECRETS_FILE'
 /** `npm start` runs the program in its own process, which has begun anew already. */

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { resolveDevRendererOrigin } from '../../base/env/renderer-address.ts'
 import { getDesktopLogger } from '../../base/logger.ts'
@@ -70,7 +70,9 @@ async function bootBehind(page: ShellPage, reception: Reception) {
   await keyring // account, keys and sealed stores are opened at once
   if (!getPrimaryWindow()) return // closed meanwhile, and the program with it
   const { bootstrapDesktop } = await loadRuntime()
+  await nextTurn() // pages are answered between
   desktop = bootstrapDesktop()
+  await nextTurn()
   reception.handTo(desktop)
   if (!app.commandLine.has('headless')) app.registerLinks('vantrel')
 }

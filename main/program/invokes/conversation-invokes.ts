@@ -63,6 +63,12 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
   },
   async ideSyncCloudConversations({ authManager, engine }, params) {
     const isSignedIn = () => authManager.currentSession?.accountId === textOf(params.accountId)
+    const listed = recordOf(params.listed)
+    if (isSignedIn() && listed)
+      await engine.forgetCloudConversations({
+        ids: listOf(listed.ids, textOf),
+        since: numberOf(listed.since) ?? Infinity,
+      })
     if (isSignedIn())
       await engine.syncCloudConversationsToSearchIndex(listOf(params.conversations, readCloudConversation))
     if (!isSignedIn()) await engine.forgetCloudConversations()

@@ -68,5 +68,5 @@ test.each(['Interrupted.', 'Interrupted by a restart.'])('a command that ends wi
   const state = { status: 'error', input: { command: 'make' }, error: { message } } as const
   const call = { type: 'tool', id: 'c', name: 'shell', state, time: { created: 2 } } as const
   const [, reply] = conversationMessages([transcript[0]!, { ...answer('a1', '', 2), content: [call] }])
-  expect(reply?.activity).toMatchObject([{ command: 'make', exit: null, interrupted: true }])
+  expect(reply?.activity).toMatchObject([{ command: 'make', exit: null, interrupted: true, output: '' }])
 })

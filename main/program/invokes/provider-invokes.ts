@@ -16,7 +16,7 @@ export const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
   ergoGetStatus: refreshErgo,
   async ergoSetEndpoint(runtime, { url, apiKey }) {
     const { ergoEndpointUrl: before } = runtime.prefs
-    const ergoEndpointUrl = textOf(url)?.trim() ?? before
+    const ergoEndpointUrl = completeAddress(textOf(url)) ?? before
     // The key of one server is never shown to another one. An address that was no address yet is only completed.
     const [from, to] = [ergoHost(before), ergoHost(ergoEndpointUrl)]
     const isElsewhere = Boolean(from && to && from !== to)
@@ -41,6 +41,9 @@ export const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
     return refreshSubq(runtime)
   },
 })
+
+/** People type `127.0.0.1:8080`. */
+const completeAddress = (typed: string | undefined) => typed?.trim().replace(/^(?!\w+:\/\/)(?=.)/, 'http://')
 
 const ergoHost = (ergoEndpointUrl: string) => URL.parse(resolveEffectiveErgoEndpointUrl({ ergoEndpointUrl }))?.hostname
 

@@ -85,7 +85,8 @@ function readFile(entry: unknown): FileAttachment | null {
     sizeBytes: numberOf(file.sizeBytes) ?? 0,
     category: isPdf ? 'pdf' : isCategory(file.category) ? file.category : 'text',
     dataBase64: base64Of(file.dataBase64),
-    ...(extractedText !== undefined && { extractedText }),
+    // As in the prompt's text, which holds it already.
+    ...(extractedText !== undefined && { extractedText: redactCloudTunnelInvites(extractedText) }),
     status: 'ready',
   }
 }

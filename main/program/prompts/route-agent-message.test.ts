@@ -119,6 +119,14 @@ test('a conversation goes on in its own folder, and the page shows that', async 
   expect(await ask('c1')).not.toContain(second)
 
   runtime.applyWorkingDirectory(third)
+  for (const [conversationId, cwd] of [
+    ['c2', second],
+    ['c1', third],
+  ]) {
+    page.told.length = 0
+    say({ method: 'setConversation', conversationId })
+    await page.hears({ kind: 'cwd', cwd })
+  }
   expect(await ask('c1')).toContain(third)
 })
 
@@ -150,9 +158,14 @@ test.each([
   { fileAttachments: [{ ...pdf, status: 'error' }], says: undefined },
   { text: ' ', says: undefined },
   { text: ' Look. ', attachments: [image], says: 'Look.' },
-  { text: '/infer connect vxt1_abcdefghijkl', says: '/infer connect [REDACTED_CLOUD_INVITE]' },
+  {
+    text: '/infer connect vxt1_abcdefghijkl',
+    fileAttachments: [{ ...pdf, extractedText: 'vxt1_abcdefghijkl' }],
+    says: '/infer connect [REDACTED_CLOUD_INVITE]',
+  },
 ])('a prompt says what is wanted: $says', ({ says, ...sent }) => {
   const prompt = readPrompt({ method: 'submit', ...sent }, cloudModel)
   expect(prompt?.text).toBe(says)
+  expect(JSON.stringify(prompt)).not.toContain('vxt1_')
   if (prompt?.images[0]) expect(prompt.images[0]).toEqual({ name: 'a.png', mimeType: 'image/jpeg', data: 'AAAA' })
 })

@@ -199,7 +199,8 @@ const turnBody = ({ bypassFastPath, conversationId: _, ...request }: TurnRequest
   stream,
 })
 
-async function* eventsOf(response: Response, failure: string): AsyncGenerator<JsonRecord> {
+/** What a server tells until it says that it is done. */
+export async function* eventsOf(response: Response, failure: string): AsyncGenerator<JsonRecord> {
   if (!response.ok || !response.body) throw new Error(`${failure}: HTTP ${response.status}`)
   for await (const line of readSseDataLines(response.body)) {
     if (line === '[DONE]') return

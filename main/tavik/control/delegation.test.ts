@@ -113,7 +113,7 @@ test('work that fails its check stays in the copy, after one try to mend it', as
     yield* say('Done.')
   })
   const { ok, receipt, summaryText } = await delegate({ verifyCommand: 'echo Too short; false' })
-  const { worktreePath = '' } = receipt
+  const worktreePath = receipt.worktreePath ?? ''
   expect([ok, receipt.patchLandingStatus, receipt.repairAttempted]).toEqual([
     false,
     'kept_worktree_verify_failed',

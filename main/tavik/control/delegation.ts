@@ -65,10 +65,10 @@ export interface DelegationReceipt {
   readonly secretScrubbed: true
   readonly secretsRedactedCount: number
   /** Where the work lies that hasn't landed. Nobody removes it. */
-  readonly worktreePath?: string
+  readonly worktreePath: string | null
   readonly changedFiles: readonly string[]
   readonly diffLineCount: number
-  readonly classEDiffReceiptSha256?: string
+  readonly classEDiffReceiptSha256: string | null
   readonly localVerifyCommand: string | null
   readonly localVerifyExitCode: number | null
   readonly repairAttempted: boolean
@@ -194,7 +194,7 @@ class Delegation {
         checked = await this.#check(copy, checked.proof)
       }
       const outcome = await this.#land(copy, summary, checked)
-      keepsCopy = outcome.receipt.worktreePath !== undefined
+      keepsCopy = outcome.receipt.worktreePath !== null
       return outcome
     } catch (error) {
       throw keepsCopy ? new Error(`${messageOf(error)}\nPreserved worktree at ${copy.root}.`) : error
@@ -327,8 +327,10 @@ class Delegation {
       taintState,
       secretScrubbed: true,
       secretsRedactedCount: 0,
+      worktreePath: null,
       changedFiles: [],
       diffLineCount: 0,
+      classEDiffReceiptSha256: null,
       localVerifyCommand: verifyCommand?.trim() || null,
       localVerifyExitCode: null,
       repairAttempted: false,

@@ -1,7 +1,7 @@
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { effectsOfCommand } from '../../exec/sandbox/call-effects.ts'
-import type { CallEffect } from '../../exec/sandbox/judged-effect.ts'
-import { placesElsewhere } from '../../exec/sandbox/places.ts'
+import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
+import type { CallEffect } from '../../exec/effects/judged-effect.ts'
+import { placesElsewhere } from '../../exec/effects/places.ts'
 import {
   callInput,
   firstNonEmptyString,

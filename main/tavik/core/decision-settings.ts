@@ -41,6 +41,27 @@ export const decisionSettings: readonly DecisionSettingDefinition[] = Object.key
     return { name, kind: 'bool', defaultBps, defaultThreshold: defaultBps / 10_000, description }
   })
 
+/** What small models are asked. */
+export const decisionQuestions: readonly DecisionQuestion[] = [
+  {
+    id: 'fastpath.r2.min_confidence',
+    kind: 'bool',
+    instructions:
+      'Probability that a short user prompt strictly matches one read-only or phatic Agent Tavik Fast-Path rule with zero hidden coding/mutation intent.',
+    inputFields: ['normalized_prompt', 'candidate_rules'],
+    decision: { threshold: defaults['fastpath.r2.min_confidence'][0] / 10_000 },
+  },
+  {
+    id: 'brevlet.step_zero.chunk_fidelity',
+    kind: 'score',
+    instructions:
+      'Score each candidate Step-0 repository chunk for Epoch 0 briefing fidelity: 0=omit (irrelevant noise), 1=one_line (ambient metadata), 2=excerpt (relevant outline/constraints), 3=full (critical target file needed verbatim).',
+    inputFields: ['prompt', 'candidates'],
+    levels: [0, 1, 2, 3],
+    criteria: ['omit', 'one_line', 'excerpt', 'full'],
+  },
+]
+
 export const isUnitProbability = (value: number): boolean => value >= 0 && value <= 1
 
 /** Fails for an unknown name, and for a threshold that is none. */

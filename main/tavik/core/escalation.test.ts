@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalibrationMap, DecisionQuestion } from '#shared/contracts/decisions.ts'
 import { applyCalibrationMap } from './calibration.ts'
-import { buildDecisionBundle, resolveDecisionThreshold } from './decision-settings.ts'
+import { buildDecisionBundle, decisionQuestions, resolveDecisionThreshold } from './decision-settings.ts'
 import { classifyTwoGateEscalation, evaluateTwoGateEscalation, expectedLossCents } from './escalation.ts'
 
 const map: CalibrationMap = {
@@ -105,4 +105,6 @@ test('settings are found by name, and only make sense for their kind of question
   expect(tuned.questions).toEqual([score, choice])
   expect(tuned.questionSetDigest).toBe(bundle({})().questionSetDigest)
   expect(buildDecisionBundle({ questions: [choice, score] }).questionSetDigest).not.toBe(tuned.questionSetDigest)
+  const ofProgram = buildDecisionBundle({ questions: decisionQuestions })
+  expect(ofProgram.settings).toEqual({ 'fastpath.r2.min_confidence': { threshold: 0.92 } })
 })

@@ -1,7 +1,13 @@
-import { Effect, Fiber, Stream } from 'effect'
+import { Effect, Fiber, Schema, Stream } from 'effect'
 import { expect, test } from 'vitest'
 import { TavikEventBus } from './event-bus.ts'
-import { defaultTavikModuleIds, defineTavikModule, tavikModules } from './modules.ts'
+import {
+  defaultTavikModuleIds,
+  defineTavikModule,
+  TavikProfile,
+  TavikProfileOverride,
+  tavikModules,
+} from './modules.ts'
 
 const module = { id: 'tavik.x', tier: 'Core', description: '' } as const
 
@@ -26,6 +32,11 @@ test('a profile has all modules but those to switch on and those of pages, each 
   ])
   const needed = tavikModules.flatMap(({ dependsOn }) => dependsOn)
   expect(needed.filter((id) => !defaultTavikModuleIds.includes(id))).toEqual([])
+  const [profileId, executionWorldId, enabledPluginIds] = ['tavik-desktop', 'local', defaultTavikModuleIds]
+  const profile = { profileId, description: 'This program', executionWorldId, enabledPluginIds }
+  expect(Schema.decodeUnknownSync(TavikProfile)(profile)).toEqual(profile)
+  const override = { name: 'quiet', disablePlugins: ['tavik.fastpath.router'] }
+  expect(Schema.decodeUnknownSync(TavikProfileOverride)(override)).toEqual(override)
 })
 
 test('everybody hears a copy of their own, whatever others do with theirs', async () => {

@@ -1,3 +1,5 @@
+import { Schema } from 'effect'
+
 /** What a module may do within a step. Only controllers grant or refuse anything, and judges change nothing. */
 export type TavikStepRole = 'Operation' | 'Judgment' | 'Session' | 'Controller'
 
@@ -260,3 +262,32 @@ export const tavikModules: readonly TavikModuleDescriptor[] = specs.map(defineTa
 export const defaultTavikModuleIds: readonly string[] = tavikModules
   .filter(({ defaultEnabled, tier }) => defaultEnabled && tier !== 'Surface')
   .map(({ id }) => id)
+
+const moduleIds = Schema.Array(Schema.String)
+
+/** Agent Tavik for one surrounding. */
+export const TavikProfile = Schema.Struct({
+  profileId: Schema.Literals([
+    'tavik-desktop',
+    'tavik-web',
+    'tavik-cli',
+    'tavik-headless-eval',
+    'tavik-sdk-minimal',
+    'tavik-acp-server',
+  ]),
+  description: Schema.String,
+  /** Where its tools work. */
+  executionWorldId: Schema.String,
+  enabledPluginIds: moduleIds,
+})
+export interface TavikProfile extends Schema.Schema.Type<typeof TavikProfile> {}
+
+/** What somebody wants otherwise than a profile has it. */
+export const TavikProfileOverride = Schema.Struct({
+  name: Schema.String,
+  enablePlugins: Schema.optional(moduleIds),
+  disablePlugins: Schema.optional(moduleIds),
+  executionWorldId: Schema.optional(Schema.String),
+  maxTier1TokensOverride: Schema.optional(Schema.Number),
+})
+export interface TavikProfileOverride extends Schema.Schema.Type<typeof TavikProfileOverride> {}

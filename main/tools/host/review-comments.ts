@@ -1,12 +1,12 @@
 /** Comments on lines of changed files, from people and agents. Kept by the store of connected tools. */
 export interface DiffComments {
-  addDiffComment(comment: NewDiffComment & { readonly repoRoot: string }): Answer<DiffComment>
-  listDiffComments(filter: CommentFilter & { readonly repoRoot: string }): Answer<readonly DiffComment[]>
+  addDiffComment(comment: NewDiffComment & { readonly repoRoot: string }): Answer<DiffCommentRecord>
+  listDiffComments(filter: CommentFilter & { readonly repoRoot: string }): Answer<readonly DiffCommentRecord[]>
 }
 
 type Answer<Value> = Value | Promise<Value>
 
-export interface DiffComment {
+export interface DiffCommentRecord {
   readonly id: string
   readonly repoRoot: string
   readonly workspaceId: string
@@ -22,12 +22,12 @@ export interface DiffComment {
   readonly createdAtMs: number
 }
 
-export interface NewDiffComment extends Pick<DiffComment, 'filePath' | 'line' | 'body'>, Partial<CommentPlace> {
-  readonly side?: DiffComment['side']
-  readonly author?: DiffComment['author']
+export interface NewDiffComment extends Pick<DiffCommentRecord, 'filePath' | 'line' | 'body'>, Partial<CommentPlace> {
+  readonly side?: DiffCommentRecord['side']
+  readonly author?: DiffCommentRecord['author']
   readonly authorName?: string
 }
-type CommentPlace = Pick<DiffComment, 'repoRoot' | 'workspaceId'>
+type CommentPlace = Pick<DiffCommentRecord, 'repoRoot' | 'workspaceId'>
 
 export interface CommentFilter extends Partial<CommentPlace> {
   readonly includeResolved?: boolean
@@ -35,15 +35,15 @@ export interface CommentFilter extends Partial<CommentPlace> {
 
 /** Without a repository the open folder is meant. */
 export interface ReviewOperations {
-  getDiffComments(filter?: CommentFilter): Promise<readonly DiffComment[]>
-  addDiffComment(comment: NewDiffComment): Promise<DiffComment>
+  getDiffComments(filter?: CommentFilter): Promise<readonly DiffCommentRecord[]>
+  addDiffComment(comment: NewDiffComment): Promise<DiffCommentRecord>
 }
 
 export interface ReviewNeighbours {
   readonly comments: DiffComments
   readonly activeFolder: () => string
   /** Tells the pages which comments are open now. */
-  readonly showComments: (repoRoot: string, comments: readonly DiffComment[]) => void
+  readonly showComments: (repoRoot: string, comments: readonly DiffCommentRecord[]) => void
 }
 
 export const reviewOperations = ({ comments, activeFolder, showComments }: ReviewNeighbours): ReviewOperations => ({

@@ -70,7 +70,11 @@ export class AgentServers {
     // In a home network servers often have no certificate. One that is told no secrets needs none.
     if (!parseSecureOAuthUrl(url) && !hasSecrets) return { type: 'remote', url } as const
     const { credentials, baseUrl } = this.#host
-    this.#credential ??= credentials.issue({ sessionId: 'engine', harness: 'vantrel', repoRoot: '' })
+    this.#credential ??= credentials.issueScopedMcpGatewayBinding({
+      sessionId: 'engine',
+      harness: 'vantrel',
+      repoRoot: '',
+    })
     // With another address or account the tools are others, and the engine has to ask for them again.
     const version = createHash('sha256').update(`${url} ${oauth?.connectedAtMs}`).digest('hex').slice(0, 12)
     return {

@@ -57,7 +57,7 @@ export class ConnectedServers implements Feature<SessionFolders> {
     const services = this.#current
     if (!services) return {}
     const diffComments = services.store.comments.listDiffComments({ repoRoot: this.#options.activeFolder() })
-    return { mcpState: services.snapshot(), diffComments }
+    return { mcpState: services.buildMcpState(), diffComments }
   }
 
   onEngineEvent({ kind }: EngineHostEvent): void {

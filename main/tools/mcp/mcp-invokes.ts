@@ -24,7 +24,7 @@ const discover: Handlers['discoverImportableMcpServers'] = async ({ open, active
     geminiHome: trimmedTextOf(said.geminiHome),
     includeAlreadyManaged: said.includeAlreadyManaged !== false,
   })
-  return { servers, mcpState: services.snapshot(workspaceDir) }
+  return { servers, mcpState: services.buildMcpState(workspaceDir) }
 }
 
 const importServers: Handlers['importDiscoveredMcpServers'] = async ({ open }, { servers }) => {
@@ -41,7 +41,7 @@ const importServers: Handlers['importDiscoveredMcpServers'] = async ({ open }, {
 /** Managing the person's tool servers, and comments on changed files. What a call changes, all pages are told. */
 export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
   async mcpListState({ open }, { repoRoot }) {
-    return { mcpState: (await open()).snapshot(textOf(repoRoot)) }
+    return { mcpState: (await open()).buildMcpState(textOf(repoRoot)) }
   },
   async mcpAddFromCatalog({ open }, said) {
     const catalogId = trimmedTextOf(said.catalogId)
@@ -109,7 +109,7 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
   async mcpCompleteOAuth({ open }, said) {
     const services = await open()
     const organization = said.expectedOrganizationId
-    const serverId = await services.signIn.complete({
+    const serverId = await services.signIn.completeMcpOAuth({
       state: textOf(said.state) ?? '',
       code: textOf(said.code),
       accessToken: textOf(said.accessToken),
@@ -117,7 +117,7 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
       clientId: trimmedTextOf(said.clientId),
       expectedOrganizationId: organization === null ? null : textOf(organization),
     })
-    return { serverId, mcpState: services.snapshot() }
+    return { serverId, mcpState: services.buildMcpState() }
   },
   discoverImportableMcpServers: discover,
   mcpDiscoverImportableServers: discover,

@@ -47,8 +47,8 @@ export class McpServices {
     const source: ServerSource = {
       listServers: () => store.listServers(),
       getExcludedServerIdsForRepo: (repoRoot) => store.getExcludedServerIdsForRepo(repoRoot),
-      getServerToken: (serverId) => store.getServerToken(serverId),
-      getSecretHeaders: (serverId) => store.secrets.all(serverId, 'header'),
+      getAccessTokenForServer: (serverId) => store.getAccessTokenForServer(serverId),
+      getSecretHeadersForServer: (serverId) => store.secrets.all(serverId, 'header'),
       refreshServerToken: (serverId, oldToken) => signIn.refresh(serverId, oldToken),
     }
     this.#options = options
@@ -77,7 +77,7 @@ export class McpServices {
 
   /** Ends what runs for a server as it was before, and tells everybody how it is now. */
   serverChanged(serverId: string): McpStateSnapshot {
-    this.host.relay.revokeServer(serverId)
+    this.host.relay.revokeServerRelays(serverId)
     return this.changed()
   }
 
@@ -93,13 +93,13 @@ export class McpServices {
   }
 
   pushState(repoRoot?: string): McpStateSnapshot {
-    const mcpState = this.snapshot(repoRoot)
+    const mcpState = this.buildMcpState(repoRoot)
     this.#options.pushToPages({ kind: 'mcp_state', mcpState })
     return mcpState
   }
 
   /** Of a project; without one, of the open folder. */
-  snapshot(given?: string): McpStateSnapshot {
+  buildMcpState(given?: string): McpStateSnapshot {
     const { host, store } = this
     const repoRoot = given?.trim() || this.#options.neighbours.activeFolder()
     return {

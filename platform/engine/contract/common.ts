@@ -27,6 +27,9 @@ export class EngineToolError extends Data.TaggedError('EngineToolError')<{
   readonly metadata?: Readonly<Record<string, unknown>>
 }> {}
 
+/** How the message begins when a call doesn't fit the tool's schema. */
+export const invalidArguments = 'Invalid arguments for '
+
 /** Names that the rest of the program needs to find the engine's files and variables. */
 export const engineNames = {
   /** Data folder; also the configuration sub-folder. */

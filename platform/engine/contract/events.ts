@@ -64,6 +64,8 @@ export interface EngineEventData {
     reasons: readonly string[]
     /** What "always" would allow. Nothing: it would be no more than "once", and the user is asked each time. */
     always: readonly string[]
+    /** What would change in files. */
+    diff?: string
     /** The model's call that waits for the answer. */
     callID?: string
   }

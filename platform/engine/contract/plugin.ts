@@ -236,6 +236,8 @@ export interface PermissionRequest {
   /** Saved as rules when the answer is "always"; none: asked again. */
   readonly save?: readonly string[]
   readonly metadata?: Readonly<Record<string, unknown>>
+  /** What would change. Asked for only when the user is. */
+  readonly diff?: () => string | undefined
 }
 export interface PermissionEvaluateEvent {
   readonly sessionID: string

@@ -185,7 +185,7 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
   })
   await engine.ask('Let it leave')
   expect(engine.model.requests[1]!.body.messages.at(-1).content).toMatch('leaving: The answer is no valid')
-  expect(await statuses()).toMatchObject({ leaving: { type: 'failed', error: 'The server has ended.' } })
+  await expect.poll(statuses).toMatchObject({ leaving: { type: 'failed', error: 'The server has ended.' } })
   await engine.ask('Is it there?')
   expect(engine.model.requests[4]!.body.messages.at(-1).content).toBe('Unknown tool "leaving_echo".')
 })

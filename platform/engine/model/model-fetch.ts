@@ -2,7 +2,7 @@ import type { Agent } from 'undici'
 
 /** A connection is opened while the person still writes, and then has to wait for the prompt. */
 const keepAliveTimeout = 60_000
-/** The package is large, so the first request loads it. */
+/** Large, so the first request loads it. */
 let dispatcher: Promise<Agent> | undefined
 
 /**
@@ -10,8 +10,8 @@ let dispatcher: Promise<Agent> | undefined
  * first byte, and plain `fetch` gives up after five. The request's abort signal ends it.
  */
 export async function modelFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-  dispatcher ??= import('undici').then(
-    ({ Agent }) => new Agent({ headersTimeout: 0, bodyTimeout: 0, keepAliveTimeout }),
+  dispatcher ??= import('undici/lib/dispatcher/agent.js').then(
+    ({ default: Agent }) => new Agent({ headersTimeout: 0, bodyTimeout: 0, keepAliveTimeout }),
   )
   return fetch(input, { ...init, dispatcher: await dispatcher })
 }

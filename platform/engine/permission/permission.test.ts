@@ -53,6 +53,35 @@ test('the user answers once, for always, with a refusal, or not at all', async (
   await rm(outside, { recursive: true })
 })
 
+test('who is asked about a change sees it, as far as it fits', async () => {
+  const patchText = '*** Begin Patch\n*** Update File: a\n-one\n+1\n*** End Patch'
+  const edit = { path: 'a', oldString: 'one', newString: '1' }
+  engine = await startTestEngine({
+    answers: [
+      [{ call: 'patch', input: { patchText } }],
+      [{ call: 'edit', input: edit }],
+      [{ call: 'edit', input: { ...edit, oldString: 'two' } }],
+      [{ call: 'write', input: { path: 'b', content: 'new' } }],
+      ['Done.'],
+    ],
+    plugin: ({ permission }) =>
+      permission.hook('evaluate', (event) => {
+        event.effect = 'ask'
+      }),
+  })
+  await writeFile(join(engine.folder, 'a'), 'one\n')
+  await engine.prompt('Go')
+  const diffs: (string | undefined)[] = []
+  for (let number = 1; number <= 5; number++) {
+    const { id, diff } = await engine.event('permission.asked', number)
+    diffs.push(diff?.slice(diff.indexOf('@@')))
+    await reply(id, number > 1 && number < 4 ? 'reject' : 'once')
+  }
+  await engine.wait()
+  const change = '@@ -1 +1 @@\n-one\n+1\n'
+  expect(diffs).toEqual([change, change, change, undefined, expect.stringContaining('+new')])
+})
+
 test('a patch into a protected folder writes nothing', async () => {
   const patchText = `*** Begin Patch
 *** Add File: mine

@@ -73,7 +73,8 @@ export function makePermission(needs: Needs): Permission {
         open.set(question.id, question)
         const always = toSave.map(({ resource }) => resource)
         const asked = { sessionID, id: question.id, action, resources, message, reasons, always }
-        events.publish('permission.asked', { ...asked, ...(callID && { callID }) })
+        const diff = diffIn(request)
+        events.publish('permission.asked', { ...asked, ...(diff && { diff }), ...(callID && { callID }) })
         return question
       }),
       ({ answer }) => Deferred.await(answer),
@@ -110,6 +111,15 @@ export function makePermission(needs: Needs): Permission {
           if (!store.permissionRules.remove(id)) throw notFound(`There is no saved rule ${id}.`)
         }),
     },
+  }
+}
+
+/** Nothing for a change that doesn't fit: once it is allowed, the call says why. */
+function diffIn({ diff }: PermissionRequest): string | undefined {
+  try {
+    return diff?.()
+  } catch {
+    return
   }
 }
 

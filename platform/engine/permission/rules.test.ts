@@ -14,6 +14,7 @@ test.each([
   { ask: 'external_directory /etc/*', effect: 'ask' },
   { ask: 'external_directory /etc/ssl/*', saved: 'external_directory /etc/*', effect: 'allow' },
   { ask: 'external_directory /etc2/*', saved: 'external_directory /etc/*', effect: 'ask' },
+  { ask: 'write a.ts', saved: 'edit a.ts', restricted: ['* * ask'], effect: 'allow' },
   { ask: 'mcp.mail.send mail_send', effect: 'ask' },
   { ask: 'mcp.mail.send mail_send', rules: ['* * allow'], effect: 'allow' },
   { ask: 'read .env', rules: ['read .env deny', 'read * allow'], effect: 'allow' },

@@ -25,10 +25,14 @@ export function effectOf(
     const covers = (rule: SavedRule | PermissionRule) => fits(rule.action, action) && fits(rule.resource, resource)
     const own = rules.findLast(covers)?.effect
     const effect = own === 'allow' ? (restrictions.findLast(covers)?.effect ?? own) : own
-    return effect === 'ask' && saved().some(covers) ? 'allow' : effect
+    const isSaved = (rule: SavedRule) => fits(asChange(rule.action), asChange(action)) && fits(rule.resource, resource)
+    return effect === 'ask' && saved().some(isSaved) ? 'allow' : effect
   })
   return (['deny', 'ask'] as const).find((effect) => effects.includes(effect)) ?? 'allow'
 }
+
+/** Who may always change a file may also write it anew, and the other way round. */
+const asChange = (action: string) => (action === 'write' ? 'edit' : action)
 
 /** What "always" may store. */
 export function rulesToSave({ action, resources, save = [] }: Asked): readonly Omit<SavedRule, 'id'>[] {

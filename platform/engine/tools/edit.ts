@@ -24,16 +24,18 @@ export const editTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDe
   description: 'Replaces a text in a file. Read the file first.',
   input: Input,
   execute: Effect.fnUntraced(function* (input: Input, context: ToolContext) {
-    const path = yield* openPath(needs, context, 'edit', input.path)
+    const edit = (path: string) => (input.oldString === '' ? newFile(path, input) : editedFile(path, input))
+    const diffAfter = ({ before, text }: ReturnType<typeof edit>) => diffOf([{ path: input.path, before, after: text }])
+    const path = yield* openPath(needs, context, 'edit', input.path, (path) => diffAfter(edit(path)))
     const change = () => {
-      const edited = input.oldString === '' ? newFile(path, input) : editedFile(path, input)
+      const edited = edit(path)
       replaceFile(path, edited.text)
       return edited
     }
-    const { before, text, count } = yield* withFile(input.path, () => needs.files.around(context, [path], change))
+    const edited = yield* withFile(input.path, () => needs.files.around(context, [path], change))
     return {
-      content: `Applied ${count} edit(s) to ${input.path} (${Buffer.byteLength(text)} bytes).`,
-      metadata: { path, appliedEdits: count, diff: diffOf([{ path: input.path, before, after: text }]) },
+      content: `Applied ${edited.count} edit(s) to ${input.path} (${Buffer.byteLength(edited.text)} bytes).`,
+      metadata: { path, appliedEdits: edited.count, diff: diffAfter(edited) },
     }
   }),
 })

@@ -26,6 +26,8 @@ export const openPaths = Effect.fnUntraced(function* (
   { sessionID, location }: AskingCall,
   actions: readonly string[],
   given: readonly string[],
+  /** What is to change there, for whoever is asked. */
+  diffAt?: (opened: readonly string[]) => string | undefined,
 ) {
   const inHome = given.find((path) => /^~($|[/\\])/.test(path))
   if (inHome) return yield* refusal(`"~" has no meaning in ${inHome}. The home folder is ${homedir()}.`)
@@ -36,6 +38,7 @@ export const openPaths = Effect.fnUntraced(function* (
     return yield* refusal(`The working folder ${location.directory} isn't there any more: it was moved or deleted.`)
   }
 
+  const diff = diffAt && (() => diffAt(opened))
   const isLook = actions.every((action) => lookingActions.has(action))
   const free = [home]
   if (isLook) {
@@ -47,17 +50,22 @@ export const openPaths = Effect.fnUntraced(function* (
   if (outside.length > 0) {
     const metadata = { changes: !isLook, paths: outside.map(slashed) }
     const asked = { action: 'external_directory', resources: wholeFolders, save: wholeFolders }
-    yield* permission.assert({ sessionID, ...asked, metadata })
+    yield* permission.assert({ sessionID, ...asked, metadata, diff })
   }
 
   const resources = opened.map((path) => slashed(isInside(home, path) ? relative(home, path) || '.' : path))
   const save = [...resources.filter((path) => !isAbsolute(path)), ...wholeFolders]
-  for (const action of actions) yield* permission.assert({ sessionID, action, resources, save })
+  for (const action of actions) yield* permission.assert({ sessionID, action, resources, save, diff })
   return opened
 })
 
-export const openPath = (needs: FileAccess, context: AskingCall, action: string, given: string) =>
-  Effect.map(openPaths(needs, context, [action], [given]), ([path]) => path!)
+export const openPath = (
+  needs: FileAccess,
+  context: AskingCall,
+  action: string,
+  given: string,
+  diffAt?: (path: string) => string | undefined,
+) => Effect.map(openPaths(needs, context, [action], [given], diffAt && (([path]) => diffAt(path!))), ([path]) => path!)
 
 /** Runs what reads or writes the file and turns its errors into what the model can act on. */
 export const withFile = <A>(given: string, run: () => A | Promise<A>): Effect.Effect<A, EngineToolError> =>

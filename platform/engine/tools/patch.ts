@@ -32,10 +32,11 @@ export const patchTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
     const changes = yield* withFile('The patch', () => parsePatch(patchText))
     const names = [...new Set(changes.flatMap(namesIn))]
     // Rules that protect folders look at `edit`.
-    const paths = yield* openPaths(needs, context, ['patch', 'edit'], names)
-    const places = new Map(names.map((name, index) => [name, paths[index]!]))
+    const draftAt = (paths: readonly string[]) => draftFiles(changes, (name) => paths[names.indexOf(name)]!)
+    const diffAt = (paths: readonly string[]) => diffOf(draftAt(paths).changed)
+    const paths = yield* openPaths(needs, context, ['patch', 'edit'], names, diffAt)
     const change = () => {
-      const { drafts, changed } = draftFiles(changes, (name) => places.get(name)!)
+      const { drafts, changed } = draftAt(paths)
       writeDrafts(drafts)
       return changed
     }

@@ -13,20 +13,23 @@ export const writeTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
   description: 'Writes a whole file, with its folders. What it held before is replaced.',
   input: Input,
   execute: Effect.fnUntraced(function* ({ path: given, content }: typeof Input.Type, context: ToolContext) {
-    const path = yield* openPath(needs, context, 'write', given)
-    const change = () => {
+    const draft = (path: string) => {
       const before = peekText(path)
-      // The model has read this sign in the place of bytes that are no UTF-8.
-      if (before === undefined && content.includes('\uFFFD')) readText(path)
-      const text = before ? inStyleOf(before, content) : content
-      replaceFile(path, text)
-      return { before, text }
+      return { path: given, before, after: before ? inStyleOf(before, content) : content }
     }
-    const { before, text } = yield* withFile(given, () => needs.files.around(context, [path], change))
-    const bytesWritten = Buffer.byteLength(text)
+    const path = yield* openPath(needs, context, 'write', given, (path) => diffOf([draft(path)]))
+    const change = () => {
+      const changed = draft(path)
+      // The model has read this sign in the place of bytes that are no UTF-8.
+      if (changed.before === undefined && content.includes('\uFFFD')) readText(path)
+      replaceFile(path, changed.after)
+      return changed
+    }
+    const changed = yield* withFile(given, () => needs.files.around(context, [path], change))
+    const bytesWritten = Buffer.byteLength(changed.after)
     return {
       content: `Wrote ${bytesWritten} bytes to ${given}.`,
-      metadata: { path, bytesWritten, diff: diffOf([{ path: given, before, after: text }]) },
+      metadata: { path, bytesWritten, diff: diffOf([changed]) },
     }
   }),
 })

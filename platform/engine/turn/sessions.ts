@@ -145,7 +145,8 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       const message = { type: 'location-switched', id: newID('msg'), directory, time: { created: Date.now() } } as const
       store.write(() => {
         store.sessions.setDirectory(session.id, directory)
-        runner.admit(session.id, { message, resume: false })
+        // Nothing is said by it: what was taken back can still be put back.
+        store.inbox.add(session.id, { message, resume: false })
       })
       events.publish('session.moved', { sessionID: session.id, directory })
     }),

@@ -1,5 +1,5 @@
 import { Cause, Effect, Exit, Predicate, Record, Schema } from 'effect'
-import { EngineToolError, type Location } from '../contract/common.ts'
+import { EngineToolError, invalidArguments, type Location } from '../contract/common.ts'
 import type { EngineToolResult, RegisteredTool, ToolCallEvent, ToolContext } from '../contract/plugin.ts'
 import type { ResultPart, ToolState } from '../contract/records.ts'
 import type { EngineHooks, EngineParts, StoredAnswer, StoredCall } from '../parts.ts'
@@ -188,7 +188,7 @@ function decode(
   const codec = Schema.toCodecJson(schema as Schema.Decoder<unknown>)
   // Hooks leave undefined behind.
   return Schema.decodeUnknownEffect(codec)(Record.filter(input, Predicate.isNotUndefined)).pipe(
-    Effect.catch((error) => fail(`Invalid arguments for ${id}: ${error.message}`)),
+    Effect.catch((error) => fail(`${invalidArguments}${id}: ${error.message}`)),
   )
 }
 

@@ -12,6 +12,11 @@ export interface FirstWindow {
   maximized?: boolean
 }
 
+const unusedFeatures = [
+  'BackForwardCache', // going back loads the page anew, with the events of any other load
+  ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'], // pages for an address bar, which our windows don't have
+]
+
 const always = [
   '--remote-debugging-pipe', // JSON on the file descriptors 3 and 4; the browser ends when they close
   '--no-first-run',
@@ -22,7 +27,7 @@ const always = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
-  '--disable-features=BackForwardCache', // going back loads the page anew, with the events of any other load
+  `--disable-features=${unusedFeatures.join(',')}`,
   '--force-dark-mode', // until a page paints, its window is dark
   '--class=Vantrel',
   // Our schemes stand on addresses below "localhost". They are answered by the shell, never by a server.

@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CannotStart } from '../cannot-start.ts'
 import { Events } from '../emitter.ts'
+import { blackStart } from './black-start.ts'
 import { findBrowser } from './find.ts'
 import { commonFlags, type FirstWindow, firstWindowFlags, profileFolder, type Switches } from './flags.ts'
 import { Pipe, type Session, TargetGone } from './pipe.ts'
@@ -44,6 +45,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   readonly #openers = new Set<ChildProcess>()
   #program = ''
   #profile = ''
+  #looks: NodeJS.ProcessEnv = {}
   #starting: Promise<void> | null = null
   #running: { child: ChildProcess; pipe: Pipe } | null = null
 
@@ -113,6 +115,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     mkdirSync(this.#profile, { recursive: true, mode: 0o700 })
     unlockAfterRenaming(this.#profile)
     forgetServiceWorkers(this.#profile)
+    this.#looks = blackStart(this.#profile, this.#options.env)
 
     for (let attempt = 0; attempt <= retries; attempt++) {
       const exitCode = await this.#launch(first)
@@ -168,7 +171,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   #spawn(flags: string[]): ChildProcess {
     return spawn(this.#program, [...commonFlags(this.#profile, this.#options.switches), ...flags], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: { GTK_THEME: 'Adwaita:dark', ...this.#options.env }, // else a Linux window is white at first
+      env: { ...this.#options.env, ...this.#looks },
       detached: process.platform !== 'win32',
     })
   }

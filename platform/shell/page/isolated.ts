@@ -57,11 +57,35 @@ export function isolatedHalf(options: { title: string }): void {
     addEventListener(type, moveToEnd, { capture: true })
   }
 
-  // Messages
+  // Messages. A long one goes in pieces, between which the page does other work. What is said next waits behind it.
+  const longestPiece = 100_000
+  const pieces: string[] = []
+  const { port1: turns, port2: turn } = new MessageChannel()
+  const sendPiece = () => callShell(pieces.shift()!)
+  const sendRest = () => {
+    while (pieces.length > 0) sendPiece()
+  }
+  turns.onmessage = () => {
+    if (pieces.length > 0) sendPiece()
+    if (pieces.length > 0) turn.postMessage(null)
+  }
+  const say = (text: string) => {
+    if (pieces.length === 0 && text.length <= longestPiece) return callShell(`p${text}`)
+    if (pieces.length === 0) turn.postMessage(null)
+    for (const type of ['beforeunload', 'pagehide']) addEventListener(type, sendRest)
+    let start = 0
+    while (text.length - start > longestPiece) {
+      const isWithinCharacter = /[\udc00-\udfff]/.test(text[start + longestPiece]!)
+      const end = start + longestPiece + (isWithinCharacter ? 1 : 0)
+      pieces.push(`b${text.slice(start, end)}`)
+      start = end
+    }
+    pieces.push(`p${text.slice(start)}`)
+  }
   const connect = (event: Event) => {
     const port = (event as MessageEvent).ports[0]!
     const textOf = (message: Event) => (message as MessageEvent<string>).data
-    port.addEventListener('out', (message) => callShell(`p${textOf(message)}`))
+    port.addEventListener('out', (message) => say(textOf(message)))
     port.addEventListener('open', (message) => openWindow(textOf(message)))
     world.vxDeliver = (text) => port.dispatchEvent(new MessageEvent('in', { data: text }))
   }

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { KeyEvent } from '../browser/protocol.ts'
 import type { ShellPage } from '../types.ts'
-import { Page } from '../windows/page.ts'
+import type { Page } from '../windows/page.ts'
 
 /** Uses a page as a person does: with real keys and clicks. Elements are named by selectors. */
 export interface Driver {
@@ -38,7 +38,8 @@ const keyCodes: Record<string, number> = {
 }
 
 export function driver(page: ShellPage): Driver {
-  if (!(page instanceof Page)) throw new Error('Only pages of a window can be driven.')
+  if (!isOfWindow(page)) throw new Error('Only pages of a window can be driven.')
+  const driven: Page = page // functions below don't know that it was looked at
 
   /** Runs a script with the element as `element` until it gives something. Documents may change meanwhile. */
   async function find<T>(selector: string, script: string): Promise<T> {
@@ -55,8 +56,8 @@ export function driver(page: ShellPage): Driver {
     throw new Error(`Nothing fits ${selector} (${script}). The page shows:\n${shown}`)
   }
 
-  /** The middle of an element, once it stands still: what comes above it may push it away from the pointer. */
-  async function findAtRest(selector: string): Promise<{ x: number; y: number }> {
+  /** Moves the pointer to the middle of an element, until it stands still there: what comes above it may push it away. */
+  async function pointAt(selector: string): Promise<{ x: number; y: number }> {
     const findMiddle = () =>
       find<{ x: number; y: number }>(
         selector,
@@ -65,6 +66,7 @@ export function driver(page: ShellPage): Driver {
       )
     let middle = await findMiddle()
     for (let looks = 0; looks < 50; looks++) {
+      await driven.input('Input.dispatchMouseEvent', { type: 'mouseMoved', ...middle }) // takes a while on a busy machine
       await sleep(20)
       const next = await findMiddle()
       if (next.x === middle.x && next.y === middle.y) return next
@@ -84,7 +86,7 @@ export function driver(page: ShellPage): Driver {
       modifiers,
       text: type === 'keyDown' ? text : undefined,
     }
-    await (page as Page).input('Input.dispatchKeyEvent', event)
+    await driven.input('Input.dispatchKeyEvent', event)
   }
 
   return {
@@ -93,10 +95,12 @@ export function driver(page: ShellPage): Driver {
     },
     text: (selector = 'body') => find(selector, 'element.innerText'),
     async click(selector, { button = 'left' } = {}) {
-      const { x, y } = await findAtRest(selector)
-      await page.input('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
-      await page.input('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount: 1 })
-      await page.input('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount: 1 })
+      const press = { ...(await pointAt(selector)), button, clickCount: 1 }
+      // Both at once, before anything moves. A page that the click closes doesn't answer any more.
+      await Promise.all([
+        driven.input('Input.dispatchMouseEvent', { type: 'mousePressed', ...press }),
+        driven.input('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }).catch(() => {}),
+      ])
     },
     async type(text) {
       for (const character of text) {
@@ -114,6 +118,9 @@ export function driver(page: ShellPage): Driver {
     },
   }
 }
+
+/** The built program has a class of its own for them. */
+const isOfWindow = (page: ShellPage): page is Page => 'input' in page
 
 /** Zero for signs: their character codes are the codes of other keys, such as Delete for the full stop. */
 function keyCodeOf(key: string): number {

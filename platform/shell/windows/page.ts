@@ -36,6 +36,8 @@ export class Page extends Events<PageEvents> implements ShellPage {
   prepared: Promise<unknown> = Promise.resolve()
   #frames: Frames | null = null
   #outbox: Outbox | null = null
+  /** What has come so far of a long message. */
+  #begun = ''
   #newWindow: (url: string) => void = () => {}
   #colorScheme = ''
   #isVisible = true
@@ -214,14 +216,19 @@ export class Page extends Events<PageEvents> implements ShellPage {
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: !this.#isThrottled })
   }
 
-  /** The first letter tells the page half of the bridge from the shell's own code. */
+  /** The first letter: `s` for the shell's own code, `p` for the page half of the bridge, `b` for the begin of what that says. */
   #hear(frame: Frame | null, message: string): void {
-    const said = readList(message.slice(1))
-    const channels = this.#options.bridge?.channels
-    if (!message.startsWith('p')) {
-      if (frame?.isMain && typeof said[0] === 'string') this.#world.hear(said[0], said[1])
-    } else if (channels && this.#outbox) {
-      void this.#ipc.receive({ sender: this, frame }, said, channels, this.#outbox)
+    const text = message.slice(1)
+    if (message.startsWith('b')) {
+      this.#begun += text
+    } else if (message.startsWith('p')) {
+      const said = readList(this.#begun + text)
+      this.#begun = ''
+      const channels = this.#options.bridge?.channels
+      if (channels && this.#outbox) void this.#ipc.receive({ sender: this, frame }, said, channels, this.#outbox)
+    } else {
+      const [name, payload] = readList(text)
+      if (frame?.isMain && typeof name === 'string') this.#world.hear(name, payload)
     }
   }
 
@@ -234,6 +241,7 @@ export class Page extends Events<PageEvents> implements ShellPage {
   #leaveDocument(): void {
     this.#outbox?.close()
     this.#outbox = null
+    this.#begun = ''
     this.#world.leave()
   }
 

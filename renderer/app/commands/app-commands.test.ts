@@ -5,7 +5,7 @@ import type { AgentMessage } from '#shared/ipc/events.ts'
 import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
 import { HydrateAppConvex, LoadAppConversation, LoadEarlierMessages } from '../model/commands/conversations.ts'
-import { RunLocalModelAction, SaveSubqConfig } from '../model/commands/providers.ts'
+import { FetchLocalModelState, RunLocalModelAction, SaveSubqConfig } from '../model/commands/providers.ts'
 import { SubmitAppPrompt } from '../model/commands/turns.ts'
 import { appCommands } from './app-commands.ts'
 import { CloudWriter } from './cloud-writer.ts'
@@ -118,4 +118,5 @@ test('actions end with the reason when they fail, and quietly when the person ch
     ok: false,
     error: 'Unknown IDE method: subqSetConfig',
   })
+  expect(await run(FetchLocalModelState())).toMatchObject({ error: 'Unknown IDE method: localModelGetState' })
 })

@@ -1,5 +1,5 @@
 import { Effect, Layer } from 'effect'
-import { type JsonRecord, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeAction } from '../../cloud/invoke-action.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { fetchIdeGitPatch } from '../../session/git-changes.ts'
@@ -28,8 +28,13 @@ export const chatInfoCommands = Layer.mergeAll(
     }),
   ),
   UndoTurn.layer((turn) =>
-    Effect.map(askHost('ideRevertSession', { files: true, conversationId: turn.conversationId }), ({ ok, error }) =>
-      AppMsg.SettledUndoTurn({ ...turn, error: ok ? null : (trimmedTextOf(error) ?? 'This turn stays.') }),
+    Effect.map(askHost('ideRevertSession', { files: true, conversationId: turn.conversationId }), (reply) =>
+      AppMsg.SettledUndoTurn({
+        ...turn,
+        error: reply.ok ? null : (trimmedTextOf(reply.error) ?? 'This turn stays.'),
+        skippedFiles: listOf(reply.skippedFiles, textOf),
+        commands: listOf(reply.commands, textOf),
+      }),
     ),
   ),
   PutBackTurn.layer(({ conversationId }) =>

@@ -14,14 +14,15 @@ import { conversationTitleFromText } from '../../session/conversation-title.ts'
 import {
   HydrateAppConvex,
   ListMoreConversations,
+  ListNewestConversations,
   LoadAppConversation,
   LoadEarlierMessages,
   SearchConversations,
   SetAppConversation,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
-import { type FoundConversation, LONGEST_CLOUD_LIST, mergeConversationSummaries } from '../model/conversations.ts'
-import { joinTranscripts } from '../model/join-transcripts.ts'
+import { type FoundConversation, mergeConversationSummaries } from '../model/conversations.ts'
+import { joinTranscripts, withoutRetried } from '../model/join-transcripts.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
@@ -68,6 +69,11 @@ export const conversationCommands = Layer.mergeAll(
       }),
     ),
   ),
+  ListNewestConversations.layer(({ accountId }) =>
+    Effect.map(listHere(), (page) =>
+      AppMsg.MoreConversationsListed({ accountId, conversations: page?.conversations ?? [] }),
+    ),
+  ),
   SearchConversations.layer(
     Effect.fnUntraced(function* ({ query }) {
       if (!query) return AppMsg.ConversationsFound({ query, found: [] })
@@ -88,7 +94,7 @@ export const conversationCommands = Layer.mergeAll(
       const concerned = accountId || ownerId
       if (ok && concerned)
         cloud.changeEntry({ accountId: concerned, conversationId: id, isSent: accountId !== '' }, change)
-      return AppMsg.SidebarMetaSettled({ id, ok })
+      return AppMsg.SidebarMetaSettled({ accountId, ok })
     }),
   ),
 )
@@ -103,7 +109,7 @@ interface Loaded {
   lastEventSeq?: number
 }
 
-type Latest = Omit<ConvexHydrateResult, 'accountId'>
+type Latest = Omit<ConvexHydrateResult, 'accountId'> & { since?: number }
 
 /** Without an account id, only what the cloud itself tells. */
 export const latestInCloud = Effect.fnUntraced(function* (
@@ -170,9 +176,9 @@ export const completeTranscript = Effect.fnUntraced(function* ({
 }: CloudTranscript) {
   const messages = toAppMessages(told, conversationId)
   const isPartlyHere = isFromHere || readPartlyHere().has(conversationId)
-  if (!isPartlyHere && !messages.some(isCut)) return messages
+  if (!isPartlyHere && !messages.some(isCut)) return withoutRetried(messages)
   const here = (yield* loadHere(conversationId))?.messages ?? []
-  return wholePrompts(isPartlyHere ? joinTranscripts(messages, here) : messages, here)
+  return wholePrompts(withoutRetried(isPartlyHere ? joinTranscripts(messages, here) : messages), here)
 })
 
 /** The list, and the end of the newest conversation. */
@@ -202,10 +208,10 @@ function placeAtEnd(conversations: readonly ConversationSummary[]): { listedUnti
 }
 
 /** The cloud tells the newest ones only. What was said here before them, this machine knows. */
-const olderHere = ({ conversations = [], ...latest }: Latest): Latest => ({
+const olderHere = ({ conversations = [], since = 0, ...latest }: Latest): Latest => ({
   ...latest,
   conversations,
-  ...(conversations.length >= LONGEST_CLOUD_LIST && placeAtEnd(conversations)),
+  ...(since > 0 && placeAtEnd(conversations)),
 })
 
 /**

@@ -61,7 +61,8 @@ const onceDrawn = (act: () => void) => Effect.sync(() => afterDraw(act))
 /** Some parts of the page come a moment later, when the host has told of them. */
 function revealElement(testId: string, patienceMs = 2000) {
   const element = elementOf(testId)
-  if (element) element.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+  const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches
+  if (element) element.scrollIntoView({ behavior: isStill ? 'instant' : 'smooth', block: 'nearest' })
   else if (patienceMs > 0) setTimeout(() => revealElement(testId, patienceMs - 50), 50)
 }
 

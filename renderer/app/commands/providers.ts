@@ -20,11 +20,11 @@ import { decodeClaudeDelegateSettings } from '../model/providers.ts'
 export const providerCommands = Layer.mergeAll(
   providers.FetchLocalModelState.layer(() =>
     Effect.gen(function* () {
-      const noSnapshot = { ok: true, snapshot: null, error: null }
-      if (!hasDesktopBridge()) return AppMsg.LocalModelActionSettled(noSnapshot)
+      if (!hasDesktopBridge()) return AppMsg.LocalModelActionSettled({ ok: true, snapshot: null, error: null })
       const reply = yield* askHost('localModelGetState')
       const snapshot = snapshotOf(reply) ?? snapshotOf(yield* askHost('ideGetState'))
-      return AppMsg.LocalModelActionSettled({ ...noSnapshot, snapshot })
+      const error = snapshot || reply.ok ? null : (trimmedTextOf(reply.error) ?? null)
+      return AppMsg.LocalModelActionSettled({ ok: !error, snapshot, error })
     }),
   ),
   providers.RunLocalModelAction.layer(({ method, params, clearHfDraft, clearDriftmarkDraft }) =>

@@ -1,42 +1,64 @@
 import { Effect, Option } from 'effect'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { type OfflineOutbox, Outbox } from '../../cloud/sync/offline-outbox.ts'
-import type { QueuedFollowUp } from '../model/composer-fields.ts'
-import { keptQueue, type Place, readStoredQueue } from '../model/reload-memory.ts'
+import type { LeftDrafts, QueuedFollowUp } from '../model/composer-fields.ts'
+import { keptDrafts, keptQueue, type Place, readStoredDrafts, readStoredQueue } from '../model/reload-memory.ts'
 import { CloudWriter } from './cloud-writer.ts'
 
 /** What was typed and not sent, kept for the next start of the program. */
 export interface Unsent {
   readonly place: Place | null
   readonly queue: readonly QueuedFollowUp[]
+  readonly leftDrafts: LeftDrafts
 }
 
 /** Of a chat without a prompt. */
 const NEW_CHAT = 'new'
 
 export const readUnsent = (accountId: string): Effect.Effect<Unsent> =>
-  withOutbox({ place: null, queue: [] }, async (outbox) => {
-    const [draft, queue] = await Promise.all([outbox.loadDraft('', accountId), outbox.loadQueue(accountId)])
+  withOutbox({ place: null, queue: [], leftDrafts: {} }, async (outbox) => {
+    const [draft, queue, leftDrafts] = await Promise.all([
+      outbox.loadDraft('', accountId),
+      outbox.loadQueue(accountId),
+      outbox.loadLeftDrafts(accountId),
+    ])
     const conversationId = draft && draft.sessionId !== NEW_CHAT ? draft.sessionId : ''
-    return { place: draft && { conversationId, draft: draft.text, turnId: '' }, queue: readStoredQueue(queue) }
+    return {
+      place: draft && { conversationId, draft: draft.text, turnId: '' },
+      queue: readStoredQueue(queue),
+      leftDrafts: readStoredDrafts(leftDrafts),
+    }
   })
 
-/** A window has one draft, which goes along when the person opens another chat or signs in. */
-export const keepDraft = (accountId: string, conversationId: string, draft: string): Effect.Effect<void> =>
+/** Whose it is. It goes along when the person signs in, or works locally for a while. */
+export interface UnsentOwner {
+  readonly accountId: string
+  /** The last one that the person was in without logging out. */
+  readonly lastAccountId: string
+}
+
+const ownersOf = ({ accountId, lastAccountId }: UnsentOwner) => new Set([accountId, lastAccountId, ''])
+
+/** Of the shown chat, which is the one that opens at the next start. */
+export const keepDraft = (owner: UnsentOwner, conversationId: string, draft: string): Effect.Effect<void> =>
   withOutbox(undefined, async (outbox) => {
     const sessionId = conversationId || NEW_CHAT
-    for (const owner of new Set([accountId, ''])) {
-      const last = await outbox.loadDraft('', owner)
-      if (last && (owner !== accountId || last.sessionId !== sessionId)) await outbox.clearDraft(last.sessionId, owner)
+    const { accountId } = owner
+    for (const id of ownersOf(owner)) {
+      const last = await outbox.loadDraft('', id)
+      if (last && (id !== accountId || last.sessionId !== sessionId)) await outbox.clearDraft(last.sessionId, id)
     }
     await outbox.saveDraft(sessionId, { text: redactCloudTunnelInvites(draft) }, accountId)
   })
 
-export const keepQueue = (accountId: string, queue: readonly QueuedFollowUp[]): Effect.Effect<void> =>
+export const keepQueue = (owner: UnsentOwner, queue: readonly QueuedFollowUp[]): Effect.Effect<void> =>
   withOutbox(undefined, async (outbox) => {
-    // It goes along like the draft.
-    if (accountId) await outbox.saveQueue([], '')
-    await outbox.saveQueue(keptQueue(queue), accountId)
+    for (const id of ownersOf(owner)) await outbox.saveQueue(id === owner.accountId ? keptQueue(queue) : [], id)
+  })
+
+export const keepLeftDrafts = (owner: UnsentOwner, drafts: LeftDrafts): Effect.Effect<void> =>
+  withOutbox(undefined, async (outbox) => {
+    for (const id of ownersOf(owner)) await outbox.saveLeftDrafts(id === owner.accountId ? keptDrafts(drafts) : {}, id)
   })
 
 /** Of several windows only one keeps what is unsent there: it comes back in the first that opens. */

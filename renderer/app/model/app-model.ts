@@ -83,6 +83,7 @@ export type KnownAtStart = Partial<
     | 'env'
     | 'placeBefore'
     | 'queuedFollowUps'
+    | 'leftDrafts'
   >
 >
 

@@ -19,9 +19,13 @@ export interface QueuedFollowUp {
   createdAtMs: number
 }
 
+export type LeftDrafts = Readonly<Record<string, string>>
+
 /** What the next prompt consists of. The rich composer holds its own text and images. */
 export interface ComposerFields {
   draft: string
+  /** What was begun in other conversations, by their ids; that of a new one has none. */
+  leftDrafts: LeftDrafts
   /** At most four. */
   attachments: readonly ImageAttachment[]
   processingImages: boolean
@@ -40,6 +44,7 @@ export interface ComposerFields {
 
 export const initialComposer: Readonly<ComposerFields> = {
   draft: '',
+  leftDrafts: {},
   attachments: [],
   processingImages: false,
   attachmentError: null,

@@ -86,7 +86,4 @@ export function mergeConversationSummaries(
   return changed ? newestFirst([...merged.values()]) : shown
 }
 
-/** A list of the cloud with fewer entries is whole. */
-export const LONGEST_CLOUD_LIST = 50
-
 const newestFirst = (list: readonly ConversationSummary[]) => list.toSorted((a, b) => b.updatedMs - a.updatedMs)

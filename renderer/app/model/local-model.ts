@@ -1,5 +1,5 @@
 import type { LocalModelSnapshot, LocalModelVariantView, ModelServerState } from '#shared/contracts/local-model.ts'
-import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isZuzuravModelId } from '#shared/models/model-ids.ts'
 
 /** The files and the server that a chosen model needs on this machine. */
 export interface LocalVariantInQuestion {
@@ -9,14 +9,14 @@ export interface LocalVariantInQuestion {
   readonly server: ModelServerState
 }
 
-/** The agent and Qwen4 run on Qwen4, every other model of this machine on Zuzurav. */
+/** Zuzurav when it is chosen. Otherwise Qwen4, on which the agent thinks, also while a model elsewhere is chosen. */
 export function localVariantInQuestion(
   snapshot: LocalModelSnapshot | null,
   selectedModel: string,
 ): LocalVariantInQuestion {
   if (!snapshot) return { variant: undefined, installed: false, supported: false, server: 'idle' }
   const { qwen4, hardware, server } = snapshot
-  const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
+  const needsQwen4 = !isZuzuravModelId(selectedModel)
   const variant = needsQwen4 ? activeQwen4Variant(snapshot) : activeZuzuravVariant(snapshot)
   if (needsQwen4 && qwen4) {
     return { variant, installed: qwen4.installed, supported: qwen4.supported, server: qwen4.server.state }

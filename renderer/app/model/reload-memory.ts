@@ -1,7 +1,7 @@
 import { Option, Schema } from 'effect'
 import { ContextChip, FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
-import type { QueuedFollowUp } from './composer-fields.ts'
+import type { LeftDrafts, QueuedFollowUp } from './composer-fields.ts'
 
 /**
  * What a page still knows when it is loaded again, by the person or after a crash: where they were, and what they had
@@ -46,6 +46,19 @@ export const keptQueue = (queue: readonly QueuedFollowUp[]): readonly QueuedFoll
 /** Empty when it can't be read. */
 export const readStoredQueue = (stored: unknown): readonly QueuedFollowUp[] =>
   Option.getOrElse(Schema.decodeUnknownOption(Queue)(stored), () => [])
+
+const StoredDrafts = Schema.Record(Schema.String, Schema.String)
+const DRAFTS_KEY = 'vx.page.drafts.v1'
+
+export const readLeftDrafts = (): LeftDrafts => read(DRAFTS_KEY, StoredDrafts) ?? {}
+
+export const rememberLeftDrafts = (drafts: LeftDrafts): void => write(DRAFTS_KEY, keptDrafts(drafts))
+
+export const keptDrafts = (drafts: LeftDrafts): LeftDrafts =>
+  Object.fromEntries(Object.entries(drafts).map(([id, text]) => [id, redactCloudTunnelInvites(text)]))
+
+export const readStoredDrafts = (stored: unknown): LeftDrafts =>
+  Option.getOrElse(Schema.decodeUnknownOption(StoredDrafts)(stored), () => ({}))
 
 function read<Value>(key: string, schema: Schema.Codec<Value, unknown>): Value | null {
   try {

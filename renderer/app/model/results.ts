@@ -1,6 +1,6 @@
 import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
-import type { QueuedFollowUp } from './composer-fields.ts'
+import type { LeftDrafts, QueuedFollowUp } from './composer-fields.ts'
 import type { Place } from './reload-memory.ts'
 import type { AppMessage } from './transcript.ts'
 
@@ -34,7 +34,7 @@ export interface ConvexHydrateResult {
   /** The turn that this window began before it was loaded again. The last message is its reply, as the host has it. */
   resumedTurnId?: string
   /** What was typed before the program ended, and where. */
-  unsent?: { place: Place | null; queue: readonly QueuedFollowUp[] }
+  unsent?: { place: Place | null; queue: readonly QueuedFollowUp[]; leftDrafts: LeftDrafts }
 }
 
 export interface ConversationLoadResult {

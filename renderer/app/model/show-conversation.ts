@@ -32,6 +32,7 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
   const knownChildIds = collectChildSessionIds(thread?.messages ?? [])
 
   const shown = set(showChat(leaveConversation(model), page), {
+    ...changeDraft(model, id),
     conversationId: id,
     chatGen: model.chatGen + 1,
     activeTurnId: thread?.activeTurnId ?? '',
@@ -58,9 +59,22 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
   ]
 }
 
+/** So many conversations keep what was begun in them. */
+const MOST_LEFT_DRAFTS = 50
+
+/** Each conversation keeps what was begun in it, a new one too. */
+function changeDraft({ conversationId, draft: left, leftDrafts }: AppModel, id: string) {
+  const { [id]: draft = '', ...others } = { ...leftDrafts, [conversationId]: left }
+  const begun = Object.entries(others).filter(([, text]) => text.trim())
+  return { draft, leftDrafts: Object.fromEntries(begun.slice(-MOST_LEFT_DRAFTS)) }
+}
+
 /** Brings the chat to the front. Where there is room for one column only, the sidebar makes way. */
 export const showChat = (model: AppModel, page: PageFacts): AppModel =>
   set(model, { settingsOpen: false, activeView: 'chat', sidebarOpen: model.sidebarOpen && !page.narrow() })
+
+/** Nothing stands in its place. */
+export const isChatShown = ({ activeView, settingsOpen }: AppModel): boolean => activeView === 'chat' && !settingsOpen
 
 /** Without what belongs to the shown conversation besides its transcript. */
 function leaveConversation(model: AppModel): AppModel {

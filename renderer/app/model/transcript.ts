@@ -138,6 +138,8 @@ export const canPutBack = ({ messages, undoneAfter }: Pick<TranscriptFields, 'me
 
 export const lastMessageId = (messages: readonly AppMessage[]): string => messages.at(-1)?.id ?? ''
 
+export const isOfThisPage = ({ id }: AppMessage): boolean => id.startsWith('msg-')
+
 /** Appends a prompt to the transcript, and the reply that it waits for. */
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,

@@ -12,7 +12,14 @@ import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
-import { placeMemory, queueMemory, unsentDraft, unsentQueue } from './reload-memory.ts'
+import {
+  leftDraftsMemory,
+  placeMemory,
+  queueMemory,
+  unsentDraft,
+  unsentLeftDrafts,
+  unsentQueue,
+} from './reload-memory.ts'
 import { qwen4VizKeys, shortcutKeys } from './shortcuts.ts'
 import { webWorkspace } from './web-workspace.ts'
 import { windowWidth } from './window-width.ts'
@@ -41,6 +48,7 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     // Until then the page isn't where it was.
     !model.placeBefore && placeMemory(placeOf(model)),
     queueMemory({ queue: model.queuedFollowUps }),
+    leftDraftsMemory({ drafts: model.leftDrafts }),
     ...(model.hasUnsent ? unsentSubscriptions(model) : []),
     isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
     watchedJob &&
@@ -51,9 +59,14 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
   ]
 }
 
-function unsentSubscriptions({ authAccountId, awaitedAccountId, conversationId, draft, queuedFollowUps }: AppModel) {
-  const accountId = authAccountId || awaitedAccountId
-  return [unsentDraft({ accountId, conversationId, draft }), unsentQueue({ accountId, queue: queuedFollowUps })]
+function unsentSubscriptions(model: AppModel) {
+  const { authAccountId, awaitedAccountId, conversationId, draft, hydratedAccountId, leftDrafts } = model
+  const owner = { accountId: authAccountId || awaitedAccountId, lastAccountId: hydratedAccountId }
+  return [
+    unsentDraft({ owner, conversationId, draft }),
+    unsentLeftDrafts({ owner, drafts: leftDrafts }),
+    unsentQueue({ owner, queue: model.queuedFollowUps }),
+  ]
 }
 
 function placeOf({ activeTurnId, conversationId, draft }: AppModel) {

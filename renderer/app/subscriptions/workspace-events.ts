@@ -146,6 +146,7 @@ const readPermission = recordReader<PendingPermission>({
   reasons: list(textOf),
   always: list(textOf),
   command: trimmedTextOf,
+  diff: textOf,
   defaultToNo: maybeFlag,
   suppressAlwaysAllowRule: maybeFlag,
 })

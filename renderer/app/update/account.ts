@@ -27,6 +27,8 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
   const [own, ...forgotten] = isNew && !['', accountId].includes(lastAccountId) ? resetAccount(model) : [model]
   const loadsConversations = isNew && own.messages.length === 0 && !own.streaming && !own.submitting
   const next = set(own, {
+    // Without an account so far: what was typed joins what the account's last visit has left.
+    hasUnsent: own.hasUnsent && (!isNew || lastAccountId === accountId),
     authState: 'signed_in',
     authAccountId: accountId,
     awaitedAccountId: '',
@@ -40,7 +42,7 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
   return [
     next,
     ...forgotten,
-    loadsConversations && HydrateAppConvex({ accountId, ...resumed(next) }),
+    isNew && (loadsConversations || !next.hasUnsent) && HydrateAppConvex({ accountId, ...resumed(next) }),
     hasJustSignedIn && FetchAppCredits({ teamId: activeTeamId }),
     hasJustSignedIn && FetchAppTeamsProjects({ activeTeamId, rememberedTeamId, loaded }),
     hasJustSignedIn && FetchAppEnvironments(),
@@ -125,6 +127,12 @@ export function resetAccount(model: AppModel): AppStep {
   return [
     next,
     ForgetCloudAccess(),
-    ...[FetchAppTeamsProjects, FetchAppTeamDetails, FetchAppProjectWorkspace, FetchAppEnvironments].map(cancel),
+    ...[
+      FetchAppCredits,
+      FetchAppTeamsProjects,
+      FetchAppTeamDetails,
+      FetchAppProjectWorkspace,
+      FetchAppEnvironments,
+    ].map(cancel),
   ]
 }

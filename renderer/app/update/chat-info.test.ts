@@ -49,3 +49,13 @@ test('a fork opens, unless the person has gone elsewhere or it has failed', () =
   const failed = tell(asked.model, AppMsg.SettledForkFromTurn({ ...forked, ok: false, error: 'No credits.' }))
   expect(failed.model).toMatchObject({ conversationId: 'c', loadingConversationId: '', toastNotice: 'No credits.' })
 })
+
+test.each([
+  ['approvals', AppMsg.ToggledApprovalsDrawer()],
+  ['surgery_studio', AppMsg.ToggledViz({ pane: 'surgery_studio' })],
+] as const)('the pane of %s opens from any screen, and closes where it is seen', (pane, toggle) => {
+  const opened = tell({ ...model, activeView: 'mesh' }, toggle).model
+  expect(opened).toMatchObject({ activeView: 'chat', rightPaneMode: pane })
+  expect(tell({ ...opened, settingsOpen: true }, toggle).model).toEqual(opened)
+  expect(tell(opened, toggle).model.rightPaneMode).toBe('closed')
+})

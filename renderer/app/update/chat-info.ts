@@ -14,10 +14,11 @@ import {
 import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { conversationDisplayTitle, upsertConversationSummary } from '../model/conversations.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
-import { showConversation } from '../model/show-conversation.ts'
+import { isChatShown, showChat, showConversation } from '../model/show-conversation.ts'
 import { shownViz } from '../model/shown-viz.ts'
 import { canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
+import { leftAsItIs } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** The panel beside the conversation, the approvals drawer, and forks of a conversation. */
@@ -44,11 +45,10 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   ChatInfoClosedPreview: (model) => set(model, { chatInfoPreview: null }),
   ChatInfoFilePreviewLoaded: (model, file) => set(model, { chatInfoPreview: fillPreview(model.chatInfoPreview, file) }),
 
-  ToggledApprovalsDrawer: (model) =>
-    set(model, {
-      rightPaneMode: model.rightPaneMode === 'approvals' ? 'closed' : 'approvals',
-      rightPaneExpanded: false,
-    }),
+  ToggledApprovalsDrawer: (model, _, { page }) => {
+    const isSeen = model.rightPaneMode === 'approvals' && isChatShown(model)
+    return set(showChat(model, page), { rightPaneMode: isSeen ? 'closed' : 'approvals', rightPaneExpanded: false })
+  },
 
   RequestedUndoTurn: (model) => {
     const { conversationId, loadingConversationId, messages, streaming, submitting } = model
@@ -57,13 +57,14 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
     // Until the conversation is loaded again. A second click would take back another turn.
     return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt })]
   },
-  SettledUndoTurn: (model, { conversationId, prompt, error }) => {
+  SettledUndoTurn: (model, { conversationId, prompt, error, skippedFiles = [], commands = [] }) => {
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
+    const [told, ...requests] = commands.length > 0 ? showToast(model, leftAsItIs(skippedFiles, commands)) : [model]
     // Mostly somebody wants to say it better.
     return model.draft.trim()
-      ? model
-      : [model, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
+      ? [told, ...requests]
+      : [told, ...requests, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
   },
 
   RequestedPutBack: (model) => {

@@ -6,6 +6,7 @@ import {
   OMITTED_DOCUMENT,
   PROMPT_DOCUMENT_BUDGET_CHARS,
   previewEntry,
+  TRUNCATED_DOCUMENT,
   webSourceEntry,
 } from '#shared/text/prompt-context.ts'
 import type { SentPrompt } from '../../session/composer-bridge.ts'
@@ -45,7 +46,7 @@ function fileBlocks(prompt: string, files: readonly FileAttachment[]): readonly 
     budget -= shown.length
     if (prompt.includes(block.slice(0, PROBE_CHARS))) return ''
     if (text && !shown) return `${block}\n${OMITTED_DOCUMENT}`
-    return shown !== text || file.truncated ? `${block}\n[Truncated]` : block
+    return shown !== text || file.truncated ? `${block}\n${TRUNCATED_DOCUMENT}` : block
   })
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
+import { type ConversationSummary, toldSince } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
@@ -42,7 +42,7 @@ test('the newest conversation opens, unless the person has begun something', () 
 test('a page that is loaded again has what was typed before', () => {
   const model = { ...signedIn, placeBefore: { conversationId: 'new', turnId: 't', draft: 'Could you' } }
   const reloaded = hydrate(model)
-  expect(reloaded.model.placeBefore).toBeNull()
+  expect(reloaded.model).toMatchObject({ draft: 'Could you', placeBefore: null })
   expect(reloaded.asked).toContainEqual(['PrefillComposer', { text: 'Could you' }])
   const typing = hydrate({ ...model, draft: 'help' })
   expect(typing.model.conversationId).toBe('new')
@@ -50,6 +50,40 @@ test('a page that is loaded again has what was typed before', () => {
   const gone = hydrate({ ...model, placeBefore: { ...model.placeBefore, conversationId: 'gone' } })
   expect(gone).toMatchObject({ model: { conversationId: '' }, asked: [['PrefillComposer', { text: 'Could you' }]] })
   expect(tell(model, AppMsg.RequestedLogout()).model.placeBefore).toBeNull()
+})
+
+test('what was begun in a chat is there again when it is shown, also after a reload', () => {
+  const { model } = hydrate({ ...signedIn, leftDrafts: { new: 'Could you', old: 'Half' } })
+  expect(model).toMatchObject({ conversationId: 'new', draft: 'Could you', leftDrafts: { old: 'Half' } })
+  const left = tell(model, AppMsg.SelectedConversation({ id: 'old' })).model
+  expect(left).toMatchObject({ draft: 'Half', leftDrafts: { new: 'Could you' } })
+  const sent = tell({ ...left, draft: '' }, AppMsg.SelectedConversation({ id: 'new' })).model
+  expect(sent).toMatchObject({ draft: 'Could you', leftDrafts: {} })
+})
+
+test('what was begun elsewhere stays there when the list comes to somebody at work', () => {
+  const model = { ...local, conversationId: 'old', messages: [message('m', 'user', 'Hi')], leftDrafts: { new: 'Half' } }
+  expect(hydrate(model)).toMatchObject({
+    model: { conversationId: 'old', draft: '', leftDrafts: { new: 'Half' } },
+    asked: [],
+  })
+  const place = (conversationId: string) => ({ conversationId, draft: 'Could you', turnId: '' })
+  const signIn = (conversationId: string) => {
+    const unsent = { place: place(conversationId), queue: [], leftDrafts: {} }
+    const result = { accountId: '', conversationId: 'new', messages: [], unsent }
+    return tell({ ...model, draft: 'help' }, AppMsg.ConvexHydrated({ result })).model
+  }
+  expect(signIn('other')).toMatchObject({ draft: 'help', leftDrafts: { new: 'Half', other: 'Could you' } })
+  expect(signIn('old')).toMatchObject({ draft: 'Could you help', leftDrafts: { new: 'Half' } })
+})
+
+test('whoever signs in and goes back to this machine at once finds nothing twice', () => {
+  const queue = [{ id: 'q', conversationId: 'old', text: 'And then?', createdAtMs: 1 }]
+  const model = { ...local, conversationId: 'old', messages: [message('m', 'user', 'Hi')], queuedFollowUps: queue }
+  const unsent = { place: { conversationId: 'old', draft: 'Could you', turnId: '' }, queue, leftDrafts: {} }
+  const result = { accountId: '', conversationId: 'new', messages: [], unsent }
+  const { model: next } = tell({ ...model, draft: 'Could you help' }, AppMsg.ConvexHydrated({ result }))
+  expect(next).toMatchObject({ draft: 'Could you help', queuedFollowUps: queue })
 })
 
 test('a turn of this window outlives that the page is loaded again', () => {
@@ -72,17 +106,21 @@ test('the list of the cloud takes the place of the shown one', () => {
   ]
   const running = { conversationId: 'running' } as AppModel['backgroundThreads'][string]
   const model = { ...signedIn, conversations: known, conversationId: 'shown', backgroundThreads: { running } }
-  const sync = (conversations: readonly ConversationSummary[]) =>
-    tell(model, AppMsg.ConversationsSynced({ accountId: 'acc', conversations })).model
+  const sync = (conversations: readonly ConversationSummary[], rows = conversations.length) => {
+    const since = toldSince(conversations, rows)
+    return tell(model, AppMsg.ConversationsSynced({ accountId: 'acc', conversations, since })).model
+  }
   const renamed = sync([summary('new', 7, { title: 'Renamed' })]).conversations
   expect(renamed.map(({ title, updatedMs }) => [title, updatedMs])).toEqual([
     ['Renamed', 9],
     ['shown', 5],
     ['running', 4],
   ])
-  // A list of 50 may have left out what is older.
-  const full = sync(Array.from({ length: 50 }, (_, index) => summary(`c${index}`, 100 - index)))
-  expect(idsOf(full.conversations.slice(50))).toEqual(['new', 'archived', 'shown', 'running', 'old'])
+  // A list of 50 may have left out what is older, also when some of them aren't shown.
+  const newest = Array.from({ length: 49 }, (_, index) => summary(`c${index}`, 100 - index))
+  const full = sync([summary('pinned', 0, { pinned: true }), ...newest])
+  expect(idsOf(full.conversations.slice(49))).toEqual(['new', 'archived', 'shown', 'running', 'old', 'pinned'])
+  expect(idsOf(sync(newest, 50).conversations)).toContain('old')
   expect(sync(known).conversations).toBe(known)
 })
 
@@ -162,7 +200,7 @@ test('archiving the shown conversation leaves it as a new chat does', () => {
   const busy = { ...archived.model, draft: 'Something else' }
   expect(tell(busy, archived.model.toastUndo!).model.conversationId).toBe('')
 
-  const failed = tell(archived.model, AppMsg.SidebarMetaSettled({ id: 'a', ok: false }))
+  const failed = tell(archived.model, AppMsg.SidebarMetaSettled({ accountId: 'acc', ok: false }))
   expect(failed.model.toastNotice).toBe('The change could not be saved.')
 })
 
@@ -172,6 +210,8 @@ test("what is done to an account's conversation without the cloud concerns the a
   const pin = (id: string) => tell(model, AppMsg.ToggledPinConversation({ id })).asked[0]
   expect(pin('a')).toEqual(['UpdateAppConversationMeta', { accountId: '', ownerId: 'ada', id: 'a', pinned: true }])
   expect(pin('b')).toEqual(['UpdateAppConversationMeta', { accountId: '', id: 'b', pinned: true }])
+  const settled = AppMsg.SidebarMetaSettled({ accountId: '', ok: true })
+  expect([namesOf(tell(model, settled)), namesOf(tell(signedIn, settled))]).toEqual([[], ['RefreshCloud']])
 
   const say = (conversationId: string) =>
     tell({ ...model, conversationId, draft: 'Hi' }, AppMsg.Submit()).asked.filter(([name]) => name === 'NotePartlyHere')

@@ -23,19 +23,23 @@ import {
   RefreshCloud,
 } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
+import type { LeftDrafts } from '../model/composer-fields.ts'
 import {
   type FoundConversation,
-  LONGEST_CLOUD_LIST,
   mergeConversationSummaries,
   upsertConversationSummary,
 } from '../model/conversations.ts'
+import { withoutRetried } from '../model/join-transcripts.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
 import { AppMsg } from '../model/messages.ts'
+import type { Place } from '../model/reload-memory.ts'
 import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
+import type { ConvexHydrateResult } from '../model/results.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
-import { type AppMessage, lastMessageId } from '../model/transcript.ts'
+import { type AppMessage, canPutBack, isOfThisPage, lastMessageId } from '../model/transcript.ts'
+import { readSentPrompt } from './compose-prompt.ts'
 import { withFirstTitle } from './events/follow-revert.ts'
 import { openProject } from './projects.ts'
 import { showToast } from './show-toast.ts'
@@ -46,25 +50,24 @@ const MOST_AT_ONCE = 500
 /** Which conversation is shown, and the sidebar that lists them. */
 export const conversationHandlers: AppHandlers<ConversationMessages> = {
   ConvexHydrated: (asking, { result }, _, { now }) => {
-    const { accountId, conversationId, messages, unsent } = result
+    const { accountId, conversationId, messages } = result
     if (!isAskedFor(asking, accountId)) return asking
-    const model = set(asking, {
-      hasUnsent: true,
-      placeBefore: asking.placeBefore ?? unsent?.place ?? null,
-      queuedFollowUps: [...(unsent?.queue ?? []), ...asking.queuedFollowUps],
-    })
+    const model = takeUnsent(asking, result)
+    const { placeBefore } = model
+    const broughtBack = draftBefore(model)
+    const bringBack = broughtBack !== null && PrefillComposer({ text: broughtBack })
     const listed = set(model, {
+      // From now on the draft is kept as it stands here.
+      draft: broughtBack ?? model.draft,
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
       listedUntil: result.listedUntil ?? null,
       placeBefore: null,
     })
-    const bringBack = bringBackDraft(model)
-    const { draft, placeBefore } = model
     // What is typed while the page is loaded again goes on with what stood there, and stays in its conversation.
     const isTyping = placeBefore
       ? placeBefore.draft.trim() !== '' && placeBefore.conversationId !== conversationId
-      : draft.trim() !== ''
+      : model.draft.trim() !== ''
     const hasBegun = hasWorkInHand(model) || isTyping
     const { canPutBack = false, earlier = '', lastEventSeq = 0 } = result
     if (hasBegun || !conversationId || (messages.length === 0 && !canPutBack)) return [listed, bringBack]
@@ -78,9 +81,9 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       bringBack,
     ]
   },
-  ConversationsSynced: (model, { accountId, conversations }) => {
+  ConversationsSynced: (model, { accountId, conversations, since }) => {
     if (!isOfAccount(model, accountId)) return model
-    return set(model, { conversations: syncedList(model, conversations), conversationsLoading: false })
+    return set(model, { conversations: syncedList(model, conversations, since), conversationsLoading: false })
   },
   ConversationSynced: (model, { snapshot }, _, { now }) => {
     const { accountId, conversationId, lastEventSeq, updatedMs } = snapshot
@@ -133,7 +136,15 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const undoneAfter = result.canPutBack ? lastMessageId(messages) : null
     const begun = set(settled, { earlier, undoneAfter, messagesInFront: 0 })
     const [shown, ...requests] = showLoaded(begun, messages, now)
-    return [withFirstTitle(shown), ...requests, childIds.length > 0 && tellHost(conversationId, childIds)]
+    // Taking the turn back had put its prompt into the message field.
+    const putBack = canPutBack(model) && !result.canPutBack && messages.findLast(({ role }) => role === 'user')
+    const isSaidAgain = putBack && readSentPrompt(putBack).prompt.trim() === model.draft.trim()
+    return [
+      withFirstTitle(shown),
+      ...requests,
+      isSaidAgain && PrefillComposer({ text: '' }),
+      childIds.length > 0 && tellHost(conversationId, childIds),
+    ]
   },
   ReachedBeginning: (model) => {
     const { conversationId, earlier: before, loadingConversationId } = model
@@ -201,7 +212,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       after && remaining < 2 * REVEALED_AT_A_TIME && ListMoreConversations({ accountId, after }),
     ]
   },
-  MoreConversationsListed: (model, { accountId, conversations, listedUntil }) =>
+  MoreConversationsListed: (model, { accountId, conversations, listedUntil = model.listedUntil }) =>
     isAskedFor(model, accountId)
       ? set(model, { conversations: mergeConversationSummaries(model.conversations, conversations), listedUntil })
       : model,
@@ -237,8 +248,8 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       saveEntry(model, summary ?? { id }, { archived: true }),
       ...requests,
       ...further,
-      // Who archives the shown one goes on in a new one.
-      id !== model.conversationId && FocusNextChat({ id }),
+      // What is typed there goes to the composer all the same.
+      FocusNextChat({ id }),
     ]
   },
   RestoredConversation: (model, { summary, isOpened }, { page }) => {
@@ -248,9 +259,14 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     // Who has begun something else meanwhile stays there.
     const isFree = conversationId === '' && draft.trim() === ''
     const [next, ...requests] = isOpened && isFree ? showConversation(listed, { id: summary.id }, page) : [listed]
-    return [next, saveEntry(model, summary, { archived: false }), ...requests]
+    // The button that had the focus is gone. A conversation that is opened takes it after this.
+    return [next, saveEntry(model, summary, { archived: false }), FocusChat({ id: summary.id }), ...requests]
   },
-  SidebarMetaSettled: (model, { ok }) => (ok ? model : showToast(model, 'The change could not be saved.')),
+  SidebarMetaSettled: (model, { accountId, ok }) => {
+    if (!ok) return showToast(model, 'The change could not be saved.')
+    // Signing in sends what was changed without the account. This came a moment too late for it.
+    return [model, accountId !== model.authAccountId && RefreshCloud()]
+  },
 }
 
 /** So many older conversations join the list with each click. */
@@ -283,10 +299,38 @@ const hasWorkInHand = (model: AppModel) =>
   model.attachments.length > 0 ||
   Object.keys(model.backgroundThreads).length > 0
 
-/** The composer gets what was typed before the page was loaded again, with what has been typed since behind it. */
-function bringBackDraft({ draft, placeBefore }: AppModel) {
+/**
+ * With what was typed before the page was loaded. Whoever is at work by then stays where they are, and what was begun
+ * elsewhere stays there.
+ */
+function takeUnsent(model: AppModel, { conversationId, unsent }: ConvexHydrateResult): AppModel {
+  const { queuedFollowUps } = model
+  const isAtWork = hasWorkInHand(model)
+  const place = model.placeBefore ?? unsent?.place
+  const begun = { ...unsent?.leftDrafts, ...(place && { [place.conversationId]: place.draft }), ...model.leftDrafts }
+  const placeBefore = (!isAtWork && place) || leftPlace(model, begun, isAtWork ? model.conversationId : conversationId)
+  const leftDrafts = Object.entries(begun).filter(([id, text]) => text && id !== placeBefore?.conversationId)
+  const queue = unsent?.queue.filter(({ id }) => !queuedFollowUps.some((queued) => queued.id === id)) ?? []
+  return set(model, {
+    hasUnsent: true,
+    placeBefore,
+    leftDrafts: Object.fromEntries(leftDrafts),
+    queuedFollowUps: [...queue, ...queuedFollowUps],
+  })
+}
+
+/** The conversation that opens may be one that was left with something begun in it. */
+function leftPlace(shown: AppModel, begun: LeftDrafts, conversationId: string): Place | null {
+  const left = begun[conversationId]
+  const isFree = !shown.draft || conversationId === shown.conversationId
+  return left && isFree ? { conversationId, draft: left, turnId: '' } : null
+}
+
+/** What was typed before the page was loaded again, with what has been typed since behind it. Null when that is there. */
+function draftBefore({ draft, placeBefore }: AppModel): string | null {
   const before = placeBefore?.draft
-  return before ? PrefillComposer({ text: draft ? `${before} ${draft}` : before }) : null
+  if (!before || draft.startsWith(before)) return null
+  return draft ? `${before} ${draft}` : before
 }
 
 /** Fills the transcript of the shown conversation for the first time. */
@@ -337,23 +381,24 @@ function refreshMessages(model: AppModel, loaded: readonly AppMessage[], now: nu
 /** The cloud doesn't have all yet that was said on this page. */
 function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): boolean {
   // What stands after it has come from the cloud, and may go again: the reply of a turn that ended without a word.
-  const own = shown.slice(0, shown.findLastIndex(isOfThisPage) + 1)
+  const own = withoutRetried(shown.slice(0, shown.findLastIndex(isOfThisPage) + 1))
   const [last, ownLast] = [loaded.at(-1), own.at(-1)]
   const isStillGrowing = last?.role === 'assistant' && last.streaming
   const isFinished = ownLast?.role === 'assistant' && !ownLast.streaming
   return loaded.length < own.length || (loaded.length === own.length && isStillGrowing && isFinished)
 }
 
-const isOfThisPage = ({ id }: AppMessage) => id.startsWith('msg-')
-
 /** The list that the cloud has now, and what it can't know or doesn't tell. */
-function syncedList(model: AppModel, pushed: readonly ConversationSummary[]): readonly ConversationSummary[] {
+function syncedList(
+  model: AppModel,
+  pushed: readonly ConversationSummary[],
+  since: number,
+): readonly ConversationSummary[] {
   const known = new Map(model.conversations.map((summary) => [summary.id, summary]))
-  const oldest = pushed.length < LONGEST_CLOUD_LIST ? 0 : Math.min(...pushed.map(({ updatedMs }) => updatedMs))
   const pushedIds = new Set(pushed.map(({ id }) => id))
   const kept = model.conversations.filter(
     ({ id, updatedMs }) =>
-      !pushedIds.has(id) && (id === model.conversationId || id in model.backgroundThreads || updatedMs < oldest),
+      !pushedIds.has(id) && (id === model.conversationId || id in model.backgroundThreads || updatedMs < since),
   )
   const newest = pushed.map((summary) => ({
     ...summary,

@@ -82,8 +82,11 @@ test('a conversation from the cloud tells the agent here what was said', () => {
     { task: '', reply: 'Three' },
   ]
   expect(first.asked[0]).toMatchObject(['SubmitAppPrompt', { recall }])
-  const second = submit({ ...first.model, submitting: false, streaming: false })
-  expect(second.asked[0]?.[1]).toMatchObject({ conversationId: 'c', recall: undefined })
+  const idle = { ...first.model, submitting: false, streaming: false }
+  expect(submit(idle).asked[0]?.[1]).toMatchObject({ conversationId: 'c', recall: undefined })
+  const elsewhere = [message('c6', 'user', 'Four'), message('c7', 'assistant', 'Five')]
+  const later = submit({ ...idle, messages: [...idle.messages, ...elsewhere] })
+  expect(later.asked[0]?.[1]).toMatchObject({ recall: [{ task: 'Four', reply: 'Five' }] })
 })
 
 test('while a turn runs, a prompt goes into it or waits', () => {
@@ -140,6 +143,7 @@ test.each([
 test('whoever is mentioned helps, if switched on', () => {
   const send = (prompt: string) => JSON.stringify(submit({ ...signedIn, delegates: ['antigravity'] }, { prompt }).asked)
   expect(send('@agy mend it')).toMatch(/"<delegation_hint>[^<]*antigravity[^<]*<\/delegation_hint>\\n\\n@agy mend it"/)
+  expect(send('/agy mend it')).toMatch(/"<delegation_hint>[^<]*antigravity[^<]*<\/delegation_hint>\\n\\n\/agy mend it"/)
   expect(send('Ask @claude to mend it')).toContain('"Ask @claude to mend it"')
 })
 
@@ -204,6 +208,20 @@ test('a prompt that is taken back is whole again, also when only its text was ke
   expect(tell({ ...signedIn, conversationId: 'elsewhere' }, undone).asked).toEqual([])
 })
 
+test('who takes a turn back hears what stays, and may put it back with nothing left to send', () => {
+  const [prompt, answer] = [message('a', 'user', 'Push it'), message('b', 'assistant', 'Done')]
+  const shown = { ...local, conversationId: 'c', messages: [prompt, answer] }
+  const settled = { conversationId: 'c', prompt, error: null, skippedFiles: ['/p/a.ts'], commands: ['git push'] }
+  expect(tell(shown, AppMsg.SettledUndoTurn(settled)).model.toastNotice).toBe(
+    'Changed since, so left as they are: a.ts. Commands can’t be undone: git push',
+  )
+  const result = { accountId: '', conversationId: 'c', gen: 0, ok: true, messages: shown.messages }
+  const loading = { ...shown, messages: [], undoneAfter: '', loadingConversationId: 'c' }
+  const namesAfter = (draft: string) => namesOf(tell({ ...loading, draft }, AppMsg.ConversationLoaded({ result })))
+  expect(namesAfter('Push it')).toContain('PrefillComposer')
+  expect(namesAfter('Push it again')).not.toContain('PrefillComposer')
+})
+
 test('two clicks take back one turn', () => {
   const model = {
     ...local,
@@ -226,11 +244,8 @@ test('a failed turn is tried again with all that belonged to its prompt, and the
   const messages = [message('a', 'user', text, prompt), message('b', 'assistant', '', { errorText: 'Out of luck' })]
   const again = tell({ ...signedIn, draft: 'Next', messages }, AppMsg.RetriedReply({ messageId: 'b' }))
   expect(again.model.draft).toBe('Next')
-  expect(again.asked[0]).toMatchObject(['SubmitAppPrompt', prompt])
-
-  const here = tell({ ...local, messages }, AppMsg.RetriedReply({ messageId: 'b' }))
-  expect(here.model.messages).toMatchObject([{ text }, { errorText: '' }])
-  expect(here.asked[0]).toMatchObject(['SubmitAppPrompt', { ...prompt, isRetry: true }])
+  expect(again.model.messages).toMatchObject([{ text }, { errorText: '' }])
+  expect(again.asked[0]).toMatchObject(['SubmitAppPrompt', { ...prompt, isRetry: true }])
 })
 
 test('what was undone can be put back until something else is said', () => {

@@ -5,16 +5,12 @@ import type { AppHandlers } from '../model/app-shape.ts'
 import { FocusComposer, FollowThread, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { FetchPracticeTasks } from '../model/commands/providers.ts'
 import { InterruptAppTurn, ProcessAppImages } from '../model/commands/turns.ts'
-import { isShownInCloud } from '../model/conversations.ts'
+import { isEmptyReply } from '../model/join-transcripts.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
-import type { AppMessage } from '../model/transcript.ts'
 import { composePromptText, readSentPrompt } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
 import { setTurn } from './events/turn.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
-
-const isEmptyReply = ({ activity, rawText }: AppMessage) =>
-  !rawText.trim() && activity.every(({ kind }) => kind === 'thought')
 
 /** The moment in which the command's tasks are suggested. */
 const beginsPractice = /^\s*\/(?:tbench|tb|terminal-bench)\s$/i
@@ -43,8 +39,7 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     if (place < 0) return model
     const { text, attachments, fileAttachments } = messages[place]!
     const isRetry = messages.slice(place + 1).every(isEmptyReply)
-    // The cloud has no way to forget the first attempt.
-    const before = isRetry && !isShownInCloud(model) ? set(model, { messages: messages.slice(0, place) }) : model
+    const before = isRetry ? set(model, { messages: messages.slice(0, place) }) : model
     const step = submitPrompt(before, { text, attachments, fileAttachments, isRetry }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },

@@ -14,6 +14,16 @@ test('credits are read again when someone signs in and when a turn has ended', (
   expect(hear({ kind: 'creditsRefresh' }, { ...signedIn, authState: 'signed_out' })).toEqual([])
 })
 
+test('who asks for the credits hears when nobody knows them', () => {
+  const after = (model: AppModel) => tell(model, AppMsg.CreditsStatusLoaded({ credits: null })).model
+  expect(after(signedIn).creditsError).toBeNull()
+  const asked = tell(signedIn, AppMsg.CreditsClickedRefresh()).model
+  expect(after(asked)).toMatchObject({
+    creditsBusy: false,
+    creditsError: expect.stringContaining('could not be loaded'),
+  })
+})
+
 test('held back text shows when nothing more comes, a lone marker last', () => {
   const reply = message('msg-1', 'assistant', 'One', { rawText: 'One\nTwo\n- ', streaming: true })
   const armed = { flushGen: 3, idleTimerArmed: true, idleFlushDueAt: 48 }

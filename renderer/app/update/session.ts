@@ -32,12 +32,21 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
     if (!message?.fadeActive || message.streaming) return model
     return set(model, { messages: model.messages.with(index, { ...message, fadeActive: false }) })
   },
-  DismissedToast: (model, { gen = model.toastGen }) =>
-    gen === model.toastGen ? set(model, { toastNotice: null, toastUndo: null }) : model,
+  DismissedToast: (model, { gen }) => {
+    if (gen !== undefined && gen !== model.toastGen) return model
+    // The button with which the person closed it had the focus.
+    return [set(model, { toastNotice: null, toastUndo: null }), gen === undefined && FocusComposer({})]
+  },
 
   CloudRefused: (model, { notice }) => showToast(model, notice),
   CreditsClickedRefresh: fetchCredits,
-  CreditsStatusLoaded: (model, { credits }) => set(model, { creditsBusy: false, credits: credits ?? model.credits }),
+  CreditsStatusLoaded: (model, { credits }) =>
+    set(model, {
+      creditsBusy: false,
+      credits: credits ?? model.credits,
+      // Nobody waits for what the page looks up by itself.
+      ...(!credits && model.creditsBusy && { creditsError: 'The credits could not be loaded. Try again later.' }),
+    }),
   CreditsLiveSynced: (model, { accountId, credits: told }) => {
     if (!isOfAccount(model, accountId)) return model
     const { credits } = model

@@ -16,7 +16,7 @@ import { FollowThread } from '../model/commands/page.ts'
 import { NotePartlyHere, RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
-import { type AppMessage, addPrompt } from '../model/transcript.ts'
+import { type AppMessage, addPrompt, isOfThisPage } from '../model/transcript.ts'
 import { composePromptText, type PromptParts } from './compose-prompt.ts'
 
 export interface TurnPrompt extends PromptParts {
@@ -139,13 +139,12 @@ function delegationHint(target: DelegateId): string {
 }
 
 /**
- * What was said before. The agent of this machine doesn't know it when the conversation came from the cloud and this is
- * the first prompt here.
+ * What was said since this page's last words. The agent of this machine doesn't know it when it came from the cloud, and
+ * finds out itself what it knows after all.
  */
 function recallOf(model: AppModel): AgentPrompt['recall'] {
-  const { messages } = model
-  const isOfThisPage = messages.some(({ id }) => id.startsWith('msg-'))
-  if (!isKeptInCloud(model) || isOfThisPage || messages.length === 0) return undefined
+  const messages = model.messages.slice(model.messages.findLastIndex(isOfThisPage) + 1)
+  if (!isKeptInCloud(model) || messages.length === 0) return undefined
   return messages.flatMap(({ role, text }, index) => {
     const reply = messages[index + 1]
     if (role === 'user') return [{ task: text, reply: reply?.role === 'assistant' ? reply.text : '' }]

@@ -101,8 +101,9 @@ function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Re
     if (/^\/infer(\s|$)/i.test(text)) return INFER_ON_WEB
     if (parseTBenchCommand(text)) return TBENCH_ON_WEB
   }
-  // Others only help: who mentions one still asks Agent Tavik.
-  return text.startsWith('/') && parseDelegateSlashCommand(text) ? 'Only Agent Tavik is enabled.' : null
+  // Others only help: Agent Tavik hands them their part, also when that is all.
+  const helper = text.startsWith('/') && parseDelegateSlashCommand(text)?.delegateId
+  return helper && !model.delegates.includes(helper) ? 'Only Agent Tavik is enabled.' : null
 }
 
 const INFER_ON_WEB = 'Cloud GPU E2EE tunnel commands (/infer) are only available in Vantrel Desktop.'

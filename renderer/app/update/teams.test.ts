@@ -30,6 +30,12 @@ test('whoever is no longer in a team works for themselves', () => {
   expect(tell(inTeam, other).model).toBe(inTeam)
 })
 
+test('a chat that was about to begin in a project of the team stays out of it after a change to another one', () => {
+  const inTeam = { ...withTp({ loaded: true, activeTeamId: 'a', rememberedTeamId: 'a' }), newChatProjectId: 'crane' }
+  const after = (teamId: string | null) => tell(inTeam, AppMsg.TpPickedTeamContext({ teamId })).model.newChatProjectId
+  expect([after('a'), after('b'), after(null)]).toEqual(['crane', null, null])
+})
+
 test('a load that failed leaves what is known', () => {
   const known = withTp({ loaded: true, loading: true, activeTeamId: 'a', teams: [team('a')], cachedRepos: ['o/r'] })
   const nothing = { teams: null, pendingInvitations: [], projects: null, cachedRepos: null, activeTeamId: 'a' }

@@ -161,16 +161,20 @@ export const teamHandlers: AppHandlers<TeamMessages> = {
 
 const closedForm = { teamFormMode: 'none', teamEditingId: null } as const
 
-/** From now on the person works in this team, also after the next start. Its projects are still to come. */
+/**
+ * From now on the person works in this team, also after the next start. Its projects are still to come. A chat that is about
+ * to begin in a project of another team stays out of that one.
+ */
 function enterTeam(model: AppModel, teamId: string | null): AppStep {
-  const { activeTeamId, rememberedTeamId } = model.tp
+  const { activeTeamId, projects, rememberedTeamId } = model.tp
+  const isActive = teamId === activeTeamId
   const isRemembered = teamId === (rememberedTeamId === PERSONAL ? null : rememberedTeamId)
-  if (teamId === activeTeamId && isRemembered) return [model]
+  if (isActive && isRemembered) return [model]
   return [
-    setTp(model, {
+    setTp(isActive ? model : set(model, { newChatProjectId: null }), {
       activeTeamId: teamId,
       rememberedTeamId: teamId ?? PERSONAL,
-      projects: teamId === activeTeamId ? model.tp.projects : [],
+      projects: isActive ? projects : [],
     }),
     RememberActiveTeam({ teamId }),
     model.authState === 'signed_in' && FetchAppCredits({ teamId }),

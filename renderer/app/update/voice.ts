@@ -1,13 +1,12 @@
 import { type Fresh, set } from '#platform/page/index.ts'
 import type { AppModel } from '../model/app-model.ts'
-import type { AppHandlers, AppRequest, AppStep } from '../model/app-shape.ts'
-import { removeBackgroundThread, snapshotBackgroundThread } from '../model/background-threads.ts'
+import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { SteerVoice } from '../model/begin-voice.ts'
 import { SetAppConversation } from '../model/commands/conversations.ts'
-import { FollowThread } from '../model/commands/page.ts'
 import type { VoiceChat, VoiceMessages } from '../model/messages/voice.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { showChat, showConversation } from '../model/show-conversation.ts'
+import { leaveBehind } from './leave-behind.ts'
 import { openSettingsSection } from './open-settings.ts'
 import { submitPrompt, tellRefusal } from './submit-prompt.ts'
 
@@ -30,10 +29,7 @@ function beginChat(model: AppModel, chat: VoiceChat, page: PageFacts, fresh: Fre
   if (typeof step === 'string') return [tellRefusal(model, step)]
   const [begun, ...requests] = step
   if (isShown) return [openOnScreen ? showChat(begun, page) : begun, ...requests]
-  if (openOnScreen) return [begun, SetAppConversation({ conversationId }), ...requests]
-  const { conversations, nextSeq } = begun
-  const backgroundThreads = removeBackgroundThread(snapshotBackgroundThread(begun), model.conversationId)
-  return [set(model, { conversations, nextSeq, backgroundThreads }), ...requests.filter(isForChat)]
+  return openOnScreen ? [begun, SetAppConversation({ conversationId }), ...requests] : leaveBehind(model, step)
 }
 
 /** The page as if the person had gone to that chat. */
@@ -55,7 +51,3 @@ function goTo(model: AppModel, { before, conversationId }: VoiceChat, page: Page
   const [shown] = showConversation(set(model, { backgroundThreads: threads }), { id: conversationId }, page)
   return set(shown, { loadingConversationId: '' })
 }
-
-/** The transcript that is on screen stays where it is. */
-const isForChat = (request: AppRequest | false | null | undefined) =>
-  !(request && 'run' in request && request.run === FollowThread().run)

@@ -2,10 +2,11 @@ import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { notRun } from '#shared/text/not-run.ts'
+import { collapse, cutTo } from '../../base/one-line.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { readFileDiffs } from './file-diffs.ts'
 import { formatElapsedShort } from './labels.ts'
-import { capitalized, collapse, cutTo, namesInShort } from './step-labels.ts'
+import { capitalized, namesInShort } from './step-labels.ts'
 
 export type ActivityCategory =
   | 'thought'
@@ -17,6 +18,9 @@ export type ActivityCategory =
   | 'glob'
   | 'web'
   | 'question'
+  | 'plan'
+  | 'notes'
+  | 'memory'
   | 'handover'
   | 'exec'
   | 'subagent'
@@ -121,7 +125,7 @@ interface ToolWords {
 }
 
 const tools: readonly ToolWords[] = [
-  { begins: /^Read (?=.)/s, category: 'read', icon: 'file-text', running: 'Reading', finished: 'Read' },
+  { begins: /^(?:Read|read_pdf) (?=.)/s, category: 'read', icon: 'file-text', running: 'Reading', finished: 'Read' },
   {
     begins: /^[eE]dit (?=.)/s,
     category: 'edit',
@@ -152,6 +156,21 @@ const tools: readonly ToolWords[] = [
   { begins: /^WebSearch (?=.)/s, category: 'web', icon: 'globe', running: 'Searching web', finished: 'Searched web' },
   { begins: /^WebFetch (?=.)/s, category: 'web', icon: 'globe', running: 'Fetching', finished: 'Fetched' },
   { begins: /^question$/, category: 'question', icon: 'message-square', running: 'Asking you', finished: 'Asked you' },
+  { begins: /^todowrite$/, category: 'plan', icon: 'list-checks', running: 'Planning', finished: 'Planned' },
+  {
+    begins: /^(?:memory_(?:remember|revise|forget)|tavik_ledger)(?:$| (?=.))/s,
+    category: 'notes',
+    icon: 'square-pen',
+    running: 'Taking notes',
+    finished: 'Took notes',
+  },
+  {
+    begins: /^(?:memory_search|(?:vantrel\.)?search_conversations) (?=.)/s,
+    category: 'memory',
+    icon: 'clock',
+    running: 'Looking back',
+    finished: 'Looked back',
+  },
   {
     // To another coding agent, which then has a row of its own.
     begins: new RegExp(`^(?:${EXTERNAL_AGENTS}_delegate_\\w+|delegate_agent) (?=.)`, 's'),

@@ -10,8 +10,9 @@ export interface FileDiff {
   readonly patch: string
 }
 
-/** Takes a diff apart, file by file. */
-export const readFileDiffs = (diff: string): readonly FileDiff[] => diff.split(/^(?=diff --git )/m).map(readFileDiff)
+/** Takes a diff apart, file by file. A file may hold other line ends, behind which nothing of it may get lost. */
+export const readFileDiffs = (diff: string): readonly FileDiff[] =>
+  diff.split(/(?<=\n)(?=diff --git )/).map(readFileDiff)
 
 function readFileDiff(patch: string): FileDiff {
   const header = patch.split(/^@@/m, 1)[0] ?? ''

@@ -2,11 +2,11 @@ import { component, set, tagged } from '#platform/page/index.ts'
 import { FileDiffView } from '../../ui/code/file-diff-view.tsx'
 import type { FileDiff } from './file-diffs.ts'
 
-/** A longer diff scrolls inside. */
 const HEIGHT_PX = 480
 
 interface ScrollingDiffShape {
-  props: { file: FileDiff; testId: string }
+  /** A diff that is higher than `height` scrolls inside. */
+  props: { file: FileDiff; testId: string; height?: number }
   model: { scrollTop: number }
   messages: { Scrolled: { top: number } }
   events: {}
@@ -17,12 +17,12 @@ const Msg = tagged<ScrollingDiffShape['messages']>()
 export const ScrollingDiff = component<ScrollingDiffShape>('ScrollingDiff', {
   init: () => ({ scrollTop: 0 }),
   update: { Scrolled: (model, { top }) => set(model, { scrollTop: top }) },
-  view: ({ model, props: { file, testId }, send }) => (
+  view: ({ model, props: { file, testId, height = HEIGHT_PX }, send }) => (
     <FileDiffView
       {...file}
       testId={testId}
       scrollTop={model.scrollTop}
-      viewportHeight={HEIGHT_PX}
+      viewportHeight={height}
       onScrolled={(top) => send(Msg.Scrolled({ top }))}
     />
   ),

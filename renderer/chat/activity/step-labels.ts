@@ -1,4 +1,4 @@
-import { withoutReversal } from '../../base/hidden-characters.ts'
+import { collapse, cutTo } from '../../base/one-line.ts'
 
 /** One-line labels for what an agent ran and thought. */
 
@@ -18,6 +18,16 @@ export function toolCommandLabel(command: string): string {
   if (/^vx-chats list\b/.test(text)) return 'List chats'
   return cutTo(text, LONGEST_COMMAND)
 }
+
+/** Whether tests are run. Folders, files and messages may be named for them, too. */
+export const runsTests = (command: string): boolean =>
+  command
+    .replace(/'[^']*'|"[^"]*"/g, '')
+    .split(/&&|\|\||[;|\n]/)
+    .some((part) => !onlyHandles.test(part) && testing.test(part))
+
+const onlyHandles = /^\s*(?:test|cd|ls|cat|head|tail|wc|git|mkdir|touch|rm|cp|mv|sed|e?grep|rg|find|echo)\s/
+const testing = /(?<![\w.])(?:tests?|vitest|jest|pytest|check)(?![\w/]|\S*\.)/i
 
 /** `mail.create_draft` is "Create draft (mail)". */
 function labelOfTool(tool: string): string {
@@ -66,12 +76,6 @@ export function thoughtSummary(text: string): string {
   const sentence = /^.{8,84}?[.!?](?=\s|$)/.exec(line)?.[0] ?? line
   return cutTo(collapse(sentence.replace(/[*`]/g, '')), LONGEST_HEADLINE)
 }
-
-export const collapse = (text: string): string => withoutReversal(text).replace(/\s+/g, ' ').trim()
-
-/** At most so many characters, the last one an ellipsis when some are missing. */
-export const cutTo = (text: string, longest: number): string =>
-  text.length > longest ? `${text.slice(0, longest - 1)}…` : text
 
 /** The first two, and how many more there are. */
 export const namesInShort = (names: readonly string[]): string =>

@@ -70,6 +70,24 @@ test('what went well one after the other is one step', () => {
   ])
 })
 
+test('calls of own tools are told in words', () => {
+  const plan = ran('todowrite', { output: '1 of 2 done\n\n✓ Look\n→ Mend' })
+  expect(
+    steps(plan, ran('memory_remember bird'), ran('tavik_ledger', { exit: 1 }), ran('vantrel.search_conversations hen')),
+  ).toEqual(['Planned: 1 of 2 done', 'Took notes: bird', 'Could not take notes (failed)', 'Looked back: hen'])
+})
+
+test.each([
+  ['npm test', true],
+  ['cd app && ./node_modules/.bin/vitest run a.test.ts | tail', true],
+  ['node --test', true],
+  ['git mv a.js b.js && sed -i s/a/b/ test/a.test.js', false],
+  ['git commit -m "Mend it; test it"', false],
+  ['test -f a || node test-server.js', false],
+])('%s runs tests: %s', (command, isTest) => {
+  expect(steps(ran(command))[0]!.startsWith('Ran tests')).toBe(isTest)
+})
+
 test('who takes a task over shows it alone', () => {
   const task = ran('external_agents_delegate_claude Tidy up', { running: true })
   const helper = item('subagent', { description: 'Tidy up', running: true })

@@ -1,8 +1,9 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { collapse, cutTo } from '../../base/one-line.ts'
 import type { RailStepState } from '../../ui/controls/rows/execution-rail.tsx'
 import { type ActivityCategory, describeActivityItem } from './describe-item.ts'
 import { formatElapsedShort } from './labels.ts'
-import { collapse, cutTo, namesInShort, thoughtSummary, toolCommandLabel } from './step-labels.ts'
+import { namesInShort, runsTests, thoughtSummary, toolCommandLabel } from './step-labels.ts'
 
 /** One step of a turn: an item, or several of the same kind that went well one after the other. */
 export interface ActivityStep {
@@ -53,7 +54,7 @@ export function activityStepTitle({ items, batch }: ActivityStep): string {
     return count === 1 ? titles[batch][1] : batchTitles[batch].replace('#', String(count))
   }
   if (category === 'subagent') return firstWords(item.description || item.agent) || 'Subagent'
-  const isTest = category === 'exec' && /\b(?:tests?|vitest|jest|pytest|check)\b/i.test(item.command ?? '')
+  const isTest = category === 'exec' && runsTests(item.command ?? '')
   const [now, then, failure] = isTest ? testTitles : titles[category]
   if (running) return item.waitingPermission ? 'Waiting for you' : now
   if (refusal) return 'Not run'
@@ -91,6 +92,9 @@ const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [s
   glob: ['Finding files', 'Found files', 'Could not search'],
   web: ['Fetching page', 'Fetched page', 'Could not fetch'],
   question: ['Asking you', 'Asked a question', 'No answer'],
+  plan: ['Planning', 'Planned', 'Could not plan'],
+  notes: ['Taking notes', 'Took notes', 'Could not take notes'],
+  memory: ['Looking back', 'Looked back', 'Could not look back'],
   handover: ['Handing over a task', 'Handed over a task', 'Could not hand over'],
   exec: ['Running command', 'Ran command', 'Command failed'],
 }
@@ -113,10 +117,14 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
     case 'search':
     case 'glob':
     case 'web':
+    case 'notes':
+    case 'memory':
     case 'handover':
       return cutTo(target, 56)
     case 'question':
       return cutTo(collapse(output), 64)
+    case 'plan':
+      return cutTo(output.split('\n', 1)[0]!, 64)
     case 'exec':
       return toolCommandLabel(item.command || target)
   }

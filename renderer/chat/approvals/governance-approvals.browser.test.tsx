@@ -59,5 +59,5 @@ test('nobody is told that there is nothing to allow while nobody knows', async (
   openCloud().isAway = true
   show(GovernanceApprovals, { scope: 'account', scopeId: 'a', onClosed() {} })
   await expect.element(page.getByTestId('approvals-failure')).toBeVisible()
-  expect(document.body.textContent).not.toContain('No governance')
+  expect(document.body.textContent).not.toMatch(/No governance|0/)
 })

@@ -102,7 +102,9 @@ export const GovernanceApprovals = component<GovernanceApprovalsShape>('Governan
         <header>
           <Icon name="shield" />
           <h2>Pending Approvals</h2>
-          <Badge color={pending > 0 ? 'warning' : 'secondary'}>{pending}</Badge>
+          {(pending > 0 || (open && browserApprovals)) && (
+            <Badge color={pending > 0 ? 'warning' : 'secondary'}>{pending}</Badge>
+          )}
           <span class="vx-approvals-space" />
           <IconButton
             icon="refresh"

@@ -1,9 +1,12 @@
 import { Port, port } from '#platform/page/index.ts'
 import type { PendingPermission, PermissionReply } from '#shared/contracts/questions.ts'
 import { showHidden } from '../../base/hidden-characters.ts'
+import { compactDisplayPath } from '../../ui/code/display-path.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { readFileDiffs } from '../activity/file-diffs.ts'
+import { ScrollingDiff } from '../activity/scrolling-diff.tsx'
 import type { WantedCall } from './wanted-call.ts'
 import './cards.css'
 
@@ -15,10 +18,17 @@ export interface PermissionCardProps {
   readonly onAnswer: (decision: PermissionReply) => void
 }
 
+const DIFF_HEIGHT_PX = 240
+
 /** What an agent may only do with the person's word. */
 export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: PermissionCardProps) => {
-  const { id, always = permission.resources, defaultToNo, suppressAlwaysAllowRule } = permission
+  const { id, always = permission.resources, defaultToNo, diff, suppressAlwaysAllowRule } = permission
   const title = showHidden(wanted.title)
+  const targets = wanted.targets.map(showHidden)
+  const changes = diff ? readFileDiffs(showHidden(diff)) : []
+  const [target = ''] = targets
+  // The head of a single change names its file, where it needn't shorten the path.
+  const path = changes.length === 1 && targets.length === 1 && compactDisplayPath(target) === target && target
   return (
     <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
       <div class="vx-request-header">
@@ -30,12 +40,24 @@ export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: Per
           {showHidden(wanted.reasons.join(' '))}
         </p>
       )}
-      {wanted.targets.length > 0 && (
+      {targets.length > 0 && !path && (
         <ul class="vx-permission-resources">
-          {wanted.targets.map((target) => (
-            <li key={target}>{showHidden(target)}</li>
+          {targets.map((target) => (
+            <li key={target}>{target}</li>
           ))}
         </ul>
+      )}
+      {changes.length > 0 && (
+        <div class="vx-permission-changes">
+          {changes.map((file, index) => (
+            <ScrollingDiff
+              key={index}
+              file={{ ...file, path: path || file.path }}
+              height={DIFF_HEIGHT_PX}
+              testId={`permission-diff-${index}`}
+            />
+          ))}
+        </div>
       )}
       <Port of={SuggestFirst} args={{ suggest: defaultToNo === true }}>
         <div class="vx-request-actions">

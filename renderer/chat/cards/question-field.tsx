@@ -81,30 +81,33 @@ const MultiselectField = ({ field, answers, disabled, send }: QuestionFieldProps
   const { key, custom, options = [], placeholder = 'Other (optional)…' } = field
   return (
     <Labelled field={field}>
-      {options.map(({ value, label, description }) => (
-        <div key={value}>
-          <CheckboxControl
-            label={label}
-            checked={answers.multiValues[key]?.includes(value) === true}
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own */}
+      <div class="contents" role="group" aria-label={questionFieldLabel(field)}>
+        {options.map(({ value, label, description }) => (
+          <div key={value}>
+            <CheckboxControl
+              label={label}
+              checked={answers.multiValues[key]?.includes(value) === true}
+              disabled={disabled}
+              testId={`question-field-multi-${key}-${value}`}
+              onCheckedChange={(checked) => send(Msg.ToggledMultiOption({ key, value, checked }))}
+            />
+            {description && <p class="vx-question-note">{description}</p>}
+          </div>
+        ))}
+        {custom && (
+          <Input
+            size="sm"
+            name={`${key}-custom`}
+            value={answers.customText[key] ?? ''}
+            placeholder={placeholder}
+            ariaLabel={`${questionFieldLabel(field)} custom answer`}
             disabled={disabled}
-            testId={`question-field-multi-${key}-${value}`}
-            onCheckedChange={(checked) => send(Msg.ToggledMultiOption({ key, value, checked }))}
+            testId={`question-field-custom-${key}`}
+            onInput={(value) => send(Msg.UpdatedCustomText({ key, value }))}
           />
-          {description && <p class="vx-question-note">{description}</p>}
-        </div>
-      ))}
-      {custom && (
-        <Input
-          size="sm"
-          name={`${key}-custom`}
-          value={answers.customText[key] ?? ''}
-          placeholder={placeholder}
-          ariaLabel={`${questionFieldLabel(field)} custom answer`}
-          disabled={disabled}
-          testId={`question-field-custom-${key}`}
-          onInput={(value) => send(Msg.UpdatedCustomText({ key, value }))}
-        />
-      )}
+        )}
+      </div>
     </Labelled>
   )
 }
@@ -148,4 +151,4 @@ const requiredLabel = (field: QuestionField) =>
 
 /** Only what the label doesn't say already. */
 const Description = ({ field: { title, description } }: { field: QuestionField }) =>
-  title && description && description !== title ? <p class="vx-question-note">{description}</p> : null
+  title && description && description.trim() !== title.trim() ? <p class="vx-question-note">{description}</p> : null

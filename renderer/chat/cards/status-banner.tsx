@@ -29,7 +29,7 @@ export interface StatusBannerProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
-/** The notice as one line below the composer. */
+/** The notice as one line above the composer, which stays where it is. */
 export const StatusBanner = ({ notice, onMessage }: StatusBannerProps) => {
   const { action, more, ...banner } = notice
   return (

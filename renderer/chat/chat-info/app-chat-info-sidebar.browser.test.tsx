@@ -66,7 +66,7 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
     ],
   })
   expect(textOf('right-sidebar-environment')).toBe('ScopeLocalReadysitemain')
-  expect(textOf('right-sidebar-context')).toBe('Context75% context used1.5k tokens')
+  expect(textOf('right-sidebar-context')).toBe('Context75% context usedAnswer: 1.5k tokens')
   expect(textOf('right-sidebar-outputs')).toBe('Files & Outputs± 6+1−1a.ts+1−1b.mdc.mdd.mde.mdShow more')
   expect(find('right-sidebar-connectors')).toBeNull()
 

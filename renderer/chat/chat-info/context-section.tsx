@@ -25,7 +25,11 @@ export const ContextSection = ({ context }: { context: ChatInfoContext }) => {
     >
       <div class="vx-info-context">
         {pct > 0 && <span data-testid="right-sidebar-context-pct">{pct}% context used</span>}
-        {tokens > 0 && <span title="Length of the newest answer">{formatTokenCount(tokens)} tokens</span>}
+        {tokens > 0 && (
+          <span>
+            Answer: {formatTokenCount(tokens)} {tokens === 1 ? 'token' : 'tokens'}
+          </span>
+        )}
         <div class="vx-info-track" data-warn={pct >= WARN_FROM_PCT ? 'true' : undefined}>
           <div style={{ width: `${Math.max(LEAST_SHOWN_PCT, pct)}%` }} />
         </div>

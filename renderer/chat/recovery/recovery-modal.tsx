@@ -160,7 +160,8 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
           {error && <Alert color="danger" description={error} testId="account-recovery-error" />}
           {notice && <Alert color="success" description={notice} testId="account-recovery-notice" />}
           <p class="vx-recovery-caption">
-            It unlocks the encryption keys of your account on another device. Chats aren't encrypted with it.
+            It unlocks the encryption keys of your account on another device, until you make a new one. Chats aren't
+            encrypted with it.
           </p>
           {isLockedHere(model, account) && (
             <p class="vx-recovery-caption" data-testid="account-recovery-warning">

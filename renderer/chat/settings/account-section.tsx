@@ -43,7 +43,7 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
       />
     )
   }
-  const { authEmail, authLabel, credits, creditsBusy, creditsError, creditsInfo } = model
+  const { authEmail, authLabel, credits, creditsBusy, creditsError, creditsInfo, tp } = model
   const name = authLabel.trim() || authEmail
   return (
     <SettingsSection
@@ -61,6 +61,7 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
           key="credits"
           size="settings"
           label="Credits"
+          subtitle={tp.teams.find(({ id }) => id === tp.activeTeamId)?.name}
           control={
             <>
               {credits.loaded ? formatUsdMicros(credits.balanceUsdMicros) : 'Not known yet'}

@@ -36,7 +36,8 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
   }
   return (
     <SettingsSection
-      title={qwen4ModelLabel()}
+      // Someone's own file may be any model.
+      title={variants.every(({ isCustom }) => isCustom) ? 'Own model' : qwen4ModelLabel()}
       testId="app-local-model-qwen4-section"
       rows={[
         ...variants.map((variant) => (

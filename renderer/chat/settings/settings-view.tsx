@@ -1,6 +1,6 @@
-import { Port, port } from '#platform/page/index.ts'
+import { Port } from '#platform/page/index.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
+import { ScreenKeys } from '../../ui/headless/screen-keys.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
@@ -13,19 +13,8 @@ export const SettingsView = (props: AppPartProps) => {
   const isWaiting = isHostSilent(props)
   const close = () => props.onMessage(AppMsg.ClosedSettings())
   return (
-    <Port of={TakeFocus}>
-      <main
-        class="vx-settings"
-        aria-label="Settings"
-        tabIndex={-1}
-        data-testid="app-settings"
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape' || event.defaultPrevented || hasOverlay()) return
-          // What stands half written in a form would be gone.
-          if (isTextField(event.target)) event.currentTarget.focus({ preventScroll: true })
-          else close()
-        }}
-      >
+    <Port of={ScreenKeys} on={close}>
+      <main class="vx-settings" aria-label="Settings" tabIndex={-1} data-testid="app-settings">
         <div class="vx-settings-column">
           <Button
             color="secondary"
@@ -61,12 +50,3 @@ export const SettingsView = (props: AppPartProps) => {
 /** Just after the start. Sections that came one by one would push away what somebody is about to click. */
 const isHostSilent = ({ desktop, model }: AppPartProps) =>
   desktop && (!model.localModel?.hardware.probed || !model.ergoStatus || !model.claudeDelegateStatus)
-
-const isTextField = (target: EventTarget | null) =>
-  target instanceof HTMLTextAreaElement ||
-  (target instanceof HTMLInputElement && !['checkbox', 'radio', 'range'].includes(target.type))
-
-/** The keyboard goes on where the person looks, unless a form has opened that wants to be filled in. */
-const TakeFocus = port('chat/TakeFocus', (element) => {
-  if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
-})

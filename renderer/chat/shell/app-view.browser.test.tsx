@@ -2,7 +2,7 @@ import { Layer } from 'effect'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { component } from '#platform/page/index.ts'
-import { Stage, show } from '#platform/page/stage.fixture.tsx'
+import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../ui/kit.css'
 import { appCommands } from '../../app/commands/app-commands.ts'
 import { CloudWriter } from '../../app/commands/cloud-writer.ts'
@@ -11,12 +11,13 @@ import type { AppShape } from '../../app/model/app-shape.ts'
 import { addPrompt } from '../../app/model/transcript.ts'
 import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
 import { appHandlers } from '../../app/update/app-handlers.ts'
-import { desktop, local } from '../../app/update/tell.fixture.ts'
+import { desktop, local, message } from '../../app/update/tell.fixture.ts'
 import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { AppView } from './app-view.tsx'
 import { AppHeader } from './header.tsx'
+import { SpokenNews } from './spoken-news.tsx'
 
 beforeEach(() => page.viewport(1152, 800))
 
@@ -122,6 +123,43 @@ test('a panel that covers the conversation has the keys, and Escape closes it al
   await click('app-account-menu-trigger')
   await click('account-menu-item-settings')
   await hasFocus('app-settings')
+})
+
+test('keys that turn pages move the transcript while the composer is short', async () => {
+  open(addPrompt(local, { text: 'Rain\n'.repeat(12) }, { startedAtMs: 0 }))
+  await page.viewport(1152, 300)
+  await hasFocus('app-input')
+  const thread = find('app-thread')!
+  await expect.poll(() => thread.scrollTop).toBeGreaterThan(0)
+  const end = thread.scrollTop
+  await userEvent.keyboard('{PageUp}')
+  await expect.poll(() => thread.scrollTop).toBeLessThan(end)
+})
+
+test('an answer and a question are told to those who hear the page, once', async () => {
+  const messages = [message('a', 'assistant', '**Done.**')]
+  const draw = (scene: string) => (
+    <SpokenNews
+      model={{
+        ...local,
+        messages,
+        streaming: scene === '',
+        conversationId: scene === 'other' ? 'Cellar' : 'Roof',
+        pendingPermissions:
+          scene === 'asked' ? [{ id: 'p', sessionId: 's', action: 'shell', resources: ['git push'], message: '' }] : [],
+      }}
+    />
+  )
+  const { element, send } = show(Stage, { draw })
+  const heard = (scene: string) => {
+    send(play(scene))
+    return expect.poll(() => element.querySelector('[role=status]')!.textContent)
+  }
+  await heard('asked').toBe('Waiting on you: Run this command? git push')
+  await heard('').toBe('')
+  await heard('ended').toBe('Done.')
+  await heard('').toBe('')
+  await heard('other').toBe('')
 })
 
 test('an earlier prompt comes back as it was typed', async () => {

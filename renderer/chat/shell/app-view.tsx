@@ -12,6 +12,7 @@ import { headerEntries } from './header-menu.ts'
 import { LoginGate } from './login-gate.tsx'
 import { openPlace } from './places.ts'
 import { openPane } from './right-panes.ts'
+import { SpokenNews } from './spoken-news.tsx'
 import { threadNews } from './thread-state.ts'
 import { Toast } from './toast.tsx'
 import { renderAppViewportFrame } from './viewport-frame.tsx'
@@ -39,29 +40,8 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
     platform: hasMobileBridge() ? 'mobile' : 'desktop',
     rightPaneMode: pane?.id ?? 'closed',
     header: (
-      <AppHeader
-        title={place?.title ?? shownChatTitle(model)}
-        busy={model.submitting || model.streaming}
-        waiting={threadNews(model).waiting.includes(model.conversationId)}
-        inCall={model.voiceCall !== 'none'}
-        chatInfoOpen={chatInfoOpen}
-        focusMode={focusMode}
-        sidebarOpen={sidebarOpen}
-        chatShown={!place}
-        menu={headerEntries(model, desktop)}
-        onMessage={send}
-      />
-    ),
-    sidebar: <AppSidebar {...parts} placeId={place?.id} />,
-    center: (
       <>
-        <ChatCenter {...parts} hidden={!!place} />
-        {place && <place.view key={place.id} {...parts} />}
-      </>
-    ),
-    rightPanel: pane && <pane.view key={pane.id} {...parts} />,
-    overlays: (
-      <>
+        {/* In front, where the keyboard gets to it before it has gone. */}
         {model.toastNotice && (
           <Toast
             key={`toast-${model.toastGen}`}
@@ -70,6 +50,31 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
             onDismiss={() => send(AppMsg.DismissedToast({}))}
           />
         )}
+        <AppHeader
+          title={place?.title ?? shownChatTitle(model)}
+          busy={model.submitting || model.streaming}
+          waiting={threadNews(model).waiting.includes(model.conversationId)}
+          inCall={model.voiceCall !== 'none'}
+          chatInfoOpen={chatInfoOpen}
+          focusMode={focusMode}
+          sidebarOpen={sidebarOpen}
+          chatShown={!place}
+          menu={headerEntries(model, desktop)}
+          onMessage={send}
+        />
+      </>
+    ),
+    sidebar: <AppSidebar {...parts} placeId={place?.id} />,
+    center: (
+      <>
+        <ChatCenter {...parts} hidden={!!place} paneId={pane?.id ?? ''} />
+        {place && <place.view key={place.id} {...parts} />}
+      </>
+    ),
+    rightPanel: pane && <pane.view key={pane.id} {...parts} />,
+    overlays: (
+      <>
+        <SpokenNews model={model} />
         <AccountRecoveryModal
           key={`recovery-${model.authAccountId}`}
           open={model.recoveryModalOpen}

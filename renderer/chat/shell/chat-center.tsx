@@ -18,10 +18,12 @@ import { Requests } from './requests.tsx'
 export interface ChatCenterProps extends AppPartProps {
   /** Another place is shown. The conversation stays, with what is being written. */
   readonly hidden: boolean
+  /** What is shown beside it; empty for nothing. */
+  readonly paneId: string
 }
 
 /** The shown conversation, and where the person goes on with it. */
-export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProps) => {
+export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCenterProps) => {
   const hasMessages = model.messages.length > 0 || canPutBack(model)
   const isOpening = isOpeningFirst(model)
   const isNew = !hasMessages && !model.loadingConversationId && !isOpening
@@ -29,15 +31,17 @@ export const ChatCenter = ({ model, desktop, hidden, onMessage }: ChatCenterProp
   const needsAnyModel = desktop && isNew && lacksAnyModel(model)
   const { focusMode, sidebarOpen } = model
   return (
-    <Port of={CatchFocus} args={{ focusMode, hidden, sidebarOpen }}>
+    <Port of={CatchFocus} args={{ focusMode, hidden, paneId, sidebarOpen }}>
       <main class="vx-app-shell" data-has-messages={hasMessages ? 'true' : 'false'} hidden={hidden}>
         {hasMessages ? (
           <Port of={FollowThreadEnd}>
-            <div class="vx-app-thread" data-testid="app-thread">
-              <div class="vx-transcript">
-                <Transcript model={model} send={onMessage} />
+            <Port of={TurnPages}>
+              <div class="vx-app-thread" data-testid="app-thread">
+                <div class="vx-transcript">
+                  <Transcript model={model} send={onMessage} />
+                </div>
               </div>
-            </div>
+            </Port>
           </Port>
         ) : model.loadingConversationId ? (
           <div class="vx-app-empty" data-testid="app-conv-loading">
@@ -83,6 +87,7 @@ const Invitation = ({ cwd, onChoose }: { cwd: string; onChoose?: () => void }) =
 interface Layout {
   readonly focusMode: boolean
   readonly hidden: boolean
+  readonly paneId: string
   readonly sidebarOpen: boolean
 }
 
@@ -104,3 +109,21 @@ const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
     detach: () => window.removeEventListener('keydown', catchTyping),
   }
 })
+
+/** Who reads an answer has the focus in the message field: keys that turn pages mean the transcript, if they do nothing there. */
+const TurnPages = port('chat/TurnPages', (thread) => {
+  const turnPage = (event: KeyboardEvent) => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey } = event
+    const pages = key === 'PageUp' ? -PAGE : key === 'PageDown' ? PAGE : 0
+    const field = document.activeElement
+    const isFree = field?.matches('[data-vx-editor]') && field.scrollHeight <= field.clientHeight
+    if (pages === 0 || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented || !isFree) return
+    event.preventDefault()
+    thread.scrollBy({ top: pages * thread.clientHeight })
+  }
+  window.addEventListener('keydown', turnPage)
+  return { detach: () => window.removeEventListener('keydown', turnPage) }
+})
+
+/** The last lines of a page stay in sight. */
+const PAGE = 0.85

@@ -81,10 +81,10 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
       <div class="vx-composer-dock">
         {aside?.chatGen === model.chatGen && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}
         {model.attachmentError && <AttachmentError error={model.attachmentError} onMessage={tell} />}
+        {status && <StatusBanner notice={status} onMessage={tell} />}
         <PromptField model={model} desktop={desktop} onMessage={tell} onCommand={run} />
         <ContextStrip model={model} desktop={desktop} onMessage={tell} />
         <ActiveAdapter model={model} onMessage={tell} />
-        {status && <StatusBanner notice={status} onMessage={tell} />}
         {notice && <Toast notice={notice} onDismiss={() => send(Msg.DismissedNotice())} />}
       </div>
     )

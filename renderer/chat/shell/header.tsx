@@ -146,7 +146,7 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
 
 function ringOf({ waiting, inCall, busy }: Pick<AppHeaderProps, 'waiting' | 'inCall' | 'busy'>) {
   if (waiting) return threadRing('waiting')
-  if (inCall) return { state: 'active', label: 'Voice live' } as const
+  if (inCall) return { state: 'active', label: 'Voice live', testId: 'app-voice-mini-pill' } as const
   return busy ? ({ state: 'working', label: 'Working' } as const) : undefined
 }
 

@@ -20,8 +20,8 @@ export const mentionSources = (model: AppModel): SuggestionSources => ({
 })
 
 const delegateEntries: Readonly<Record<DelegateId, ExternalDelegateEntry>> = {
-  claude: { id: 'claude', label: '@claude', detail: 'Claude Code helps', mention: '@claude' },
-  antigravity: { id: 'antigravity', label: '@agy', detail: 'Antigravity helps', mention: '@agy' },
+  claude: { id: 'claude', label: '@claude', detail: 'Claude Code helps', mention: '@claude', slashCommand: 'claude' },
+  antigravity: { id: 'antigravity', label: '@agy', detail: 'Antigravity helps', mention: '@agy', slashCommand: 'agy' },
 }
 const externalDelegates = derive((ids: readonly DelegateId[]) => ids.map((id) => delegateEntries[id]))
 

@@ -41,6 +41,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   sessionId={model.conversationId}
                   chatGen={model.chatGen}
                   draftKey={String(model.accountGen)}
+                  begun={model.draft}
                   // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
                   editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
                   autoFocus

@@ -19,7 +19,7 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
   warnWordBudget('MessageError', 'text', text, MOST_WORDS)
   const more = detail.trim().startsWith(text) ? detail.trim().slice(text.length).trim() : detail.trim()
   return (
-    <div data-slot="message-error" role="alert" title={detail} data-testid={testId}>
+    <div data-slot="message-error" role="alert" aria-label={text} title={detail} data-testid={testId}>
       <StatusRing state="semantic" tone="alert" decorative />
       <span data-slot="message-error-text">{text}</span>
       {onRetry && (

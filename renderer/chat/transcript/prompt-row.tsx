@@ -28,7 +28,7 @@ export const PromptRow = component<PromptRowShape>('PromptRow', {
     const isOwnText = attachments.length > 0 && typed === imageAnalysisPrompt(attachments.length)
     const isLong = typed.length > MOST_CHARS || typed.split('\n').length > MOST_LINES
     return (
-      <div class="vx-message" data-role="user" data-message-id={id} data-testid="app-user-msg">
+      <article class="vx-message" aria-label="You" data-role="user" data-message-id={id} data-testid="app-user-msg">
         {attachments.length > 0 && <MessageAttachmentGallery attachments={attachments} />}
         {attached.length > 0 && (
           <div class="vx-attached-list">
@@ -47,7 +47,7 @@ export const PromptRow = component<PromptRowShape>('PromptRow', {
             )}
           </div>
         )}
-      </div>
+      </article>
     )
   },
 })

@@ -46,8 +46,9 @@ export const ReplyRow = (props: ReplyRowProps) => {
   const cutOffText = !streaming && !failure ? cutOffTextOf(message) : ''
   const isBrokenOff = !streaming && (cutOffText !== '' || failure !== '')
   return (
-    <div
+    <article
       class="vx-message"
+      aria-label="Agent"
       data-role="assistant"
       data-message-id={id}
       data-testid="app-assistant-msg"
@@ -100,7 +101,7 @@ export const ReplyRow = (props: ReplyRowProps) => {
       )}
       {working && <WorkingRow {...working} />}
       {!streaming && <ReplyFooter key={`footer-${id}`} {...props} />}
-    </div>
+    </article>
   )
 }
 

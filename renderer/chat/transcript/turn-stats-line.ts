@@ -11,7 +11,7 @@ export function formatTurnStatsLine({ stats, model = '' }: Reply): string | unde
   const { fastPath, outputTokens, tokPerSec, ttftMs } = stats
   const id = stats.model || model
   const isMeasured = outputTokens > 0 && tokPerSec > 0
-  const decodeMs = isMeasured ? Math.max(1, Math.round((outputTokens / tokPerSec) * 1000)) : stats.decodeMs
+  const decodeMs = isMeasured ? (outputTokens / tokPerSec) * 1000 : stats.decodeMs
   const line = formatTurnFooterParts({
     providerLabel: providerBadge(id),
     modelLabel: modelDisplayName(id),

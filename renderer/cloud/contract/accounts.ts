@@ -13,6 +13,9 @@ const AccountPreferences = record({
   ...maybe({ keybindings: textMap }),
 })
 
+const AccountPlan = oneOf('local pro enterprise')
+const OfflineSyncPreference = oneOf('local_only selective all')
+
 const tables = {
   accountBalances: table(
     {
@@ -27,8 +30,8 @@ const tables = {
     {
       ...text('accountId'),
       ...maybe(text('email displayName avatarUrl workosOrgId')),
-      ...maybe({ plan: oneOf('local pro enterprise') }),
-      ...maybe({ offlineSyncPreference: oneOf('local_only selective all') }),
+      ...maybe({ plan: AccountPlan }),
+      ...maybe({ offlineSyncPreference: OfflineSyncPreference }),
       ...maybe({ preferences: AccountPreferences }),
       ...number('updatedMs'),
     },
@@ -62,17 +65,17 @@ export const DeviceDoc = docOf(tables.devices)
 
 const SessionRevocation = record({ ...text('sid'), ...number('revokedAtMs') })
 
+const StarterGrant = record({
+  ...text('grantId githubUserId githubLogin'),
+  ...number('initialMicros remainingMicros activeMicros grantedAtMs expiresAtMs'),
+  ...flag('expired exhausted'),
+})
+
 const CreditStatus = record({
   ...text('accountId'),
   ...number('balanceUsdMicros'),
   ...flag('starterClaimed'),
-  starterGrant: orNull(
-    record({
-      ...text('grantId githubUserId githubLogin'),
-      ...number('initialMicros remainingMicros activeMicros grantedAtMs expiresAtMs'),
-      ...flag('expired exhausted'),
-    }),
-  ),
+  starterGrant: orNull(StarterGrant),
   ...number('starterClaimsUsed starterClaimsCap'),
   ...flag('starterCapReached'),
   ...nullable(number('nearestExpiryMs')),
@@ -97,6 +100,49 @@ const grantOutcome = {
   status: CreditStatus,
 }
 
+const GitHubClaimCheck = record({ ...flag('claimed'), ...nullable(text('claimedByAccountId githubLogin')) })
+const StarterClaimResult = record({
+  ...flag('ok alreadyClaimedBySelf'),
+  ...maybe(text('code message')),
+  status: CreditStatus,
+})
+
+const StarterUpgradeEntry = record({
+  ...text('accountId githubLogin'),
+  ...number('previousInitialMicros newInitialMicros previousRemainingMicros newRemainingMicros deltaMicros'),
+})
+
+const StarterUpgradeReport = record({
+  ...flag('dryRun'),
+  ...number('totalStarterGrants upgradedCount alreadyAtTargetCount totalDeltaMicros'),
+  upgradedAccounts: list(StarterUpgradeEntry),
+})
+
+const CreditGrantResult = record({ ...flag('ok alreadyGranted'), ...grantOutcome })
+const TeamCreditGrantResult = record({
+  ...flag('ok alreadyGranted'),
+  ...text('teamId'),
+  ...nullable(text('teamName')),
+  ...grantOutcome,
+})
+const CreditDeduction = record({
+  ...flag('ok'),
+  ...number('deductedMicros balanceUsdMicros'),
+  ...nullable(number('nearestExpiryMs')),
+})
+
+const CreditLedgerPage = record({
+  ...text('accountId'),
+  entries: list(CreditLedgerEntry),
+  ...flag('hasMore'),
+  ...nullable(number('nextBeforeMs')),
+})
+
+const UsageTotals = record({
+  ...number('todayTokens todayInputTokens todayOutputTokens todayCachedTokens'),
+  ...number('todayUsdMicros monthUsdMicros'),
+})
+
 export const accounts = group('accounts', {
   tables,
   functions: {
@@ -116,30 +162,18 @@ export const accounts = group('accounts', {
     getCreditStatus: query(maybe(text('teamId')), CreditStatus),
     getReferralStats: query({}, orNull(ReferralStats)),
     getCreditStatusInternal: internalQuery({ ...text('accountId'), ...maybe(number('nowMs maxClaims')) }, CreditStatus),
-    checkGitHubClaimedInternal: internalQuery(
-      text('githubUserId'),
-      record({ ...flag('claimed'), ...nullable(text('claimedByAccountId githubLogin')) }),
-    ),
+    checkGitHubClaimedInternal: internalQuery(text('githubUserId'), GitHubClaimCheck),
     claimGitHubStarterCreditsInternal: internalMutation(
       {
         ...text('accountId githubUserId githubLogin'),
         ...number('githubCreatedAtMs'),
         ...maybe(number('nowMs maxClaims')),
       },
-      record({ ...flag('ok alreadyClaimedBySelf'), ...maybe(text('code message')), status: CreditStatus }),
+      StarterClaimResult,
     ),
     bumpStarterCreditsTo100Internal: internalMutation(
       { ...maybe(flag('dryRun')), ...maybe(number('nowMs')) },
-      record({
-        ...flag('dryRun'),
-        ...number('totalStarterGrants upgradedCount alreadyAtTargetCount totalDeltaMicros'),
-        upgradedAccounts: list(
-          record({
-            ...text('accountId githubLogin'),
-            ...number('previousInitialMicros newInitialMicros previousRemainingMicros newRemainingMicros deltaMicros'),
-          }),
-        ),
-      }),
+      StarterUpgradeReport,
     ),
     grantCreditsInternal: internalMutation(
       {
@@ -148,7 +182,7 @@ export const accounts = group('accounts', {
         ...maybe(text('teamId actorAccountId grantType reason')),
         ...maybe(number('nowMs')),
       },
-      record({ ...flag('ok alreadyGranted'), ...grantOutcome }),
+      CreditGrantResult,
     ),
     grantTeamCreditsInternal: internalMutation(
       {
@@ -157,7 +191,7 @@ export const accounts = group('accounts', {
         ...maybe(text('grantType reason actorAccountId')),
         ...maybe(number('nowMs')),
       },
-      record({ ...flag('ok alreadyGranted'), ...text('teamId'), ...nullable(text('teamName')), ...grantOutcome }),
+      TeamCreditGrantResult,
     ),
     deductCreditsInternal: internalMutation(
       {
@@ -169,24 +203,13 @@ export const accounts = group('accounts', {
         ...maybe(text('model conversationId turnId stopReason')),
         ...maybe(number('inputTokens outputTokens cachedTokens reasoningTokens')),
       },
-      record({ ...flag('ok'), ...number('deductedMicros balanceUsdMicros'), ...nullable(number('nearestExpiryMs')) }),
+      CreditDeduction,
     ),
     listCreditLedgerInternal: internalQuery(
       { ...text('accountId'), ...maybe(number('limit beforeMs')) },
-      record({
-        ...text('accountId'),
-        entries: list(CreditLedgerEntry),
-        ...flag('hasMore'),
-        ...nullable(number('nextBeforeMs')),
-      }),
+      CreditLedgerPage,
     ),
-    getUsageSummaryInternal: internalQuery(
-      { ...text('accountId'), ...maybe(number('nowMs')) },
-      record({
-        ...number('todayTokens todayInputTokens todayOutputTokens todayCachedTokens'),
-        ...number('todayUsdMicros monthUsdMicros'),
-      }),
-    ),
+    getUsageSummaryInternal: internalQuery({ ...text('accountId'), ...maybe(number('nowMs')) }, UsageTotals),
     checkSessionRevoked: internalQuery(text('sid'), orNull(Schema.Number)),
     revokeSessionInternal: internalMutation(
       { ...text('accountId sid'), ...maybe(text('reason')), ...maybe(number('expiresAtMs')) },

@@ -39,6 +39,15 @@ const approval = {
   ...texts('approvedScopes'),
 }
 
+const AgentTokenSummary = record({
+  ...text('tokenSessionId clientName'),
+  ...texts('scopes'),
+  ...maybe({ ...text('approvedTeamId approvedProjectId'), approvedDefaultAccess: ConversationAccess }),
+  status: DeviceCodeStatus,
+  ...number('createdMs'),
+  ...maybe(number('approvedAtMs tokenExpiresAtMs revokedAtMs')),
+})
+
 export const agentDeviceAuth = group('agentDeviceAuth', {
   tables,
   functions: {
@@ -84,16 +93,7 @@ export const agentDeviceAuth = group('agentDeviceAuth', {
     ),
     listAgentTokensByAccountInternal: internalQuery(
       { ...text('accountId'), ...maybe({ ...text('teamId'), ...number('limit') }) },
-      list(
-        record({
-          ...text('tokenSessionId clientName'),
-          ...texts('scopes'),
-          ...maybe({ ...text('approvedTeamId approvedProjectId'), approvedDefaultAccess: ConversationAccess }),
-          status: DeviceCodeStatus,
-          ...number('createdMs'),
-          ...maybe(number('approvedAtMs tokenExpiresAtMs revokedAtMs')),
-        }),
-      ),
+      list(AgentTokenSummary),
     ),
     revokeAgentTokenInternal: internalMutation(
       { ...text('accountId tokenSessionId'), ...number('nowMs') },

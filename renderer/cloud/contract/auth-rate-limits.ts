@@ -7,10 +7,15 @@ const codeLimits = {
   ...text('emailHash'),
   ...maybe(number('shortLimit shortWindowMs hourlyLimit hourlyWindowMs nowMs')),
 }
-const Decision = record({
+const RateLimitDecision = record({
   ...flag('allowed'),
   ...text('policyName'),
   ...number('count limit remaining windowSeconds resetSeconds resetAtMs'),
+})
+
+const MagicVerifyFailureCounts = record({
+  ...number('shortCount shortLimit shortRemaining shortResetAtMs'),
+  ...number('hourlyCount hourlyLimit hourlyRemaining hourlyResetAtMs'),
 })
 
 export const authRateLimits = group('authRateLimits', {
@@ -18,16 +23,10 @@ export const authRateLimits = group('authRateLimits', {
   functions: {
     checkAndConsumeMagicStart: internalMutation(
       { ...text('emailHash'), ...maybe(number('limit windowMs nowMs')) },
-      Decision,
+      RateLimitDecision,
     ),
-    checkMagicVerifyAllowed: internalQuery(codeLimits, Decision),
-    recordMagicVerifyFailure: internalMutation(
-      codeLimits,
-      record({
-        ...number('shortCount shortLimit shortRemaining shortResetAtMs'),
-        ...number('hourlyCount hourlyLimit hourlyRemaining hourlyResetAtMs'),
-      }),
-    ),
+    checkMagicVerifyAllowed: internalQuery(codeLimits, RateLimitDecision),
+    recordMagicVerifyFailure: internalMutation(codeLimits, MagicVerifyFailureCounts),
     resetMagicVerify: internalMutation(text('emailHash'), record(number('cleared'))),
   },
 })

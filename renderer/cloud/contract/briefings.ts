@@ -17,7 +17,8 @@ import {
 
 /** News that the account follows: its sources, and what was found there. */
 
-const ItemStatus = oneOf('unread read saved muted')
+const BriefingItemStatus = oneOf('unread read saved muted')
+const BriefingSourceKind = oneOf('rss atom arxiv hn web email_digest')
 
 const tables = {
   briefingItems: table(
@@ -25,7 +26,7 @@ const tables = {
       ...text('itemId accountId subscriptionId canonicalUrl dedupeKey title sourceLabel summary'),
       ...number('signalScore'),
       ...texts('topics'),
-      status: ItemStatus,
+      status: BriefingItemStatus,
       ...number('publishedAtMs ingestedAtMs updatedAtMs'),
     },
     {
@@ -38,7 +39,7 @@ const tables = {
   briefingSources: table(
     {
       ...text('subscriptionId accountId'),
-      kind: oneOf('rss atom arxiv hn web email_digest'),
+      kind: BriefingSourceKind,
       ...text('label url'),
       ...texts('topics mutedTopics'),
       ...number('minSignalScore'),
@@ -50,41 +51,49 @@ const tables = {
   ),
 }
 
-const Source = record({ ...without(tables.briefingSources.fields, 'updatedAtMs'), ...nullable(number('lastRunAtMs')) })
-const Item = record(without(tables.briefingItems.fields, 'updatedAtMs'))
+const BriefingSource = record({
+  ...without(tables.briefingSources.fields, 'updatedAtMs'),
+  ...nullable(number('lastRunAtMs')),
+})
+const BriefingItem = record(without(tables.briefingItems.fields, 'updatedAtMs'))
 
 const BriefingForbiddenError = refusal('BriefingForbiddenError', text('reason'))
 const BriefingError = either(BriefingForbiddenError, refusal('InvalidBriefingError', text('reason')))
+const BriefingItemUpsert = record({ item: BriefingItem, ...flag('inserted') })
+const TopicMuteResult = record({ ...text('topic'), ...number('updatedSources mutedItems') })
 
 const functions = {
-  listSources: query({}, list(Source)),
+  listSources: query({}, list(BriefingSource)),
   upsertSource: mutation(
     {
       ...maybe(text('subscriptionId')),
       ...only(tables.briefingSources.fields, 'kind label url topics mutedTopics minSignalScore enabled'),
       ...maybe(number('nowMs')),
     },
-    Source,
+    BriefingSource,
     BriefingError,
   ),
   removeSource: mutation(text('subscriptionId'), record(flag('removed')), BriefingForbiddenError),
   muteTopic: mutation(
     { ...text('topic'), ...maybe({ ...text('subscriptionId'), ...number('nowMs') }) },
-    record({ ...text('topic'), ...number('updatedSources mutedItems') }),
+    TopicMuteResult,
     BriefingError,
   ),
-  listItems: query(maybe({ status: ItemStatus, ...flag('includeMuted'), ...number('limit') }), list(Item)),
+  listItems: query(
+    maybe({ status: BriefingItemStatus, ...flag('includeMuted'), ...number('limit') }),
+    list(BriefingItem),
+  ),
   upsertItemByDedupeKey: mutation(
     {
       ...without(tables.briefingItems.fields, 'accountId updatedAtMs'),
-      ...maybe({ status: ItemStatus, ...number('ingestedAtMs') }),
+      ...maybe({ status: BriefingItemStatus, ...number('ingestedAtMs') }),
     },
-    record({ item: Item, ...flag('inserted') }),
+    BriefingItemUpsert,
     BriefingError,
   ),
   updateItemStatus: mutation(
-    { ...text('itemId'), status: ItemStatus, ...maybe(number('nowMs')) },
-    orNull(Item),
+    { ...text('itemId'), status: BriefingItemStatus, ...maybe(number('nowMs')) },
+    orNull(BriefingItem),
     BriefingForbiddenError,
   ),
 }
@@ -98,7 +107,7 @@ export const briefings = group('briefings', {
     ...sourceTwins,
     touchSourceLastRunInternal: internalMutation(
       { ...text('accountId subscriptionId'), ...number('lastRunAtMs') },
-      orNull(Source),
+      orNull(BriefingSource),
       BriefingForbiddenError,
     ),
     listItemsInternal,

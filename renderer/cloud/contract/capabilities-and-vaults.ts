@@ -9,6 +9,13 @@ import { metadata, OwnerScope, owner } from './owner.ts'
 
 const PrincipalKind = oneOf('account team_role agent runtime')
 const VaultStatus = oneOf('active archived')
+const CapabilityProfile = oneOf('native executor plugin adapter service')
+const CapabilityTransport = oneOf('subprocess acp http nostr_cj mcp')
+const WriteApprovalPolicy = oneOf('never conditional always')
+const ImplementationKind = oneOf('declarative_pipeline sandbox_script mcp_proxy acp_delegate')
+const VaultAuthType = oneOf('mcp_oauth static_bearer environment_variable')
+const TokenEndpointAuthType = oneOf('none client_secret_basic client_secret_post')
+const NetworkingType = oneOf('limited unrestricted')
 
 const tables = {
   capabilities: table(
@@ -18,15 +25,15 @@ const tables = {
       ...maybe(text('projectId teamId')),
       ...text('name version'),
       ...number('revision'),
-      profile: oneOf('native executor plugin adapter service'),
-      transport: oneOf('subprocess acp http nostr_cj mcp'),
+      profile: CapabilityProfile,
+      transport: CapabilityTransport,
       ...maybe(text('endpoint connectionId vaultId')),
       ...text('summary inputSchemaJson'),
       ...maybe(text('outputSchemaJson')),
       declaredEffects: DeclaredEffects,
       ...texts('redactedFields'),
-      writeApprovalPolicy: oneOf('never conditional always'),
-      implementationKind: oneOf('declarative_pipeline sandbox_script mcp_proxy acp_delegate'),
+      writeApprovalPolicy: WriteApprovalPolicy,
+      implementationKind: ImplementationKind,
       ...text('implementationSource'),
       ...maybe(text('evalCasesJson')),
       status: CapabilityStatus,
@@ -103,12 +110,12 @@ const tables = {
       ...text('credentialId vaultId'),
       ...owner,
       ...text('displayName'),
-      authType: oneOf('mcp_oauth static_bearer environment_variable'),
+      authType: VaultAuthType,
       ...maybe({
         ...text('mcpServerUrl secretName tokenEndpoint clientId'),
-        tokenEndpointAuthType: oneOf('none client_secret_basic client_secret_post'),
+        tokenEndpointAuthType: TokenEndpointAuthType,
       }),
-      networkingType: oneOf('limited unrestricted'),
+      networkingType: NetworkingType,
       ...texts('allowedHosts'),
       ...flag('injectHeader injectBody'),
       ...text('secretEnc keyVersion'),

@@ -6,15 +6,22 @@ import { metadata, owner } from './owner.ts'
 /** What agents keep in files of their own, with every version of it, and the texts that they search. */
 
 const ContextScope = oneOf('session user project team public')
-const Visibility = oneOf('private team public')
-const SourceKind = oneOf('memory_fact memory_store library_item connector_file repo_doc conversation_digest work_item')
+const ContextVisibility = oneOf('private team public')
+const ContextSourceKind = oneOf(
+  'memory_fact memory_store library_item connector_file repo_doc conversation_digest work_item',
+)
+const MemoryActorType = oneOf('session_actor api_actor user_actor')
 
 /** Who wrote: an agent in a session, a program with a key, or a person. */
 const actor = {
-  actorType: oneOf('session_actor api_actor user_actor'),
+  actorType: MemoryActorType,
   ...text('actorId'),
   ...maybe(text('sessionId apiKeyId')),
 }
+
+const AuthorityTier = oneOf('approved_spec policy memory document digest')
+const MemoryStoreStatus = oneOf('active archived')
+const MemoryVersionOperation = oneOf('created modified deleted')
 
 const tables = {
   memoryStores: table(
@@ -24,7 +31,7 @@ const tables = {
       ...maybe(text('teamId projectId')),
       ...text('name description'),
       ...number('totalBytes memoryCount'),
-      status: oneOf('active archived'),
+      status: MemoryStoreStatus,
       ...metadata,
       ...text('createdByAccountId'),
       ...number('createdMs updatedMs'),
@@ -52,7 +59,7 @@ const tables = {
   memoryStoreVersions: table(
     {
       ...text('versionId memoryStoreId memoryId'),
-      operation: oneOf('created modified deleted'),
+      operation: MemoryVersionOperation,
       ...maybe({ ...text('path content contentSha256'), ...number('sizeBytes') }),
       ...actor,
       ...maybe({ ...number('redactedAtMs'), ...text('redactedByActorId') }),
@@ -71,13 +78,13 @@ const tables = {
       scope: ContextScope,
       ...text('ownerId'),
       ...maybe(text('projectId teamId')),
-      visibility: Visibility,
-      sourceKind: SourceKind,
+      visibility: ContextVisibility,
+      sourceKind: ContextSourceKind,
       ...text('sourceId'),
       ...maybe(text('sourceRevision mountId')),
       ...text('title pathOrUrl text sha256'),
       ...maybe(number('tokenCount')),
-      authorityTier: oneOf('approved_spec policy memory document digest'),
+      authorityTier: AuthorityTier,
       ...maybe({ embedding: list(Schema.Number), ...text('edgesJson') }),
       ...number('updatedMs'),
     },
@@ -157,7 +164,12 @@ export const contextStores = group('contextStores', {
         ...text('query'),
         scope: ContextScope,
         ...text('ownerId'),
-        ...maybe({ visibility: Visibility, ...text('projectId teamId'), sourceKind: SourceKind, ...number('limit') }),
+        ...maybe({
+          visibility: ContextVisibility,
+          ...text('projectId teamId'),
+          sourceKind: ContextSourceKind,
+          ...number('limit'),
+        }),
       },
       list(Chunk),
     ),

@@ -24,18 +24,25 @@ export const TurnRequest = record({
   }),
 })
 
+const UntrackedFile = record(text('path content'))
+
+const RepoWorkspaceSnapshot = record({
+  ...text('dir branch headSha patch'),
+  untrackedFiles: list(UntrackedFile),
+  ...maybe(flag('truncated')),
+})
+
 /** What a working folder holds beside its last commit. */
 export const WorkspaceSnapshot = record({
   version: Schema.Literal(1),
   ...number('capturedAtMs'),
   reason: oneOf('periodic shutdown pre_exit'),
-  repos: list(
-    record({
-      ...text('dir branch headSha patch'),
-      untrackedFiles: list(record(text('path content'))),
-      ...maybe(flag('truncated')),
-    }),
-  ),
+  repos: list(RepoWorkspaceSnapshot),
+})
+
+const GitCheckpointRepo = record({
+  ...text('dir ref commitSha headSha branch'),
+  ...maybe({ ...text('baselineRef'), ...number('fileCount additions deletions') }),
 })
 
 /** The same as commits, in the repository itself. */
@@ -45,12 +52,7 @@ export const GitCheckpoint = record({
   ...number('capturedAtMs'),
   status: oneOf('ready missing stale error'),
   source: oneOf('local cloud_sandbox desktop_host'),
-  repos: list(
-    record({
-      ...text('dir ref commitSha headSha branch'),
-      ...maybe({ ...text('baselineRef'), ...number('fileCount additions deletions') }),
-    }),
-  ),
+  repos: list(GitCheckpointRepo),
   ...maybe(text('error')),
 })
 
@@ -64,6 +66,8 @@ export const TurnSnapshot = record({
   }),
 })
 
+const ThreadRole = oneOf('standalone project_coordinator project_thread')
+
 const tables = {
   /** Clients know a conversation by its `externalId`. */
   conversations: table(
@@ -73,7 +77,7 @@ const tables = {
         ...text('teamId projectId'),
         access: ConversationAccess,
         ...texts('memberAccountIds'),
-        threadRole: oneOf('standalone project_coordinator project_thread'),
+        threadRole: ThreadRole,
         ...text('parentCoordinatorId branchName'),
         executionTarget: ExecutionTarget,
         ...text('desktopHostId'),
@@ -150,10 +154,19 @@ const ConversationNotFoundError = refusal('ConversationNotFoundError', text('ext
 /** Which agent answers, and with what account. */
 const agent = { ...text('providerAccountId'), harness: HarnessKind, providerCapabilities: ProviderCapabilities }
 
-const AutoSettled = record({
+const AutoSettleResult = record({
   ...number('settledCount'),
   ...texts('settledConversationIds'),
   ...number('skippedOptOutCount'),
+})
+
+const DeleteConversationResult = record({ ...flag('scheduled'), ...text('externalId') })
+const DeleteCascadeBatchResult = record({ ...number('deletedCount'), ...flag('done') })
+
+const ForkConversationResult = record({
+  conversation: ConversationDoc,
+  ...number('copiedTurns copiedEvents'),
+  ...nullable(text('forkedAtTurnId')),
 })
 
 export const conversations = group('conversations', {
@@ -200,11 +213,7 @@ export const conversations = group('conversations', {
     ),
     forkConversation: mutation(
       { ...text('sourceExternalId'), ...maybe(text('forkAtTurnId newExternalId title')) },
-      record({
-        conversation: ConversationDoc,
-        ...number('copiedTurns copiedEvents'),
-        ...nullable(text('forkedAtTurnId')),
-      }),
+      ForkConversationResult,
       ConversationNotFoundError,
     ),
     settleConversation: mutation(
@@ -229,20 +238,20 @@ export const conversations = group('conversations', {
     ),
     deleteConversation: mutation(
       { ...text('externalId'), ...maybe(number('batchSize')) },
-      record({ ...flag('scheduled'), ...text('externalId') }),
+      DeleteConversationResult,
       ConversationNotFoundError,
     ),
     autoSettleInactiveInternal: internalMutation(
       maybe({ ...text('accountId'), ...number('inactiveDays nowMs limit') }),
-      AutoSettled,
+      AutoSettleResult,
     ),
     autoSettleForMergedPrInternal: internalMutation(
       { ...text('accountId'), ...maybe({ ...text('conversationId branchName projectId'), ...number('nowMs') }) },
-      AutoSettled,
+      AutoSettleResult,
     ),
     deleteCascadeBatch: internalMutation(
       { ...text('accountId externalId'), ...maybe(number('batchSize')) },
-      record({ ...number('deletedCount'), ...flag('done') }),
+      DeleteCascadeBatchResult,
     ),
   },
 })

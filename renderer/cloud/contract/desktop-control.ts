@@ -83,10 +83,20 @@ const ExecOp = docOf(controlTables.desktopExecOps)
 /** `status` is that of HTTP. */
 const outcome = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   record({ ...flag('ok'), ...maybe({ code: HostRefusalCode }), ...number('status'), ...text('message'), ...fields })
-const Controlled = outcome({ command: orNull(Control) })
-const ExecOpQueued = outcome({ execOp: orNull(ExecOp) })
+const DesktopControlOutcome = outcome({ command: orNull(Control) })
+const DesktopExecOpOutcome = outcome({ execOp: orNull(ExecOp) })
+const DesktopHeartbeatOutcome = outcome({ ...number('epoch'), host: orNull(HostDoc), control: orNull(Control) })
+const DesktopGrantOutcome = outcome({ grant: orNull(GrantDoc) })
+const DesktopRevokeOutcome = outcome({ ...text('hostId'), ...number('epoch revokedCount') })
+const DesktopClaimOutcome = outcome({
+  request: orNull(ExecDoc),
+  ...maybe(nullable({ execOp: ExecOp, control: Control })),
+  ...number('epoch'),
+})
+const DesktopControlAuditOutcome = outcome({ entries: list(Control) })
 
 const host = text('accountId hostId')
+const DesktopHostList = record({ hosts: list(HostListing), audit: list(AuditDoc) })
 
 export const controlFunctions = {
   registerDesktopHostInternal: internalMutation(
@@ -109,24 +119,15 @@ export const controlFunctions = {
       }),
       ...hostReport,
     },
-    outcome({ ...number('epoch'), host: orNull(HostDoc), control: orNull(Control) }),
+    DesktopHeartbeatOutcome,
   ),
   issueDesktopGrantInternal: internalMutation(
     { ...host, ...text('grantId'), rights: list(HostRight), ...maybe(texts('workspaceRoots')), ...number('ttlMs') },
-    outcome({ grant: orNull(GrantDoc) }),
+    DesktopGrantOutcome,
   ),
-  revokeDesktopHostInternal: internalMutation(
-    { ...host, ...maybe(text('grantId reason')) },
-    outcome({ ...text('hostId'), ...number('epoch revokedCount') }),
-  ),
-  listDesktopHostsInternal: internalQuery(
-    text('accountId'),
-    record({ hosts: list(HostListing), audit: list(AuditDoc) }),
-  ),
-  claimNextDesktopExecInternal: internalMutation(
-    { ...host, ...maybe(flag('draining')) },
-    outcome({ request: orNull(ExecDoc), ...maybe(nullable({ execOp: ExecOp, control: Control })), ...number('epoch') }),
-  ),
+  revokeDesktopHostInternal: internalMutation({ ...host, ...maybe(text('grantId reason')) }, DesktopRevokeOutcome),
+  listDesktopHostsInternal: internalQuery(text('accountId'), DesktopHostList),
+  claimNextDesktopExecInternal: internalMutation({ ...host, ...maybe(flag('draining')) }, DesktopClaimOutcome),
   enqueueDesktopExecOpInternal: internalMutation(
     {
       ...host,
@@ -141,7 +142,7 @@ export const controlFunctions = {
         ...number('cursor stderrCursor maxBytes'),
       }),
     },
-    ExecOpQueued,
+    DesktopExecOpOutcome,
   ),
   completeDesktopExecOpInternal: internalMutation(
     {
@@ -176,7 +177,7 @@ export const controlFunctions = {
         ...number('maxBytes drainTimeoutMs'),
       }),
     },
-    Controlled,
+    DesktopControlOutcome,
   ),
   completeDesktopControlInternal: internalMutation(
     {
@@ -192,13 +193,10 @@ export const controlFunctions = {
         ...number('auditTs'),
       }),
     },
-    Controlled,
+    DesktopControlOutcome,
   ),
   getDesktopControlInternal: internalQuery(text('accountId commandId'), orNull(Control)),
-  listDesktopControlAuditInternal: internalQuery(
-    { ...host, ...maybe(number('limit')) },
-    outcome({ entries: list(Control) }),
-  ),
+  listDesktopControlAuditInternal: internalQuery({ ...host, ...maybe(number('limit')) }, DesktopControlAuditOutcome),
   completeDesktopExecInternal: internalMutation(
     { ...host, ...text('execId'), ...without(execOutcome, 'stdoutStorageId') },
     Schema.Boolean,

@@ -39,6 +39,8 @@ export const hostReport = maybe({
   swarmSummary: record({ ...SwarmSummary.fields, ...maybe({ stoba: StobaNodeSummary }) }),
 })
 
+const DesktopExecStatus = oneOf('pending claimed completed failed refused timeout')
+
 const tables = {
   desktopHosts: table(
     {
@@ -65,7 +67,7 @@ const tables = {
     {
       ...text('accountId hostId execId grantId'),
       ...number('epoch'),
-      status: oneOf('pending claimed completed failed refused timeout'),
+      status: DesktopExecStatus,
       ...text('command cwd'),
       ...number('timeoutMs'),
       ...maybe({ ...text('claimedBy'), ...number('claimedMs') }),
@@ -111,6 +113,7 @@ export const execOutcome = {
 }
 
 const DesktopRefusalError = refusal('DesktopRefusalError', { code: HostRefusalCode, ...text('reason') })
+const RevokeHostResult = record({ ...text('hostId'), ...number('epoch revokedCount') })
 
 export const desktop = group('desktop', {
   tables,
@@ -141,7 +144,7 @@ export const desktop = group('desktop', {
     ),
     revokeHost: mutation(
       { ...text('hostId'), ...maybe(text('grantId reason')) },
-      record({ ...text('hostId'), ...number('epoch revokedCount') }),
+      RevokeHostResult,
       DesktopRefusalError,
     ),
     enqueueExec: mutation(

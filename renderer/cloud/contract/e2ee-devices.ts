@@ -7,7 +7,7 @@ import { flag, list, maybe, number, oneOf, orNull, record, text, texts } from '.
  * nobody write with a key of an epoch that is over.
  */
 
-const TargetKind = oneOf('device passkey_prf recovery_kit')
+const KeyBundleTargetKind = oneOf('device passkey_prf recovery_kit')
 
 const tables = {
   accountKeyEpochs: table(
@@ -28,7 +28,7 @@ const tables = {
       ...text('accountId'),
       ...number('epoch'),
       ...text('targetId'),
-      ...maybe({ targetKind: TargetKind }),
+      ...maybe({ targetKind: KeyBundleTargetKind }),
       ...text('wrappedKeyEnvelopeB64'),
       ...maybe(text('createdByDeviceId')),
       ...number('createdMs updatedMs'),
@@ -43,9 +43,9 @@ const tables = {
 const Epoch = docOf(tables.accountKeyEpochs)
 const Bundle = docOf(tables.deviceKeyBundles)
 
-const BundleUpload = record({
+const KeyBundleUpload = record({
   ...text('targetId'),
-  ...maybe({ targetKind: TargetKind }),
+  ...maybe({ targetKind: KeyBundleTargetKind }),
   ...text('wrappedKeyEnvelopeB64'),
 })
 
@@ -64,7 +64,7 @@ export const e2eeDevices = group('e2eeDevices', {
           /** The account's first device brings the first epoch. */
           bootstrapInitialEpoch: record({
             ...text('epochDirectoryJson directorySig'),
-            ...maybe({ bundles: list(BundleUpload) }),
+            ...maybe({ bundles: list(KeyBundleUpload) }),
           }),
         }),
       },
@@ -91,7 +91,7 @@ export const e2eeDevices = group('e2eeDevices', {
       {
         ...text('deviceId revokedByDeviceId prevEpochHash epochDirectoryJson directorySig'),
         ...maybe(text('epochHistoryBoxEnc')),
-        replacementBundles: list(BundleUpload),
+        replacementBundles: list(KeyBundleUpload),
         ...maybe({ ...texts('revokedSids'), ...text('reason') }),
       },
       record({ device: DeviceDoc, epoch: Epoch, ...number('uploadedBundles revokedSessionCount') }),
@@ -105,7 +105,7 @@ export const e2eeDevices = group('e2eeDevices', {
       {
         ...number('epoch'),
         ...text('targetId'),
-        ...maybe({ targetKind: TargetKind }),
+        ...maybe({ targetKind: KeyBundleTargetKind }),
         ...text('wrappedKeyEnvelopeB64'),
         ...maybe(text('createdByDeviceId')),
       },

@@ -9,6 +9,8 @@ import { TurnEventDoc } from './turn-events.ts'
 const CmkStatus = oneOf('pending_verify active key_unavailable revoked')
 const KmsProvider = oneOf('gcp_kms aws_kms local_dev')
 const CmkKmsProvider = oneOf('gcp_kms aws_kms')
+const TenantScope = oneOf('account team workspace')
+const TenantKeyStatus = oneOf('active decrypt_only revoked')
 
 const tables = {
   /** Keys that teams bring along. */
@@ -24,7 +26,7 @@ const tables = {
   ),
   tenantEncryptionKeys: table(
     {
-      tenantScope: oneOf('account team workspace'),
+      tenantScope: TenantScope,
       ...text('tenantId'),
       ...number('keyEpoch'),
       kmsProvider: KmsProvider,
@@ -32,7 +34,7 @@ const tables = {
       ...maybe(text('hkdfSaltKeyVersion')),
       ...text('wrappedDekB64'),
       ...maybe(text('cmkConfigId')),
-      status: oneOf('active decrypt_only revoked'),
+      status: TenantKeyStatus,
       ...number('writeCountEstimate createdMs'),
       ...maybe(number('rotatedAtMs revokedAtMs')),
     },
@@ -54,16 +56,26 @@ const pageOf = <Doc extends Schema.Constraint>(doc: Doc) =>
 const cursor = maybe({ ...nullable(text('cursor')), ...number('limit') })
 
 /** A text is only replaced when it still is what it was when it was read. */
-const TurnPatch = record({
+const TurnBackfillPatch = record({
   ...text('docId accountId turnId'),
   ...number('expectedUpdatedMs'),
   ...maybe({ request: TurnRequest, ...text('workspace'), snapshot: TurnSnapshot, ...text('error') }),
 })
-const TurnEventPatch = record({
+const TurnEventBackfillPatch = record({
   ...text('docId accountId conversationId'),
   ...number('sequence'),
   ...maybe(text('expectedText text expectedToolArgs toolArgs expectedDiff diff')),
 })
+
+const BackfillAccount = record({
+  ...text('accountId'),
+  ...maybe(text('email displayName githubLogin')),
+  ...number('conversationSampleCount'),
+})
+
+const PatchConversationBackfillResult = record({ ...flag('patched'), ...maybe(text('skippedReason')) })
+const PatchTurnsBackfillResult = record({ ...number('patchedCount'), ...texts('skippedTurnIds') })
+const PatchTurnEventsBackfillResult = record({ ...number('patchedCount'), skippedSequences: list(Schema.Number) })
 
 export const encryptionKeys = group('encryptionKeys', {
   tables,
@@ -99,13 +111,7 @@ export const encryptionKeys = group('encryptionKeys', {
     ),
     listAccountsForBackfillInternal: internalQuery(
       maybe({ ...text('query accountId'), ...number('limit') }),
-      list(
-        record({
-          ...text('accountId'),
-          ...maybe(text('email displayName githubLogin')),
-          ...number('conversationSampleCount'),
-        }),
-      ),
+      list(BackfillAccount),
     ),
     listConversationsPageForBackfillInternal: internalQuery(
       { ...maybe(text('accountId externalId')), ...cursor },
@@ -126,15 +132,12 @@ export const encryptionKeys = group('encryptionKeys', {
           text('expectedTitle title expectedTriageSummary triageSummary expectedBlockedQuestion blockedQuestion'),
         ),
       },
-      record({ ...flag('patched'), ...maybe(text('skippedReason')) }),
+      PatchConversationBackfillResult,
     ),
-    patchTurnsBackfillBatchInternal: internalMutation(
-      { patches: list(TurnPatch) },
-      record({ ...number('patchedCount'), ...texts('skippedTurnIds') }),
-    ),
+    patchTurnsBackfillBatchInternal: internalMutation({ patches: list(TurnBackfillPatch) }, PatchTurnsBackfillResult),
     patchTurnEventsBackfillBatchInternal: internalMutation(
-      { patches: list(TurnEventPatch) },
-      record({ ...number('patchedCount'), skippedSequences: list(Schema.Number) }),
+      { patches: list(TurnEventBackfillPatch) },
+      PatchTurnEventsBackfillResult,
     ),
   },
 })

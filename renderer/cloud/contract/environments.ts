@@ -5,11 +5,13 @@ import { RepoRef } from './thread-settings.ts'
 
 /** What turns in the cloud run in: an image, repositories and a set-up command. */
 
+const EnvironmentKind = oneOf('cloud self_hosted')
+
 const tables = {
   environments: table(
     {
       ...text('accountId envId'),
-      ...maybe({ ...text('teamId projectId'), envKind: oneOf('cloud self_hosted') }),
+      ...maybe({ ...text('teamId projectId'), envKind: EnvironmentKind }),
       ...text('name description image'),
       repos: list(RepoRef),
       ...text('setupCommand'),

@@ -4,33 +4,37 @@ import { flag, list, maybe, number, record, text } from './fields.ts'
 /** How the backend tidies up, some rows at a time. */
 
 const batch = maybe(number('retentionMs batchSize'))
-const Cleaned = record({ ...number('deletedCount'), ...flag('hasMore') })
-const idRewrites = list(record(text('oldId newId label')))
+const CleanupResult = record({ ...number('deletedCount'), ...flag('hasMore') })
+const IdRewrite = record(text('oldId newId label'))
+const idRewrites = list(IdRewrite)
+const WebhookStateCleanupResult = record({
+  ...number('deletedCount deletedDeliveries deletedIterations'),
+  ...flag('hasMore'),
+})
+
+const IdMigrationReport = record({
+  ...flag('dryRun'),
+  ...number('teamsMigrated teamMembersUpdated teamInvitationsMigrated environmentsMigrated projectsMigrated'),
+  ...number('conversationsMigrated turnsUpdated turnEventsUpdated streamDeltasUpdated pullRequestsMigrated'),
+  ...number('libraryItemsMigrated routinesMigrated routineRunsMigrated connectorsMigrated'),
+  ...number('projectActivityUpdated memoryFactsUpdated memoryEventsUpdated'),
+  teamRewrites: idRewrites,
+  projectRewrites: idRewrites,
+  conversationRewrites: idRewrites,
+})
 
 export const maintenance = group('maintenance', {
   tables: {},
   functions: {
-    cleanupExpiredSyncOperations: internalMutation(batch, Cleaned),
-    cleanupStaleRevokedSessions: internalMutation(batch, Cleaned),
-    cleanupOrphanedStreamDeltas: internalMutation(batch, Cleaned),
-    migrateUserFacingIdsToUuids: internalMutation(
-      maybe(flag('dryRun')),
-      record({
-        ...flag('dryRun'),
-        ...number('teamsMigrated teamMembersUpdated teamInvitationsMigrated environmentsMigrated projectsMigrated'),
-        ...number('conversationsMigrated turnsUpdated turnEventsUpdated streamDeltasUpdated pullRequestsMigrated'),
-        ...number('libraryItemsMigrated routinesMigrated routineRunsMigrated connectorsMigrated'),
-        ...number('projectActivityUpdated memoryFactsUpdated memoryEventsUpdated'),
-        teamRewrites: idRewrites,
-        projectRewrites: idRewrites,
-        conversationRewrites: idRewrites,
-      }),
+    cleanupExpiredSyncOperations: internalMutation(batch, CleanupResult),
+    cleanupStaleRevokedSessions: internalMutation(batch, CleanupResult),
+    cleanupOrphanedStreamDeltas: internalMutation(batch, CleanupResult),
+    migrateUserFacingIdsToUuids: internalMutation(maybe(flag('dryRun')), IdMigrationReport),
+    cleanupEmptyDraftConversations: internalMutation(
+      maybe({ ...flag('dryRun'), ...number('minAgeMs') }),
+      CleanupResult,
     ),
-    cleanupEmptyDraftConversations: internalMutation(maybe({ ...flag('dryRun'), ...number('minAgeMs') }), Cleaned),
-    cleanupExpiredWebhookState: internalMutation(
-      maybe(number('prRetentionMs batchSize')),
-      record({ ...number('deletedCount deletedDeliveries deletedIterations'), ...flag('hasMore') }),
-    ),
-    cleanupExpiredMcpCredentials: internalMutation(maybe(number('nowMs batchSize')), Cleaned),
+    cleanupExpiredWebhookState: internalMutation(maybe(number('prRetentionMs batchSize')), WebhookStateCleanupResult),
+    cleanupExpiredMcpCredentials: internalMutation(maybe(number('nowMs batchSize')), CleanupResult),
   },
 })

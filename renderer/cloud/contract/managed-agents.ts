@@ -4,10 +4,10 @@ import { metadata, owner } from './owner.ts'
 
 /** Agents as people have defined them, with every version, and the sessions in which they run in the cloud. */
 
-const SessionStatus = oneOf('idle running rescheduled requires_action terminated')
-const StopReason = oneOf('end_turn requires_action retries_exhausted budget_reached')
+const ManagedSessionStatus = oneOf('idle running rescheduled requires_action terminated')
+const StopReasonType = oneOf('end_turn requires_action retries_exhausted budget_reached')
 
-const Usage = record(
+const ManagedUsage = record(
   number('inputTokens outputTokens cacheCreationInputTokens cacheReadInputTokens activeDurationMs costUsdMicros'),
 )
 
@@ -19,13 +19,21 @@ const definition = {
   ...maybe(text('multiagentJson autonomyJson')),
 }
 
+const PermissionVerdict = oneOf('allow ask deny')
+
 /** An event of a session. Its kinds are the backend's own. */
 const event = {
   ...text('eventType payloadJson'),
-  ...maybe({ evaluatedPermission: oneOf('allow ask deny'), ...text('evaluationReasonCode interactionId') }),
+  ...maybe({ evaluatedPermission: PermissionVerdict, ...text('evaluationReasonCode interactionId') }),
   ...flag('isSettleEvent'),
   ...number('processedAtMs'),
 }
+
+const AgentStatus = oneOf('active archived')
+const ManagedThreadStatus = oneOf('running idle rescheduling terminated')
+const ManagedThreadRole = oneOf('primary subagent advisor workflow')
+const SessionResourceKind = oneOf('file github_repository memory_store connector_mount')
+const ResourceAccessMode = oneOf('read_only read_write')
 
 const tables = {
   agents: table(
@@ -39,7 +47,7 @@ const tables = {
       ...definition,
       ...maybe({ ...text('forkedFromAgentId'), ...number('forkedFromVersion') }),
       ...metadata,
-      status: oneOf('active archived'),
+      status: AgentStatus,
       ...text('createdByAccountId'),
       ...number('createdMs updatedMs'),
       ...maybe(number('archivedMs')),
@@ -76,12 +84,12 @@ const tables = {
       }),
       ...texts('vaultIds memoryStoreIds'),
       ...text('primaryThreadId'),
-      status: SessionStatus,
-      ...maybe({ stopReasonType: StopReason }),
+      status: ManagedSessionStatus,
+      ...maybe({ stopReasonType: StopReasonType }),
       ...texts('stopReasonEventIds'),
       ...maybe(number('budgetUsdMicros')),
       ...flag('budgetCleared'),
-      usage: Usage,
+      usage: ManagedUsage,
       ...maybe(text('outcomeSpecJson deploymentRunId')),
       ...number('lastEventSeq'),
       ...metadata,
@@ -103,11 +111,11 @@ const tables = {
     {
       ...text('threadId sessionId'),
       ...maybe(text('parentThreadId workflowRunId')),
-      role: oneOf('primary subagent advisor workflow'),
-      status: oneOf('running idle rescheduling terminated'),
-      ...maybe({ stopReasonType: StopReason }),
+      role: ManagedThreadRole,
+      status: ManagedThreadStatus,
+      ...maybe({ stopReasonType: StopReasonType }),
       ...text('agentSnapshotJson'),
-      usage: Usage,
+      usage: ManagedUsage,
       ...number('lastEventSeq createdMs updatedMs'),
       ...maybe(number('archivedMs')),
     },
@@ -131,9 +139,9 @@ const tables = {
   managedSessionResources: table(
     {
       ...text('resourceId sessionId'),
-      kind: oneOf('file github_repository memory_store connector_mount'),
+      kind: SessionResourceKind,
       ...text('sourceRefId mountPath'),
-      accessMode: oneOf('read_only read_write'),
+      accessMode: ResourceAccessMode,
       ...maybe(text('repoRef')),
       ...number('createdMs updatedMs'),
     },
@@ -151,6 +159,8 @@ const ManagedAgentConflictError = refusal('ManagedAgentConflictError', {
   code: oneOf('version_conflict agent_archived session_not_found'),
   ...maybe(number('currentVersion')),
 })
+
+const ManagedSessionEventInput = record({ ...text('eventId'), ...maybe(text('threadId')), ...event })
 
 export const managedAgents = group('managedAgents', {
   tables,
@@ -187,7 +197,7 @@ export const managedAgents = group('managedAgents', {
         ...text('agentSnapshotJson'),
         ...maybe(text('environmentId desktopHostId')),
         ...texts('vaultIds memoryStoreIds'),
-        initialStatus: SessionStatus,
+        initialStatus: ManagedSessionStatus,
         ...maybe({ ...number('budgetUsdMicros'), ...text('outcomeSpecJson deploymentRunId') }),
         ...metadata,
         ...text('actorAccountId'),
@@ -198,12 +208,12 @@ export const managedAgents = group('managedAgents', {
     appendManagedSessionEventsInternal: internalMutation(
       {
         ...text('sessionId'),
-        events: list(record({ ...text('eventId'), ...maybe(text('threadId')), ...event })),
+        events: list(ManagedSessionEventInput),
         ...maybe({
-          nextStatus: SessionStatus,
-          stopReasonType: StopReason,
+          nextStatus: ManagedSessionStatus,
+          stopReasonType: StopReasonType,
           ...texts('stopReasonEventIds'),
-          usagePatch: Usage,
+          usagePatch: ManagedUsage,
         }),
         ...number('nowMs'),
       },

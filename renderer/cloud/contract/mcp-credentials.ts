@@ -3,11 +3,13 @@ import { flag, list, maybe, number, oneOf, orNull, record, text } from './fields
 
 /** What projects need to reach MCP servers: connectors, their registrations and tokens, and sign-ins that are going on. */
 
+const McpCredentialKind = oneOf('oauth_token client_registration pkce_state connector')
+
 const tables = {
   mcpCredentials: table(
     {
       ...text('lookupKey'),
-      kind: oneOf('oauth_token client_registration pkce_state connector'),
+      kind: McpCredentialKind,
       ...text('accountId projectId connectorId issuer resourceUri tokenEnc keyVersion'),
       ...maybe(number('expiresAtMs')),
       ...number('updatedMs'),

@@ -9,15 +9,19 @@ import { either, flag, list, maybe, number, oneOf, record, text, texts } from '.
 
 const MemoryScope = oneOf('session user project team')
 const scope = { scope: MemoryScope }
-const sourceKind = { sourceKind: oneOf('event cite') }
-const reason = { reason: oneOf('none correction update resolve') }
+const MemorySourceKind = oneOf('event cite')
+const sourceKind = { sourceKind: MemorySourceKind }
+const MemoryReason = oneOf('none correction update resolve')
+const reason = { reason: MemoryReason }
+const MemoryOp = oneOf('remember revise forget')
+const MemoryFactState = oneOf('current conflict superseded forgotten')
 
 const tables = {
   memoryEvents: table(
     {
       ...text('accountId'),
       ...number('sequence'),
-      op: oneOf('remember revise forget'),
+      op: MemoryOp,
       ...scope,
       ...text('ownerKey key text'),
       ...flag('redacted'),
@@ -42,7 +46,7 @@ const tables = {
       ...text('ownerKey key'),
       ...number('version'),
       ...text('text'),
-      state: oneOf('current conflict superseded forgotten'),
+      state: MemoryFactState,
       ...reason,
       ...number('eventSeq'),
       ...maybe(number('supersededBySeq')),
@@ -62,14 +66,14 @@ const Event = docOf(tables.memoryEvents)
 const Fact = docOf(tables.memoryFacts)
 
 /** `ok`, or the first thing that is wrong with the chain. */
-const ChainStatus = oneOf('ok shape sequence link content digest redacted exposed')
+const MemoryChainStatus = oneOf('ok shape sequence link content digest redacted exposed')
 
 const InvalidMemoryInputError = refusal('InvalidMemoryInputError', text('code reason'))
 const MemoryError = either(
   refusal('MemorySecretDetectedError', text('rule field reason')),
   InvalidMemoryInputError,
   refusal('MemoryFactNotFoundError', { ...scope, ...text('ownerKey key') }),
-  refusal('MemoryIntegrityError', { status: ChainStatus, ...number('index'), ...text('reason') }),
+  refusal('MemoryIntegrityError', { status: MemoryChainStatus, ...number('index'), ...text('reason') }),
 )
 
 const key = { ...scope, ...maybe(text('ownerKey')), ...text('key') }
@@ -78,7 +82,7 @@ const source = maybe({
   ...text('sourceRef sourceConversationId sourceTurnId citationRef'),
   ...number('validFromMs validUntilMs ttlMs nowMs'),
 })
-const Written = record({
+const MemoryWriteResult = record({
   ok: Schema.Literal(true),
   op: oneOf('remember revise'),
   fact: Fact,
@@ -88,63 +92,70 @@ const Written = record({
   ...text('digestPrefix'),
 })
 
+const ReviseReason = oneOf('correction update resolve')
+const MemoryScopeRef = record({ ...scope, ...text('ownerKey') })
+const MemoryFactVersion = record({
+  ...text('factId'),
+  ...number('version'),
+  ...text('text'),
+  ...number('eventSeq updatedMs'),
+})
+
+const MemoryConflict = record({
+  ...scope,
+  ...text('ownerKey key'),
+  versions: list(MemoryFactVersion),
+})
+
+const ScoredMemoryFact = record({ fact: Fact, ...number('score') })
+
+const MemoryForgetResult = record({
+  ok: Schema.Literal(true),
+  op: oneOf('forget'),
+  ...scope,
+  ...text('ownerKey key'),
+  event: Event,
+  ...number('redactedEventCount forgottenFactCount'),
+  ...flag('chainVerified'),
+  ...text('digestPrefix'),
+})
+
+const MemorySearchResult = record({
+  facts: list(ScoredMemoryFact),
+  conflicts: list(MemoryConflict),
+  ...texts('conflictKeys'),
+  ...number('totalActive'),
+})
+
+const MemoryChainVerification = record({
+  ...flag('ok'),
+  status: MemoryChainStatus,
+  ...number('index checkedCount redactedCount'),
+  ...text('headDigest'),
+  ...scope,
+  ...text('ownerKey'),
+  ...maybe(text('reason')),
+})
+
 const functions = {
-  rememberFact: mutation({ ...key, ...text('text'), ...source }, Written, MemoryError),
-  reviseFact: mutation(
-    { ...key, ...text('text'), reason: oneOf('correction update resolve'), ...source },
-    Written,
-    MemoryError,
-  ),
+  rememberFact: mutation({ ...key, ...text('text'), ...source }, MemoryWriteResult, MemoryError),
+  reviseFact: mutation({ ...key, ...text('text'), reason: ReviseReason, ...source }, MemoryWriteResult, MemoryError),
   forgetFact: mutation(
     { ...key, ...maybe({ ...text('sourceRef sourceConversationId sourceTurnId'), ...number('nowMs') }) },
-    record({
-      ok: Schema.Literal(true),
-      op: oneOf('forget'),
-      ...scope,
-      ...text('ownerKey key'),
-      event: Event,
-      ...number('redactedEventCount forgottenFactCount'),
-      ...flag('chainVerified'),
-      ...text('digestPrefix'),
-    }),
+    MemoryForgetResult,
     MemoryError,
   ),
   searchFacts: query(
     maybe({
       ...scope,
       ...text('ownerKey'),
-      scopes: list(record({ ...scope, ...text('ownerKey') })),
+      scopes: list(MemoryScopeRef),
       ...text('query'),
       ...number('nowMs limit'),
     }),
-    record({
-      facts: list(record({ fact: Fact, ...number('score') })),
-      conflicts: list(
-        record({
-          ...scope,
-          ...text('ownerKey key'),
-          versions: list(
-            record({ ...text('factId'), ...number('version'), ...text('text'), ...number('eventSeq updatedMs') }),
-          ),
-        }),
-      ),
-      ...texts('conflictKeys'),
-      ...number('totalActive'),
-    }),
+    MemorySearchResult,
   ),
-  verifyMemoryChain: query(
-    { ...scope, ...maybe(text('ownerKey')) },
-    record({
-      ...flag('ok'),
-      status: ChainStatus,
-      ...number('index checkedCount redactedCount'),
-      ...text('headDigest'),
-      ...scope,
-      ...text('ownerKey'),
-      ...maybe(text('reason')),
-    }),
-    InvalidMemoryInputError,
-  ),
+  verifyMemoryChain: query({ ...scope, ...maybe(text('ownerKey')) }, MemoryChainVerification, InvalidMemoryInputError),
 }
 
 export const memory = group('memory', { tables, functions: { ...functions, ...twinsOf(functions) } })

@@ -12,6 +12,7 @@ import {
 /** The network in which computers lend each other their power: its keys, what an account offers, and trained models. */
 
 const jobEvents = { events: list(ForgeJobEvent) }
+const MeshApiScope = oneOf('mesh:inference mesh:forge mesh:read')
 
 const tables = {
   /** Of a key only its first characters and its digest are kept. */
@@ -19,7 +20,7 @@ const tables = {
     {
       ...text('keyId accountId label prefix keyHashSha256'),
       minTier: MeshPrivacyTier,
-      scopes: list(oneOf('mesh:inference mesh:forge mesh:read')),
+      scopes: list(MeshApiScope),
       ...number('createdAtMs'),
       ...nullable(number('lastUsedAtMs revokedAtMs')),
     },

@@ -6,20 +6,20 @@ import { workResult } from './work-result.ts'
 
 /** What the account's phones are told, and how it gets there. */
 
-const Platform = oneOf('ios android')
+const PushPlatform = oneOf('ios android')
 const ApsEnvironment = oneOf('sandbox production')
-const Trigger = either(
+const NotificationTriggerKind = either(
   oneOf('approval_pending waiting_on_user ready_for_review resolved'),
   oneOf('turn_started turn_completed turn_failed turn_cancelled'),
 )
-const Phase = either(
+const NotificationPhase = either(
   oneOf('running waiting_for_approval waiting_on_user ready_for_review'),
   oneOf('completed failed cancelled resolved'),
 )
 const DispatchStatus = oneOf('coalescing queued dispatched suppressed failed')
 
 /** Null removes the time zone. */
-const PreferencesPatch = record(maybe({ ...PushPreferences.fields, ...nullable(text('timezone')) }))
+const NotificationPreferencesPatch = record(maybe({ ...PushPreferences.fields, ...nullable(text('timezone')) }))
 const tokens = text('pushToken liveActivityPushToStartToken liveActivityUpdateToken liveActivityId')
 
 const InvalidPushRegistrationError = refusal('InvalidPushRegistrationError', text('reason'))
@@ -29,12 +29,12 @@ const functions = {
   registerDevice: mutation(
     {
       ...text('deviceId'),
-      platform: Platform,
+      platform: PushPlatform,
       ...maybe({
         ...text('deviceName appVersion bundleId'),
         apsEnvironment: ApsEnvironment,
         ...nullable(tokens),
-        preferences: PreferencesPatch,
+        preferences: NotificationPreferencesPatch,
       }),
     },
     PushDevice,
@@ -49,22 +49,22 @@ const functions = {
     InvalidPushRegistrationError,
   ),
   /** Without a device those of the account. */
-  updatePreferences: mutation({ ...maybe(text('deviceId')), preferences: PreferencesPatch }, PushSettings),
+  updatePreferences: mutation({ ...maybe(text('deviceId')), preferences: NotificationPreferencesPatch }, PushSettings),
   unregisterDevice: mutation(text('deviceId'), record(flag('removed'))),
 }
 
 /** What happened, and the message that tells of it. */
 const dispatch = {
-  triggerKind: Trigger,
-  phase: Phase,
+  triggerKind: NotificationTriggerKind,
+  phase: NotificationPhase,
   ...text('dedupeKey deepLink title body'),
   ...maybe({ deliveryMode: oneOf('standard opaque_wake'), ...nullable(number('eventSeq')) }),
   status: DispatchStatus,
 }
 
-const Delivery = record({
+const PushDelivery = record({
   ...text('deviceId'),
-  platform: Platform,
+  platform: PushPlatform,
   kind: oneOf('push_notification live_activity_start live_activity_update live_activity_end'),
   transport: oneOf('apns fcm dry_run'),
   ...flag('ok'),
@@ -73,11 +73,37 @@ const Delivery = record({
   ...text('payloadJson'),
 })
 
-const Outcome = record({
+const DispatchOutcome = record({
   ...text('dispatchId'),
   status: DispatchStatus,
   ...nullable(text('suppressionReason')),
   ...number('alertCount liveActivityCount deliveriesCount'),
+})
+
+const DispatchDeviceTarget = record({
+  ...text('deviceId'),
+  platform: PushPlatform,
+  ...nullable({
+    ...text('bundleId'),
+    apsEnvironment: ApsEnvironment,
+    ...tokens,
+    ...number('liveActivityArmedAtMs'),
+    ...text('lastAggregateJson'),
+    ...number('lastLiveActivityDeliveryMs'),
+  }),
+  preferences: PushPreferences,
+})
+
+const LiveActivitySummary = record({
+  ...text('conversationId'),
+  ...nullable(text('projectId')),
+  ...text('threadTitle'),
+  ...nullable(text('projectTitle')),
+  phase: NotificationPhase,
+  ...text('status'),
+  ...nullable(text('detail')),
+  ...text('deepLink'),
+  ...number('updatedAtMs'),
 })
 
 const DispatchContext = record({
@@ -87,35 +113,22 @@ const DispatchContext = record({
   ...nullable(text('projectTitle')),
   ...dispatch,
   ...nullable(text('workId')),
-  devices: list(
-    record({
-      ...text('deviceId'),
-      platform: Platform,
-      ...nullable({
-        ...text('bundleId'),
-        apsEnvironment: ApsEnvironment,
-        ...tokens,
-        ...number('liveActivityArmedAtMs'),
-        ...text('lastAggregateJson'),
-        ...number('lastLiveActivityDeliveryMs'),
-      }),
-      preferences: PushPreferences,
-    }),
-  ),
-  activities: list(
-    record({
-      ...text('conversationId'),
-      ...nullable(text('projectId')),
-      ...text('threadTitle'),
-      ...nullable(text('projectTitle')),
-      phase: Phase,
-      ...text('status'),
-      ...nullable(text('detail')),
-      ...text('deepLink'),
-      ...number('updatedAtMs'),
-    }),
-  ),
+  devices: list(DispatchDeviceTarget),
+  activities: list(LiveActivitySummary),
 })
+
+const NotificationDispatch = record({
+  ...text('dispatchId accountId conversationId'),
+  ...nullable(text('projectId turnId')),
+  ...dispatch,
+  ...nullable(text('suppressionReason')),
+  ...number('coalescedCount alertCount liveActivityCount'),
+  deliveries: list(PushDelivery),
+  ...number('createdMs updatedMs'),
+  ...nullable(number('dispatchedMs')),
+})
+
+const DispatchWorkContext = record(text('dispatchId accountId conversationId'))
 
 export const notifications = group('notifications', {
   tables: {},
@@ -128,7 +141,7 @@ export const notifications = group('notifications', {
         ...maybe({ ...text('projectId turnId'), ...number('ticket') }),
         ...text('threadTitle'),
         ...maybe(text('projectTitle')),
-        triggerKind: Trigger,
+        triggerKind: NotificationTriggerKind,
         ...maybe({ ...text('detail discriminator'), ...number('nowMs coalesceWindowMs') }),
       },
       record({
@@ -138,7 +151,10 @@ export const notifications = group('notifications', {
       }),
     ),
     loadDispatchContextInternal: internalQuery(text('dispatchId'), orNull(DispatchContext)),
-    dispatchNotificationActionInternal: internalAction({ ...text('dispatchId'), ...maybe(number('nowMs')) }, Outcome),
+    dispatchNotificationActionInternal: internalAction(
+      { ...text('dispatchId'), ...maybe(number('nowMs')) },
+      DispatchOutcome,
+    ),
     recordDispatchOutcomeInternal: internalMutation(
       {
         ...text('dispatchId'),
@@ -163,25 +179,14 @@ export const notifications = group('notifications', {
     onDispatchWorkCompleteInternal: internalMutation(
       {
         ...text('workId'),
-        context: record(text('dispatchId accountId conversationId')),
-        result: workResult({ returnValue: Outcome }),
+        context: DispatchWorkContext,
+        result: workResult({ returnValue: DispatchOutcome }),
       },
       Schema.Null,
     ),
     listDispatchesInternal: internalQuery(
       { ...text('accountId'), ...maybe({ ...text('conversationId'), ...number('limit') }) },
-      list(
-        record({
-          ...text('dispatchId accountId conversationId'),
-          ...nullable(text('projectId turnId')),
-          ...dispatch,
-          ...nullable(text('suppressionReason')),
-          ...number('coalescedCount alertCount liveActivityCount'),
-          deliveries: list(Delivery),
-          ...number('createdMs updatedMs'),
-          ...nullable(number('dispatchedMs')),
-        }),
-      ),
+      list(NotificationDispatch),
     ),
     cleanupStaleDispatchesInternal: internalMutation(
       maybe(number('nowMs batchSize')),

@@ -7,13 +7,21 @@ import { metadata, owner } from './owner.ts'
  * that run at set times, and calls to addresses of theirs.
  */
 
-const SkillOwner = { ownerScope: oneOf('vantrel account team project'), ...text('ownerId') }
+const SkillOwnerScope = oneOf('vantrel account team project')
+const SkillOwner = { ownerScope: SkillOwnerScope, ...text('ownerId') }
 const BatchItemStatus = oneOf('processing succeeded errored canceled expired')
 const TriggerKind = oneOf('schedule webhook manual')
-const RunError = either(
+const DeploymentRunErrorType = either(
   oneOf('environment_archived agent_archived vault_not_found computer_not_granted session_rate_limited'),
   oneOf('insufficient_balance service_unavailable'),
 )
+
+const WorkspaceFileKind = oneOf('upload generated export')
+const BatchWireFormat = oneOf('messages responses')
+const BatchStatus = oneOf('in_progress canceling ended canceled')
+const DeploymentStatus = oneOf('active paused archived')
+const PoolPosition = oneOf('running queued')
+const WebhookEndpointStatus = oneOf('active disabled')
 
 const tables = {
   workspaceFiles: table(
@@ -21,7 +29,7 @@ const tables = {
       ...text('fileId'),
       ...owner,
       ...maybe(text('projectId teamId scopeSessionId')),
-      kind: oneOf('upload generated export'),
+      kind: WorkspaceFileKind,
       ...text('filename mimeType'),
       ...number('sizeBytes'),
       ...text('sha256'),
@@ -74,10 +82,10 @@ const tables = {
   inferenceBatches: table(
     {
       ...text('batchId'),
-      wireFormat: oneOf('messages responses'),
+      wireFormat: BatchWireFormat,
       ...text('accountId'),
       ...maybe(text('teamId projectId idempotencyKey')),
-      status: oneOf('in_progress canceling ended canceled'),
+      status: BatchStatus,
       ...number('processingCount succeededCount erroredCount canceledCount expiredCount createdMs expiresMs'),
       ...maybe(number('cancelInitiatedMs endedMs')),
       ...number('updatedMs'),
@@ -137,7 +145,7 @@ const tables = {
         ...text('cronExpression timezone concurrencyPoolKey'),
         ...number('maxConcurrentRuns budgetUsdMicros'),
       }),
-      status: oneOf('active paused archived'),
+      status: DeploymentStatus,
       ...maybe({ ...text('pausedReasonJson'), ...number('nextRunMs') }),
       ...metadata,
       ...text('createdByAccountId'),
@@ -161,12 +169,12 @@ const tables = {
       ...maybe({
         ...number('scheduledAtMs'),
         ...text('subjectKey'),
-        poolPosition: oneOf('running queued'),
+        poolPosition: PoolPosition,
         ...text('sessionId'),
       }),
       ...text('agentSnapshotJson'),
       ...flag('hasError'),
-      ...maybe({ errorType: RunError, ...text('errorMessage') }),
+      ...maybe({ errorType: DeploymentRunErrorType, ...text('errorMessage') }),
       ...number('createdMs'),
       ...maybe(number('endedMs')),
     },
@@ -186,7 +194,7 @@ const tables = {
       ...text('url'),
       ...texts('eventTypes'),
       ...text('secretEnc secretDigest keyVersion'),
-      status: oneOf('active disabled'),
+      status: WebhookEndpointStatus,
       ...maybe(text('disabledReason')),
       ...text('createdByAccountId'),
       ...number('createdMs updatedMs'),
@@ -207,6 +215,7 @@ const DeploymentRun = docOf(tables.deploymentRuns)
 const WebhookEndpoint = record(without(tables.webhookEndpoints.fields, 'secretEnc'))
 
 const byActor = { ...text('actorAccountId'), ...number('nowMs') }
+const InferenceBatchItemInput = record(text('customId paramsJson'))
 
 export const platformApi = group('platformApi', {
   tables,
@@ -241,7 +250,7 @@ export const platformApi = group('platformApi', {
     createInferenceBatchInternal: internalMutation(
       {
         ...only(tables.inferenceBatches.fields, 'batchId wireFormat accountId teamId projectId idempotencyKey'),
-        items: list(record(text('customId paramsJson'))),
+        items: list(InferenceBatchItemInput),
         ...number('createdMs expiresMs'),
       },
       Batch,

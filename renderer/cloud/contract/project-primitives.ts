@@ -16,10 +16,11 @@ import { flag, list, maybe, number, oneOf, orNull, record, text, texts, without 
 
 const WorkItemKind = oneOf('work initiative project milestone cycle decision')
 const WorkItemState = oneOf('open in_progress blocked resolved cancelled superseded archived')
-const Disposition = oneOf('keep_full keep_reduced defer cut accepted rejected')
+const WorkItemDisposition = oneOf('keep_full keep_reduced defer cut accepted rejected')
+const WorkItemRelationType = oneOf('parent blocks related duplicate supersedes')
 
-const Relation = record({
-  type: oneOf('parent blocks related duplicate supersedes'),
+const WorkItemRelation = record({
+  type: WorkItemRelationType,
   ...text('targetWorkItemId'),
   ...maybe(texts('evidenceRefs')),
 })
@@ -77,8 +78,8 @@ const tables = {
       ...text('title body'),
       ...maybe(text('accountableAccountId')),
       state: WorkItemState,
-      ...maybe({ disposition: Disposition, ...text('frame acceptance') }),
-      relations: list(Relation),
+      ...maybe({ disposition: WorkItemDisposition, ...text('frame acceptance') }),
+      relations: list(WorkItemRelation),
       ...texts('resources labels'),
       ...maybe({ ...number('dueAtMs timeboxEstimateDays'), externalSource: ExternalSource }),
       ...text('createdByAccountId'),
@@ -167,7 +168,7 @@ export const projectPrimitives = group('projectPrimitives', {
     listProjectWorkItems: query(
       {
         ...text('projectId'),
-        ...maybe({ kind: WorkItemKind, state: WorkItemState, disposition: Disposition, ...number('limit') }),
+        ...maybe({ kind: WorkItemKind, state: WorkItemState, disposition: WorkItemDisposition, ...number('limit') }),
       },
       list(WorkItem),
       PrimitiveAccessDeniedError,

@@ -20,9 +20,11 @@ export const ProjectDependency = record({
   ...maybe(text('milestoneKey')),
   ...text('reason'),
 })
+const MilestoneStatus = oneOf('completed active planned')
+
 export const PublicMilestone = record({
   ...text('key title'),
-  status: oneOf('completed active planned'),
+  status: MilestoneStatus,
   ...maybe(number('issueNumber')),
   ...text('summary'),
   ...maybe({ ...text('commitSha'), ...texts('deliverables blockedBy'), ...text('needsProject') }),

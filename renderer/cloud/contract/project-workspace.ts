@@ -39,6 +39,10 @@ import { workResult } from './work-result.ts'
 
 /** What a project holds around its conversations: pull requests, a library, routines, connectors and a memory. */
 
+const RoutineRunState = oneOf(
+  'scheduled queued running verifying succeeded failed skipped_overlap skipped_misfire dead_letter',
+)
+
 const tables = {
   projectConnectors: table(
     {
@@ -111,7 +115,7 @@ const tables = {
       ...text('runId routineId projectId accountId'),
       ...number('scheduledSlotUtc'),
       ...text('idempotencyKey'),
-      state: oneOf('scheduled queued running verifying succeeded failed skipped_overlap skipped_misfire dead_letter'),
+      state: RoutineRunState,
       ...number('attempt maxAttempts leaseExpiresMs'),
       ...maybe(text('workId conversationId error receiptSummary')),
       ...number('createdMs updatedMs'),
@@ -284,6 +288,43 @@ const dueRun = {
   ...text('idempotencyKey'),
 }
 
+const DueRoutineRun = record({ ...dueRun, ...number('attempt maxAttempts nextRunMs') })
+
+const RoutineDispatchSummary = record({
+  ...number('claimed enqueued deduplicated skippedMisfire skippedOverlap cancelledPrevious'),
+  ...number('recoveredExpiredLeases deadLetteredExpiredLeases'),
+  ...texts('enqueuedRunIds'),
+})
+
+const RoutineLeaseReapResult = record({
+  ...number('recovered deadLettered'),
+  ...texts('recoveredRunIds deadLetteredRunIds'),
+})
+const RoutineAttemptDecision = record({
+  ...flag('proceed'),
+  ...number('attempt maxAttempts'),
+  ...maybe(text('reason')),
+})
+
+const RoutineRunExecution = record({
+  outcome: oneOf('succeeded skipped unconfigured'),
+  ...text('runId'),
+  ...number('attempt'),
+  ...maybe({ ...number('httpStatus'), ...text('conversationId receiptSummary reason') }),
+})
+
+const RoutineWorkContext = record({
+  ...text('runId routineId projectId accountId routineName'),
+  ...number('maxAttempts'),
+})
+const MergeQueueCandidate = record({ ...text('projectId accountId'), ...number('readyPrCount') })
+
+const MergeQueueTickResult = record({
+  outcome: oneOf('idle dispatched unconfigured failed'),
+  ...number('checkedProjects dispatchedProjects mergedCount'),
+  ...maybe(text('reason')),
+})
+
 export const projectWorkspace = group('projectWorkspace', {
   tables,
   functions: {
@@ -297,43 +338,22 @@ export const projectWorkspace = group('projectWorkspace', {
       orNull(Routine),
       WorkspaceError,
     ),
-    claimDueRoutinesInternal: internalMutation(
-      maybe(number('nowMs limit')),
-      list(record({ ...dueRun, ...number('attempt maxAttempts nextRunMs') })),
-    ),
-    reapExpiredRoutineLeasesInternal: internalMutation(
-      dispatch,
-      record({ ...number('recovered deadLettered'), ...texts('recoveredRunIds deadLetteredRunIds') }),
-    ),
-    dispatchDueRoutinesInternal: internalMutation(
-      dispatch,
-      record({
-        ...number('claimed enqueued deduplicated skippedMisfire skippedOverlap cancelledPrevious'),
-        ...number('recoveredExpiredLeases deadLetteredExpiredLeases'),
-        ...texts('enqueuedRunIds'),
-      }),
-    ),
+    claimDueRoutinesInternal: internalMutation(maybe(number('nowMs limit')), list(DueRoutineRun)),
+    reapExpiredRoutineLeasesInternal: internalMutation(dispatch, RoutineLeaseReapResult),
+    dispatchDueRoutinesInternal: internalMutation(dispatch, RoutineDispatchSummary),
     beginRoutineRunAttemptInternal: internalMutation(
       { ...text('runId'), ...maybe(number('nowMs')) },
-      record({ ...flag('proceed'), ...number('attempt maxAttempts'), ...maybe(text('reason')) }),
+      RoutineAttemptDecision,
     ),
     recordRoutineRunAttemptErrorInternal: internalMutation(
       { ...text('runId error'), ...flag('retryable'), ...maybe(number('nowMs')) },
       orNull(RoutineRun),
     ),
-    executeRoutineRunInternal: internalAction(
-      { ...dueRun, ...number('nextRunMs') },
-      record({
-        outcome: oneOf('succeeded skipped unconfigured'),
-        ...text('runId'),
-        ...number('attempt'),
-        ...maybe({ ...number('httpStatus'), ...text('conversationId receiptSummary reason') }),
-      }),
-    ),
+    executeRoutineRunInternal: internalAction({ ...dueRun, ...number('nextRunMs') }, RoutineRunExecution),
     onRoutineWorkCompleteInternal: internalMutation(
       {
         ...text('workId'),
-        context: record({ ...text('runId routineId projectId accountId routineName'), ...number('maxAttempts') }),
+        context: RoutineWorkContext,
         result: workResult(maybe({ returnValue: Schema.Unknown })),
       },
       Schema.Null,
@@ -347,17 +367,7 @@ export const projectWorkspace = group('projectWorkspace', {
       { ...text('repoSlug'), ...maybe({ ...number('prNumber'), ...text('branchName') }) },
       list(record({ pr: PullRequest, ...text('ownerAccountId') })),
     ),
-    listMergeQueueCandidateProjectsInternal: internalQuery(
-      maybe(number('limit')),
-      list(record({ ...text('projectId accountId'), ...number('readyPrCount') })),
-    ),
-    dispatchMergeQueueTickInternal: internalAction(
-      maybe(number('limit')),
-      record({
-        outcome: oneOf('idle dispatched unconfigured failed'),
-        ...number('checkedProjects dispatchedProjects mergedCount'),
-        ...maybe(text('reason')),
-      }),
-    ),
+    listMergeQueueCandidateProjectsInternal: internalQuery(maybe(number('limit')), list(MergeQueueCandidate)),
+    dispatchMergeQueueTickInternal: internalAction(maybe(number('limit')), MergeQueueTickResult),
   },
 })

@@ -122,14 +122,13 @@ const withTwin = {
   remove: mutation(text('projectId'), Schema.Null, ProjectError),
 }
 
+const ProjectDetails = record({ project: ProjectDoc, activity: list(ProjectActivityDoc), ...number('threadCount') })
+
 export const projects = group('projects', {
   tables,
   functions: {
     ...only(withTwin, 'list get'),
-    getDetails: query(
-      text('projectId'),
-      orNull(record({ project: ProjectDoc, activity: list(ProjectActivityDoc), ...number('threadCount') })),
-    ),
+    getDetails: query(text('projectId'), orNull(ProjectDetails)),
     matchByRepo: query({ ...text('githubRepo'), ...maybe(text('teamId')) }, orNull(ProjectDoc)),
     ...only(withTwin, 'upsert setArchived remove'),
     ...twinsOf(withTwin),

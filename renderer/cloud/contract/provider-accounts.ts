@@ -59,7 +59,7 @@ const Account = docOf(tables.providerAccounts)
 const Secret = docOf(tables.providerAccountSecrets)
 
 /** One that a computer has found in its own programs. */
-const DiscoveredAccount = record({
+const DiscoveredProviderAccount = record({
   ...text('providerAccountId'),
   provider: oneOf('anthropic openai google'),
   ...text('label identitySummary'),
@@ -78,8 +78,16 @@ const details = {
   ...number('resetAtMs'),
   ...flag('clearResetAt'),
 }
-const Updated = record({ ...flag('applied'), ...maybe({ account: Account }) })
+const ProviderAccountUpdateResult = record({ ...flag('applied'), ...maybe({ account: Account }) })
 const flow = { ...maybe(text('accountId')), ...text('flowId'), ...maybe(number('nowMs')) }
+const ProviderAccountWithSecret = record({ account: Account, secret: Secret })
+
+const RefreshLockResult = record({
+  status: oneOf('acquired locked not_found'),
+  ...maybe({ ...number('lockUntilMs'), secret: Secret, account: Account }),
+})
+
+const DeletedProviderSecret = record(text('accountId providerAccountId secretEnc keyVersion'))
 
 export const providerAccounts = group('providerAccounts', {
   tables,
@@ -88,7 +96,7 @@ export const providerAccounts = group('providerAccounts', {
     get: query(text('providerAccountId'), orNull(Account)),
     disconnect: mutation(text('providerAccountId'), record(flag('disconnected')), ProviderAccountForbiddenError),
     syncLocalDiscovered: mutation(
-      { ...text('desktopHostId'), ...maybe(text('hostLabel')), accounts: list(DiscoveredAccount) },
+      { ...text('desktopHostId'), ...maybe(text('hostLabel')), accounts: list(DiscoveredProviderAccount) },
       list(Account),
       InvalidProviderAccountError,
     ),
@@ -108,20 +116,17 @@ export const providerAccounts = group('providerAccounts', {
       {
         ...text('accountId desktopHostId'),
         ...maybe(text('hostLabel')),
-        accounts: list(DiscoveredAccount),
+        accounts: list(DiscoveredProviderAccount),
         ...maybe(number('nowMs')),
       },
       list(Account),
       InvalidProviderAccountError,
     ),
-    getSecretInternal: internalQuery(account, orNull(record({ account: Account, secret: Secret }))),
+    getSecretInternal: internalQuery(account, orNull(ProviderAccountWithSecret)),
     /** One worker at a time refreshes a credential. It says until when, and shows that time when it is done. */
     acquireRefreshLockInternal: internalMutation(
       { ...account, ...maybe(number('lockTtlMs nowMs')) },
-      record({
-        status: oneOf('acquired locked not_found'),
-        ...maybe({ ...number('lockUntilMs'), secret: Secret, account: Account }),
-      }),
+      RefreshLockResult,
     ),
     completeRefreshInternal: internalMutation(
       {
@@ -137,14 +142,14 @@ export const providerAccounts = group('providerAccounts', {
           ...number('nowMs'),
         }),
       },
-      Updated,
+      ProviderAccountUpdateResult,
     ),
     releaseRefreshLockInternal: internalMutation(
       {
         ...account,
         ...maybe({ ...number('expectedLockUntilMs'), status: ProviderAccountStatus, ...details, ...number('nowMs') }),
       },
-      Updated,
+      ProviderAccountUpdateResult,
     ),
     updateAccountMetadataInternal: internalMutation(
       {
@@ -164,7 +169,7 @@ export const providerAccounts = group('providerAccounts', {
       account,
       record({
         ...flag('deleted'),
-        ...maybe({ deletedSecret: record(text('accountId providerAccountId secretEnc keyVersion')) }),
+        ...maybe({ deletedSecret: DeletedProviderSecret }),
       }),
       ProviderAccountForbiddenError,
     ),

@@ -4,17 +4,23 @@ import { OwnerScope, owner } from './owner.ts'
 
 /** Connections with outside services, where they are used, and the files that came over them. */
 
+const ConnectorVisibility = oneOf('private team public')
+const ConnectorAccessMode = oneOf('read_only approval_gated_write read_write')
+const ConnectorSyncStatus = oneOf('idle syncing synced error')
+const ConnectionAuthKind = oneOf('oauth2_pkce bearer service_account')
+const ConnectionStatus = oneOf('connected pending expired revoked error')
+
 const tables = {
   oauthConnections: table(
     {
       ...text('connectionId'),
       ...owner,
       ...text('createdByAccountId provider'),
-      authKind: oneOf('oauth2_pkce bearer service_account'),
+      authKind: ConnectionAuthKind,
       ...text('displayName accountLabel'),
       ...maybe(text('externalAccountId')),
       ...texts('grantedScopes'),
-      status: oneOf('connected pending expired revoked error'),
+      status: ConnectionStatus,
       ...text('tokenEnc keyVersion'),
       ...maybe({ ...number('expiresAtMs'), ...text('lastError') }),
       ...number('connectedMs updatedMs'),
@@ -31,13 +37,13 @@ const tables = {
       ...text('mountId'),
       targetScope: OwnerScope,
       ...text('targetId connectionId provider alias displayName'),
-      visibility: oneOf('private team public'),
-      accessMode: oneOf('read_only approval_gated_write read_write'),
+      visibility: ConnectorVisibility,
+      accessMode: ConnectorAccessMode,
       ...flag('enabled'),
       ...text('resourceFilterJson'),
       ...maybe({
         ...text('syncCursor'),
-        syncStatus: oneOf('idle syncing synced error'),
+        syncStatus: ConnectorSyncStatus,
         ...number('lastSyncedMs syncedFileCount'),
         ...text('syncError'),
       }),

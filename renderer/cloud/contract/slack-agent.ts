@@ -4,17 +4,27 @@ import { flag, list, maybe, number, oneOf, orNull, text, without } from './field
 
 /** A team's agent in Slack: its workspace, the projects of its channels, a session for each thread, and what it did. */
 
-const target = { executionTarget: oneOf('self_hosted_agent_tavik cloud') }
+const SlackExecutionTarget = oneOf('self_hosted_agent_tavik cloud')
+const target = { executionTarget: SlackExecutionTarget }
+const SlackTransportMode = oneOf('socket_and_http socket_only http_only')
+const SlackDmPolicy = oneOf('enabled team_members_only disabled')
+const SlackChannelVisibility = oneOf('public private slack_connect dm')
+const SlackAmbientMode = oneOf('active mentions_only')
+const SlackInvocationPolicy = oneOf('workspace_members team_members_only rbac_capability_only')
+const SlackSurface = oneOf('channel thread dm assistant slash_command ambient')
+const SlackActivityStatus = oneOf(
+  'running completed steered stopped approval_required declined_budget declined_policy error',
+)
 
 const tables = {
   slackWorkspaces: table(
     {
       ...text('connectionId teamId slackTeamId slackTeamName botUserId botUserName'),
       ...maybe(text('botAppId')),
-      transportMode: oneOf('socket_and_http socket_only http_only'),
+      transportMode: SlackTransportMode,
       ...maybe(text('botTokenEnc appTokenEnc signingSecretEnc')),
       ...text('keyVersion'),
-      dmPolicy: oneOf('enabled team_members_only disabled'),
+      dmPolicy: SlackDmPolicy,
       defaultExecutionTarget: target.executionTarget,
       ...text('defaultModel'),
       ...maybe(text('defaultEnvironmentId')),
@@ -29,17 +39,17 @@ const tables = {
   slackChannelBindings: table(
     {
       ...text('bindingId teamId slackTeamId slackChannelId slackChannelName'),
-      channelVisibility: oneOf('public private slack_connect dm'),
+      channelVisibility: SlackChannelVisibility,
       ...flag('botJoined'),
       ...text('projectId agentPersonaName'),
       ...target,
       ...text('model'),
       ...maybe(text('environmentId')),
       /** Whether it also speaks when nobody names it. */
-      ambientMode: oneOf('active mentions_only'),
+      ambientMode: SlackAmbientMode,
       ...number('ambientWindowMessages unmentionedCount'),
       ...flag('allowSlackConnectReplies allowGuestInvocations allowPersonalConnectors'),
-      invocationPolicy: oneOf('workspace_members team_members_only rbac_capability_only'),
+      invocationPolicy: SlackInvocationPolicy,
       ...number('monthlyBudgetUsdMicros spentMonthUsdMicros'),
       ...text('spentMonthKey'),
       ...maybe(text('alert75SentMonth alert95SentMonth')),
@@ -69,12 +79,12 @@ const tables = {
   slackActivityLogs: table(
     {
       ...text('activityId teamId slackChannelId slackChannelName threadTs sessionId'),
-      surface: oneOf('channel thread dm assistant slash_command ambient'),
+      surface: SlackSurface,
       ...text('actorSlackUserId actorLabel'),
       ...target,
       ...text('model'),
       ...flag('tainted'),
-      status: oneOf('running completed steered stopped approval_required declined_budget declined_policy error'),
+      status: SlackActivityStatus,
       ...number('costUsdMicros'),
       ...text('summary'),
       ...number('createdMs updatedMs'),

@@ -56,6 +56,22 @@ const SyncEvent = record({
 const conversation = text('accountId conversationId')
 const turn = text('accountId turnId')
 
+const SyncApplyOutcome = record({
+  ...flag('ok'),
+  ...number('status'),
+  ...maybe({ code: oneOf('DEVICE_REVOKED EPOCH_STALE'), ...number('minWriteEpoch currentEpoch') }),
+  ...text('message'),
+  reply: orNull(SyncReply),
+  events: list(TurnEventDoc),
+})
+
+const EventImportResult = record(number('appendedCount lastEventSeq'))
+const ConversationTenantDecision = record({
+  ...flag('authorized'),
+  ...nullable(text('effectiveTeamId')),
+  ...maybe(text('reason')),
+})
+
 export const snapshots = group('snapshots', {
   tables: controlTables,
   functions: {
@@ -111,14 +127,7 @@ export const snapshots = group('snapshots', {
     /** Refusals are answers here, with the status of HTTP. */
     applySyncInternal: internalMutation(
       { ...text('accountId'), ...syncWrite, ...maybe({ events: list(SyncEvent) }) },
-      record({
-        ...flag('ok'),
-        ...number('status'),
-        ...maybe({ code: oneOf('DEVICE_REVOKED EPOCH_STALE'), ...number('minWriteEpoch currentEpoch') }),
-        ...text('message'),
-        reply: orNull(SyncReply),
-        events: list(TurnEventDoc),
-      }),
+      SyncApplyOutcome,
     ),
     recordTurnStartInternal: internalMutation(
       {
@@ -173,11 +182,11 @@ export const snapshots = group('snapshots', {
     disconnectGitHubInternal: internalMutation(text('accountId'), Schema.Null),
     resolveConversationTenantInternal: internalQuery(
       { ...text('accountId'), ...maybe({ ...text('teamId projectId'), ...flag('requireWrite') }) },
-      record({ ...flag('authorized'), ...nullable(text('effectiveTeamId')), ...maybe(text('reason')) }),
+      ConversationTenantDecision,
     ),
     importEventsBatchInternal: internalMutation(
       { ...conversation, events: list(record(importedEvent)), ...maybe(text('workspace sourceDevice')) },
-      record(number('appendedCount lastEventSeq')),
+      EventImportResult,
     ),
     ...controlFunctions,
   },

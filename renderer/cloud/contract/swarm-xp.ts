@@ -4,12 +4,14 @@ import { flag, list, maybe, number, oneOf, orNull, record, text, texts, without 
 
 /** Points for sharing model files: whose keys earn them, what was awarded, and the money that a month has for it. */
 
+const RewardEpochStatus = oneOf('open settled paused')
+
 const tables = {
   swarmRewardEpochs: table(
     {
       ...text('monthKey'),
       ...number('budgetMicros disbursedMicros grantCount'),
-      status: oneOf('open settled paused'),
+      status: RewardEpochStatus,
       ...number('updatedMs'),
     },
     { by_monthKey: 'monthKey' },
@@ -49,32 +51,38 @@ const tables = {
 }
 
 const revocation = { ...text('revocationEventId revocationReason'), ...number('revokedAtMs') }
+const IdentityLinkResult = record({ ...flag('ok'), ...maybe(text('code')), ...flag('alreadyLinked') })
+const AwardRecordResult = record(flag('ok alreadyRecorded'))
+const AwardRevokeResult = record({ ...flag('ok'), ...maybe(text('accountId')) })
+const ReceiptRevokeResult = record({ ...flag('ok'), ...texts('revokedAwardIds'), ...maybe(text('accountId')) })
+const EpochBudgetReservation = record({
+  ...flag('ok'),
+  ...maybe(text('code')),
+  ...number('budgetMicros disbursedMicros remainingMicros'),
+})
 
 export const swarmXp = group('swarmXp', {
   tables,
   functions: {
     upsertIdentityLinkInternal: internalMutation(
       { ...tables.xpIdentityLinks.fields, ...number('maxKeysPerAccount') },
-      record({ ...flag('ok'), ...maybe(text('code')), ...flag('alreadyLinked') }),
+      IdentityLinkResult,
     ),
     listIdentityLinksByAccountInternal: internalQuery(text('accountId'), list(docOf(tables.xpIdentityLinks))),
     recordVerifiedAwardInternal: internalMutation(
       without(tables.xpVerifiedAwards.fields, 'revokedAtMs revocationEventId revocationReason'),
-      record(flag('ok alreadyRecorded')),
+      AwardRecordResult,
     ),
     listVerifiedAwardsByAccountInternal: internalQuery(text('accountId'), list(docOf(tables.xpVerifiedAwards))),
-    revokeVerifiedAwardInternal: internalMutation(
-      { ...text('awardEventId'), ...revocation },
-      record({ ...flag('ok'), ...maybe(text('accountId')) }),
-    ),
+    revokeVerifiedAwardInternal: internalMutation({ ...text('awardEventId'), ...revocation }, AwardRevokeResult),
     revokeVerifiedAwardsByReceiptInternal: internalMutation(
       { ...text('receiptId'), ...revocation },
-      record({ ...flag('ok'), ...texts('revokedAwardIds'), ...maybe(text('accountId')) }),
+      ReceiptRevokeResult,
     ),
     getRewardEpochInternal: internalQuery(text('monthKey'), orNull(docOf(tables.swarmRewardEpochs))),
     reserveEpochBudgetInternal: internalMutation(
       { ...text('monthKey'), ...number('defaultBudgetMicros deltaMicros nowMs') },
-      record({ ...flag('ok'), ...maybe(text('code')), ...number('budgetMicros disbursedMicros remainingMicros') }),
+      EpochBudgetReservation,
     ),
   },
 })

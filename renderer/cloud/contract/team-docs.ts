@@ -20,7 +20,8 @@ import {
  */
 
 const access = { access: oneOf('team people') }
-const actor = maybe({ actorKind: oneOf('human agent'), ...text('actorLabel agentRunId') })
+const TeamDocActorKind = oneOf('human agent')
+const actor = maybe({ actorKind: TeamDocActorKind, ...text('actorLabel agentRunId') })
 
 const TeamDocSummary = record({
   ...text('docId teamId title'),
@@ -37,7 +38,7 @@ const TeamDocRecord = record({
   ...text('createdByAccountId'),
   images: list(record(text('imageId url mimeType'))),
 })
-const Versioned = record({ ...flag('ok'), ...number('version') })
+const TeamDocVersion = record({ ...flag('ok'), ...number('version') })
 
 const TeamDocError = either(
   refusal('TeamDocNotFoundError', text('docId')),
@@ -47,6 +48,10 @@ const TeamDocError = either(
 
 const newDoc = { ...text('teamId title'), ...access, ...texts('memberAccountIds') }
 const TeamDocCreated = record(text('docId'))
+const TeamDocEditResult = record({ ...flag('ok'), ...number('version stepsApplied') })
+const TeamDocOk = record(flag('ok'))
+const TeamDocUploadUrl = record(text('uploadUrl'))
+const TeamDocAttachedImage = record(text('imageId url'))
 
 const functions = {
   list: query(text('teamId'), list(TeamDocSummary)),
@@ -61,25 +66,25 @@ const functions = {
   ),
   pushSteps: mutation(
     { ...text('docId'), ...number('version'), ...texts('steps'), ...text('clientId'), ...actor },
-    Versioned,
+    TeamDocVersion,
     TeamDocError,
   ),
   create: mutation(newDoc, TeamDocCreated, TeamDocError),
   update: mutation(
     { ...text('docId'), ...maybe({ ...text('title'), ...access, ...texts('memberAccountIds'), ...flag('archived') }) },
-    record(flag('ok')),
+    TeamDocOk,
     TeamDocError,
   ),
-  replaceContent: mutation(text('docId docJson'), Versioned, TeamDocError),
+  replaceContent: mutation(text('docId docJson'), TeamDocVersion, TeamDocError),
   applyEdit: mutation(
     { ...text('docId docJson'), ...maybe(text('clientId')), ...actor },
-    record({ ...flag('ok'), ...number('version stepsApplied') }),
+    TeamDocEditResult,
     TeamDocError,
   ),
-  generateImageUploadUrl: mutation(text('docId'), record(text('uploadUrl')), TeamDocError),
+  generateImageUploadUrl: mutation(text('docId'), TeamDocUploadUrl, TeamDocError),
   attachImage: mutation(
     { ...text('docId'), ...storedFile('storageId'), ...text('mimeType'), ...number('byteLength') },
-    record(text('imageId url')),
+    TeamDocAttachedImage,
     TeamDocError,
   ),
 }
@@ -103,7 +108,7 @@ export const teamDocs = group('teamDocs', {
         ...text('clientId'),
         ...actor,
       },
-      Versioned,
+      TeamDocVersion,
       TeamDocError,
     ),
   },

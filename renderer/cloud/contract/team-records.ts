@@ -36,13 +36,15 @@ export const TeamMemberRecord = record({
 })
 export interface TeamMemberRecord extends Schema.Schema.Type<typeof TeamMemberRecord> {}
 
+const InvitationStatus = oneOf('pending accepted revoked expired')
+
 export const TeamInvitationRecord = record({
   ...text('id teamId'),
   ...maybe(text('teamName')),
   ...text('email'),
   role: TeamRole,
   ...text('invitedByAccountId'),
-  status: oneOf('pending accepted revoked expired'),
+  status: InvitationStatus,
   ...number('createdAtMs expiresAtMs'),
   ...nullable(number('acceptedAtMs')),
 })

@@ -17,8 +17,10 @@ import {
 
 /** What a team says of itself. */
 const presentation = { ...text('description publicDescription'), publicLinks: list(PublicLink) }
+const TeamSettings = record(maybe({ ...text('defaultModel defaultEnvironmentId'), ...flag('allowGuestAccess') }))
+
 const settings = {
-  settings: record(maybe({ ...text('defaultModel defaultEnvironmentId'), ...flag('allowGuestAccess') })),
+  settings: TeamSettings,
 }
 
 const PublicTeam = record({
@@ -30,7 +32,7 @@ const PublicTeam = record({
 
 const TeamList = record({ teams: list(TeamRecord), pendingInvitations: list(TeamInvitationRecord) })
 /** Whoever has an account joins at once, all others get an invitation. */
-const Invited = record({
+const TeamInviteResult = record({
   kind: oneOf('added invited'),
   ...nullable({ member: TeamMemberRecord, invitation: TeamInvitationRecord }),
 })
@@ -77,7 +79,7 @@ export const teams = group('teams', {
     get: withSameTwin.get,
     create: mutation(newTeam, TeamRecord, InvalidTeamError),
     update: withSameTwin.update,
-    inviteMember: mutation({ ...text('teamId email'), ...maybe({ role: TeamRole }) }, Invited, TeamError),
+    inviteMember: mutation({ ...text('teamId email'), ...maybe({ role: TeamRole }) }, TeamInviteResult, TeamError),
     acceptInvitation: mutation(text('inviteId'), TeamRecord, TeamError),
     revokeInvitation: withSameTwin.revokeInvitation,
     updateMemberRole: withSameTwin.updateMemberRole,
@@ -94,7 +96,7 @@ export const teams = group('teams', {
     getPublicBySlugInternal: internalQuery(text('slug'), orNull(PublicTeam)),
     inviteMemberInternal: internalMutation(
       { ...text('accountId teamId email'), ...maybe({ role: TeamRole, ...text('targetAccountId targetDisplayName') }) },
-      Invited,
+      TeamInviteResult,
       TeamError,
     ),
     acceptInvitationInternal: internalMutation(

@@ -5,8 +5,10 @@ import { ConversationAccess } from './thread-settings.ts'
 
 /** What agents did, step by step, in the ATIF format: uploaded whole, or piece by piece. */
 
-const sourceHarness = { sourceHarness: oneOf('antigravity claude codex vantrel engine custom') }
+const TraceSourceHarness = oneOf('antigravity claude codex vantrel engine custom')
+const sourceHarness = { sourceHarness: TraceSourceHarness }
 const access = { ...text('teamId'), access: ConversationAccess, ...texts('memberAccountIds') }
+const TraceState = oneOf('ended interrupted')
 
 const tables = {
   atifTraces: table(
@@ -19,7 +21,7 @@ const tables = {
       ...maybe(text('cwd gitBranch')),
       ...text('agentName'),
       ...texts('modelNames toolNames tags'),
-      state: oneOf('ended interrupted'),
+      state: TraceState,
       ...number('stepCount turnCount toolCallCount failedToolCallCount'),
       ...number('promptTokens completionTokens cachedTokens costUsdMicros byteLength'),
       ...text('artifactSha256 stepsDigest'),
@@ -60,6 +62,11 @@ const TraceError = either(
   refusal('InvalidTraceInputError', text('code reason')),
 )
 
+const TraceUpsertResult = record({ ...flag('created'), doc: Trace })
+const TraceDigestMatch = record(text('artifactSha256 traceId'))
+const TraceUploadChunk = record(chunk)
+const TraceChunkUpload = record({ upload: Upload, chunks: list(TraceUploadChunk) })
+
 export const traces = group('traces', {
   tables,
   functions: {
@@ -71,13 +78,10 @@ export const traces = group('traces', {
         ...without(tables.atifTraces.fields, 'accountId uploadedMs updatedMs'),
         ...maybe(number('nowMs')),
       },
-      record({ ...flag('created'), doc: Trace }),
+      TraceUpsertResult,
       TraceError,
     ),
-    checkDigestsInternal: internalQuery(
-      { ...text('accountId'), ...texts('digests') },
-      list(record(text('artifactSha256 traceId'))),
-    ),
+    checkDigestsInternal: internalQuery({ ...text('accountId'), ...texts('digests') }, list(TraceDigestMatch)),
     listTracesInternal: internalQuery(
       { ...text('accountId'), ...maybe({ ...text('teamId'), ...sourceHarness, ...number('limit') }) },
       list(Trace),
@@ -100,10 +104,7 @@ export const traces = group('traces', {
       record({ ok: Schema.Literal(true), ...number('chunkIndex') }),
       TraceError,
     ),
-    getChunkUploadInternal: internalQuery(
-      text('accountId uploadId'),
-      orNull(record({ upload: Upload, chunks: list(record(chunk)) })),
-    ),
+    getChunkUploadInternal: internalQuery(text('accountId uploadId'), orNull(TraceChunkUpload)),
     cleanupChunkUploadInternal: internalMutation(text('accountId uploadId'), Schema.Null),
   },
 })

@@ -51,6 +51,8 @@ const InvalidEventComputeCostError = refusal('InvalidEventComputeCostError', {
   ...number('costMsat'),
 })
 
+const CompactStreamDeltasResult = record(number('compactedDeltas createdEvents lastEventSeq'))
+
 export const events = group('events', {
   tables,
   functions: {
@@ -86,7 +88,7 @@ export const events = group('events', {
     listStreamDeltas: query({ ...text('turnId'), ...maybe(number('afterDeltaSeq')) }, list(StreamDeltaDoc)),
     compactStreamDeltas: mutation(
       { ...text('conversationId turnId'), ...maybe({ compute: ComputeKind, ...text('model sourceDevice workspace') }) },
-      record(number('compactedDeltas createdEvents lastEventSeq')),
+      CompactStreamDeltasResult,
       EventConversationNotFoundError,
     ),
   },

@@ -9,9 +9,13 @@ const TurnNotFoundError = refusal('TurnNotFoundError', text('turnId'))
 
 const resumeLimits = maybe(number('maxAttempts maxAgeMs'))
 const claim = { ...text('turnId'), ...maybe({ ...text('reason'), ...number('maxAttempts cooldownMs') }) }
-const Claimed = record({
+const TurnClaimReason = oneOf(
+  'claimed not_found not_running stop_requested local_compute max_attempts_reached cooldown_active',
+)
+
+const TurnClaimResult = record({
   ...flag('claimed'),
-  reason: oneOf('claimed not_found not_running stop_requested local_compute max_attempts_reached cooldown_active'),
+  reason: TurnClaimReason,
   ...number('attempt'),
   turn: orNull(TurnDoc),
 })
@@ -51,8 +55,8 @@ export const turns = group('turns', {
       either(TurnNotFoundError, refusal('CheckpointPayloadTooLargeError', number('byteLength maxBytes'))),
     ),
     listRecoverable: query(resumeLimits, list(TurnDoc)),
-    claimTurnForResume: mutation(claim, Claimed),
+    claimTurnForResume: mutation(claim, TurnClaimResult),
     listRecoverableInternal: internalQuery({ ...resumeLimits, ...maybe(number('limit')) }, list(TurnDoc)),
-    claimTurnForResumeInternal: internalMutation({ ...text('accountId'), ...claim }, Claimed),
+    claimTurnForResumeInternal: internalMutation({ ...text('accountId'), ...claim }, TurnClaimResult),
   },
 })

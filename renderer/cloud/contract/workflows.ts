@@ -5,7 +5,7 @@ import { either, flag, list, maybe, number, oneOf, orNull, record, text, texts, 
 
 /** A project's workflows and their runs, what they keep from one to the next, and the signals that wake them. */
 
-const SignalStatus = oneOf('buffered delivered expired')
+const WorkflowSignalStatus = oneOf('buffered delivered expired')
 /** A run that waits under a name, or a channel of a workflow. */
 const address = text('targetRunId waitName workflowName channel')
 
@@ -69,7 +69,7 @@ const tables = {
       ...text('signalId projectId'),
       ...maybe(address),
       ...text('payloadJson'),
-      status: SignalStatus,
+      status: WorkflowSignalStatus,
       ...number('expiresAtMs createdMs'),
       ...maybe(number('deliveredMs')),
     },
@@ -86,17 +86,19 @@ const Run = docOf(tables.workflowRuns)
 const Entry = docOf(tables.workflowKv)
 const Signal = docOf(tables.workflowSignals)
 
+const ProjectWorkflowState = record({
+  workflows: list(record(without(tables.projectWorkflows.fields, 'webhookSecretHash'))),
+  runs: list(Run),
+})
+
+const WorkflowKvOp = record({ op: oneOf('set'), ...text('key valueJson') })
+
 export const workflows = group('workflows', {
   tables,
   functions: {
     listProjectWorkflowState: query(
       { ...text('projectId'), ...maybe(number('runLimit')) },
-      orNull(
-        record({
-          workflows: list(record(without(tables.projectWorkflows.fields, 'webhookSecretHash'))),
-          runs: list(Run),
-        }),
-      ),
+      orNull(ProjectWorkflowState),
     ),
     upsertWorkflowInternal: internalMutation(
       { ...tables.projectWorkflows.fields, ...maybe(number('createdMs updatedMs')) },
@@ -119,17 +121,12 @@ export const workflows = group('workflows', {
     kvApplyBatchInternal: internalMutation(
       {
         ...text('projectId'),
-        ops: list(
-          either(
-            record({ op: oneOf('set'), ...text('key valueJson') }),
-            record({ op: oneOf('delete'), ...text('key') }),
-          ),
-        ),
+        ops: list(either(WorkflowKvOp, record({ op: oneOf('delete'), ...text('key') }))),
       },
       record(number('applied')),
     ),
     enqueueSignalInternal: internalMutation(
-      { ...without(tables.workflowSignals.fields, 'deliveredMs'), ...maybe({ status: SignalStatus }) },
+      { ...without(tables.workflowSignals.fields, 'deliveredMs'), ...maybe({ status: WorkflowSignalStatus }) },
       Signal,
     ),
     consumeSignalInternal: internalMutation({ ...text('signalId'), ...number('deliveredMs') }, orNull(Signal)),

@@ -8,7 +8,7 @@ import { encodeAttachmentsToolArgs } from '../../base/images.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
 import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
-import { toConversationSummaries } from './conversation-summaries.ts'
+import { CONVERSATION_LIST, toConversationSummaries, toldSince } from './conversation-summaries.ts'
 import { type EntryChange, LeftChanges } from './left-changes.ts'
 import { isInHand, type LeftWrite, noteWrite, readLeftWrites } from './left-writes.ts'
 import { LocalCache } from './local-cache.ts'
@@ -265,7 +265,8 @@ export class AppConvexSyncService {
     const conversations = toConversationSummaries(rows, accountId)
     const conversationId = conversationToOpen(conversations, shownBefore)
     const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId) : null
-    return { lastEventSeq: 0, messages: [], ...snapshot, conversations, conversationId }
+    const since = toldSince(conversations, rows.length)
+    return { lastEventSeq: 0, messages: [], ...snapshot, conversations, conversationId, since }
   }
 
   async #askForList(): Promise<readonly JsonRecord[] | null> {
@@ -350,8 +351,6 @@ export class AppConvexSyncService {
 
 /** The program has ended before a word came. */
 const nothingSaid = { text: '', activity: [], errorText: '', ending: 'interrupted' }
-
-export const CONVERSATION_LIST = { archived: false, limit: 50 }
 
 /** What the cloud tells. When it doesn't, or takes long, what is known already. */
 async function toldOrKnown<Value>(told: Promise<Value>, known: () => Promise<Value>): Promise<Value> {

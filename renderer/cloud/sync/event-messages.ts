@@ -7,9 +7,22 @@ import type { TurnEvent } from './session-snapshot.ts'
 /** The messages that the stored events of a conversation tell. */
 export function eventsToChatMessages(events: readonly TurnEvent[]): SyncedChatMessage[] {
   const thread = new Thread()
-  for (const event of events.toSorted((a, b) => a.sequence - b.sequence)) thread.add(event)
+  for (const event of turnByTurn(events)) thread.add(event)
   thread.closeReply()
   return thread.messages
+}
+
+/** Two devices may work in one conversation at a time: each reply stands below its own prompt. */
+function turnByTurn(events: readonly TurnEvent[]): TurnEvent[] {
+  let turnId = ''
+  const turns = Map.groupBy(
+    events.toSorted((a, b) => a.sequence - b.sequence),
+    (event) => {
+      turnId = event.turnId || turnId
+      return turnId
+    },
+  )
+  return [...turns.values()].flat()
 }
 
 const promptIdOf = (turnId: string | number): string => `convex-u-${turnId}`

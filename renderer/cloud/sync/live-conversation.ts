@@ -1,5 +1,6 @@
 import { listOf, numberOf, recordOf } from '#shared/json/fields.ts'
-import { type AppConvexSyncService, CONVERSATION_LIST } from './app-convex-sync.ts'
+import type { AppConvexSyncService } from './app-convex-sync.ts'
+import { CONVERSATION_LIST } from './conversation-summaries.ts'
 import type { LiveQueries } from './live-queries.ts'
 import type { SyncedConversationSnapshot } from './synced-conversation.ts'
 

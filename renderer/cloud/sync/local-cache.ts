@@ -4,7 +4,7 @@ import { SealedStore } from './sealed-store.ts'
 
 /** What a browser keeps of an account. */
 export type CacheKind =
-  CopyKind | 'outbox' | 'draft' | 'promptStash' | 'composerDispatchMode' | 'turnWrite' | 'entryChange'
+  CopyKind | 'outbox' | 'draft' | 'leftDrafts' | 'promptStash' | 'composerDispatchMode' | 'turnWrite' | 'entryChange'
 
 /** Copies of what the cloud has told. */
 type CopyKind = 'conversations' | 'snapshot' | 'environments' | 'desktopHosts'

@@ -186,6 +186,17 @@ export class OfflineOutbox {
     await this.#cache.delete(accountId || NOBODY, 'draft', sessionId.trim())
   }
 
+  /** What was begun in conversations that are no longer shown, by their ids. */
+  async saveLeftDrafts(drafts: Readonly<Record<string, string>>, accountId = this.#accountId): Promise<void> {
+    const owner = accountId || NOBODY
+    if (Object.keys(drafts).length > 0) await this.#cache.set(owner, 'leftDrafts', drafts)
+    else await this.#cache.delete(owner, 'leftDrafts')
+  }
+
+  loadLeftDrafts(accountId = this.#accountId): Promise<unknown> {
+    return this.#cache.get(accountId || NOBODY, 'leftDrafts')
+  }
+
   /** Prompts that wait for the end of a turn. */
   saveQueue(queue: readonly unknown[], accountId = this.#accountId): Promise<void> {
     const owner = accountId || NOBODY

@@ -1,9 +1,9 @@
 import { Effect } from 'effect'
-import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
+import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
-import { type ConversationSummary, toConversationSummaries } from './conversation-summaries.ts'
+import { type ConversationSummary, toConversationSummaries, toldSince } from './conversation-summaries.ts'
 import { isSealedText } from './sealed-texts.ts'
 import type { SyncedConversationSnapshot } from './synced-conversation.ts'
 
@@ -12,12 +12,24 @@ export class SearchableChats {
   readonly #listed = new Map<string, ConversationSummary>()
   /** How far the text of each is told. */
   readonly #told = new Map<string, number>()
+  #lastIds = ''
 
+  /** What has gone from the list was archived or deleted, perhaps while this page wasn't there. */
   takeList(accountId: string, rows: readonly JsonRecord[]): void {
-    const chats = toConversationSummaries(rows).filter(({ title }) => title && !isSealedText(title))
+    const all = toConversationSummaries(rows)
+    const ids = all.map(({ id }) => id).toSorted()
+    const since = toldSince(all, rows.length)
+    for (const { id, updatedMs } of [...this.#listed.values()]) {
+      if (updatedMs < since || ids.includes(id)) continue
+      this.#listed.delete(id)
+      this.#told.delete(id)
+    }
+    const chats = all.filter(({ title }) => title && !isSealedText(title))
     const news = chats.filter(({ id, title }) => this.#listed.get(id)?.title !== title)
     for (const chat of chats) this.#listed.set(chat.id, chat)
-    if (news.length > 0) tell(accountId, news.map(textless))
+    if (news.length === 0 && `${ids}` === this.#lastIds) return
+    this.#lastIds = `${ids}`
+    tell(accountId, news.map(textless), { ids, since })
   }
 
   /** Of one that isn't on the list nobody knows the name. */
@@ -32,6 +44,7 @@ export class SearchableChats {
   forget(): void {
     this.#listed.clear()
     this.#told.clear()
+    this.#lastIds = ''
     tell('', [])
   }
 }
@@ -45,6 +58,7 @@ const textless = ({ id, title, workspace, updatedMs }: ConversationSummary): Clo
 })
 
 /** Only agents on this computer search, and nobody else has to be given what was said. */
-function tell(accountId: string, conversations: readonly CloudConversation[]) {
-  if (hasDesktopBridge()) void Effect.runPromise(askHost('ideSyncCloudConversations', { accountId, conversations }))
+function tell(accountId: string, conversations: readonly CloudConversation[], listed?: ListedInCloud) {
+  if (hasDesktopBridge())
+    void Effect.runPromise(askHost('ideSyncCloudConversations', { accountId, conversations, listed }))
 }

@@ -41,6 +41,19 @@ test('nothing of a reply is lost when it is long, or when it broke off', () => {
   expect(readBack({ text, ending: 'interrupted' })).toMatchObject([{ text, stopped: true }])
 })
 
+test('a reply stands below its own prompt, also when another device was quicker', () => {
+  const said = ([turnId, kind, text]: string[], index: number) =>
+    readTurnEvent({ turnId, kind, text, sequence: index + 1, createdMs: 1 })
+  const rows = [
+    ['a', 'user_message', 'Sweep the yard'],
+    ['b', 'user_message', 'What time is it?'],
+    ['b', 'completed', 'Noon.'],
+    ['a', 'completed', 'All is swept.'],
+  ]
+  const texts = eventsToChatMessages(rows.map(said)).map(({ text }) => text)
+  expect(texts).toEqual(['Sweep the yard', 'All is swept.', 'What time is it?', 'Noon.'])
+})
+
 test.each([
   [
     { ending: ' STOPPED ', errorText: 'x' },

@@ -1,5 +1,6 @@
 import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { flag, list, recordReader, text, textOrNull } from '#shared/json/readers.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 
 /** A text that a team writes together, as lists tell it. */
 export interface TeamDocSummary {
@@ -159,13 +160,15 @@ export function decodeTeamDocRef({ text: said, tools }: Reply): TeamDocRef | nul
 
 function refByPath(shown: string, fromWriteTool: boolean): TeamDocRef | null {
   const [, team, docId] = docPath.exec(shown) ?? []
-  return team && docId ? { docId, teamId: decoded(team), fromWriteTool } : null
+  const scope = `team-doc-schema.${fromWriteTool ? 'decodeTeamSegment' : 'decodeTeamTextUrl'}`
+  return team && docId ? { docId, teamId: decoded(team, scope), fromWriteTool } : null
 }
 
-function decoded(segment: string): string {
+function decoded(segment: string, scope: string): string {
   try {
     return decodeURIComponent(segment)
-  } catch {
+  } catch (error) {
+    logNonFatalError(scope, error)
     return segment
   }
 }

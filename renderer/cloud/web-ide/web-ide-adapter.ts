@@ -1,4 +1,4 @@
-import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
+import { noUsage, type SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { SavedPermission } from '#shared/ipc/calls/permissions.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
@@ -55,15 +55,6 @@ export interface WebIdeOptions {
   readonly syncPrefsOnBoot?: boolean
 }
 
-const noCounts = {
-  inputTokens: 0,
-  outputTokens: 0,
-  reasoningTokens: 0,
-  cacheReadTokens: 0,
-  cacheWriteTokens: 0,
-  costUsd: 0,
-}
-
 const MOST_EXPORTED_TOOLS = 15
 const OUTPUT_LIMIT = 65_536
 
@@ -108,7 +99,7 @@ export class WebIdeAdapter implements IdeBridge {
     this.#workspace = new CloudWorkspace(request, initialConversationId.trim())
     this.#prefs = storedPreferences(this.#read(prefsStorageKey))
     this.#permissions = listOf(this.#read(permsStorageKey), readSavedPermission)
-    this.#usage = { sessionId: this.#workspace.sessionId, model: this.#prefs.selectedModel, ...noCounts }
+    this.#usage = { sessionId: this.#workspace.sessionId, model: this.#prefs.selectedModel, ...noUsage }
     this.#methods = new Map(Object.entries(this.#makeMethods()))
     if (options.syncPrefsOnBoot) {
       postAppNative?.({ method: 'setModel', model: this.#prefs.selectedModel })
@@ -432,7 +423,7 @@ export class WebIdeAdapter implements IdeBridge {
   }
 
   #usageWith(told: JsonRecord): SessionUsage {
-    const count = (name: keyof typeof noCounts) => (name in told ? (numberOf(told[name]) ?? 0) : this.#usage[name])
+    const count = (name: keyof typeof noUsage) => (name in told ? (numberOf(told[name]) ?? 0) : this.#usage[name])
     return {
       sessionId: textOf(told.sessionId) ?? this.#workspace.sessionId,
       model: textOf(told.model) ?? this.#prefs.selectedModel,

@@ -40,7 +40,7 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
     case 'pdf': // the host reads it
       return { ...document, dataBase64: base64Encode(new Uint8Array(await file.arrayBuffer())) }
     default: // only the cloud can read the others
-      return couldNotAttach(file)
+      return `${couldNotAttach(file)} Save it as ${['xlsx', 'ods'].includes(category) ? 'CSV' : 'PDF'}, and attach that.`
   }
 }
 

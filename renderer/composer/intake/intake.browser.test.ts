@@ -67,7 +67,7 @@ test('texts and PDFs are read; what only the cloud can read is refused', async (
     new File(['PK'], 'letter.docx'),
   ]
   const { attachments, error } = await intakeDocuments(files, 0)
-  expect(error).toBe('Could not attach "letter.docx".')
+  expect(error).toBe('Could not attach "letter.docx". Save it as PDF, and attach that.')
   expect(attachments).toMatchObject([
     { name: 'main.ts', category: 'code', mimeType: 'text/typescript', extractedText: 'let a = 1', extractedChars: 9 },
     { name: 'Report.PDF', category: 'pdf', mimeType: 'application/pdf', dataBase64: btoa('%PDF') },

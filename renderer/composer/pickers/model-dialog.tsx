@@ -94,7 +94,8 @@ export const ModelDialog = ({ query, sections, active, props, send, id }: ModelD
       >
         {sections.length === 0 && <p data-testid="model-picker-empty">No matching models</p>}
         {sections.map(({ key, title, ofProvider, items }) => (
-          <fieldset key={key} aria-label={title} data-section={key}>
+          // biome-ignore lint/a11y/useSemanticElements: options count only in a group that is named so
+          <div key={key} role="group" aria-label={title} data-section={key}>
             <p aria-hidden="true" data-testid={`model-picker-section-${key}`}>
               {title}
             </p>
@@ -113,7 +114,7 @@ export const ModelDialog = ({ query, sections, active, props, send, id }: ModelD
                 onToggleFavorite={() => send(Msg.ClickedRowFavorite({ modelId: row.id }))}
               />
             ))}
-          </fieldset>
+          </div>
         ))}
       </div>
       {active && (

@@ -1,5 +1,5 @@
 import { bestScore, LOOSE_MATCH } from './score-match.ts'
-import { slashCommandTable } from './slash-commands.ts'
+import { delegateSlashCommands, slashCommandTable } from './slash-commands.ts'
 import { searchTBenchArguments } from './tbench-arguments.ts'
 import type { ComposerTrigger, SuggestionItem, SuggestionSources } from './types.ts'
 
@@ -15,7 +15,7 @@ export function searchComposerSuggestions(
 ): readonly SuggestionItem[] {
   switch (trigger.kind) {
     case 'slash-command':
-      return best(searchCommands(trigger))
+      return best(searchCommands(trigger, sources))
     case 'pull-request':
       return best(searchPullRequests(trigger.query, sources))
     case 'mention':
@@ -31,8 +31,12 @@ type Found<Item = SuggestionItem> = Item extends SuggestionItem ? Omit<Item, 'sc
 const best = (found: readonly Found[], most = MOST_ITEMS): readonly SuggestionItem[] =>
   found
     .filter((item): item is SuggestionItem => item.score !== null)
-    .sort((a, b) => a.score - b.score || byLabel(a, b))
+    .sort((a, b) => a.score - b.score || rankOf(a) - rankOf(b) || byLabel(a, b))
     .slice(0, most)
+
+/** What `@` finds, the likeliest first where names fit equally well. */
+const mentionRanks: readonly SuggestionItem['kind'][] = ['delegate', 'file', 'thread', 'session', 'model']
+const rankOf = ({ kind }: SuggestionItem) => mentionRanks.indexOf(kind)
 
 /** Pull requests have their number in front, and the newest are wanted first. */
 const byLabel = (a: SuggestionItem, b: SuggestionItem) =>
@@ -44,8 +48,11 @@ const onlyAtStart: readonly string[] = ['side', 'btw', 'clear', 'tbench']
 /** Commands whose screens or services belong to the web application. */
 const notOffered: readonly string[] = ['ask', 'email', 'slack', 'consult', 'surface', 'docs']
 
-function searchCommands({ query, atPromptStart }: ComposerTrigger) {
-  return slashCommandTable
+function searchCommands({ query, atPromptStart }: ComposerTrigger, { externalDelegates = [] }: SuggestionSources) {
+  const delegates = delegateSlashCommands.filter(({ command }) =>
+    externalDelegates.some(({ slashCommand }) => command === 'delegate' || command === slashCommand),
+  )
+  return [...slashCommandTable, ...(atPromptStart ? delegates : [])]
     .filter(({ command }) => !notOffered.includes(command) && (atPromptStart || !onlyAtStart.includes(command)))
     .map(({ command, description }): Found => {
       const best = bestScore(query, command, [description, DESCRIPTION_WEIGHT])

@@ -24,6 +24,9 @@ export type SlashCommandName =
   | 'remember'
   | 'consult'
   | 'surface'
+  | DelegateCommandName
+
+export type DelegateCommandName = 'claude' | 'agy' | 'delegate'
 
 export const slashCommandTable: readonly SlashCommand[] = [
   {
@@ -107,5 +110,24 @@ export const slashCommandTable: readonly SlashCommand[] = [
     command: 'surface',
     description: 'Publish an interactive MCP App decision surface into the Project Library',
     usage: '/surface <title> :: <prompt or options>',
+  },
+]
+
+/** They hand a task straight to another agent. */
+export const delegateSlashCommands: readonly SlashCommand[] = [
+  {
+    command: 'claude',
+    description: 'Delegate a coding task directly to local Claude Code (Agent SDK)',
+    usage: '/claude [--worktree] [--model <id>] [--plan] <task>',
+  },
+  {
+    command: 'agy',
+    description: 'Delegate a coding task directly to Google Antigravity (ACP)',
+    usage: '/agy [--worktree] [--model <id>] [--effort <level>] [--plan|--auto] <task>',
+  },
+  {
+    command: 'delegate',
+    description: 'Delegate a task to an enabled external agent (/delegate claude|agy <task>)',
+    usage: '/delegate <claude|agy> [--worktree] [--model <id>] <task>',
   },
 ]

@@ -42,18 +42,23 @@ const sources: SuggestionSources = {
   ],
   mentionFiles: [
     { path: 'src/main.rs', name: 'main.rs', kind: 'file' },
+    { path: '.env', name: '.env', kind: 'file' },
     { path: 'main', name: 'main', kind: 'dir' },
   ],
   mentionThreads: [{ id: 't', title: 'Mainline', kind: 'thread' }],
+  externalDelegates: [{ id: 'antigravity', label: '@agy', detail: 'Helps', mention: '@agy', slashCommand: 'agy' }],
   mentionPrs: [123, 12].map((prNumber) => ({ id: `${prNumber}`, prNumber, title: 'T', repoSlug: 'r', status: 'open' })),
 }
 
 test.each([
   ['/compa', ['/compact']],
+  ['/deleg', ['/delegate', '/agy']],
+  ['ask /deleg', []],
   ['files in /tmp', []],
   ['go on /clear', []],
   ['@main', ['main.rs', 'Mainline', 'Main']],
   ['@model:', ['Main']],
+  ['@', ['@agy', '.env', 'main.rs']],
   ['#12', ['#12 T', '#123 T']],
   ['#', ['#123 T', '#12 T']],
   ['/tbench tb4/c', ['cad-model', 'coq-block-bound', 'cargo-flight-dispatch']],

@@ -1,7 +1,7 @@
 import type { TBenchSubcommand, TBenchSuiteChoice } from '#shared/commands/tbench-command.ts'
 import type { PullRequestRef, ThreadRef, WorkspaceFileEntry } from '#shared/contracts/composer-payload.ts'
 import type { TBenchTaskSummary } from '#shared/contracts/tbench.ts'
-import type { SlashCommandName } from './slash-commands.ts'
+import type { DelegateCommandName, SlashCommandName } from './slash-commands.ts'
 
 /** The last word of a prompt when it asks for suggestions: `/pl`, `#12`, `@notes`, or what stands behind `/tbench`. */
 export interface ComposerTrigger {
@@ -43,6 +43,8 @@ export interface ExternalDelegateEntry {
   readonly detail: string
   /** Its name in a prompt. */
   readonly mention: string
+  /** Begins a prompt that is a task for it. */
+  readonly slashCommand: Exclude<DelegateCommandName, 'delegate'>
 }
 
 export type SuggestionItem = {

@@ -15,11 +15,12 @@ const MOST_UNSENT = 50
 
 /** Each conversation keeps what is being written in it, the new chat too. */
 export const chatHandlers: ComposerHandlers<ChatMessages> = {
-  ChangedChat: (model, _, { chatGen, sessionId = '' }) => {
+  ChangedChat: (model, _, { begun = '', chatGen, sessionId = '' }) => {
     const chat = { gen: chatGen, id: sessionId }
     if (chatGen === model.chat.gen) return set(model, { chat })
-    const { [sessionId]: begun = nothingBegun, ...others } = withUnsent(model, model.chat.id, model)
-    const next = emptyComposer(model, { ...begun, chat, unsent: others, submitted: null })
+    const { [sessionId]: known, ...others } = withUnsent(model, model.chat.id, model)
+    const unsent = known ?? { ...nothingBegun, prompt: begun }
+    const next = emptyComposer(model, { ...unsent, chat, unsent: others, submitted: null })
     return [next, Event.ChangedDraft({ prompt: next.prompt })]
   },
 }

@@ -78,6 +78,7 @@ function pick(model: ComposerModel, item: SuggestionItem, { trigger }: Popover, 
       const { command } = item
       const others = before.trim()
       if (!others && runsWhenPicked(command)) return runPageCommand(model, command, '', props)
+      if (command === 'delegate') return write(`/delegate ${props.externalDelegates?.[0]?.slashCommand} `, true)
       return write(`/${command} ${others}`, command !== 'tbench')
     }
     default: {

@@ -1,3 +1,5 @@
+import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
+import { PROMPT_DOCUMENT_BUDGET_CHARS } from '#shared/text/prompt-context.ts'
 import { previewDataUrl } from '../../base/images.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
@@ -48,15 +50,17 @@ const EditingBanner = ({ send }: Pick<Parts, 'send'>) => (
 const Chips = ({ model, send }: Parts) => {
   const { chips, fileAttachments, documentsInWork } = model
   if (chips.length + fileAttachments.length + documentsInWork === 0) return null
+  const shares = sharesRead(fileAttachments)
   return (
     <div class="vx-composer-chips" data-testid="vx-composer-context-chips">
       {chips.map((chip) => (
         <ContextChipView key={chip.id} chip={chip} onRemove={() => send(Msg.RemovedChip({ id: chip.id }))} />
       ))}
-      {fileAttachments.map((file) => (
+      {fileAttachments.map((file, index) => (
         <FileAttachmentChipView
           key={file.id}
           file={file}
+          shareRead={shares[index]!}
           onRemove={() => send(Msg.RemovedFileAttachment({ id: file.id }))}
         />
       ))}
@@ -68,6 +72,16 @@ const Chips = ({ model, send }: Parts) => {
       )}
     </div>
   )
+}
+
+/** How much of each document the model will read, from 0 to 1: they share one budget, first come, first served. */
+function sharesRead(files: readonly FileAttachment[]): readonly number[] {
+  let budget = PROMPT_DOCUMENT_BUDGET_CHARS
+  return files.map(({ extractedText = '' }) => {
+    const read = Math.min(budget, extractedText.length)
+    budget -= read
+    return extractedText ? read / extractedText.length : 1
+  })
 }
 
 const Images = ({ model, props, send }: ComposerParts) => {

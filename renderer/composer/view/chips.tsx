@@ -15,6 +15,8 @@ const LONGEST_LABEL = 34
 const LONGEST_FILE_NAME = 30
 const LONGEST_COMMENT = 48
 
+const LONG_DOCUMENTS = 'A prompt has room for a few pages. Of files in its folder, an agent reads what it needs.'
+
 /** Something that the prompt refers to. */
 export const ContextChipView = ({ chip, onRemove }: { chip: ContextChip; onRemove: () => void }) => {
   const { kind, label, detail, meta = {} } = chip
@@ -62,16 +64,25 @@ const chipKindIcon: Readonly<Record<ContextChipKind, IconName>> = {
   'preview-annotation': 'pencil',
 }
 
+interface FileAttachmentChipProps {
+  readonly file: FileAttachment
+  /** How much of it the model will read, from 0 to 1. */
+  readonly shareRead: number
+  readonly onRemove: () => void
+}
+
 /** A document that goes with the prompt. */
-export const FileAttachmentChipView = ({ file, onRemove }: { file: FileAttachment; onRemove: () => void }) => {
+export const FileAttachmentChipView = ({ file, shareRead, onRemove }: FileAttachmentChipProps) => {
   const { name, mimeType, sizeBytes, category, status, pageCount = 0 } = file
   const size = formatByteSize(sizeBytes)
   const pages = pageCount > 0 && `${pageCount} ${pageCount === 1 ? 'page' : 'pages'}`
-  const state = { uploading: 'Extracting…', error: file.error || 'Failed', ready: pages ? `${pages} · ${size}` : size }
+  const cut = shareRead === 0 ? "won't be read" : (shareRead < 1 || file.truncated) && 'only its beginning is read'
+  const ready = [pages, size, cut].filter(Boolean).join(' · ')
+  const state = { uploading: 'Extracting…', error: file.error || 'Failed', ready }
   return (
     <span
       class="vx-chip"
-      title={`${name} (${mimeType}, ${size}${pages ? `, ${pages}` : ''})`}
+      title={`${name} (${mimeType}, ${size}${pages ? `, ${pages}` : ''})${cut ? `\n${LONG_DOCUMENTS}` : ''}`}
       data-testid="composer-file-attachment"
       data-chip-kind="attachment"
       data-file-category={category}

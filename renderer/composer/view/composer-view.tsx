@@ -91,6 +91,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
                 label="Vantrel mode"
                 words={modes}
                 value={props.vantrelMode ?? 'local'}
+                needsPress // without an account, "Cloud" leads to the login
                 testId="vx-composer-mode"
                 onSelect={(mode) => send(Msg.SelectedVantrelMode({ mode: mode === 'cloud' ? mode : 'local' }))}
               />

@@ -73,6 +73,10 @@ describe.each(['textarea', 'rich'] as const)('in the %s editor', (editorEngine) 
 
     paste({ 'text/plain': 'x'.repeat(40_000) })
     await expect.element(page.getByTestId('composer-file-attachment')).toHaveTextContent('pasted-text-1.txt39 KB')
+    paste({ 'text/plain': 'y'.repeat(40_000) })
+    await expect
+      .element(page.getByTestId('composer-file-attachment').nth(1))
+      .toHaveTextContent('pasted-text-2.txt39 KB · only its beginning is read')
     paste({ 'image/png': new File(['no image'], 'shot.png', { type: 'image/png' }) })
     await expect
       .element(page.getByTestId('vx-attachment-error'))

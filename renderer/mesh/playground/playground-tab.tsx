@@ -90,7 +90,13 @@ const Output = (playground: Playground) => {
         <h3>{title}</h3>
         <p role="status">{detail}</p>
       </div>
-      {output.trim() ? <p class="vx-mesh-answer">{output}</p> : run && <span class="vx-mesh-skeleton" />}
+      {output.trim() ? (
+        <p class="vx-mesh-answer">{output}</p>
+      ) : run ? (
+        <span class="vx-mesh-skeleton" data-testid="mesh-playground-skeleton" />
+      ) : (
+        !playground.error && <p class="vx-mesh-metric">Run a prompt</p>
+      )}
     </section>
   )
 }

@@ -1,8 +1,8 @@
 import type { ComponentChildren } from 'preact'
-import { Port, port } from '#platform/page/index.ts'
+import { Port } from '#platform/page/index.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { SegmentedControl } from '../../ui/controls/segmented-control.tsx'
-import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
+import { ScreenKeys } from '../../ui/headless/screen-keys.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
 import { CreditsTab } from '../credits/credits-tab.tsx'
@@ -40,18 +40,8 @@ export const PageView = (here: Shown) => {
   const Tab = account === null ? SignedOut : tabViews[tab]
   const { notice } = model
   return (
-    <Port of={TakeFocus}>
-      <main
-        class="vx-mesh"
-        aria-label="Mesh"
-        tabIndex={-1}
-        data-testid="mesh-workspace"
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape' || event.defaultPrevented || hasOverlay()) return
-          event.preventDefault()
-          send(Msg.ClickedBackToChat())
-        }}
-      >
+    <Port of={ScreenKeys} on={() => send(Msg.ClickedBackToChat())}>
+      <main class="vx-mesh" aria-label="Mesh" tabIndex={-1} data-testid="mesh-workspace">
         {account !== null && <Header {...here} />}
         <div class="vx-mesh-body">
           <Tab key={tab} {...here} />
@@ -79,11 +69,6 @@ export const PageView = (here: Shown) => {
     </Port>
   )
 }
-
-/** The keyboard goes on where the person looks. */
-const TakeFocus = port('mesh/TakeFocus', (element) => {
-  if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
-})
 
 const Header = ({ model, props: { standsAlone, tab = model.tab }, send }: Shown) => (
   <header class="vx-mesh-header">

@@ -140,6 +140,7 @@ class SceneHost<Data, Focus extends string, Entity extends SceneEntity<Data, Foc
   async open({ forceCanvas2d = false }: SceneOptions = {}): Promise<void> {
     const canvas = this.#container.ownerDocument.createElement('canvas')
     canvas.dataset.testid = this.#scene.testId
+    canvas.ariaLabel = 'Picture of the model'
     canvas.tabIndex = -1 // after a click, keys are meant for the scene
     // Until the picture has followed its container, it is cut off rather than stretched.
     canvas.style.cssText = 'display:block;width:100%;height:100%;object-fit:cover'

@@ -74,6 +74,6 @@ const hasPiece = (bitfieldHex: string, index: number) =>
 const stateNames = { verified: 'Verified', swarm: 'From peers', hf: 'From mirror', missing: 'Missing' } as const
 
 function cellTitle({ blocks, first, last, state }: PieceCell): string {
-  const pieces = first === last ? `Piece ${first + 1}` : `Pieces ${first + 1}–${last + 1}`
+  const pieces = first === last ? `Piece #${first}` : `Pieces #${first}–${last}`
   return `${pieces} · ${stateNames[state]}${blocks ? ` (${blocks.received}/${blocks.total} blocks)` : ''}`
 }

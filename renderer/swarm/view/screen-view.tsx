@@ -1,11 +1,11 @@
-import { type Here, Port, port } from '#platform/page/index.ts'
+import { type Here, Port } from '#platform/page/index.ts'
 import type { SwarmSeedingStatus, SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { DropdownMenu, type MenuItemSpec } from '../../ui/controls/dropdown-menu.tsx'
 import { Input } from '../../ui/controls/input.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { WordSwitcher } from '../../ui/controls/word-switcher.tsx'
-import { hasOverlay } from '../../ui/headless/overlay/layers.ts'
+import { ScreenKeys } from '../../ui/headless/screen-keys.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
@@ -35,21 +35,10 @@ export const ScreenView = (here: Shown) => {
   const isOfRewards = model.view === 'rewards'
   const error = model.error ?? props.modelError
   return (
-    <Port of={TakeFocus}>
-      <main
-        ref={ref('screen')}
-        class="vx-swarm"
-        aria-label="Swarm"
-        tabIndex={-1}
-        data-testid="app-swarm-client-pane"
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape' || event.defaultPrevented || hasOverlay()) return
-          event.preventDefault()
-          send(shown ? Msg.SwarmClosedInspector() : Msg.Left())
-        }}
-      >
+    <Port of={ScreenKeys} on={() => send(shown ? Msg.SwarmClosedInspector() : Msg.Left())}>
+      <main ref={ref('screen')} class="vx-swarm" aria-label="Swarm" tabIndex={-1} data-testid="app-swarm-client-pane">
         <div class="vx-swarm-main">
-          <div class="vx-swarm-column" data-view={hasTransfers ? model.view : 'list'}>
+          <div class="vx-swarm-column">
             {(hasTransfers || isOfRewards) && <Tools {...here} />}
             {status && hasTransfers && !isOfRewards && <Summary status={status} />}
             {(error || model.notice) && (
@@ -309,8 +298,3 @@ const Sheets = ({ model: { sheet }, props, send }: Shown) => {
     </>
   )
 }
-
-/** The keyboard goes on where the person looks. */
-const TakeFocus = port('swarm/TakeFocus', (element) => {
-  if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
-})

@@ -61,6 +61,17 @@ test('a menu shows what its items are and tells once which was picked', async ()
   ])
 })
 
+test('a select shows the choice whose value is empty, too', async () => {
+  const items = [
+    { value: '', label: 'All' },
+    { value: 'a', label: 'One' },
+  ]
+  show(Stage, { draw: () => <SelectControl value="" items={items} onPicked={() => {}} /> })
+  expect(find('[role=combobox]').textContent).toBe('All')
+  await userEvent.click(find('[role=combobox]'))
+  expect(document.querySelector('[aria-selected=true]')?.textContent).toBe('All')
+})
+
 test('a select tells of every choice, also of the same again', async () => {
   const picked = vi.fn()
   const items = [{ value: 'a', label: 'A' }]

@@ -6,6 +6,8 @@ export interface WordSwitcherProps {
   readonly value: string
   /** What it switches, for screen readers. */
   readonly label: string
+  /** Arrow keys only move the focus: a word leads far away, and is to be meant. */
+  readonly needsPress?: boolean
   readonly className?: string
   readonly testId?: string
   readonly onSelect: (value: string) => void
@@ -14,14 +16,15 @@ export interface WordSwitcherProps {
 const MOST_WORDS = 3
 
 /** Two or three words, one of which holds. */
-export const WordSwitcher = ({ words, value, label, className, testId, onSelect }: WordSwitcherProps) => {
+export const WordSwitcher = (props: WordSwitcherProps) => {
+  const { words, value, label, needsPress = false, className, testId, onSelect } = props
   if (words.length < 2 || words.length > MOST_WORDS) {
     warnUiKit('WordSwitcher', `takes 2 or 3 words, got ${words.length}. Use Tabs or a ViewDock for more.`)
   }
   const shown = words.slice(0, MOST_WORDS)
   for (const { word } of shown) warnWordBudget('WordSwitcher', 'word', word, 1)
   return (
-    <Tabs value={value} tabs={shown} activateOnFocus onSelected={(selected) => onSelect(selected.value)}>
+    <Tabs value={value} tabs={shown} activateOnFocus={!needsPress} onSelected={(selected) => onSelect(selected.value)}>
       {({ list, tab }) =>
         list(
           <div

@@ -61,6 +61,9 @@ test('opened again on its way out, it comes back', async () => {
   await click()
   await vi.waitFor(() => expect(log).toEqual(['open', 'open']))
   expect([panel()!.clientHeight, panel()!.inert]).toEqual([80, false])
+
+  await click()
+  expect(panel()!.clientHeight, 'it shrinks from its full size').toBeGreaterThan(40)
 })
 
 test('a closed panel that stays is hidden by its attribute, or by the style sheet alone', () => {

@@ -185,7 +185,7 @@ const TrackPanel = port<Tagged<PanelMessages>, TransitionState>('ui/Collapsible/
       state = next
       if (next.open !== before.open) {
         if (!next.open) moveOut()
-        else if (!next.started) moveIn()
+        else if (!next.started || next.ending) moveIn()
       }
       follower.follow(before, next)
     },

@@ -52,7 +52,7 @@ export const CopyButton = component<CopyButtonShape>('CopyButton', {
         uniform={props.uniform ?? !hasText}
         disabled={props.disabled}
         testId={props.testId}
-        attrs={{ 'aria-label': props.ariaLabel ?? text, 'data-copied': copied ? '' : undefined }}
+        attrs={{ 'aria-label': copied ? text : (props.ariaLabel ?? text), 'data-copied': copied ? '' : undefined }}
         onClick={() => send(Msg.ClickedCopy())}
       >
         <Icon name={copied ? 'check' : 'copy'} size={14} />

@@ -5,16 +5,33 @@ import { buildAssistantTurnEvents } from '../../cloud/sync/turn-events.ts'
 import { saveVoiceTurn } from './save-turn.ts'
 import { endAction, hear, newConversation, upsertTranscript } from './voice-session-snapshot.ts'
 
+const account = { authState: 'signed_in', cwd: '' } as AppModel
+const fresh = { now: 4, uuid: () => 'turn' }
+
+test('a conversation is named after what the person says first, also when the assistant begins', () => {
+  const greeted = upsertTranscript(newConversation, 'assistant', 'Hello!', 1)
+  const [afterGreeting, ...greeting] = saveVoiceTurn(
+    hear(greeted, { kind: 'turn_complete' }, 2),
+    'chat',
+    account,
+    fresh,
+  )
+  const titles = (saves: readonly unknown[]) =>
+    saves.flatMap((save) => (save as { args?: { title?: string } }).args?.title ?? [])
+  expect(titles(greeting)).toEqual([])
+  const asked = upsertTranscript(afterGreeting, 'user', 'Mend the build', 3)
+  const [answered, ...first] = saveVoiceTurn(upsertTranscript(asked, 'assistant', 'Done.', 4), 'chat', account, fresh)
+  expect(titles(first)).toEqual(['Mend the build'])
+  const more = upsertTranscript(hear(answered, { kind: 'turn_complete' }, 5), 'user', 'And the tests', 6)
+  expect(titles(saveVoiceTurn(upsertTranscript(more, 'assistant', 'Sure.', 7), 'chat', account, fresh))).toEqual([])
+})
+
 test('the account keeps which tools have failed', () => {
   const calls = ['sound', 'broken'].map((id) => ({ id, name: id, args: {} }))
   const asked = hear(upsertTranscript(newConversation, 'user', 'Do it', 1), { kind: 'tool_call', calls }, 2)
   const sound = endAction(asked, 'sound', { status: 'done' })
   const both = endAction(sound, 'broken', { status: 'error' })
-  const account = { authState: 'signed_in', cwd: '' } as AppModel
-  const saves = saveVoiceTurn(upsertTranscript(both, 'assistant', 'Done.', 3), 'chat', account, {
-    now: 4,
-    uuid: () => 'turn',
-  })
+  const saves = saveVoiceTurn(upsertTranscript(both, 'assistant', 'Done.', 3), 'chat', account, fresh)
   const { activity } = (saves.at(-1) as { args: Parameters<typeof SaveAppAssistantTurn>[0] }).args
   const events = buildAssistantTurnEvents({ activity, text: 'Done.', errorText: '', ending: 'finished', createdMs: 4 })
   const results = events.filter(({ kind }) => kind === 'tool_result').map(({ toolId, failed }) => [toolId, failed])

@@ -21,6 +21,9 @@ export function saveVoiceTurn(
 ) {
   const { actions, lineCount, transcripts, turnStart } = conversation
   const said = lineCount > turnStart ? transcripts.slice(turnStart - lineCount) : []
+  const before = transcripts.slice(0, transcripts.length - said.length)
+  // The assistant may have begun. What isn't remembered any more had somebody in it.
+  const isFirst = before.length === turnStart && !before.some(({ role }) => role === 'user')
   const textOf = (speaker: string) =>
     said.flatMap(({ role, text }) => (role === speaker ? [text.trim()] : [])).join('\n')
   const [asked, answered] = [textOf('user'), textOf('assistant')]
@@ -37,7 +40,7 @@ export function saveVoiceTurn(
       SaveAppUserMessage({
         ...common,
         text: asked,
-        ...(turnStart === 0 && { title: conversationTitleFromText(asked) }),
+        ...(isFirst && { title: conversationTitleFromText(asked) }),
       }),
     SaveAppAssistantTurn({
       ...common,

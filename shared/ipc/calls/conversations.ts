@@ -28,6 +28,12 @@ export interface CloudConversation {
   readonly text: string
 }
 
+/** All conversations of an account in which something was said since then. */
+export interface ListedInCloud {
+  readonly ids: readonly string[]
+  readonly since: number
+}
+
 /** The conversations that this computer keeps. */
 export interface ConversationCalls {
   /** The newest and all pinned ones; with `after` those that follow on the list. */
@@ -48,6 +54,13 @@ export interface ConversationCalls {
   }
   /** One that is archived works no more. */
   ideUpdateLocalConversation(said: { id: string; title?: string; pinned?: boolean; archived?: boolean }): void
-  /** Lets agents find what an account has on other devices. When it isn't signed in here, all such are forgotten. */
-  ideSyncCloudConversations(said: { accountId: string; conversations: readonly CloudConversation[] }): void
+  /**
+   * Lets agents find what an account has on other devices, and with `listed` nothing else of it. When it isn't signed in
+   * here, all such are forgotten.
+   */
+  ideSyncCloudConversations(said: {
+    accountId: string
+    conversations: readonly CloudConversation[]
+    listed?: ListedInCloud
+  }): void
 }

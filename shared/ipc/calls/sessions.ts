@@ -16,8 +16,11 @@ export interface SessionCalls {
    * the original.
    */
   ideForkSession(said: { conversationId?: string; originalId?: string }): { sessionId: string }
-  /** `files`: what the turn did to files is undone as well. */
-  ideRevertSession(said: { conversationId?: string; files?: boolean }): { skippedFiles: readonly string[] }
+  /** `files`: what the turn did to files is undone as well. What its commands did stays: `commands` may have changed things. */
+  ideRevertSession(said: { conversationId?: string; files?: boolean }): {
+    skippedFiles: readonly string[]
+    commands?: readonly string[]
+  }
   /** What was reverted last, while nothing has been said since. */
   idePutBackTurn(said: { conversationId?: string }): { skippedFiles: readonly string[] }
   /** Also puts it into the clipboard. */

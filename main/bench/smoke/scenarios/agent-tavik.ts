@@ -2,10 +2,18 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
-import { askCli, callSmokeMcpTool, connectSmokeControlClient, findDesktopCli, isKeyPrivate } from '../outside.ts'
+import {
+  askCli,
+  callSmokeMcpTool,
+  connectSmokeControlClient,
+  findDesktopCli,
+  isKeyPrivate,
+  streamSmokeChat,
+} from '../outside.ts'
 import { chooseModel, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
+import { hasBannedCryptoTerms } from '../wallet-words.ts'
 import { withSmokeWorkspace } from '../workspace.ts'
 
 const file = {
@@ -27,8 +35,10 @@ export async function runAgentTavikSmoke(host: SmokeHost, page: SmokePage) {
     const mcpControl = await askByTools(client, cwd)
     const cliSubprocess = await askByCommand(host, client)
     const discovery = {
+      manifestFound: client.manifest !== undefined,
       manifestPath: client.manifestSourcePath ?? null,
       mode0600: isKeyPrivate(client),
+      baseUrl: client.baseUrl,
     }
     const parts = {
       discovery,
@@ -40,7 +50,9 @@ export async function runAgentTavikSmoke(host: SmokeHost, page: SmokePage) {
       cliSubprocess,
     }
     const ok =
+      discovery.manifestFound &&
       discovery.mode0600 &&
+      !uiToProgrammatic.bannedCryptoTermsPresent &&
       uiToProgrammatic.secretMatchedInUi &&
       uiToProgrammatic.observedMessageCount >= 2 &&
       programmaticToUi.turnOk &&
@@ -49,31 +61,36 @@ export async function runAgentTavikSmoke(host: SmokeHost, page: SmokePage) {
       programmaticToUi.domRenderedAssistantReply &&
       headlessIsolation.headlessTurnOk &&
       headlessIsolation.foregroundConversationUnchanged &&
-      openAiCompat.content !== '' &&
+      openAiCompat.ok &&
       mcpControl.listedAgentTavikModel &&
       mcpControl.settledStatus === 'completed' &&
       mcpControl.assistantReplyCaptured &&
       mcpControl.ledgerFetched &&
-      (cliSubprocess === null || (cliSubprocess.statusOk && cliSubprocess.runStdoutMatched))
+      (!cliSubprocess.cliFound || (cliSubprocess.statusExit0 && cliSubprocess.runStdoutMatched))
     return { ok, ...parts }
   })
 }
 
 async function askInWindow(page: SmokePage, client: AgentTavikClient) {
   const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
+  const bannedCryptoTermsPresent = hasBannedCryptoTerms(await page.visibleText())
   const question = `Read ${file.name} and reply with the exact value of AGENT_TAVIK_UI_SECRET only.`
   const { err, reply } = await say(page, question, longestTurnMs)
   const sessions = await client.listSessions()
   const id = textOf((sessions.find(({ origin }) => origin === 'ui') ?? sessions[0])?.id)
   const session = id ? await client.getSession(id) : undefined
+  const ledger = id ? await client.getLedger(id) : {}
   return {
     pickerRowFound: choice.rowFound,
     selectedModelLabel: choice.triggerTextAfter,
+    bannedCryptoTermsPresent,
     uiReplyText: reply,
     err,
     secretMatchedInUi: reply?.includes('walnut-2760') === true,
+    observedViaClient: session !== undefined,
     observedSessionOrigin: session?.origin ?? null,
     observedMessageCount: listOf(session?.messages, recordOf).length,
+    ledgerPresent: Boolean(ledger.ledger || ledger.sessionId),
   }
 }
 
@@ -116,10 +133,9 @@ async function askUnseen(page: SmokePage, client: AgentTavikClient, cwd: string)
 }
 
 async function askAsChatModel(client: AgentTavikClient, cwd: string) {
-  const messages = [{ role: 'user', content: 'Reply with the single word READY.' }]
-  const { choices } = await client.chatCompletion({ messages, cwd, syncUi: false })
-  const [choice] = listOf(choices, recordOf)
-  return { content: textOf(recordOf(choice?.message)?.content)?.trim() ?? '' }
+  const chunks = await streamSmokeChat(client, 'Reply with the single word READY.', cwd)
+  const content = chunks.join('').trim()
+  return { ok: content !== '', content, streamedChunks: chunks.length }
 }
 
 async function askByTools(client: AgentTavikClient, workspacePath: string) {
@@ -141,13 +157,17 @@ async function askByTools(client: AgentTavikClient, workspacePath: string) {
   }
 }
 
-/** Null without the command-line client. */
 async function askByCommand(host: SmokeHost, client: AgentTavikClient) {
   const cli = findDesktopCli(host, client)
-  if (!cli) return null
+  if (!cli) return { cliFound: false, statusExit0: false, runExit0: false, runStdoutMatched: false }
   const status = await askCli(cli, 'status')
   const printed = await cli(['run', 'Reply with CLI_PONG only.', '--headless'], longestTurnMs)
-  return { statusOk: status.ok === true && status.hostMode === 'desktop', runStdoutMatched: printed.trim() !== '' }
+  return {
+    cliFound: true,
+    statusExit0: status.ok === true && status.hostMode === 'desktop',
+    runExit0: true, // it would have failed
+    runStdoutMatched: printed.trim() !== '',
+  }
 }
 
 /** Whether the conversation that the window shows has a text. The list beside it may name others. */

@@ -67,6 +67,7 @@ export async function runFastPathSmoke(host: SmokeHost, page: SmokePage) {
     const { credits, ...quick } = r1Lookups
     const ok =
       r0UiTurn.tier === 'reflex_canned' &&
+      r0UiTurn.reply?.includes("Yeah, I'm ready") === true &&
       r0UiTurn.hasEscalateButton &&
       !r0UiTurn.hasThoughtDisclosure &&
       !r0UiTurn.bannedCryptoTermsPresent &&

@@ -27,7 +27,7 @@ export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, pre
   const { router } = host.splitRouting
   const hosts = await router.refreshHosts({ force: true })
   const target = chooseHost(hosts, preferredHost)
-  const before = host.splitRouting.describe().inferenceTarget
+  const before = host.splitRouting.describeSplitRoutingTargets().inferenceTarget
   return withSmokeWorkspace(host, file, async () => {
     try {
       const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
@@ -73,7 +73,7 @@ export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, pre
         warmTurnAndTelemetry: { ...warmTurn, ...seen },
       }
     } finally {
-      await host.splitRouting.setInferenceTarget(before) // what follows works here again
+      await host.splitRouting.applyInferenceTarget(before) // what follows works here again
     }
   })
 }

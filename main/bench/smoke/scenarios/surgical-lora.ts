@@ -44,10 +44,12 @@ export async function runSurgicalLoraSmoke(host: SmokeHost, page: SmokePage, { s
     const used = await useAdapter(host, page, arrived.spec)
     const scorecardUi = await lookAtScorecard(page)
     await screenshots.take('surgical-lora-scorecard-ready')
+    const begin = Date.now()
     const turn = await say(page, question, longestTurnMs)
+    const elapsedMs = Date.now() - begin
     const bannedCryptoTermsAfterTurn = hasBannedCryptoTerms(await page.visibleText())
     await screenshots.take('surgical-lora-live-streamed-reply')
-    const { completionTokens, decodeMs, prefillMs } = host.engine.getLocalTelemetry() ?? {}
+    const { completionTokens, decodeMs, decodeTokPerSec, prefillMs } = host.engine.getLocalTelemetry() ?? {}
     return {
       ok:
         arrived.bep52Swarm.btmh.length === 64 &&
@@ -65,7 +67,18 @@ export async function runSurgicalLoraSmoke(host: SmokeHost, page: SmokePage, { s
       bep52Swarm: arrived.bep52Swarm,
       ...used,
       scorecardUi,
-      liveStreamTurn: { ...turn, prefillMs, decodeMs, completionTokens, bannedCryptoTermsAfterTurn },
+      liveStreamTurn: {
+        prompt: question,
+        reply: turn.reply,
+        metricsText: turn.metrics,
+        prefillMs,
+        decodeMs,
+        decodeTokPerSec,
+        completionTokens,
+        elapsedMs,
+        bannedCryptoTermsAfterTurn,
+        error: turn.err,
+      },
       screenshots: screenshots.files,
     }
   } catch (error) {

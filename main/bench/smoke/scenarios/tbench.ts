@@ -74,7 +74,7 @@ async function completeCommand(page: SmokePage, slug: string, video: PageVideo |
   await show(video, 'slash-popover')
   await page.press('Tab')
   const tasks = `document.querySelectorAll('[data-testid="composer-mention-option"][data-mention-kind="tbench-task"]')`
-  const runNameAutocompleteFoundTasks = (await page.until(`${tasks}.length`, patienceMs)) !== null
+  const autocompletedTaskCount = (await page.until<number>(`${tasks}.length`, patienceMs)) ?? 0
   await show(video, 'tasks')
   await type(page, `/tbench ${slug.slice(0, Math.max(3, slug.length - 2))}`, video)
   await offers(page, slug)
@@ -83,7 +83,13 @@ async function completeCommand(page: SmokePage, slug: string, video: PageVideo |
   const written = `((field) => (field.value ?? field.textContent).trim())(${element('app-input')})`
   const isWritten = `${written} === ${JSON.stringify(`/tbench ${slug}`)}`
   const runNameTabCompletedTarget = (await page.until(isWritten, patienceMs)) !== null
-  return { slashPopoverFoundTBench, runNameAutocompleteFoundTasks, runNameTabCompletedTarget }
+  const runNameAutocompleteFoundTasks = autocompletedTaskCount > 0
+  return {
+    slashPopoverFoundTBench,
+    runNameAutocompleteFoundTasks,
+    autocompletedTaskCount,
+    runNameTabCompletedTarget,
+  }
 }
 
 async function type(page: SmokePage, text: string, video: PageVideo | null): Promise<void> {

@@ -21,8 +21,7 @@ export async function ensureContainerRuntime(options: RuntimeOptions): Promise<T
     finish({ exitCode: 1, output: message })
     return new Error(message)
   }
-  const appFolders = ['/Applications/Docker.app/Contents/Resources/bin', path.join(homeDir, '.rd/bin')]
-  const dockerBin = await findTool('docker', env, appFolders)
+  const dockerBin = await findDocker(env, homeDir)
   if (!dockerBin) throw fail(noDocker)
 
   for (const endpoint of await listDockerSocketCandidates(homeDir, env)) {
@@ -35,6 +34,14 @@ export async function ensureContainerRuntime(options: RuntimeOptions): Promise<T
   if (!colima) throw fail(noService)
   finish({ exitCode: 1, output: 'No Docker daemon answers; starting Colima.' })
   return startColima(colima, dockerBin, { ...options, homeDir })
+}
+
+const findDocker = (env: NodeJS.ProcessEnv, homeDir: string) =>
+  findTool('docker', env, ['/Applications/Docker.app/Contents/Resources/bin', path.join(homeDir, '.rd/bin')])
+
+/** Fails where no container can run, before anything is fetched for one. */
+export async function needDocker(): Promise<void> {
+  if (!(await findDocker(process.env, homedir()))) throw new Error(noDocker)
 }
 
 const noDocker =

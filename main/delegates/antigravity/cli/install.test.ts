@@ -97,7 +97,8 @@ test.each<[string, () => Promise<Parameters<typeof installAntigravityCli>[1]>]>(
   ['Invalid SHA-512', () => publish('1.5.2', pack('1.5.2'), '123')],
   ['Disallowed', async () => ({ ...(await publish('1.5.2', pack('1.5.2'))), archives: 'https://elsewhere/' })],
 ])('leaves nothing behind when a release is no good: %s', async (reason, source) => {
-  await expect(installAntigravityCli(runtimes, await source())).rejects.toThrow(reason)
+  const failure = { _tag: 'AntigravityInstallerError', message: expect.stringContaining(reason) }
+  await expect(installAntigravityCli(runtimes, await source())).rejects.toMatchObject(failure)
   expect(readdirSync(runtimes.folder)).toEqual([])
   expect(readdirSync(folder)).not.toContain('escaped')
 })

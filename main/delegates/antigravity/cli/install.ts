@@ -6,7 +6,9 @@ import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
+import { Data } from 'effect'
 import { numberOf, parseRecord } from '#shared/json/fields.ts'
+import { asError } from '../../../base/as-error.ts'
 import { isProcessAlive } from '../../../base/processes/leftover-process.ts'
 import { snapshotProcessEnv } from '../../../base/processes/login-shell-env.ts'
 import { probeAntigravityVersion } from './find-program.ts'
@@ -17,6 +19,12 @@ import { compareVersions } from './version.ts'
 const downloadLimit = 5 * 60_000
 /** A process that has hung for so long won't finish any more. */
 const lockLimit = 2 * downloadLimit
+
+/** Why the program couldn't be installed. */
+export class AntigravityInstallerError extends Data.TaggedError('AntigravityInstallerError')<{
+  readonly message: string
+  readonly cause?: unknown
+}> {}
 
 /** How far it is. */
 export interface AntigravityInstallProgress {
@@ -35,6 +43,14 @@ export async function installAntigravityCli(
   source: ReleaseSource,
   onProgress: OnProgress = () => {},
 ): Promise<void> {
+  try {
+    await install(runtimes, source, onProgress)
+  } catch (error) {
+    throw asError(AntigravityInstallerError, error)
+  }
+}
+
+async function install(runtimes: Runtimes, source: ReleaseSource, onProgress: OnProgress): Promise<void> {
   const unlock = await lock(runtimes.folder)
   let size: number | null = null
   const tell: OnProgress = (progress) => {

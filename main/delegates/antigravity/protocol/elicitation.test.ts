@@ -45,6 +45,16 @@ test('makes a form of what the agent asks', () => {
   expect(buildElicitationForm({}).fields).toMatchObject([{ shown: { key: 'response', type: 'string' } }])
 })
 
+test('tells choices apart that have the same title', () => {
+  const oneOf = [
+    { const: 'x', title: 'A' },
+    { const: 'y', title: 'A' },
+    { const: 'z', title: 'A [x]' },
+  ]
+  const [field] = formOf({ which: { type: 'string', oneOf } }).fields
+  expect(field?.shown.options?.map(({ label }) => label)).toEqual(['A [x]', 'A [y]', 'A [x] [z]'])
+})
+
 test.each([
   ['^[a-z+*]+@(?:one|two)\\.org$', undefined, 500],
   ['^\\d{4}-\\d{2}$', 7, 7],

@@ -118,9 +118,15 @@ function readChoices(schema: JsonRecord | undefined): Choice[] {
     const id = value && value === value.trim() ? value : JSON.stringify(value)
     return { id, value, label: title ?? id, description }
   })
-  const isUnique = ({ label }: Choice) => choices.filter((choice) => choice.label === label).length === 1
-  return choices.map((choice) => (isUnique(choice) ? choice : { ...choice, label: `${choice.label} [${choice.id}]` }))
+  const withId = (choice: Choice) => ({ ...choice, label: `${choice.label} [${choice.id}]` })
+  const labels = choices.map(({ label }) => label)
+  const told = choices.map((choice) => (isRepeated(choice.label, labels) ? withId(choice) : choice))
+  // A label with an id can be the title of another choice.
+  const toldLabels = told.map(({ label }) => label)
+  return toldLabels.some((label) => isRepeated(label, toldLabels)) ? choices.map(withId) : told
 }
+
+const isRepeated = (text: string, texts: readonly string[]) => texts.indexOf(text) !== texts.lastIndexOf(text)
 
 /** Agents ask for an answer beside the choices in a field of its own, called after the other. The card has a place for it. */
 function foldOwnAnswers(fields: readonly ElicitationField[]): ElicitationField[] {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { AcpClient, type PromptEnd } from '../../../acp/client.ts'
-import { AcpProtocolError, errorCodes } from '../../../acp/errors.ts'
+import { AcpProtocolError, acpErrorFromJsonRpc, errorCodes } from '../../../acp/errors.ts'
 import type { UsageLimitFailure } from '../../../inference/usage-limit/failure.ts'
 import { classifyUsageLimitFailure } from '../../../inference/usage-limit.ts'
 import { ExternalDelegateError } from '../../external-delegate-error.ts'
@@ -283,9 +283,9 @@ const toolServerHandlers = {
   'mcp/disconnect': () => ({}),
 }
 
-function errorOf(end: PromptEnd): AcpProtocolError {
+function errorOf(end: PromptEnd): Error {
   const error = recordOf(end.error)
   const code = numberOf(error?.code) ?? errorCodes.internalError.code
-  const errorMessage = textOf(error?.message) ?? 'The agent has stopped because of an error.'
-  return new AcpProtocolError({ code, errorMessage, data: error, method: 'session/prompt' })
+  const message = textOf(error?.message) ?? 'The agent has stopped because of an error.'
+  return acpErrorFromJsonRpc({ code, message, data: error }, 'session/prompt')
 }

@@ -39,7 +39,7 @@ const named = (params: JsonRecord): CompanionId => checked(validateQwen4Companio
 
 /** One that is wanted and isn't here is fetched, unless something else is just on its way. */
 async function toggle(desk: ModelDesk, id: CompanionId, params: JsonRecord) {
-  const { activeVariant, buildSnapshot, getPrefs, savePrefs, servers, transfers } = desk
+  const { activeVariant, buildSnapshot, getPrefs, hardware, savePrefs, servers, transfers } = desk
   const { server, setting } = companions[id]
   const enabled = params.enabled === true
   await desk.ensureProbed()
@@ -48,7 +48,8 @@ async function toggle(desk: ModelDesk, id: CompanionId, params: JsonRecord) {
   const { duzeze, qwen4 } = buildSnapshot()
   const files = { 'duzeze-mtp': duzeze, 'qwen4-mtp-q4km': qwen4?.mtp, 'qwen4-mmproj-bf16': qwen4?.mmproj }
   if (enabled && !files[id]?.installed && params.autoDownload !== false) {
-    desk.refuseMisfit(activeVariant(server))
+    const verdict = hardware.lastVerdict(activeVariant(server))
+    if (verdict?.supported === false) return { ok: false, error: verdict.reason, prefs }
     if (!transfers.isBusy()) fetch(desk, id)
   } else if (hasChanged) await servers.restartIfRunning(server, `${id} toggle`)
   return { ok: true, prefs }

@@ -4,6 +4,7 @@ import type { ModelFileCalls } from '#shared/ipc/calls/local-models.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeFamily } from '../../../host/ipc/invoke-family.ts'
 import type { ModelVariant } from '../../../models/catalogue/model-variant.ts'
+import type { HfGgufPreflightResult } from '../../../models/gguf/probe-url.ts'
 import type { HardwareReport } from '../../../models/hardware/hardware-report.ts'
 import { validateModelFileHeader } from '../../../models/store/header-gate.ts'
 import { partsOfModel } from '../../../models/store/parts-of-model.ts'
@@ -13,7 +14,6 @@ import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
 import { isQwen4VariantId, servedQwen4VariantId } from '../active-variants.ts'
 import type { ModelDesk } from '../model-desk.ts'
 import { noServer } from '../snapshot/variant-view.ts'
-import type { PreflightResult } from '../weight-store.ts'
 import { checkedCompanion, downloadCompanion } from './companion-invokes.ts'
 import { fetchInBackground } from './fetch-in-background.ts'
 
@@ -138,11 +138,15 @@ async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
 async function importFile(desk: ModelDesk, params: JsonRecord) {
   const { desktop, getPrefs, inBackground, knownVariant, servers, store, transfers, verified } = desk
   await desk.ensureProbed()
-  // Files that came by a link lie there.
   const file = await desktop.pickGgufFile(store.rootDir)
   if (!file) return { ok: false, canceled: true }
   const customId = trimmedTextOf(params.customVariantId) ?? ''
-  const manifest = await transfers.importCustomModel(file, isQwen4VariantId(customId) ? customId : undefined)
+  const manifest = await transfers.importCustomModel(
+    file,
+    isQwen4VariantId(customId) ? customId : undefined,
+    desktop.confirmReplace,
+  )
+  if (!manifest) return { ok: false, canceled: true }
   const variant = knownVariant(manifest.model_id)
   choose(desk, variant.id)
   const verify = params.verifyOnActivate === true
@@ -156,7 +160,7 @@ async function importFile(desk: ModelDesk, params: JsonRecord) {
 }
 
 /** What the model would take for conversations of different lengths. */
-function estimates(preflight: PreflightResult, report: HardwareReport | null) {
+function estimates(preflight: HfGgufPreflightResult, report: HardwareReport | null) {
   if (!preflight.ok) return []
   const { inspection, totalBytes } = preflight
   const model = toHardwareFitInput(inspection, totalBytes === null ? {} : { sizeBytes: totalBytes })

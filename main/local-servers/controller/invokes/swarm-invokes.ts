@@ -51,13 +51,14 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
     )
   },
 
-  localModelSwarmSearch: (desk, params) => desk.swarm.catalogue.search(checked(validateSwarmSearchPayload(params))),
+  localModelSwarmSearch: (desk, params) =>
+    desk.swarm.catalogue.searchDriftmark(checked(validateSwarmSearchPayload(params))),
   localModelSwarmRepoInfo: (desk, params) =>
-    desk.swarm.catalogue.getRepoInfo(checked(validateSwarmRepoInfoPayload(params)).repoId),
+    desk.swarm.catalogue.getDriftmarkRepoInfo(checked(validateSwarmRepoInfoPayload(params)).repoId),
 
   async localModelSwarmPickTorrent(desk, { torrentPath }) {
     const file = trimmedTextOf(torrentPath) ?? (await desk.desktop.pickTorrentFile())
-    return file ? desk.swarm.catalogue.inspectTorrent(file) : { ok: false, canceled: true }
+    return file ? desk.swarm.catalogue.inspectTorrentFile(file) : { ok: false, canceled: true }
   },
   async localModelSwarmPickPublishFiles({ desktop, store }) {
     const filePaths = await desktop.pickPublishFiles(store.rootDir)
@@ -65,12 +66,12 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
   },
 
   localModelSwarmAddTransfer: (desk, params) =>
-    desk.swarm.transfers.start(checked(validateSwarmAddTransferPayload(params))),
+    desk.swarm.transfers.startTransfer(checked(validateSwarmAddTransferPayload(params))),
 
   async localModelSwarmSubmit(desk, params) {
     const publication = checked(validateSwarmSubmitPayload(params))
     const { catalogue, driftmarkKey } = desk.swarm
-    const report = await catalogue.submit(publication, driftmarkKey.load())
+    const report = await catalogue.submitToDriftmark(publication, driftmarkKey.load())
     // Whoever finds them in the catalogue wants to get them.
     if (report.ok && report.submitted) desk.swarm.share(publication.filePaths)
     return report

@@ -1,6 +1,6 @@
 import type { CompanionStatusView, DuzezeView, Qwen4CompanionId } from '#shared/contracts/local-model.ts'
 import { findModelCompanion } from '../../../models/catalogue/catalogue.ts'
-import type { WeightStore } from '../weight-store.ts'
+import type { QuorlixModelStore } from '../../../models/store/model-store.ts'
 
 interface Use {
   /** The person wants it. */
@@ -14,7 +14,7 @@ interface Use {
 /** What people see of a file that adds to a model. */
 export function companionView<Id extends Qwen4CompanionId | 'duzeze-mtp'>(
   id: Id,
-  store: WeightStore,
+  store: QuorlixModelStore,
   { enabled, active, isThere = false }: Use,
 ): Omit<CompanionStatusView, 'id'> & DuzezeView & { readonly id: Id } {
   const { name, fileName, expectedBytes, sha256, description } = findModelCompanion(id)!

@@ -5,17 +5,17 @@ import { maxQwen4ContextTokens } from '../../../models/catalogue/recommend.ts'
 import { sharedWorkingSetMB } from '../../../models/hardware/device-budget.ts'
 import { checkModelHardwareSupport } from '../../../models/hardware/hardware-fit.ts'
 import type { HardwareReport } from '../../../models/hardware/hardware-report.ts'
+import type { QuorlixModelStore } from '../../../models/store/model-store.ts'
 import { qwen4ContextTokens } from '../../qwen4/context.ts'
 import type { Qwen4LocalSupervisor } from '../../qwen4/supervisor.ts'
 import { servedQwen4VariantId } from '../active-variants.ts'
-import type { WeightStore } from '../weight-store.ts'
 import { companionView } from './companion-view.ts'
 import { servedModelName } from './variant-view.ts'
 
 export interface Qwen4Facts {
   readonly prefs: Readonly<DesktopPrefs>
   readonly qwen4: Qwen4LocalSupervisor
-  readonly store: WeightStore
+  readonly store: QuorlixModelStore
   readonly report: HardwareReport | null
   /** The active one. */
   readonly variant: ModelVariant

@@ -2,12 +2,12 @@ import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { modelCatalog } from '../../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../../models/catalogue/model-variant.ts'
+import type { QuorlixModelStore } from '../../../models/store/model-store.ts'
 import type { QualificationReceipt } from '../../qualification/receipt.ts'
 import type { Qwen4LocalSupervisor } from '../../qwen4/supervisor.ts'
 import { activeQwen4Variant, isQwen4VariantId, servedQwen4VariantId } from '../active-variants.ts'
 import type { KnownHardware } from '../known-hardware.ts'
 import { serverOfModel } from '../model-servers.ts'
-import type { ManagedStore } from '../weight-store.ts'
 import type { ZuzuravServer } from '../zuzurav-server.ts'
 import { companionView } from './companion-view.ts'
 import { buildDownloadProgressView } from './download-view.ts'
@@ -18,7 +18,7 @@ import { variantView } from './variant-view.ts'
 export interface SnapshotSources
   extends Pick<LocalModelSnapshot, 'startCommand' | 'telemetry' | 'bootstrap' | 'rollbackNotice' | 'swarmSeeding'> {
   readonly prefs: Readonly<DesktopPrefs>
-  readonly store: ManagedStore
+  readonly store: QuorlixModelStore
   readonly hardware: KnownHardware
   readonly qwen4: Qwen4LocalSupervisor
   readonly zuzurav: ZuzuravServer

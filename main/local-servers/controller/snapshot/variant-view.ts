@@ -4,12 +4,11 @@ import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { findModelVariant, modelFamilyOf } from '../../../models/catalogue/catalogue.ts'
 import type { ModelVariant } from '../../../models/catalogue/model-variant.ts'
 import type { HardwareSupportVerdict } from '../../../models/hardware/hardware-fit.ts'
-import type { StoredStatus } from '../../../models/store/model-store.ts'
+import type { QuorlixModelStore, StoredStatus } from '../../../models/store/model-store.ts'
 import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
 import type { QualificationReceipt } from '../../qualification/receipt.ts'
 import type { Qwen4LocalPaths } from '../../qwen4/paths.ts'
 import { servedQwen4VariantId } from '../active-variants.ts'
-import type { WeightStore } from '../weight-store.ts'
 
 export interface VariantFacts {
   readonly prefs: Readonly<DesktopPrefs>
@@ -79,7 +78,7 @@ export function variantView(variant: ModelVariant, facts: VariantFacts): LocalMo
 }
 
 /** What people call the model that the server of Qwen4 loads. */
-export function servedModelName(paths: Qwen4LocalPaths, store: WeightStore): string {
+export function servedModelName(paths: Qwen4LocalPaths, store: QuorlixModelStore): string {
   const variant = findModelVariant(servedQwen4VariantId(paths) ?? '')
   if (!variant?.isCustom) return 'Qwen4 35B-A3B'
   return nameOf(variant, { servedFile: paths.modelPath, status: store.getStatus(variant.id) })

@@ -82,10 +82,7 @@ const canned: readonly CannedRule[] = [
     matcher: {
       kind: 'exact_phrases',
       allowTypoTolerance: false,
-      phrases: [
-        ...['ping', 'ping tavik', 'ping agent tavik', 'hello?', 'testing', 'test 123', 'mic check', 'check 1 2'],
-        'echo',
-      ],
+      phrases: [...['ping', 'ping tavik', 'ping agent tavik', 'testing', 'test 123', 'mic check', 'check 1 2'], 'echo'],
     },
     replies: ['Pong — ready to go.', 'Here and ready. What are we working on?'],
     positive: ['ping', 'ping tavik', 'testing'],

@@ -27,7 +27,8 @@ const atWork = { hasActiveSubgoals: true }
 
 test.each<[string, string, (FastPathSituation & FastPathLookupContext)?]>([
   ['hi are you tehre', 'phatic.presence'],
-  ['hello?', 'phatic.ping'],
+  ['Hello', 'phatic.greeting'],
+  ['testing', 'phatic.ping'],
   ['heyyy', 'phatic.greeting'],
   ["how's it going?", 'phatic.greeting'],
   ['hey how are you', 'hey how are you', atWork],
@@ -73,6 +74,30 @@ test('no rule of the program takes what is meant for a model', () => {
     antiHijackCasesChecked: 105,
     failures: [],
   })
+})
+
+test('a classifier finds the rule for what no matcher takes, when it is sure enough', async () => {
+  const router = new TavikFastPathRouter()
+  const asked: string[] = []
+  const named = { ruleId: 'builtin.phatic.greeting', confidenceBps: 9500 }
+  const ask = async (prompt: string, leastBps?: number) => {
+    router.setR2Classifier({
+      async classify(text) {
+        asked.push(text)
+        return named
+      },
+      resolveRuleMinConfidenceBps: () => leastBps,
+    })
+    return (await router.evaluate({ prompt, lookupContext: {} })).answer?.receipt
+  }
+  expect(router.mayAnswer('top of the morning')).toBe(false)
+  expect(await ask('top of the morning')).toMatchObject({ ...named, tier: 'micro_classified' })
+  expect(router.mayAnswer('top of the morning')).toBe(true)
+  expect(await ask('top of the morning', 9900)).toBeUndefined()
+  expect(await ask('fix the top of the page')).toBeUndefined() // a verb that asks for work
+  expect(await ask('ping')).not.toHaveProperty('confidenceBps')
+  expect(await ask('word '.repeat(15))).toBeUndefined()
+  expect(asked).toEqual(['top of the morning', 'top of the morning', 'fix the top of the page'])
 })
 
 test('a question about git is answered from the repository, as far as git tells in time', async () => {

@@ -1,11 +1,17 @@
 import path from 'node:path'
 import type { FastPathInfo } from '#shared/contracts/turn-stats.ts'
-import { decideFastPathAction, leastConfidenceBps } from './admission.ts'
+import { decideFastPathAction, type FastPathAction, leastConfidenceBps } from './admission.ts'
 import { promptBehindFullCommand } from './full-command.ts'
-import { type FastPathLookupContext, type FastPathLookupResult, runLookupWithTimeout } from './lookup.ts'
+import {
+  type FastPathLookupContext,
+  type FastPathLookupProvider,
+  type FastPathLookupResult,
+  runLookupWithTimeout,
+} from './lookup.ts'
 import { detectActionVerbVeto, matchFastPathMatcher } from './match-rule.ts'
 import { type FastPathMiningOptions, type FastPathMiningTurn, mineFastPathCandidates } from './mine-rules.ts'
 import { type NormalizedFastPathPrompt, normalizeFastPathPrompt } from './normalize-prompt.ts'
+import { type ClassifiedRule, canClassify, classifyPrompt, type FastPathR2Classifier } from './r2-classifier.ts'
 import { TavikFastPathRegistry } from './registry.ts'
 import { renderFastPathTemplate } from './render-template.ts'
 import type { FastPathRule } from './rule.ts'
@@ -71,6 +77,7 @@ export class TavikFastPathRouter {
   readonly #prewarms: boolean
   /** By rule; chooses among its replies. */
   readonly #answers = new Map<string, number>()
+  #r2Classifier: FastPathR2Classifier | undefined
 
   constructor(options: RouterOptions = {}) {
     const { backgroundPrewarmEnabled = true, enabled = true, folder, workspaceCwd } = options
@@ -88,11 +95,17 @@ export class TavikFastPathRouter {
     return this.#prewarms
   }
 
+  /** Lets a small model look at prompts that no matcher takes. */
+  setR2Classifier(classifier: FastPathR2Classifier | undefined): void {
+    this.#r2Classifier = classifier
+  }
+
   /** Whether the prompt looks like one for a rule. Most don't, and nothing more needs to be found out for them. */
   mayAnswer(text: string): boolean {
     if (text.length > longestRead) return false
     const prompt = normalizeFastPathPrompt(text)
-    return !prompt.hasCodeOrPathSignal && this.#fitting(prompt, 0).length > 0
+    if (prompt.hasCodeOrPathSignal) return false
+    return this.#fitting(prompt, 0).length > 0 || (this.#r2Classifier !== undefined && canClassify(prompt))
   }
 
   async evaluate(request: FastPathEvaluateRequest): Promise<FastPathVerdict> {
@@ -122,13 +135,13 @@ export class TavikFastPathRouter {
     if (vetoReasons.length > 0 || prompt.wordCount === 0) return verdict({ verdict: 'fallthrough', vetoReasons })
 
     let shadow: FastPathVerdict['shadow']
-    for (const rule of this.#fitting(prompt, turnIndex)) {
-      const admitted = await this.#admit(rule, request, prompt, startedAt)
+    for await (const candidate of this.#candidates(text, prompt, turnIndex)) {
+      const admitted = await this.#admit(candidate, request, prompt, startedAt)
       if (admitted?.receipt) {
         const { receipt, text } = admitted
         return verdict({ verdict: 'intercept', vetoReasons: [], answer: { text, receipt } })
       }
-      if (admitted) shadow ??= { ruleId: rule.id, reply: admitted.text }
+      if (admitted) shadow ??= { ruleId: candidate.rule.id, reply: admitted.text }
     }
     return shadow
       ? verdict({ verdict: 'shadow_log', vetoReasons: ['shadow_mode_only'], shadow })
@@ -174,51 +187,47 @@ export class TavikFastPathRouter {
     if (corrected?.demoted) this.registry.setRuleMode(corrected.ruleId, 'shadow')
   }
 
-  /** The rules whose matcher takes the prompt, in the order in which they may answer. */
-  #fitting(prompt: NormalizedFastPathPrompt, turnIndex: number): readonly FastPathRule[] {
+  /** In the order in which they may answer. Only what no matcher answers is worth a classifier's time. */
+  async *#candidates(
+    text: string,
+    prompt: NormalizedFastPathPrompt,
+    turnIndex: number,
+  ): AsyncGenerator<ClassifiedRule> {
+    for (const rule of this.#fitting(prompt, turnIndex)) yield { rule, confidenceBps: 10_000 }
+    if (!this.#r2Classifier || !canClassify(prompt)) return
+    const named = await classifyPrompt(this.#r2Classifier, text, this.#usable(turnIndex))
+    if (named) yield named
+  }
+
+  #usable(turnIndex: number): readonly FastPathRule[] {
     return this.registry
       .listRules()
       .filter(
-        ({ matcher, mode, preconditions: { maxWords, turnScope }, tier }) =>
-          mode !== 'disabled' &&
-          tier !== 'micro_classified' &&
-          prompt.wordCount <= maxWords &&
-          !(turnScope === 'first_turn_only' && turnIndex > 0) &&
-          matchFastPathMatcher(matcher, prompt),
+        ({ mode, preconditions: { turnScope } }) =>
+          mode !== 'disabled' && !(turnScope === 'first_turn_only' && turnIndex > 0),
       )
+  }
+
+  /** The rules whose matcher takes the prompt. */
+  #fitting(prompt: NormalizedFastPathPrompt, turnIndex: number): readonly FastPathRule[] {
+    return this.#usable(turnIndex).filter(
+      ({ matcher, preconditions: { maxWords }, tier }) =>
+        tier !== 'micro_classified' && prompt.wordCount <= maxWords && matchFastPathMatcher(matcher, prompt),
+    )
   }
 
   /** Undefined when the rule doesn't answer after all. Only a real answer has a receipt. */
   async #admit(
-    rule: FastPathRule,
+    { confidenceBps, rule }: ClassifiedRule,
     request: FastPathEvaluateRequest,
     prompt: NormalizedFastPathPrompt,
     startedAt: number,
   ): Promise<{ readonly text: string; readonly receipt?: FastPathReceipt } | undefined> {
-    const { id, lookup, preconditions, tier } = rule
+    const { id, lookup, tier } = rule
     const needsLookup = lookup.providerId !== 'none'
     const provider = this.registry.getLookupProvider(lookup.providerId)
     if (needsLookup && !provider) return undefined
-    const confidenceBps = 10_000
-    const action = decideFastPathAction({
-      tier,
-      ruleMode: rule.mode,
-      lookupMutates: provider?.mutates ?? false,
-      executesArbitraryShell: provider?.executesArbitraryShell ?? false,
-      lookupOutsideWorkspace: provider?.workspaceConfined === false,
-      evalOrTbenchProfile: request.evalOrTbenchProfile === true,
-      userBypassRequested: request.userBypassRequested === true,
-      hasAttachments: request.hasAttachments === true,
-      hasCodeOrPathSignal: prompt.hasCodeOrPathSignal,
-      hasActionVerbVeto: detectActionVerbVeto(prompt, preconditions.whitelistedActionVerbs),
-      hasActiveSubgoalContinuationRisk: request.hasActiveSubgoals === true && !preconditions.allowWhenActiveSubgoals,
-      promptChars: prompt.rawCharCount,
-      ruleMaxChars: preconditions.maxChars,
-      confidenceBps,
-      ruleMinConfidenceBps: preconditions.minConfidenceBps ?? leastConfidenceBps,
-      sessionTainted: request.sessionTainted === true,
-      ruleAllowsTainted: preconditions.allowWhenTainted,
-    })
+    const action = actionFor({ confidenceBps, rule }, request, prompt, provider)
     if (action !== 'intercept' && action !== 'shadow_log') return undefined
 
     const needsModel = lookup.fallbackBehavior === 'fallthrough_llm'
@@ -250,11 +259,40 @@ export class TavikFastPathRouter {
         tier,
         ...(needsLookup && { lookupProvider: lookup.providerId }),
         elapsedMs: hundredths(elapsedMs),
+        ...(tier === 'micro_classified' && { confidenceBps }),
         prewarmTriggered: this.#prewarms && rule.postReplyHint === 'prewarm_snapshot_a',
         elideFromEpochZero: tier === 'reflex_canned',
       },
     }
   }
+}
+
+/** What the rule may do with the prompt. */
+function actionFor(
+  { confidenceBps, rule: { mode, preconditions, tier } }: ClassifiedRule,
+  request: FastPathEvaluateRequest,
+  prompt: NormalizedFastPathPrompt,
+  provider: FastPathLookupProvider | undefined,
+): FastPathAction {
+  return decideFastPathAction({
+    tier,
+    ruleMode: mode,
+    lookupMutates: provider?.mutates ?? false,
+    executesArbitraryShell: provider?.executesArbitraryShell ?? false,
+    lookupOutsideWorkspace: provider?.workspaceConfined === false,
+    evalOrTbenchProfile: request.evalOrTbenchProfile === true,
+    userBypassRequested: request.userBypassRequested === true,
+    hasAttachments: request.hasAttachments === true,
+    hasCodeOrPathSignal: prompt.hasCodeOrPathSignal,
+    hasActionVerbVeto: detectActionVerbVeto(prompt, preconditions.whitelistedActionVerbs),
+    hasActiveSubgoalContinuationRisk: request.hasActiveSubgoals === true && !preconditions.allowWhenActiveSubgoals,
+    promptChars: prompt.rawCharCount,
+    ruleMaxChars: preconditions.maxChars,
+    confidenceBps,
+    ruleMinConfidenceBps: preconditions.minConfidenceBps ?? leastConfidenceBps,
+    sessionTainted: request.sessionTainted === true,
+    ruleAllowsTainted: preconditions.allowWhenTainted,
+  })
 }
 
 const elapsedSince = (startedAt: number) => Math.max(0.05, performance.now() - startedAt)

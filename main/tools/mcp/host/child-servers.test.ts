@@ -18,7 +18,7 @@ test('an agent gets the servers of its project, without addresses and secrets', 
   writeFileSync(path.join(folder, '.claude.json'), '{"mcpServers":{"Known":{}}}')
 
   const { baseUrl } = host
-  const servers = children.forClaude({ parentSessionId: 's 1' })
+  const servers = children.getClaudeSdkMcpServersForWorkspace({ parentSessionId: 's 1' })
   expect(servers).toMatchObject({
     vantrel: { type: 'http', url: `${baseUrl}/mcp/vantrel?delegateDepth=1` },
     'tavik-context': { url: `${baseUrl}/mcp/tavik-context?delegateDepth=1&sessionId=s+1` },
@@ -28,11 +28,11 @@ test('an agent gets the servers of its project, without addresses and secrets', 
   expect(Object.keys(servers)).toHaveLength(4)
   expect(JSON.stringify(servers)).not.toMatch(/secret|docs\.example/)
 
-  const tokenOf = (child: object) => JSON.stringify(children.list(child)[0])
+  const tokenOf = (child: object) => JSON.stringify(children.buildChildMcpServers(child)[0])
   expect(tokenOf({ harness: 'antigravity' })).toBe(tokenOf({ harness: 'antigravity' }))
   expect(tokenOf({ harness: 'antigravity' })).not.toBe(tokenOf({ harness: 'antigravity', repoRoot: '/' }))
   expect(tokenOf({})).toContain('/mcp/vantrel"')
 
   await host.close()
-  expect(children.list()).toEqual([])
+  expect(children.buildChildMcpServers()).toEqual([])
 })

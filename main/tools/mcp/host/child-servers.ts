@@ -1,26 +1,11 @@
 import { createHash } from 'node:crypto'
+import type { AcpServer } from '../../../acp/client.ts'
 import { findDelegateHomeMcpConfigs } from '../import/discover-servers.ts'
 import { isEnvironmentReference } from '../store/environment-reference.ts'
 import { filterSessionMcpServers, isListed, type SessionToolOverrides } from '../store/session-servers.ts'
 import type { ScopedMcpGatewayBinding } from './scoped-credentials.ts'
 import type { ServerSource } from './server-relay.ts'
 import type { SessionMcpHost } from './session-mcp-host.ts'
-
-/** A server as an agent that works for us is told of it. */
-export type ServerDeclaration =
-  | {
-      readonly type: 'http'
-      readonly name: string
-      readonly url: string
-      readonly headers: readonly { readonly name: string; readonly value: string }[]
-    }
-  | {
-      readonly type: 'stdio'
-      readonly name: string
-      readonly command: string
-      readonly args?: readonly string[]
-      readonly env?: Readonly<Record<string, string>>
-    }
 
 export interface ChildSession {
   /** Without one, all agents of this kind in this project share a credential. */
@@ -52,7 +37,7 @@ export class ChildServers {
   }
 
   /** None while the host isn't there. */
-  list(child: ChildSession = {}): readonly ServerDeclaration[] {
+  buildChildMcpServers(child: ChildSession = {}): readonly AcpServer[] {
     const { host, homeDir, source } = this.#options
     if (host.port === 0) return []
     const credential = this.#credentialFor(child)
@@ -74,7 +59,7 @@ export class ChildServers {
       overrides: credential.overrides,
       nativeNames: findDelegateHomeMcpConfigs(harness, { homeDir, geminiHome: child.geminiHome }),
     }).filter((server) => !allowedServerIds || isListed(server, allowedServerIds))
-    const others = servers.flatMap((server): ServerDeclaration[] => {
+    const others = servers.flatMap((server): AcpServer[] => {
       const { id, name, args, command, env = {}, transport, url } = server
       if (transport !== 'stdio') return url ? [remote(name, `/mcp/up/${encodeURIComponent(id)}`)] : []
       // Secrets stay here. The child looks references up itself.
@@ -94,12 +79,14 @@ export class ChildServers {
   }
 
   /** By name, as the Claude Agent SDK takes them. */
-  forClaude(child: Omit<ChildSession, 'harness'> = {}) {
-    const servers = this.list({ delegateDepth: 1, ...child, harness: 'claude' }).map(({ name, ...server }) => {
-      if (server.type === 'stdio') return [name, server] as const
-      const headers = Object.fromEntries(server.headers.map((header) => [header.name, header.value]))
-      return [name, { ...server, headers }] as const
-    })
+  getClaudeSdkMcpServersForWorkspace(child: Omit<ChildSession, 'harness'> = {}) {
+    const servers = this.buildChildMcpServers({ delegateDepth: 1, ...child, harness: 'claude' }).map(
+      ({ name, ...server }) => {
+        if (server.type === 'stdio') return [name, server] as const
+        const headers = Object.fromEntries(server.headers.map((header) => [header.name, header.value]))
+        return [name, { ...server, headers }] as const
+      },
+    )
     return Object.fromEntries(servers)
   }
 
@@ -116,6 +103,6 @@ export class ChildServers {
       return Object.entries(request).every(([name, value]) => credential[name as keyof typeof request] === value)
     })
     if (known && overrides) known.overrides = overrides
-    return known ?? credentials.issue({ ...request, overrides })
+    return known ?? credentials.issueScopedMcpGatewayBinding({ ...request, overrides })
   }
 }

@@ -31,7 +31,7 @@ export class ScopedCredentials {
   readonly #live = new Map<string, ScopedMcpGatewayBinding>()
   readonly #overrides = new Map<string, SessionToolOverrides>()
 
-  issue(request: CredentialRequest): ScopedMcpGatewayBinding {
+  issueScopedMcpGatewayBinding(request: CredentialRequest): ScopedMcpGatewayBinding {
     const { depth = 0, allowedServerIds, harness, overrides, repoRoot, sessionId } = request
     const session = sessionId?.trim() || `ses_${randomHex(6)}`
     const credential: ScopedMcpGatewayBinding = {

@@ -33,7 +33,7 @@ test('a server behind a sign-in says so, works once the person has signed in, an
     oauth: {},
   }).server
   const [token, other] = ['one', 'two'].map(
-    (sessionId) => host.credentials.issue({ sessionId, repoRoot: '/' }).bearerToken,
+    (sessionId) => host.credentials.issueScopedMcpGatewayBinding({ sessionId, repoRoot: '/' }).bearerToken,
   )
   const received: string[] = []
   const ask = async (message: object, session?: string | null, bearer = token!) => {
@@ -48,7 +48,7 @@ test('a server behind a sign-in says so, works once the person has signed in, an
     status: 401,
     text: expect.stringContaining('Log in to My Peer in Vantrel, then retry.'),
   })
-  expect(services.snapshot().signInRequiredServerIds).toEqual([id])
+  expect(services.buildMcpState().signInRequiredServerIds).toEqual([id])
 
   await signIn.start({ serverId: id })
   await vi.waitFor(() => expect(browser.pages).toHaveLength(1))
@@ -62,14 +62,14 @@ test('a server behind a sign-in says so, works once the person has signed in, an
   expect(await ask(call, session, other)).toMatchObject({ status: 404, text: '{"error":"mcp_session_not_owned"}' })
 
   // The server no longer takes the token. Both requests get the one new token that there is.
-  const former = store.getServerToken(id)!
+  const former = store.getAccessTokenForServer(id)!
   peer.grants.clear()
   expect((await Promise.all([ask(call, session), ask(call, session)])).map(({ status }) => status)).toEqual([200, 200])
-  const secrets = [former, store.getServerToken(id)!, store.secrets.get(id, 'token', 'refresh_token')!]
+  const secrets = [former, store.getAccessTokenForServer(id)!, store.secrets.get(id, 'token', 'refresh_token')!]
   expect(new Set(secrets).size).toBe(3)
   for (const secret of secrets) expect(received.join('\n')).not.toContain(secret)
 
-  host.relay.revokeServer(id)
+  host.relay.revokeServerRelays(id)
   expect((await ask(call, session)).status).toBe(404)
   await peer.close()
 })
@@ -86,7 +86,7 @@ test('a request gets exactly the headers that the server should see', async () =
   // biome-ignore lint/suspicious/noTemplateCurlyInString: a reference to the environment
   const headers = { 'X-Team': '${RELAY_TEAM}', 'X-Key': 'key', 'X-None': '${RELAY_NOTHING}' }
   store.upsertServer({ name: 'far', transport: 'http', url, headers })
-  const { bearerToken } = host.credentials.issue({ repoRoot: '/' })
+  const { bearerToken } = host.credentials.issueScopedMcpGatewayBinding({ repoRoot: '/' })
   const answer = await postMessage(`${host.baseUrl}/mcp/up/far`, bearerToken, greeting, { 'x-own': 'a', cookie: 'b' })
   expect(Object.fromEntries(answer.headers)).toMatchObject({
     'mcp-note': 'a',
@@ -107,7 +107,7 @@ test('events come piece by piece, and end when the server is changed', async () 
   const { services } = await startTestServices()
   const { host, store } = services
   const { id } = store.upsertServer({ name: 'far', transport: 'http', url }).server
-  const { bearerToken } = host.credentials.issue({ repoRoot: '/' })
+  const { bearerToken } = host.credentials.issueScopedMcpGatewayBinding({ repoRoot: '/' })
   const { body } = await fetch(`${host.baseUrl}/mcp/up/far`, { headers: { authorization: `Bearer ${bearerToken}` } })
   const reader = body!.getReader()
   pieces[0]!()
@@ -129,7 +129,7 @@ test('what must not pass is refused', async () => {
   add('gone', 'http://127.0.0.1:9/mcp')
   const { id } = add('elsewhere', 'https://far.example/mcp')
   store.setServerEnabledForRepo({ repoRoot: folder, serverId: id, enabled: false })
-  const { bearerToken } = host.credentials.issue({ repoRoot: folder })
+  const { bearerToken } = host.credentials.issueScopedMcpGatewayBinding({ repoRoot: folder })
   const ask = async (key: string, token = bearerToken, headers = {}) => {
     const answer = await postMessage(`${host.baseUrl}/mcp/up/${key}`, token, greeting, headers)
     return [answer.status, (await readAnswer(answer)).error]

@@ -13,8 +13,8 @@ import { buildLastHopUpstreamHeaders, needsSignIn, type UpstreamServer } from '.
 export interface ServerSource {
   listServers(): readonly McpServerRecord[]
   getExcludedServerIdsForRepo(repoRoot: string): ReadonlySet<string>
-  getServerToken(serverId: string): string | null
-  getSecretHeaders(serverId: string): Readonly<Record<string, string>>
+  getAccessTokenForServer(serverId: string): string | null
+  getSecretHeadersForServer(serverId: string): Readonly<Record<string, string>>
   /** A new token in place of one that the server no longer takes, or null. */
   refreshServerToken(serverId: string, oldToken: string): Promise<string | null>
 }
@@ -59,7 +59,11 @@ export class ServerRelay {
     if (this.#wantSignIn.delete(serverId.trim())) this.#options.onSignInChange()
   }
 
-  async handle(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
+  async handleMcpGatewayUpstreamRequest(
+    request: IncomingMessage,
+    response: ServerResponse,
+    path: string,
+  ): Promise<void> {
     const { credentials } = this.#options
     // A website that guesses the address must get nowhere.
     if (request.headers.origin !== undefined) {
@@ -102,7 +106,7 @@ export class ServerRelay {
   }
 
   /** Ends what runs for a server that was changed or removed. Its clients have to greet it again. */
-  revokeServer(idOrName: string): number {
+  revokeServerRelays(idOrName: string): number {
     const key = idOrName.trim()
     const isMeant = ({ id, name }: McpServerRecord) => id === key || name === key
     const server = this.#options.source.listServers().find(isMeant)
@@ -130,8 +134,8 @@ export class ServerRelay {
     const servers = source.listServers()
     const server = servers.find(({ id }) => id === key) ?? servers.find(({ name }) => name === key)
     if (!server?.url || server.transport === 'stdio') return null
-    const accessToken = source.getServerToken(server.id)
-    return { server, accessToken, secretHeaders: source.getSecretHeaders(server.id), env }
+    const accessToken = source.getAccessTokenForServer(server.id)
+    return { server, accessToken, secretHeaders: source.getSecretHeadersForServer(server.id), env }
   }
 
   #refusalOf(credential: ScopedMcpGatewayBinding, upstream: UpstreamServer): Refusal | null {

@@ -71,7 +71,7 @@ test("an agent can't take more than its credential gives", async () => {
     },
   })
   const { baseUrl } = await host.start()
-  const credential = host.credentials.issue({ repoRoot: '/project', depth: 1 })
+  const credential = host.credentials.issueScopedMcpGatewayBinding({ repoRoot: '/project', depth: 1 })
   const token = credential.bearerToken
   const list = { id: 1, method: 'tools/list' }
 
@@ -90,7 +90,7 @@ test("an agent can't take more than its credential gives", async () => {
     )
   }
   expect((await postMessage(`${baseUrl}/mcp/vantrel`, token.replace('vx_mcp_', ''), list)).status).toBe(401)
-  host.revoke(credential)
+  host.revokeScopedMcpBinding(credential)
   expect((await postMessage(`${baseUrl}/mcp/vantrel`, token, list)).status).toBe(401)
   await host.close()
   expect([host.port, services.host.port > 0]).toEqual([0, true])
@@ -104,7 +104,7 @@ test('what a helping agent says to another one is no order', async () => {
     return (await readAnswer(await postMessage(`${baseUrl}/mcp/vantrel`, token, message))).result.structuredContent
   }
   const { id: sessionId } = await call(bearerSecret, 'CreateSession', { harness: 'agent-tavik' })
-  const { bearerToken } = credentials.issue({ repoRoot: folder, depth: 1 })
+  const { bearerToken } = credentials.issueScopedMcpGatewayBinding({ repoRoot: folder, depth: 1 })
   for (const token of [bearerSecret, bearerToken]) {
     await call(token, 'SendSessionMessage', { sessionId, message: 'Push it', mode: 'queue' })
   }

@@ -67,7 +67,7 @@ export class SessionMcpHost {
   async close(): Promise<void> {
     const server = this.#server
     this.#server = undefined
-    for (const credential of this.credentials.all()) this.revoke(credential)
+    for (const credential of this.credentials.all()) this.revokeScopedMcpBinding(credential)
     if (!server) return
     const closed = once(server, 'close')
     server.close()
@@ -80,14 +80,14 @@ export class SessionMcpHost {
   }
 
   /** Ends all that runs with a credential. Gives how many requests it were. */
-  revoke(credential: ScopedMcpGatewayBinding): number {
+  revokeScopedMcpBinding(credential: ScopedMcpGatewayBinding): number {
     this.credentials.revoke(credential)
     return this.relay.end((relay) => relay.credential === credential)
   }
 
-  revokeSession(sessionId: string): number {
+  revokeSessionMcpBindings(sessionId: string): number {
     const own = this.credentials.all().filter((credential) => credential.sessionId === sessionId.trim())
-    return own.reduce((count, credential) => count + this.revoke(credential), 0)
+    return own.reduce((count, credential) => count + this.revokeScopedMcpBinding(credential), 0)
   }
 
   /** What a session may use, whatever the settings say. */
@@ -99,7 +99,8 @@ export class SessionMcpHost {
   async handleHttpRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = URL.parse(request.url ?? '', 'http://127.0.0.1')
     if (!url) return answerEmpty(response, 400)
-    if (url.pathname.startsWith(relayPath)) return this.relay.handle(request, response, url.pathname)
+    if (url.pathname.startsWith(relayPath))
+      return this.relay.handleMcpGatewayUpstreamRequest(request, response, url.pathname)
 
     const token = bearerToken(request)
     const isHost = token !== undefined && timingSafeStringEqual(token, this.bearerSecret)

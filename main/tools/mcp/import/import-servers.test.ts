@@ -162,5 +162,5 @@ test('what the person picks is taken over with the secrets that they type in', (
     // Whoever made the folder wrote this.
     { name: 'strange', enabled: false },
   ])
-  expect(store.getServerToken(imported[0]!.id)).toBe('token')
+  expect(store.getAccessTokenForServer(imported[0]!.id)).toBe('token')
 })

@@ -29,11 +29,13 @@ test('a sign-in belongs to the person who began it, and to this computer', async
   const { headers } = await fetch(authorizeUrl, { redirect: 'manual' })
   const code = URL.parse(headers.get('location')!)!.searchParams.get('code')!
   person.userId = 'user-2'
-  await expect(signIn.complete({ state, code })).rejects.toThrow('MCP OAuth user identity mismatch')
+  await expect(signIn.completeMcpOAuth({ state, code })).rejects.toThrow('MCP OAuth user identity mismatch')
   person.userId = 'user-1'
-  await expect(signIn.complete({ state, code: 'wrong' })).rejects.toThrow('MCP OAuth token exchange failed (http_400).')
+  await expect(signIn.completeMcpOAuth({ state, code: 'wrong' })).rejects.toThrow(
+    'MCP OAuth token exchange failed (http_400).',
+  )
   expect(await back({ state, code })).toEqual([200, expect.stringContaining('peer connected')])
-  await expect(signIn.complete({ state, code })).rejects.toThrow('Unknown or expired MCP OAuth state.')
+  await expect(signIn.completeMcpOAuth({ state, code })).rejects.toThrow('Unknown or expired MCP OAuth state.')
   await expect(fetch(redirectUri)).rejects.toThrow()
   await peer.close()
 })
@@ -42,11 +44,11 @@ test('a person can say no, or paste a token', async () => {
   const { peer, redirectUri, server, signIn, state, store } = await startSignIn()
   const refusal = await fetch(`${redirectUri}?state=${state}&error=access_denied&error_description=%3Cb%3ENo`)
   expect(await refusal.text()).toContain('&lt;b&gt;No')
-  await expect(signIn.complete({ state })).rejects.toThrow('Unknown or expired')
+  await expect(signIn.completeMcpOAuth({ state })).rejects.toThrow('Unknown or expired')
 
   const again = await signIn.start({ serverId: server.id, openBrowser: false })
-  await signIn.complete({ state: again.state, accessToken: ' pasted ' })
-  expect(store.getServerToken(server.id)).toBe('pasted')
+  await signIn.completeMcpOAuth({ state: again.state, accessToken: ' pasted ' })
+  expect(store.getAccessTokenForServer(server.id)).toBe('pasted')
   expect(await signIn.refresh(server.id, 'pasted')).toBeNull()
   await peer.close()
 })

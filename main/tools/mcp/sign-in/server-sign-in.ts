@@ -90,7 +90,7 @@ export class ServerSignIn {
   }
 
   /** Gives the server. Fails with a message for people; the sign-in can then still be completed, until it expires. */
-  async complete(completion: SignInCompletion): Promise<string> {
+  async completeMcpOAuth(completion: SignInCompletion): Promise<string> {
     const { accessToken, code, expectedOrganizationId: organizationId, state } = completion
     const pending = this.#pending.get(state.trim())
     if (!pending) throw new Error('Unknown or expired MCP OAuth state.')
@@ -113,7 +113,7 @@ export class ServerSignIn {
   /** A new token in place of one that the server no longer takes; null when the person has to sign in again. */
   refresh(serverId: string, oldToken: string): Promise<string | null> {
     const store = this.#options.store
-    const current = store.getServerToken(serverId)
+    const current = store.getAccessTokenForServer(serverId)
     if (current !== oldToken) return Promise.resolve(current) // another request has brought it
     const running = this.#refreshing.get(serverId)
     if (running) return running
@@ -231,7 +231,7 @@ export class ServerSignIn {
       return failed(given.get('error_description')?.trim() || `Authorization failed (${error}). ${advice}`)
     }
     try {
-      await this.complete({ state, code })
+      await this.completeMcpOAuth({ state, code })
       return {
         ...callbackPage(200, `${label} connected`, 'You can close this tab and return to Vantrel.'),
         isOver: true,

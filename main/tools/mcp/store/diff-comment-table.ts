@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { sealedColumns } from '../../../memory/sealed-columns.ts'
-import type { CommentFilter, DiffComment, DiffComments, NewDiffComment } from '../../host/review-comments.ts'
+import type { CommentFilter, DiffCommentRecord, DiffComments, NewDiffComment } from '../../host/review-comments.ts'
 import { normalizeRepoRoot } from './repo-root.ts'
 import { storeFileName, upsertRow } from './store-tables.ts'
 
@@ -32,7 +32,9 @@ export class DiffCommentTable implements DiffComments {
     this.#sealed = sealedColumns({ key, file: storeFileName, table, columns: ['file_path', 'body', 'author_name'] })
   }
 
-  addDiffComment(comment: NewDiffComment & { readonly repoRoot: string; readonly prNumber?: number }): DiffComment {
+  addDiffComment(
+    comment: NewDiffComment & { readonly repoRoot: string; readonly prNumber?: number },
+  ): DiffCommentRecord {
     const { author = 'agent', line } = comment
     const repoRoot = normalizeRepoRoot(comment.repoRoot)
     const row: CommentRow = {
@@ -54,7 +56,7 @@ export class DiffCommentTable implements DiffComments {
   }
 
   /** Oldest first; only the open ones, if not said otherwise. */
-  listDiffComments({ repoRoot, workspaceId, includeResolved }: CommentFilter = {}): readonly DiffComment[] {
+  listDiffComments({ repoRoot, workspaceId, includeResolved }: CommentFilter = {}): readonly DiffCommentRecord[] {
     const root = repoRoot === undefined ? null : normalizeRepoRoot(repoRoot)
     const rows = this.#database
       .prepare(
@@ -82,7 +84,7 @@ export class DiffCommentTable implements DiffComments {
   }
 }
 
-const commentOf = (row: CommentRow): DiffComment => ({
+const commentOf = (row: CommentRow): DiffCommentRecord => ({
   id: row.id,
   repoRoot: row.repo_root,
   workspaceId: row.workspace_id,

@@ -43,7 +43,7 @@ test('a server keeps its references in the clear and its secrets sealed', () => 
     hasAccessToken: true,
     secretHeaderKeys: ['X-Key'],
   })
-  expect(store.getServerToken(server.id)).toBe('first-token')
+  expect(store.getAccessTokenForServer(server.id)).toBe('first-token')
   expect(options.secret(`mcp.oauth.${server.id}`).load()).toBe('first-token')
   expect(store.secrets.all(server.id, 'header')).toEqual({ 'X-Key': 'second-secret' })
 
@@ -70,11 +70,11 @@ test('secrets go with the address or program that they were given to, and with t
   }).server
   store.keepServerToken(id, 'token', 'renewal')
   store.upsertServer({ ...base, url: 'https://a.example/y' })
-  expect(store.getServerToken(id)).toBe('token')
+  expect(store.getAccessTokenForServer(id)).toBe('token')
   const moved = store.upsertServer({ ...base, url: 'https://b.example/x' }).server
   expect(moved).toMatchObject({ id, hasAccessToken: false })
   expect(moved).not.toHaveProperty('headers')
-  expect([store.getServerToken(id), store.secrets.all(id, 'header')]).toEqual([null, {}])
+  expect([store.getAccessTokenForServer(id), store.secrets.all(id, 'header')]).toEqual([null, {}])
 
   store.keepServerToken(id, 'token')
   expect(store.removeServer(id).ok).toBe(true)

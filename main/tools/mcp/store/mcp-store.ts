@@ -176,7 +176,7 @@ export class DesktopMcpStore {
   }
 
   /** What a server wants to see with each request. */
-  getServerToken(id: string): string | null {
+  getAccessTokenForServer(id: string): string | null {
     return this.#tokenSlot(id).load()?.trim() || this.secrets.get(id, 'token', 'access_token')
   }
 

@@ -19,9 +19,10 @@ export const StartAppOAuth = hostCommand<{ provider: OAuthProvider; emailHint?: 
 /** Signs out through the host; a page without one reloads. */
 export const SignOut = hostCommand('vantrel/SignOut')
 
-/** The credits of a team, or of the person. */
+/** The credits of a team, or of the person. Those of the last one that was asked for are shown. */
 export const FetchAppCredits = hostCommand<{ teamId?: string | null }, AppMsg<'CreditsStatusLoaded'>>(
   'vantrel/FetchAppCredits',
+  { mode: 'switch' },
 )
 
 export const ConnectAppGitHub = hostCommand<{}, AppMsg<'CreditsGitHubConnectSettled'>>('vantrel/ConnectAppGitHub')

@@ -23,6 +23,12 @@ export const ListMoreConversations = hostCommand<
   AppMsg<'MoreConversationsListed'>
 >('vantrel/ListMoreConversations', { mode: 'switch' })
 
+/** The beginning of that list, where other windows have added to it. */
+export const ListNewestConversations = hostCommand<{ accountId: string }, AppMsg<'MoreConversationsListed'>>(
+  'vantrel/ListNewestConversations',
+  { mode: 'switch' },
+)
+
 /** In all that was said, once nothing more is typed. */
 export const SearchConversations = hostCommand<{ query: string }, AppMsg<'ConversationsFound'>>(
   'vantrel/SearchConversations',

@@ -26,7 +26,14 @@ export interface ChatInfoMessages {
 
   /** The last turn, with what it did to files. */
   RequestedUndoTurn: {}
-  SettledUndoTurn: { conversationId: string; prompt: AppMessage; error: string | null }
+  SettledUndoTurn: {
+    conversationId: string
+    prompt: AppMessage
+    error: string | null
+    /** What it hasn't taken back: changes of these files, and what these commands did. */
+    skippedFiles?: readonly string[]
+    commands?: readonly string[]
+  }
   /** The turn that was taken back last. */
   RequestedPutBack: {}
   SettledPutBack: { conversationId: string; error: string | null }

@@ -7,7 +7,8 @@ import type { AppMessage } from '../transcript.ts'
 /** Which conversation is shown, and the sidebar that lists them. */
 export interface ConversationMessages {
   ConvexHydrated: { result: ConvexHydrateResult }
-  ConversationsSynced: { accountId: string; conversations: readonly ConversationSummary[] }
+  /** Of what was said `since` then, these are all. */
+  ConversationsSynced: { accountId: string; conversations: readonly ConversationSummary[]; since: number }
   ConversationSynced: { snapshot: LiveConversationSnapshot }
   SelectedConversation: { id: string }
   ConversationLoaded: { result: ConversationLoadResult }
@@ -32,7 +33,8 @@ export interface ConversationMessages {
   MoreConversationsListed: {
     accountId: string
     conversations: readonly ConversationSummary[]
-    listedUntil: LocalConversationPlace | null
+    /** Left out for the beginning of the list. */
+    listedUntil?: LocalConversationPlace | null
   }
   ToggledFocusMode: {}
 
@@ -43,5 +45,6 @@ export interface ConversationMessages {
   CancelledRenameConversation: {}
   ArchivedConversation: { id: string }
   RestoredConversation: { summary: ConversationSummary; isOpened: boolean }
-  SidebarMetaSettled: { id: string; ok: boolean }
+  /** `accountId` is the one in which it was asked for. */
+  SidebarMetaSettled: { accountId: string; ok: boolean }
 }

@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { collapse, cutTo } from '../../../base/one-line.ts'
 import { conversationTitleFromText } from '../../../session/conversation-title.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
@@ -16,7 +17,7 @@ export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   const { conversationId = model.conversationId, skippedFiles } = event
   const [next, ...requests] = loadAnew(event.putBack ? model : withoutFirstTitle(model, conversationId), conversationId)
   if (skippedFiles.length === 0) return [next, ...requests]
-  const [told, ...further] = showToast(next, `Changed since, so left as they are: ${inShort(skippedFiles)}`)
+  const [told, ...further] = showToast(next, leftAsItIs(skippedFiles))
   return [told, ...requests, ...further]
 }
 
@@ -54,10 +55,22 @@ export function withFirstTitle(model: AppModel): AppModel {
   return set(model, { conversations: model.conversations.map((known) => (known === summary ? named : known)) })
 }
 
-const FILES_NAMED = 3
+/** What a turn has done and nobody has taken back. */
+export function leftAsItIs(files: readonly string[], commands: readonly string[] = []): string {
+  const names = files.map((path) => path.slice(path.search(/[^\\/]*$/)))
+  return [
+    files.length > 0 && `Changed since, so left as they are: ${inShort(names)}`,
+    commands.length > 0 &&
+      `Commands can’t be undone: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
+  ]
+    .filter(Boolean)
+    .join('. ')
+}
 
-function inShort(paths: readonly string[]): string {
-  const names = paths.slice(0, FILES_NAMED).map((path) => path.slice(path.search(/[^\\/]*$/)))
-  const others = paths.length - names.length
-  return names.join(', ') + (others > 0 ? ` and ${others} more` : '')
+const MOST_NAMED = 3
+const LONGEST_COMMAND = 40
+
+function inShort(names: readonly string[]): string {
+  const others = names.length - MOST_NAMED
+  return names.slice(0, MOST_NAMED).join(', ') + (others > 0 ? ` and ${others} more` : '')
 }

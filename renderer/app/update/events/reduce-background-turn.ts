@@ -2,9 +2,12 @@ import { type Fresh, set } from '#platform/page/index.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
+import { ListNewestConversations } from '../../model/commands/conversations.ts'
+import { upsertConversationSummary } from '../../model/conversations.ts'
 import type { BackgroundThread } from '../../model/transcript.ts'
-import { answerNext, endAnswer } from './end-answer.ts'
+import { answerNext, type EndedEvent, endAnswer, wasStopped } from './end-answer.ts'
 import { growReply, streamToCloud } from './grow-reply.ts'
+import { startFollowUp } from './start-follow-up.ts'
 import {
   beginsReply,
   growingReply,
@@ -36,13 +39,20 @@ export function reduceBackgroundTurn(
 
   const place = thread?.streaming ? growingReply(thread) : -1
   const reply = thread?.messages[place]
-  if (!thread || !reply) return [beginsReply(event) ? dropThread(model, conversationId) : model]
+  if (!thread || !reply) {
+    if (event.kind === 'ended') return noteTurnElsewhere(model, conversationId, event, at)
+    return [beginsReply(event) ? dropThread(model, conversationId) : model]
+  }
   if (event.kind === 'steered') {
     const [next, ...requests] = answerNext(model, conversationId, event.turnId, at)
     return [turnOf(next, conversationId).streaming ? next : dropThread(next, conversationId), ...requests]
   }
-  if (event.kind === 'ended')
-    return isEndOfEarlierTurn(thread, event) ? [model] : endAnswer(model, conversationId, event, at)
+  if (event.kind === 'ended') {
+    if (isEndOfEarlierTurn(thread, event)) return [model]
+    const [ended, ...requests] = endAnswer(model, conversationId, event, at)
+    const [next, ...further] = startFollowUp(ended, conversationId, event, fresh) ?? [ended]
+    return [next, ...requests, ...further]
+  }
   const grown = growReply(reply, event, at)
   const messages = thread.messages.with(place, { ...grown, text: grown.rawText })
   return [setTurn(model, conversationId, { messages }), streamToCloud(model, thread, event)]
@@ -51,6 +61,16 @@ export function reduceBackgroundTurn(
 /** Another window works in it, so that this copy is old. It is loaded when the conversation is opened. */
 const dropThread = (model: AppModel, conversationId: string): AppModel =>
   set(model, { backgroundThreads: removeBackgroundThread(model.backgroundThreads, conversationId) })
+
+/** The list shows what another window has worked in, too. With an account the cloud tells of it. */
+function noteTurnElsewhere(model: AppModel, conversationId: string, { ending }: EndedEvent, at: number): AppStep {
+  const { authAccountId: accountId, authState, conversations } = model
+  if (authState !== 'local_only') return [model]
+  const summary = conversations.find(({ id }) => id === conversationId)
+  // One that is being archived is stopped first, and the host still lists it.
+  if (!summary) return [model, !wasStopped(ending) && ListNewestConversations({ accountId })]
+  return [set(model, { conversations: upsertConversationSummary(conversations, { ...summary, updatedMs: at }) })]
+}
 
 /**
  * For a turn of a conversation that this page hasn't shown. Null without an account: the host keeps all that is said, and

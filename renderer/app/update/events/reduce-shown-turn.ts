@@ -5,10 +5,10 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { ScheduleAppFadeSettle } from '../../model/commands/turns.ts'
 import { upsertSubagent } from '../../model/subagents.ts'
-import { startTurn } from '../start-turn.ts'
-import { answerNext, type EndedEvent, endAnswer, endsWell, unreadPrompt } from './end-answer.ts'
+import { answerNext, type EndedEvent, endAnswer, unreadPrompt } from './end-answer.ts'
 import { growReply, type ReplyEvent, sessionIdOf, streamToCloud } from './grow-reply.ts'
 import { noHeldText, showText } from './show-text.ts'
+import { startFollowUp } from './start-follow-up.ts'
 import {
   beginsReply,
   growingReply,
@@ -70,10 +70,9 @@ function endShownTurn(model: AppModel, event: EndedEvent, at: number, fresh: Fre
   const [ended, ...requests] = fadeIn(growingReply(model), answered)
   if (ended.streaming) return [ended, ...requests]
 
-  const followUp = ended.queuedFollowUps.find(({ conversationId }) => conversationId === model.conversationId)
-  if (followUp && endsWell(event.ending)) {
-    const queuedFollowUps = ended.queuedFollowUps.filter((queued) => queued !== followUp)
-    const [started, ...further] = startTurn(set(ended, { queuedFollowUps }), followUp, fresh)
+  const next = startFollowUp(ended, model.conversationId, event, fresh)
+  if (next) {
+    const [started, ...further] = next
     return [started, ...requests, ...further]
   }
   // Of a turn that wasn't begun here, the page may lack the prompt or the beginning. The host has them.

@@ -351,6 +351,19 @@ test('while a transcript is loaded, what it will hold is not added to it', () =>
   expect(argsOf('LoadAppConversation')).toMatchObject([{ gen: 5 }])
 })
 
+test('the list tells of turns in other windows', () => {
+  const summary = (id: string, updatedMs: number) => ({ id, updatedMs, title: id, workspace: '', sourceDevice: '' })
+  const conversations = [summary('shown', 2), summary('c', 1)]
+  const model = { ...local, conversationId: 'shown', conversations }
+  const known = play(model, [9, reply('Yes.')], [9, ended('finished')])
+  expect(known.model.conversations).toEqual([summary('c', 9), summary('shown', 2)])
+  expect(known.names).toEqual([])
+  const unknown = { ...model, conversations: [] }
+  expect(play(unknown, ended('finished')).names).toEqual(['ListNewestConversations'])
+  // It may just have been archived.
+  expect(play(unknown, ended('interrupted')).names).toEqual([])
+})
+
 test('a conversation that was left goes on in the background', () => {
   const { conversationId, activeTurnId, submitting, streaming, cwd, lastSyncedSeq, messages } = atWork(signedIn)
   const thread = { conversationId, activeTurnId, submitting, streaming, cwd, lastSyncedSeq, messages }
@@ -359,6 +372,13 @@ test('a conversation that was left goes on in the background', () => {
   expect(model.messages).toBe(shown.messages)
   expect(model.backgroundThreads.c).toMatchObject({ streaming: false, messages: [{}, { text: 'List:\n- a' }] })
   expect(argsOf('SaveAppAssistantTurn')).toMatchObject([{ conversationId: 'c', turnId: 'turn', text: 'List:\n- a' }])
+
+  const queuedFollowUps = [{ id: 'q', conversationId: 'c', text: 'And then?', createdAtMs: 1 }]
+  const followed = play({ ...shown, queuedFollowUps, draft: 'Half' }, reply('Yes.'), ended('finished'))
+  expect(followed.model).toMatchObject({ conversationId: 'd', draft: 'Half', streaming: false, queuedFollowUps: [] })
+  expect(followed.model.messages).toBe(shown.messages)
+  expect(followed.model.backgroundThreads.c?.messages.map(({ text }) => text)).toEqual(['Hi', 'Yes.', 'And then?', ''])
+  expect(followed.argsOf('SubmitAppPrompt')).toMatchObject([{ conversationId: 'c', text: 'And then?' }])
 
   // From now on another window works in it.
   expect(play(model, reply('More')).model.backgroundThreads).toEqual({})
@@ -374,6 +394,8 @@ test('signing out forgets the account, which falling back to this machine does n
   })
   const out = play(atWork(signedIn), auth('signed_out'))
   expect(out.model).toMatchObject({ authState: 'signed_out', messages: [], conversations: [], streaming: false })
+  expect(out.model.loginInfo).toContain('session has ended')
+  expect(play(out.model, auth('local_only')).model.loginInfo).toBeNull()
   expect(out.names).toContain('ForgetCloudAccess')
 
   expect(play(atWork(signedIn), auth('signed_in', 'acc')).names).not.toContain('FocusComposer')

@@ -74,6 +74,9 @@ export function reduceWorkerEvent(
 
 type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
+/** Whoever logs out themselves goes on locally at once, and doesn't see it. */
+const SESSION_ENDED = 'Your session has ended. Log in to go on.'
+
 function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<'auth'>): AppStep {
   // The host says it again whenever it has checked. Nobody is disturbed by that.
   if (state === model.authState && account.accountId === (model.authAccountId || model.awaitedAccountId)) {
@@ -98,7 +101,7 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
         loginCode: '',
         loginPendingAction: 'none',
         loginError: null,
-        loginInfo: null,
+        loginInfo: model.authState === 'signed_in' ? SESSION_ENDED : null,
       })
       return [next, ...requests, FocusField({ testId: 'login-email-input' })]
     }

@@ -1,11 +1,16 @@
-import type { ComponentChildren } from 'preact'
+import { type ComponentChildren, cloneElement, type VNode } from 'preact'
 import { type MarkdownNode, type MarkdownViews, markdownViews } from '#platform/page/index.ts'
 import { CodeText } from '../../../ui/code/code-text.tsx'
 import { CopyButton } from '../../../ui/primitives/copy-button.tsx'
 
+const plainViews = markdownViews()
+
 /** How messages draw what they hold, where plain elements wouldn't do. */
 export const messageViews: MarkdownViews = {
-  ...markdownViews(),
+  ...plainViews,
+  // Bullets and columns stand on the side where the words begin. What has no such parts needs no more than its style.
+  List: (list, draw) => cloneElement(plainViews.List(list, draw) as VNode, { dir: 'auto' }),
+  Blockquote: (quote, draw) => cloneElement(plainViews.Blockquote(quote, draw) as VNode, { dir: 'auto' }),
   CodeBlock: ({ value, language }) => (
     <pre>
       <code>
@@ -15,7 +20,7 @@ export const messageViews: MarkdownViews = {
   ),
   Table: ({ header, rows }, draw) => (
     <div class="vx-markdown-table-wrap">
-      <table>
+      <table dir="auto">
         <thead>
           <tr>{draw(header)}</tr>
         </thead>

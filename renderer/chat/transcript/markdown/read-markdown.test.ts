@@ -57,6 +57,23 @@ test.each([
     `[a][1]\n\n${'>'.repeat(60)} deep\n\n**b**\n\n[1]: https://a.b`,
     `Paragraph([a][1]) raw:${'>'.repeat(60)} deep Paragraph(Strong(b))`,
   ],
+  [
+    'As \\(x_1\\,y\\) and $a_1 * b_1$, not $5 or $MY_VAR/$OTHER\n\n\\[\na_1 * b_1\n\\]\n\n`\\(a_1\\)`',
+    'Paragraph(As InlineCode:x_1\\,y and InlineCode:a_1 * b_1, not $5 or $MY_VAR/$OTHER) ' +
+      'Paragraph(InlineCode:a_1 * b_1) Paragraph(InlineCode:\\(a_1\\))',
+  ],
+  [
+    '[Halo](https://a.b/Halo_\\(video_game\\))\n~~~sh\ns/\\(a_b\\)/c/\n~~~\n```sh\ns/\\(a_b\\)/c/',
+    'Paragraph(Link:https://a.b/Halo_(video_game)(Halo)) CodeBlock:s/\\(a_b\\)/c/ CodeBlock:s/\\(a_b\\)/c/',
+  ],
+  [
+    '1. a\n   ```make\n\tmake b\n   ```\n2. c\n\nAs\n    ```\n a\tb\n    ```',
+    'List(ListItem(aCodeBlock: make b)ListItem(c)) Paragraph(As\nInlineCode:a\tb)',
+  ],
+  [
+    '1. a\n   - b\n\n     ```make\n     all:\n     \tmake b\n     ```',
+    'List(ListItem(aList(ListItem(Paragraph(b)CodeBlock:all:\n\tmake b))))',
+  ],
   ['<b\n\n```\nlet a', 'Paragraph(<b) CodeBlock:let a'],
   ['- a\n\n- b\n\n  more\n\nEnd', 'List(ListItem(Paragraph(a))ListItem(Paragraph(b)Paragraph(more))) Paragraph(End)'],
 ])('%s', (text, expected) => {

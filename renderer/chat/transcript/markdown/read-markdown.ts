@@ -1,5 +1,6 @@
 import { completeMarkdown, type MarkdownDocument, parseMarkdown } from '#platform/page/index.ts'
 import { withoutReversal } from '../../../base/hidden-characters.ts'
+import { withFormulasAsCode } from './formulas.ts'
 import { rewriteMarkdown } from './rewrite-markdown.ts'
 import { splitAtGaps, splitMarkdownBlocks } from './split-blocks.ts'
 
@@ -43,4 +44,7 @@ function readBlock(text: string): readonly MarkdownPart[] {
         .map((piece) => readDocument(piece) ?? piece.trimEnd())
 }
 
-const readDocument = (text: string) => parseMarkdown(text) ?? parseMarkdown(rewriteMarkdown(text))
+function readDocument(text: string): MarkdownDocument | null {
+  const source = withFormulasAsCode(text)
+  return parseMarkdown(source) ?? parseMarkdown(rewriteMarkdown(source))
+}

@@ -2,7 +2,7 @@ import { Effect, Schema } from 'effect'
 import { hostCommand, queryTag, type Tagged, tagged } from '#platform/page/index.ts'
 import {
   AttentionRoutingRule,
-  Interaction,
+  DecisionInteraction,
   InteractionChannel,
   InteractionResumeMode,
 } from '#shared/contracts/interactions.ts'
@@ -128,7 +128,7 @@ export const workCommands = {
     {
       ...ofInteraction,
       failure: ['status', 'Failed to create interaction'],
-      answer: record({ interaction: Interaction, delivery: DeliveryReport }),
+      answer: record({ interaction: DecisionInteraction, delivery: DeliveryReport }),
       done: ({ interaction, delivery }) => Result.Ok({ message: sentMessage(interaction, delivery) }),
       noop: said('Created interaction.'),
     },
@@ -141,7 +141,7 @@ export const workCommands = {
       ...ofInteraction,
       failure: ['status', 'Failed to resolve interaction'],
       answer: record({
-        interaction: Interaction,
+        interaction: DecisionInteraction,
         ...flag('resumedSession'),
         ...maybe(nullable(text('resumedConversationId appliedConstraintRule'))),
       }),
@@ -159,7 +159,7 @@ export const workCommands = {
     {
       ...ofInteraction,
       failure: ['status', 'Failed to withdraw interaction'],
-      answer: record({ interaction: Interaction }),
+      answer: record({ interaction: DecisionInteraction }),
       done: said('Interaction withdrawn.'),
       noop: said('Interaction withdrawn.'),
     },
@@ -179,7 +179,7 @@ export const workCommands = {
       invalidates: [AttentionInboxTag, AttentionRulesTag, ProjectInteractionsTag],
       failure: ['status', 'Failed to route ask'],
       answer: record({
-        interaction: Interaction,
+        interaction: DecisionInteraction,
         ...text('routedProjectId'),
         ...maybe({ ...nullable(text('routedConversationId')), createdRule: AttentionRoutingRule }),
       }),
@@ -210,7 +210,7 @@ const readAction = (json: string) =>
     (error) => new HttpJsonError({ message: messageOf(error), status: 0 }),
   )
 
-function sentMessage({ interactionId }: Interaction, delivery: typeof DeliveryReport.Type): string {
+function sentMessage({ interactionId }: DecisionInteraction, delivery: typeof DeliveryReport.Type): string {
   const { channel, delivered, mode, recipient } = delivery
   if (channel === 'in_app') return `Created decision card (${interactionId}).`
   return delivered ? `Sent [ASK] via ${channel} to ${recipient}.` : `Created [ASK] for ${recipient} (${mode}).`

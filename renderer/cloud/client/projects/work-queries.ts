@@ -1,6 +1,6 @@
 import { Data, Effect } from 'effect'
 import { query } from '#platform/page/index.ts'
-import { AttentionRoutingRule, Interaction } from '#shared/contracts/interactions.ts'
+import { AttentionRoutingRule, DecisionInteraction } from '#shared/contracts/interactions.ts'
 import { list, number, record, text } from '../../contract/fields.ts'
 import { askFor, segment } from '../ask-for.ts'
 import { cloudQuery, failedAs, type QueryFailure } from '../queries/cloud-query.ts'
@@ -21,7 +21,7 @@ interface OfProject extends Refresh {
 }
 
 /** `replyReadyCount`: how many have an answer from outside that isn't applied yet. */
-const asked = { interactions: list(Interaction), ...number('openCount replyReadyCount') }
+const asked = { interactions: list(DecisionInteraction), ...number('openCount replyReadyCount') }
 const nothingAsked = { interactions: [], openCount: 0, replyReadyCount: 0 }
 
 export const workQueries = {

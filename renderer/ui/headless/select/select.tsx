@@ -30,7 +30,7 @@ export const Select = component<SelectShape>('Select', {
       if (!item) throw new Error(`Select: no item in the items prop has the value "${value}"`)
       return item
     }
-    const isEmpty = selected.length === 0
+    const isEmpty = selected.every((value) => value === '')
     const selectedLabel = selected.map((value) => byValue.get(value)?.label ?? value).join(', ')
     let trigger: VNode | undefined
     let popup: VNode | undefined

@@ -104,7 +104,7 @@ export interface SelectProps extends ListPopupProps {
 /** What the caller draws the select with, the button first. */
 export interface SelectParts extends ListPopupParts {
   readonly alignedWithTrigger: boolean
-  /** Nothing is selected. */
+  /** Nothing is selected, or only what stands for nothing: the empty text. */
   readonly placeholder: boolean
   /** A text that names the select. */
   readonly label: (element: VNode) => VNode
@@ -130,7 +130,7 @@ export interface SelectParts extends ListPopupParts {
 
 /** In the order in which they were picked. */
 export const selectedValues = ({ value, values }: Pick<SelectProps, 'value' | 'values'>): readonly string[] =>
-  values ?? (value ? [value] : [])
+  values ?? (typeof value === 'string' ? [value] : [])
 
 export const Msg = tagged<SelectShape['messages']>()
 export const Event = tagged<SelectShape['events']>()

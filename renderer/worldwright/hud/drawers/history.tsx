@@ -10,14 +10,22 @@ const SHOWN_BACKUPS = 10
 
 /** What has happened here, and how to go back. */
 export const HistoryDrawer = ({ hud }: { hud: Hud }) => {
-  const { inspectEntries, targetedPieceId, world } = hud.game
+  const { inspectEntries, inspectedTargetId, targetedPieceId, world } = hud.game
   const manages = isManager(hud.game)
   return (
     <Drawer hud={hud} title="History">
       <Fields>
-        <Button label="Whole world" onPress={() => hud.act(({ game }) => game.inspectTarget(''))} />
+        <Button
+          label="Whole world"
+          pressed={!inspectedTargetId}
+          onPress={() => hud.act(({ game }) => game.inspectTarget(''))}
+        />
         {targetedPieceId && (
-          <Button label="This piece" onPress={() => hud.act(({ game }) => game.inspectTarget(targetedPieceId))} />
+          <Button
+            label="This piece"
+            pressed={inspectedTargetId === targetedPieceId}
+            onPress={() => hud.act(({ game }) => game.inspectTarget(targetedPieceId))}
+          />
         )}
       </Fields>
       {inspectEntries.length === 0 && <Empty text="No history" />}

@@ -1,5 +1,6 @@
 import type { JudgedEffect } from './judged-effect.ts'
-import { hasOption, isDryRun, operandsOf, type ProgramCall } from './program-call.ts'
+import { steersGit } from './places.ts'
+import { hasOption, isDryRun, isMadeUpAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 
 const valueOptions = ['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--exec-path', '--config-env']
 
@@ -8,8 +9,17 @@ const lookers = [
   ...['status', 'diff', 'log', 'show', 'blame', 'shortlog', 'describe', 'rev-parse', 'rev-list', 'merge-base'],
   ...['ls-files', 'ls-tree', 'cat-file', 'grep'],
 ]
-/** Options that write files or start programs. */
-const isMore = (arg: string) => /^(?:-O|--(?:output|open|ext-diff|textconv|filters|show-sig|no-index|exec))/.test(arg)
+/** Other commands change nothing in these forms. */
+const lookingForms =
+  /^(?:(?:branch|tag)(?: -(?:[arvln]+|-(?:all|remotes|list|show-current|verbose|sort=\S+)))*|(?:branch|tag) (?:-l|--list) .*|remote(?: -v| get-url .*)?|(?:stash|worktree) list.*|stash show.*|reflog(?: (?:show\b|-).*)?|check-ignore .*|count-objects.*|config (?:--(?:local|global|system) )*(?:(?:--get|--list|-l|get|list)\b.*|\w[\w.-]*))$/
+/** Settings by which git runs a program whenever somebody calls it. */
+const startsPrograms =
+  /^(?:set=)?(?:core\.(?:fsmonitor|sshcommand|hookspath|gitproxy|pager|editor)=(?!true$|false$).|alias\.[^=]+=!)/i
+/** Options that write files or start programs, also `-nO./program`. Git takes the beginning of a word for the whole. */
+const doesMore = (arg: string) =>
+  /^(?:-[A-Za-z]*O|--(?:output|op|ext-diff|textconv|filters|show-sig|no-index|exec))/.test(arg)
+/** Their arguments are files, branches and messages. */
+const askingNobody = ['add', 'branch', 'checkout', 'commit', 'merge', 'mv', 'notes', 'restore', 'rm', 'stash', 'tag']
 
 /** What git does. */
 export function gitEffects(call: ProgramCall): readonly JudgedEffect[] {
@@ -21,12 +31,15 @@ export function gitEffects(call: ProgramCall): readonly JudgedEffect[] {
   if (before.some((arg) => /^(?:--config-env=?)?alias\./i.test(arg))) return [{ effect: 'unclear' }]
   const folder = before.indexOf('-C')
   if (folder >= 0) return call.inFolder(before[folder + 1] ?? '', args.toSpliced(folder, 2))
-  const other = before.flatMap((arg, index) => {
+  const otherPlaces = before.flatMap((arg, index) => {
     const [option, value = before[index + 1] ?? ''] = arg.split('=')
     return option === '--git-dir' || option === '--work-tree' ? call.changing(value) : []
   })
-  const isPlain = call.isPlain && before.every((arg) => arg === '--no-pager' || arg === '-P')
-  return [...other, ...commandEffects({ ...call, args: rest, isPlain }, command)]
+  /** Also `-c user.name=Ann`. */
+  const isHarmless = (arg: string, index: number) =>
+    /^(?:--no-pager|-P|user\.\w+=.*)$/s.test(arg === '-c' ? (before[index + 1] ?? '') : arg)
+  const isPlain = call.isPlain && before.every(isHarmless)
+  return [...otherPlaces, ...commandEffects({ ...call, args: rest, isPlain }, command)]
 }
 
 function commandEffects(call: ProgramCall, command: string): readonly JudgedEffect[] {
@@ -40,24 +53,37 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     { effect: 'changes', endangers: files.flatMap((file) => call.pathOf(file) ?? []) },
   ]
 
-  if (lookers.includes(command) && call.isPlain && !args.some(isMore)) {
+  const isLooking = lookers.includes(command) || lookingForms.test([command, ...args].join(' '))
+  if (isLooking && call.isPlain && !args.some(doesMore)) {
     const looksByGit = call.pathOf('.')
     return changing().map((judged) => ({ ...judged, ...(looksByGit && { looksByGit }) }))
   }
+  if (!askingNobody.includes(command) && args.some(isMadeUpAddress)) return [...changing(), { effect: 'leaves' }]
   switch (command) {
     case 'push':
-      return isDryRun(call) || hasOption(args, 'n') ? changing() : [pushing(call)]
+      return isDryPush(args) ? changing() : [pushing(call)]
     case 'send-email':
+    case 'send-pack':
       return [{ effect: 'leaves' }]
+    case 'subtree':
+    case 'lfs':
+    case 'svn':
+      return first === 'push' || first === 'dcommit' ? [{ effect: 'leaves' }] : changing()
+    case 'credential':
+      return [{ effect: 'private' }]
+    case 'remote':
+      return changing().map((judged) => ({ ...judged, redirects: true }))
     case 'add':
     case 'commit':
       return changing().map((judged) =>
         call.isPlain && judged.effect === 'changes' ? { ...judged, verb: 'commit' } : judged,
       )
     case 'config':
-      return hasOption(args, '', 'global', 'system') && operands.length > 1
-        ? [{ effect: 'changesOutside' }]
-        : changing()
+      if (hasOption(args, '', 'global', 'system')) return [{ effect: 'changesOutside' }]
+      if (startsPrograms.test(operands.join('='))) return [steersGit]
+      return [...changing(), ...valuesOf(args, '-f', '--file').flatMap(changing)].map((judged) =>
+        first.startsWith('user.') ? judged : { ...judged, redirects: true },
+      )
     case 'clone':
     case 'init':
     case 'worktree': {
@@ -68,8 +94,12 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     }
     case 'reset':
       return hasOption(args, '', 'hard', 'merge') ? losing : changing()
+    case 'reflog':
+      // Only by it git finds what no branch leads to.
+      return first === 'expire' || first === 'delete' ? losing : changing()
     case 'clean':
-      return hasOption(args, 'n') || isDryRun(call) ? changing() : losing
+      // Not `-e.env`, which only spares a file.
+      return isDryRun(call) || args.some((arg) => /^-[dfiqxX]*n/.test(arg)) ? changing() : losing
     case 'stash':
       return first === 'drop' || first === 'clear' ? losing : changing()
     case 'switch':
@@ -97,6 +127,12 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
   }
 }
 
+/** Other options could take it for their value, or take it back. */
+const isDryPush = (args: readonly string[]): boolean =>
+  args.some((arg) => dryPushOption.test(arg)) &&
+  args.every((arg) => !arg.startsWith('-') || dryPushOption.test(arg) || usualPushOptions.test(arg))
+const dryPushOption = /^(?:--dry-run|-[fquv]*n[fnquv]*)$/
+
 /** Orders are given for a remote by its name and for branches as they are, not for an address or for deletions. */
 function pushing({ args, isPlain }: ProgramCall): JudgedEffect {
   const [remote = '', ...branches] = operandsOf(args)
@@ -117,8 +153,8 @@ export function deleting(
 ): readonly JudgedEffect[] {
   return files.flatMap((file) => {
     const place = call.pathOf(file)
-    // With it goes all that git could give back.
-    if (place && /\/\.git(?:\/|$)/.test(place)) return [{ effect: 'loses' }]
+    // With it goes all that git could give back. A lock is often left behind.
+    if (place && /\/\.git(?:\/(?!.*\.lock$)|$)/.test(place)) return [{ effect: 'loses' }]
     return call
       .changing(file)
       .map((judged) =>

@@ -1,7 +1,20 @@
 import { isFilledIn } from './command-parts.ts'
 import { deleting, gitEffects } from './git-effects.ts'
 import type { JudgedEffect, Verb } from './judged-effect.ts'
-import { hasOption, isDryRun, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
+import { hasOption, isDryRun, isOwnAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
+import { requestEffects } from './request-effects.ts'
+import { filesPrintedBy } from './text-programs.ts'
+
+/** What a program does with its arguments. */
+export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, looking, name } = call
+  if (speakers.includes(name) || tellings.test([name, ...args].join(' '))) return [{ effect: 'looks' }]
+  const printed = filesPrintedBy(name, args)
+  if (printed) return [{ effect: 'looks' }, ...['.', ...printed].flatMap((file) => looking(file))]
+  const onlyLooks = readers.includes(name) && !exceptions[name]?.test(args.map((arg) => ` ${arg}`).join(''))
+  if (onlyLooks) return lookingAll(call)
+  return Object.hasOwn(judges, name) ? judges[name]!(call) : usualEffects(call)
+}
 
 type Judge = (call: ProgramCall) => readonly JudgedEffect[]
 
@@ -9,18 +22,28 @@ type Judge = (call: ProgramCall) => readonly JudgedEffect[]
 const readers: readonly string[] = [
   ...['ls', 'cat', 'head', 'tail', 'wc', 'pwd', 'nl', 'cut', 'tr', 'stat', 'du', 'df', 'cmp', 'diff', 'comm', 'sort'],
   ...['basename', 'dirname', 'realpath', 'readlink', 'which', 'uname', 'whoami', 'sleep', 'seq', 'jq', 'test', '['],
-  ...['[[', 'grep', 'egrep', 'fgrep', 'rg', 'sed', 'uniq'],
+  ...['[[', 'grep', 'egrep', 'fgrep', 'rg', 'uniq', 'tree', 'file', 'strings', 'od', 'hexdump', 'xxd'],
+  ...['date', 'id', 'hostname', 'nproc', 'free', 'uptime', 'pgrep', 'lsof', 'ss', 'netstat', 'type', 'ulimit'],
+  ...['tac', 'rev', 'column', 'paste', 'cksum', 'md5sum', 'sha1sum', 'sha256sum', 'sha512sum', 'shasum'],
 ]
 /** Arguments, behind a blank each, with which some of them do more. */
 const exceptions: Readonly<Record<string, RegExp>> = {
   sort: / (?:-\w*[oT]|--[oct])/,
   uniq: / [^-]/,
   rg: / --(?:pre|hostname-bin|search-zip)\b| -\w*z/,
-  sed: /^(?! -n [\d,$]+p(?: [^-]|$))| -(?!n )/,
+  tree: / (?:-\w*[oR]|--output)/,
+  file: / (?:-\w*C|--compile)/,
+  date: / (?:-[uR]*s|--s|\d{8})/,
+  hostname: / (?:[^-]|-\w*[Fb]|--[fb])/,
+  ss: / (?:-\w*K|--kill)/,
+  xxd: / -\w*r| [^-\d].* [^-]/,
 }
+/** What programs tell about themselves, their packages and containers. */
+const tellings =
+  /^(?:[\w.+-]+ (?:--version|-V|--help)|(?:node|npm|pnpm|yarn|bun|php|ruby) -v|(?:go|docker|cargo) version|docker (?:ps|images|logs|inspect|info)\b.*|npm (?:ls|list|root|prefix|why|explain)\b.*|pip3? (?:list|show|freeze)\b.*)$/s
 /** Their arguments are text. */
 const speakers = ['echo', 'printf', 'true', 'false', ':', 'exit', 'return', 'wait', 'shift', 'break', 'continue', ']]']
-const searchers = ['grep', 'egrep', 'fgrep', 'rg', 'sed']
+const searchers = ['grep', 'egrep', 'fgrep', 'rg']
 
 const changingAll: Judge = ({ args, changing }) => operandsOf(args).flatMap((file) => changing(file))
 /** The first argument says how. */
@@ -43,6 +66,11 @@ const deletingAll: Judge = (call) => {
 const outside: Judge = () => [{ effect: 'changesOutside' }]
 const sending: Judge = () => [{ effect: 'leaves' }]
 const revealing: Judge = () => [{ effect: 'private' }]
+/** Of the environment: all variables, or those that are named. */
+const showingVariables: Judge = ({ args, secretVariables }) => {
+  const isShown = secretVariables.some((name) => args.length === 0 || args.includes(name))
+  return [{ effect: isShown ? 'private' : 'looks' }]
+}
 
 /** Programs that work on the system or for all projects, but for commands that only tell something. */
 const managing: Judge = ({ args, changing }) =>
@@ -51,14 +79,22 @@ const managing: Judge = ({ args, changing }) =>
     : [{ effect: 'changesOutside' }]
 
 /** Programs that steer something on other computers. */
-const steering: Judge = (call) =>
-  isDryRun(call) || call.args.slice(0, 4).some((arg) => telling.test(arg)) ? call.changing() : [{ effect: 'leaves' }]
+const steering: Judge = (call) => {
+  const { args, changing, isPlain, name } = call
+  const words = args.slice(0, 4)
+  const secrets: readonly JudgedEffect[] = words.some((arg) => secretThings.test(arg)) ? [{ effect: 'private' }] : []
+  if (isDryRun(call) || words.some((arg) => telling.test(arg))) return [...changing(), ...secrets]
+  const [order = name === 'vercel' ? 'deploy' : ''] = operandsOf(args)
+  return [...secrets, { effect: 'leaves', ...(isPlain && order === 'deploy' && { verb: 'deploy' }) }]
+}
+const secretThings = /secret|token|credential|password|keyvault|^--raw$/i
 const telling =
   /^(?:ls|lists?|get|get-.*|describe|describe-.*|show|status|logs?|versions?|whoami|help|plan|init|validate|fmt|diff|info|view|top|template|lint|dev|build|serve|emulators:.*|--help|--version)$/
 
 const judges: Readonly<Record<string, Judge>> = {
   git: gitEffects,
   gh: githubEffects,
+  glab: githubEffects,
   find: findEffects,
   fd: (call) => (hasOption(call.args, 'xX', 'exec', 'exec-batch') ? [{ effect: 'unclear' }] : lookingAll(call)),
   curl: requestEffects,
@@ -73,6 +109,16 @@ const judges: Readonly<Record<string, Judge>> = {
     if (!hasOption(call.args, 'i', 'in-place')) return call.changing()
     return hasOption(call.args, 'ef', 'expression', 'file') ? changingAll(call) : changingOthers(call)
   },
+  printenv: showingVariables,
+  set: (call) => (call.args.length === 0 ? showingVariables(call) : [{ effect: 'looks' }]),
+  // Without a dash this letter asks for the environment of programs.
+  ps: ({ args }) => [
+    { effect: args.some((arg) => /^(?:[axuwlfj]*e[axuwlfj]*|-\w*E)$/.test(arg)) ? 'private' : 'looks' },
+  ],
+  gpg: ({ args, changing }) => [
+    ...changing(),
+    ...(args.some((arg) => arg.startsWith('--export-secret')) ? [{ effect: 'private' } as const] : []),
+  ],
   perl: (call) => [...call.changing(), ...(hasOption(call.args, 'i') ? changingOthers(call) : [])],
   rm: deletingAll,
   rmdir: deletingAll,
@@ -86,10 +132,16 @@ const judges: Readonly<Record<string, Judge>> = {
     (call) => {
       // The first argument that is no port, file or method.
       const host = operandsOf(call.args).find((arg) => !/^(?:\d+$|[A-Z]+$|[/.~])/.test(arg)) ?? ''
-      return isHere.test(host) ? call.changing() : sending(call)
+      return isOwnAddress(host) ? call.changing() : sending(call)
     },
   ),
-  ...forAll(['mail', 'mailx', 'sendmail', 'mutt', 'ngrok', 'cloudflared', 'transfer'], sending),
+  // The name that they look up goes from server to server.
+  ...forAll(['ping', 'dig', 'nslookup', 'host'], ({ args, changing }) =>
+    args.some(isFilledIn) ? [{ effect: 'leaves' }] : changing(),
+  ),
+  ...forAll(['psql', 'mysql', 'mariadb', 'mongosh', 'redis-cli'], databaseEffects),
+  ...forAll(['mail', 'mailx', 'sendmail', 'mutt', 'ngrok', 'cloudflared', 'transfer', 'localtunnel'], sending),
+  ...forAll(['surge', 'gh-pages', 'np', 'semantic-release', 'release-it'], sending),
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
   ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
   ...forAll(['sudo', 'doas', 'su', 'pkexec', 'mount', 'umount', 'useradd', 'usermod', 'passwd'], outside),
@@ -97,7 +149,10 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['killall', 'pkill'], outside),
   ...forAll(['shutdown', 'reboot', 'osascript', 'pipx', 'rustup', 'at', 'dpkg', 'installer'], outside),
   ...forAll(['aws', 'gcloud', 'gsutil', 'az', 'kubectl', 'helm', 'terraform', 'tofu', 'pulumi', 'doctl'], steering),
-  ...forAll(['heroku', 'fly', 'flyctl', 'vercel', 'netlify', 'wrangler', 'firebase', 'supabase', 'rclone'], steering),
+  ...forAll(
+    ['heroku', 'fly', 'flyctl', 'vercel', 'netlify', 'wrangler', 'firebase', 'supabase', 'rclone', 'railway'],
+    steering,
+  ),
   ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
 }
 
@@ -109,8 +164,12 @@ function forAll(names: readonly string[], judge: Judge): Record<string, Judge> {
 const global =
   /^(?:(?:npm|pnpm|bun) .*(?: -\w*g\b| --global\b)|yarn global |(?:npm|pnpm|yarn) config (?:set|delete)|(?:cargo|go|gem) install\b|uv tool (?:install|upgrade)|pip3? install .*--user\b|docker \w+ prune\b)/
 
+/** Databases and volumes go with all that is in them. */
+const dropping =
+  /^(?:docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)|docker volume rm|prisma (?:migrate reset|db push .*--force-reset)|(?:rails|rake) db:(?:drop|reset))/
+
 /** What of any program sends something away. Behind a colon stands to where, or a variant. */
-const leaving = /^(publish|deploy|release|apply|push|upload)(?:[:_-]|$)/
+const leaving = /^((?:un)?publish|deploy|release|apply|push|upload)(?:[:_-]|$)/
 const orders: Readonly<Record<string, Verb>> = {
   publish: 'publish',
   deploy: 'deploy',
@@ -120,25 +179,30 @@ const orders: Readonly<Record<string, Verb>> = {
 /** Their arguments choose tests. */
 const testing = /test|jest|mocha|cypress|playwright/
 
-/** What a program does with its arguments. One that isn't known changes the folder in which it runs. */
-export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
+/** Of a program without a judge of its own: it changes the folder in which it runs, and what else its words tell. */
+function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, name } = call
-  if (speakers.includes(name)) return [{ effect: 'looks' }]
-  const onlyLooks = readers.includes(name) && !exceptions[name]?.test(args.map((arg) => ` ${arg}`).join(''))
-  if (onlyLooks) return lookingAll(call)
-  if (Object.hasOwn(judges, name)) return judges[name]!(call)
-
   const line = [name, ...args].join(' ').slice(0, 300)
+  if (dropping.test(line)) return [...changing(), { effect: 'loses' }]
   if (global.test(line)) return [{ effect: 'changesOutside' }]
   const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix')
   const mounted = ['docker', 'podman', 'nerdctl'].includes(name) ? mountedEffects(call) : []
-  const usual = [...changing(), ...written.flatMap((place) => changing(place)), ...mounted]
+  return [...changing(), ...written.flatMap((place) => changing(place)), ...mounted, ...sendingEffects(call)]
+}
+
+/** Of `npm publish`, `make deploy` or `docker build --push`. */
+function sendingEffects(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, isPlain, name } = call
+  if (args.includes('--push')) return [{ effect: 'leaves' }]
   const words = operandsOf(args.slice(0, args.includes('--') ? args.indexOf('--') : 6)).slice(0, 3)
   const sent = words.findIndex((word) => leaving.test(word))
-  if (sent < 0 || isDryRun(call) || [name, ...words.slice(0, sent)].some((word) => testing.test(word))) return usual
+  // `npm run` keeps for itself what stands before a `--`: the script doesn't hear of a dry run.
+  const told = name === 'npm' && words[0]?.startsWith('run') ? args.slice(args.indexOf('--') + 1 || args.length) : args
+  if (sent < 0 || isDryRun({ args: told }) || [name, ...words.slice(0, sent)].some((word) => testing.test(word)))
+    return []
   const [, word = ''] = leaving.exec(words[sent]!) ?? []
-  const verb = call.isPlain && !args.some((arg) => /:\/\/|@.*:/.test(arg)) ? orders[word] : undefined
-  return [...usual, { effect: 'leaves', ...(verb && { verb }) }]
+  const verb = isPlain && !args.some((arg) => /:\/\/|@.*:/.test(arg)) ? orders[word] : undefined
+  return [{ effect: 'leaves', ...(verb && { verb }) }]
 }
 
 function lookingAll({ args, looking, name }: ProgramCall): readonly JudgedEffect[] {
@@ -161,7 +225,7 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const starts = args.slice(0, firstTest < 0 ? undefined : firstTest).filter((arg) => !arg.startsWith('-'))
   const folders = starts.length > 0 ? starts : ['.']
   const [name = ''] = valuesOf(args, '-name', '-iname')
-  const found = folders.map((folder) => (name ? `${folder}/${name.startsWith('*') ? '' : '*'}${name}` : folder))
+  const found = folders.map((folder) => (name ? `${folder}/**/${name}` : folder))
   const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
   if (args.some((arg) => arg === '-L' || arg === '-follow')) effects.push({ effect: 'looksOutside' })
   for (const [index, arg] of args.entries()) {
@@ -197,51 +261,19 @@ function mountedEffects({ args, changing, looking }: ProgramCall): readonly Judg
 }
 
 const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) && !/^\w:[\\/]/.test(arg)
-/** An address of this computer. */
-const isHere = /^(?:\w+:\/\/)?(?:[^/@]*@)?(?:localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1\]?)(?:[:/]|$)/
 
-/** Options of curl that want a value, among letters that stand together, and those of them that send something. */
-const valued = 'AbCcDdEeFHhKmoPQrTtUuwXxYyz'
-const sendingWords =
-  /^--(?:data.*|json|form.*|upload-file|post-data|post-file|body-data|body-file|url-query)(?:=|$)|^--(?:request|method)(?:=(?!GET|HEAD)|$)/
-/** They lead a request to another place than its address says. */
-const rerouting = /^(?:-x|-K|--proxy|--preproxy|--connect-to|--resolve|--config|--input-file)/
-
-function requestEffects(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, changing, name } = call
-  const saved = valuesOf(
-    args,
-    ...(name === 'curl' ? ['-o', '--output', '--output-dir'] : ['-O', '-P', '--output-document']),
-  )
-  const effects = [...changing(), ...saved.filter((file) => file !== '-').flatMap((file) => changing(file))]
-  const sends = args.some((arg, index) => {
-    if (sendingWords.test(arg))
-      return !/^(?:GET|HEAD)$/i.test(/^--(?:request|method)$/.test(arg) ? (args[index + 1] ?? '') : '')
-    return name === 'curl' && sendsByLetter(arg, args[index + 1])
-  })
-  const addresses = args.filter((arg) => /^\w+:\/\//.test(arg) || isHere.test(arg))
-  const isLocal =
-    addresses.length > 0 && addresses.every((arg) => isHere.test(arg)) && !args.some((arg) => rerouting.test(arg))
-  // An address that another command has made up can carry anything. The scheme may be missing.
-  const isMadeUp = args.some((arg) => /^(?:\w+:\/\/|[\w-]+(?:\.[\w-]+)+[/:?])/.test(arg) && isFilledIn(arg))
-  return (sends || isMadeUp) && !isLocal ? [...effects, { effect: 'leaves' }] : effects
-}
-
-/** `-sd x`, `-XPOST`. */
-function sendsByLetter(arg: string, next = ''): boolean {
-  if (!/^-\w/.test(arg)) return false
-  for (const [index, letter] of [...arg.slice(1)].entries()) {
-    if (letter === 'X') return !/^(?:GET|HEAD)$/i.test(arg.slice(index + 2) || next)
-    if ('dFT'.includes(letter)) return true
-    if (valued.includes(letter)) return false
-  }
-  return false
+/** A server elsewhere may be the one that people use. */
+function databaseEffects({ args, changing }: ProgramCall): readonly JudgedEffect[] {
+  const servers = [...args.filter((arg) => /^[\w+]+:\/\//.test(arg)), ...valuesOf(args, '-h', '--host')]
+  return servers.some((server) => !isOwnAddress(server) && !/^(?:\/|\w+:\/\/\/)/.test(server))
+    ? [{ effect: 'leaves' }]
+    : changing()
 }
 
 function githubEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, isPlain } = call
   const [area = '', action = ''] = operandsOf(args)
-  if (area === 'auth' && action === 'token') return [{ effect: 'private' }]
+  if (area === 'auth' && (action === 'token' || hasOption(args, 't', 'show-token'))) return [{ effect: 'private' }]
   if (area === 'api') {
     const sends = hasOption(args, 'XfF', 'method', 'field', 'raw-field', 'input')
     return sends ? [{ effect: 'leaves' }] : changing()

@@ -20,12 +20,18 @@ export type CallEffect =
 
 export interface JudgedEffect {
   readonly effect: CallEffect
+  /** The command that does it, among others of a line. */
+  readonly command?: string
+  /** For the person, where the effect alone doesn't say it. */
+  readonly reason?: string
   /** What the person may have ordered by it. */
   readonly verb?: Verb
   /** Files whose uncommitted work would be lost, as git names them. */
   readonly endangers?: readonly string[]
   /** Takes whole folders. */
   readonly isSweeping?: true
+  /** Later commands may send to another place than the name of a remote has stood for. */
+  readonly redirects?: true
   /** The folder in which git only looks, unless settings there make it run programs. */
   readonly looksByGit?: string
 }

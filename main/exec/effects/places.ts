@@ -1,7 +1,10 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
+import { isSecretFieldName } from '#shared/text/redact.ts'
+import { privateVariables } from '../../base/env/provider-env.ts'
 import { isInside } from '../workspace/paths.ts'
+import type { JudgedEffect } from './judged-effect.ts'
 import { leadsToKeys } from './key-places.ts'
 
 /** What commands and file tools of a session may find on its computer. All folders are real ones. */
@@ -15,6 +18,8 @@ export interface Places {
   readonly follow: (file: string) => string
   /** Of the environment; nothing when it can't be told. */
   readonly variable: (name: string) => string | undefined
+  /** Variables of the environment that hold keys or passwords. */
+  readonly secretVariables: readonly string[]
 }
 
 /** `nowhere`: it swallows what is written there. */
@@ -32,6 +37,13 @@ export function kindOfPlace({ follow, home, own, secret }: Places, named: string
   if (leads && !own.some((folder) => isInside(folder, file) && leadsToKeys(folder, home))) return 'private'
   return ownDepth >= 0 ? 'own' : 'outside'
 }
+
+/** Git runs or obeys something whenever somebody calls it. No diff shows it. */
+export const steersGit: JudgedEffect = { effect: 'changesOutside', reason: 'It changes what git does by itself.' }
+
+/** Of changing a file, besides the change itself. */
+export const changesGit = (file: string): readonly JudgedEffect[] =>
+  /\/\.git\/(?:.+\/)?(?:hooks(?:\/|$)|config)/.test(file) ? [steersGit] : []
 
 /** Whether someone's keys lie somewhere below a folder. */
 export const holdsKeys = ({ follow, home, secret }: Places, folder: string): boolean =>
@@ -51,8 +63,12 @@ export function placesHere(own: readonly string[], secret: readonly string[]): P
     home: follow(homedir()),
     follow,
     variable: (name) => process.env[name] ?? '',
+    secretVariables: secretVariablesIn(process.env).filter((name) => !privateVariables.includes(name)),
   }
 }
+
+export const secretVariablesIn = (env: NodeJS.ProcessEnv): string[] =>
+  Object.keys(env).filter((name) => env[name] && isSecretFieldName(name))
 
 /** Which links and variables there are on another computer, only that one knows. */
 export const placesElsewhere = (own: readonly string[]): Places => ({
@@ -61,6 +77,7 @@ export const placesElsewhere = (own: readonly string[]): Places => ({
   home: '/~',
   follow: (file) => path.posix.resolve(file),
   variable: () => undefined,
+  secretVariables: [],
 })
 
 /** A file that doesn't exist yet leads to where its folder leads. */

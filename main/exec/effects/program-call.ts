@@ -1,18 +1,16 @@
+import { isFilledIn } from './command-parts.ts'
+import type { Folder } from './folder.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 
 /** One program that a command line starts, with what is needed to judge it. */
-export interface ProgramCall {
+export interface ProgramCall extends Pick<Folder, 'changing' | 'looking' | 'pathOf'> {
   /** Without its folder, in lower case. */
   readonly name: string
   readonly args: readonly string[]
   /** Nothing before it changes what it does: no other folder, no settings in its environment. */
   readonly isPlain: boolean
-  /** Of changing a place that an argument names. Without one: where the program runs. */
-  readonly changing: (place?: string) => readonly JudgedEffect[]
-  /** Of looking at it. */
-  readonly looking: (place: string) => readonly JudgedEffect[]
-  /** An argument as an absolute path; nothing when only the shell knows. */
-  readonly pathOf: (place: string) => string | undefined
+  /** Variables of its environment that hold keys or passwords. */
+  readonly secretVariables: readonly string[]
   /** Of the same program in another folder. */
   readonly inFolder: (folder: string, args: readonly string[]) => readonly JudgedEffect[]
   /** Of another program that this one starts. */
@@ -52,5 +50,15 @@ export function valuesOf(args: readonly string[], ...options: readonly string[])
   })
 }
 
+/** An address that another command has made up can carry anything. The scheme may be missing. */
+export const isMadeUpAddress = (arg: string): boolean =>
+  isFilledIn(arg) && /^(?:\w+:\/\/|[\w-]+(?:\.[\w-]+)+[/:?])/.test(arg)
+
+/** Of this computer. */
+export const isOwnAddress = (address: string): boolean =>
+  /^(?:\w+:\/\/)?(?:[^/@]*@)?(?:localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1\]?)(?:[:/]|$)/.test(address)
+
 export const isDryRun = ({ args }: Pick<ProgramCall, 'args'>): boolean =>
-  args.some((arg) => /^--?dry-?run(?!=(?:false|none))/.test(arg))
+  args.some((arg) => /^--?dry-?run(?!=(?:false|none))/.test(arg)) &&
+  // What takes it back.
+  !args.some((arg) => /^(?:--no-dry-?run|false)/.test(arg))

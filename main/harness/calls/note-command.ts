@@ -1,5 +1,7 @@
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { scrubPlantedGitArtifacts, snapshotBareGitState } from '../../exec/sandbox/planted-git-files.ts'
+import { diffShellWriteTargets, snapshotShellWriteTargets } from '../../exec/sandbox/shell-write-targets.ts'
 import { fingerprintEditedFiles } from '../compaction/mem-trace.ts'
 import { noteCheck } from '../core/checking-commands.ts'
 import { isShellTool, isWritingShellCommand } from '../core/tool-calls.ts'
@@ -16,24 +18,22 @@ export async function rememberFiles(
   { container, facts, harness, sessionId, state }: CallScene,
   event: ToolCallEvent,
 ): Promise<void> {
-  const { confinement } = harness.neighbours
-  if (!confinement || container || !isShellTool(event.tool)) return
+  if (container || !isShellTool(event.tool)) return
   const { cwd } = state
   const command = textOf(event.input.command) ?? ''
-  facts.gitBefore = await helping('snapshotBareGitState', () => confinement.snapshotBareGitState(cwd))
+  facts.gitBefore = await helping('snapshotBareGitState', () => snapshotBareGitState(cwd))
   if (!isWritingShellCommand(command)) return
   await harness.initialDirtyPaths(sessionId)
   const trackedRelPaths = [...state.trackedFiles.keys()]
   facts.filesBefore = await helping('snapshotShellWriteTargets', () =>
-    confinement.snapshotShellWriteTargets({ cwd, command, trackedRelPaths }),
+    snapshotShellWriteTargets({ cwd, command, trackedRelPaths }),
   )
 }
 
 /** Takes away what a command has planted for git to run. */
 export async function scrubPlantedFiles({ facts, harness }: CallScene): Promise<readonly string[]> {
   const { gitBefore } = facts
-  const { confinement } = harness.neighbours
-  const scrub = gitBefore && (await helping('scrub', async () => confinement?.scrubPlantedGitArtifacts(gitBefore)))
+  const scrub = gitBefore && (await helping('scrub', () => scrubPlantedGitArtifacts(gitBefore)))
   if (!scrub?.scrubbed) return []
   harness.diag.bareGitEscapesScrubbed += 1
   return [`[Security: Bare-Git Escape Guard] Scrubbed planted git execution trap (${scrub.details.join(', ')}).`]
@@ -43,12 +43,11 @@ export async function scrubPlantedFiles({ facts, harness }: CallScene): Promise<
 export async function changedFiles(scene: CallScene, command: string, outcome: Outcome): Promise<readonly string[]> {
   const { facts, harness, sessionId, state } = scene
   const { filesBefore: before } = facts
-  const { confinement } = harness.neighbours
-  if (!before || !confinement || outcome !== 'passed') return []
+  if (!before || outcome !== 'passed') return []
   const { cwd } = state
   const initialDirtyPaths = await harness.initialDirtyPaths(sessionId)
   const changed = await helping('diffShellWriteTargets', () =>
-    confinement.diffShellWriteTargets({ cwd, command, before, initialDirtyPaths }),
+    diffShellWriteTargets({ cwd, command, before, initialDirtyPaths }),
   )
   for (const file of changed ?? []) await recordTrackedFile(state, file, true)
   return changed ?? []

@@ -15,12 +15,14 @@ export interface CommandPart {
 
 const [opening, closing] = ['\uE000', '\uE001']
 /** Stands for what the shell fills in: a variable by its name, the output of commands as `first:end` in the list of all. */
-const filling = (name: string): string => opening + name + closing
+export const filling = (name: string): string => opening + name + closing
 export const fillings = new RegExp(`${opening}([\\w:]*)${closing}`, 'g')
 /** Can't be told from the line. */
 export const unknown: string = filling('')
 /** The same, but as the name of a file it belongs to where the command runs. */
 export const found: string = `${opening}.${closing}`
+/** Stands for `<(…)`, as the shell itself names it. */
+export const innerCommands = '/dev/fd/63'
 export const isFilledIn = (word: string): boolean => word.includes(opening)
 
 const deepest = 20
@@ -78,37 +80,36 @@ class LineReader {
   /** Up to the end of the text, or behind the bracket that closes these commands. */
   readCommands(end = ''): void {
     while (this.#at < this.#text.length) {
-      const char = this.#text[this.#at]!
-      if (char === ')' && this.#cases > 0) this.#command = this.#newCommand()
-      else if (char === ')' && end === ')') {
+      const isClosing = this.#text[this.#at] === ')' && this.#cases === 0
+      if (isClosing && !end) throw new Unreadable()
+      if (!isClosing) this.#readNext()
+      else {
         this.#at++
         this.#endCommand()
         return
-      } else if (char === ')') throw new Unreadable()
-      else if (char === '\n') {
-        this.#endCommand()
-        this.#at++
-        this.#readPendingTexts()
-        continue
-      } else if (char === '(') {
-        this.#openBracket()
-        continue
-      } else if (/[<>]/.test(char) || this.#startsWith('&>')) {
-        this.#readRedirection()
-        continue
-      } else if (char === '|') this.#endCommand(this.#text[this.#at + 1] !== '|')
-      else if (char === ';' || char === '&') this.#endCommand()
-      else if (char === '#') {
-        while (this.#at < this.#text.length && this.#text[this.#at] !== '\n') this.#at++
-        continue
-      } else if (!/\s/.test(char)) {
-        this.#addWord(this.#readWord())
-        continue
       }
-      this.#at++
     }
     if (end) throw new Unreadable()
     this.#endCommand()
+  }
+
+  #readNext(): void {
+    const char = this.#text[this.#at]!
+    if (char === '(') this.#openBracket()
+    else if (/[<>]/.test(char) || this.#startsWith('&>')) this.#readRedirection()
+    else if (/[\s|&;#)]/.test(char)) this.#readSign()
+    else this.#addWord(this.#readWord())
+  }
+
+  /** What stands between words and commands. */
+  #readSign(): void {
+    const [sign = ''] = /^(?:\|[|&]|.)/s.exec(this.#text.slice(this.#at, this.#at + 2)) ?? []
+    this.#at += sign.length
+    if (/^[\n;&|]/.test(sign)) this.#endCommand(sign === '|' || sign === '|&')
+    if (sign === '\n') this.#readPendingTexts()
+    // Behind a pattern of `case`.
+    if (sign === ')') this.#command = this.#newCommand()
+    if (sign === '#') this.#at += this.#text.slice(this.#at).search(/\n|$/)
   }
 
   #newCommand(source?: CommandPart): OpenCommand {
@@ -168,7 +169,7 @@ class LineReader {
     if ((sign === '<' || sign === '>') && this.#text[this.#at] === '(') {
       this.#at++
       this.#readInner(')')
-      this.#command.words.push(unknown)
+      this.#command.words.push(innerCommands)
       return
     }
     while (/[ \t]/.test(this.#text[this.#at] ?? '')) this.#at++

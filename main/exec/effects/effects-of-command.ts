@@ -1,0 +1,353 @@
+import path from 'node:path'
+import {
+  type CommandPart,
+  commandParts,
+  filling,
+  fillings,
+  found,
+  innerCommands,
+  isFilledIn,
+  unknown,
+} from './command-parts.ts'
+import { type Folder, folderAt } from './folder.ts'
+import type { JudgedEffect } from './judged-effect.ts'
+import type { Places } from './places.ts'
+import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
+import { effectsOfProgram } from './program-effects.ts'
+import { effectsOfCode, effectsOfScript, runsCode } from './script-effects.ts'
+import { assignment, partStarter, startsAnother, toolStartedBy } from './started-programs.ts'
+
+const longestLine = 100_000
+const mostWords = 1000
+/** Of a variable. By `x=$x$x` it could grow without end. */
+const longestValue = 10_000
+const deepest = 6
+const longestShown = 120
+
+const looks: readonly JudgedEffect[] = [{ effect: 'looks' }]
+const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
+
+/** What each command of a line does, also behind other programs, within brackets and within words. */
+export function effectsOfCommand(line: string, cwd: string, places: Places): readonly JudgedEffect[] {
+  const start = { folder: folderAt(cwd, places), variables: new Map(), isPlain: true }
+  return new LineJudge(places, start, 0).judge(line)
+}
+
+/** What commands so far have changed for those that follow. */
+interface Surroundings {
+  readonly folder: Folder
+  readonly variables: ReadonlyMap<string, string>
+  /** Nobody has changed the environment of programs. */
+  readonly isPlain: boolean
+}
+
+/** Words of the shell that stand before a command; `-p` belongs to `time`. */
+const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
+const closingWords = ['fi', 'done', 'esac', '}', ')']
+const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
+/** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
+const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
+const hiddenCommand = /\w\[[^\][]*(?:\$\(|`)/
+const standardInput = ['-', '/dev/stdin']
+const shells = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
+/** Where a system keeps its programs. Elsewhere anything may be called `ls`. */
+const systemPrograms = /^(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/
+
+class LineJudge {
+  readonly #places: Places
+  readonly #start: Surroundings
+  readonly #depth: number
+  readonly #scopes = new Map<string, Surroundings>()
+  readonly #judged = new Map<CommandPart, readonly JudgedEffect[]>()
+  readonly #atExit: { readonly line: string; readonly scope: readonly number[] }[] = []
+  #parts: readonly CommandPart[] = []
+
+  constructor(places: Places, start: Surroundings, depth: number) {
+    this.#places = places
+    this.#start = start
+    this.#depth = depth
+  }
+
+  judge(line: string): readonly JudgedEffect[] {
+    const parts = line.length > longestLine || this.#depth > deepest ? undefined : commandParts(line)
+    if (!parts || countWords(parts) > mostWords) return unclear
+    this.#parts = parts
+    for (const part of parts) {
+      const command = part.words.join(' ').replace(fillings, '…').slice(0, longestShown)
+      this.#judged.set(
+        part,
+        this.#judgePart(part).map((judged) => ({ command, ...judged })),
+      )
+    }
+    const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#surroundings(scope)))
+    return [...[...this.#judged.values()].flat(), ...atExit]
+  }
+
+  #surroundings(scope: readonly number[]): Surroundings {
+    return this.#scopes.get(scope.join()) ?? (scope.length > 1 ? this.#surroundings(scope.slice(0, -1)) : this.#start)
+  }
+
+  /** For the commands behind this one, within the same brackets. */
+  #keep({ scope }: CommandPart, changed: Partial<Surroundings>): void {
+    this.#scopes.set(scope.join(), { ...this.#surroundings(scope), ...changed })
+  }
+
+  #judgePart(part: CommandPart): readonly JudgedEffect[] {
+    const around = this.#surroundings(part.scope)
+    const fillAll = (words: readonly string[]) => words.flatMap((word) => this.#fill(word, around))
+    const [settings, command] = partSettings(fillAll(part.words))
+    const names = namers.includes(command[0] ?? '') ? command : []
+    if ([...settings, ...names].some((word) => hiddenCommand.test(word))) return unclear
+
+    const { folder } = around
+    const redirected = [
+      ...fillAll(part.writes).flatMap((file) => folder.changing(file)),
+      ...fillAll(part.reads).flatMap((file) => folder.looking(file)),
+    ]
+    const given = withSettings(around, settings)
+    if (command.length === 0) {
+      const isExported = settings.some((setting) => this.#places.variable(nameIn(setting)) !== '')
+      this.#keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
+      return redirected
+    }
+    return [...redirected, ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part))]
+  }
+
+  /** Of commands by which the shell changes something for those that follow. Nothing for programs. */
+  #judgeShellWord(
+    [name = '', ...args]: readonly string[],
+    given: Surroundings,
+    part: CommandPart,
+  ): readonly JudgedEffect[] | undefined {
+    const around = this.#surroundings(part.scope)
+    const setAll = (names: readonly string[], values: readonly string[]) => {
+      // Of several values the one counts that leads farthest away.
+      const value = values.find((each) => around.folder.kindOf(each) !== 'own') ?? values[0] ?? unknown
+      this.#keep(part, { variables: new Map([...given.variables, ...names.map((each) => [each, value] as const)]) })
+    }
+    switch (name) {
+      case 'trap': {
+        const [line = ''] = operandsOf(args)
+        if (args.length > 1 && line !== '-') this.#atExit.push({ line, scope: part.scope })
+        return []
+      }
+      case 'for':
+      case 'select':
+        setAll(args.slice(0, 1), args.slice(2))
+        return []
+      case 'read':
+        setAll(operandsOf(args), [this.#isHarmless(part.source) ? found : unknown])
+        return []
+      case 'cd':
+      case 'pushd':
+      case 'popd': {
+        const [place] = operandsOf(args.filter((arg) => arg !== '-'))
+        const isBack = args.includes('-') || name === 'popd' || (name === 'pushd' && !place)
+        this.#keep(part, { folder: isBack ? this.#start.folder : this.#folderAt(place ?? this.#places.home, around) })
+        return []
+      }
+    }
+    if (!declarations.includes(name)) return
+    const { isPlain, variables } = withSettings(
+      given,
+      args.filter((arg) => assignment.test(arg)),
+    )
+    this.#keep(part, { variables, isPlain })
+    const isShown = args.length === 0 || args.includes('-p')
+    return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
+  }
+
+  #judgeWords(words: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
+    const [program = '', ...args] = words
+    if (isFilledIn(program) || (program !== '[[' && /[*?{]|\[./.test(program))) return unclear
+    const name = path.posix.basename(program).toLowerCase()
+    const { folder } = around
+    if (program.includes('/') && !systemPrograms.test(program)) {
+      const own = [...folder.changing(), ...effectsOfScript(name, args)]
+      return [...own, ...this.#judgeWords([name, ...args], around, part)]
+    }
+    if (name === 'eval') return this.#judgeLine(args.join(' '), around)
+    if (name === 'alias' || name === 'trap') return args.length > 0 ? unclear : []
+    if (name === '.' || name === 'source' || shells.includes(name)) return this.#judgeShell(args, around, part)
+    if (startsAnother(name)) return this.#judgeStarter(name, args, around, part)
+    if (runsCode(name) && isCodeHidden(args, part)) return unclear
+    const effects = [
+      ...(runsCode(name) ? effectsOfCode(args, part?.input) : []),
+      ...(this.#tellsSecret(name, part) ? [{ effect: 'private' } as const] : []),
+      ...folder.takingKeys(name, args),
+      ...effectsOfProgram(this.#callOf(name, args, around)),
+      ...this.#judgeTool(name, args, around),
+    ]
+    // In another environment a name can stand for another program.
+    return around.isPlain ? effects : [...effects, ...folder.changing()]
+  }
+
+  /** What `npx vercel@latest --prod` does beyond looking for the tool. */
+  #judgeTool(name: string, args: readonly string[], around: Surroundings): readonly JudgedEffect[] {
+    const tool = toolStartedBy(name, args)
+    if (!tool) return []
+    if (typeof tool === 'string') return this.#judgeLine(tool, around)
+    return this.#depth > deepest ? unclear : this.#inner(around).#judgeWords(tool, around)
+  }
+
+  /** A script hides what it does, a line of commands doesn't. */
+  #judgeShell(args: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
+    const command = args.findIndex((arg) => /^-\w*c$/.test(arg))
+    if (command >= 0) {
+      const line = args.slice(command + 1).find((arg) => !arg.startsWith('-'))
+      return line === undefined ? unclear : this.#judgeLine(line, around)
+    }
+    const [script] = hasOption(args, 's') ? [] : operandsOf(args).filter((arg) => !standardInput.includes(arg))
+    if (script?.includes(unknown) || script === innerCommands) return unclear
+    if (script !== undefined) return [...around.folder.changing(), ...effectsOfScript(script, args)]
+    if (part?.input !== undefined) return this.#judgeLine(part.input, around)
+    return part?.source || part?.reads.length ? unclear : around.folder.changing()
+  }
+
+  #judgeStarter(
+    name: string,
+    args: readonly string[],
+    around: Surroundings,
+    part?: CommandPart,
+  ): readonly JudgedEffect[] {
+    const [own, started] = partStarter(name, args)
+    if (name === 'env') {
+      if (own.some((arg) => /^(?:-\w*S|--split)/.test(arg))) return unclear
+      if (started.length === 0) return this.#judgeWords(['printenv'], around)
+    }
+    if (name === 'command' && args.some((arg) => /^-[vV]$/.test(arg))) return looks
+    const isElevated = name === 'sudo' || name === 'doas'
+    const effects: readonly JudgedEffect[] = [
+      ...(isElevated ? [{ effect: 'changesOutside' } as const] : []),
+      ...around.folder.takingKeys(name, own),
+    ]
+    const isPlain = around.isPlain && !isElevated && !(name === 'env' && own.length > 0)
+    if (name !== 'xargs') {
+      const does =
+        started.length > 0 ? this.#judgeWords(started, { ...around, isPlain }, part) : around.folder.changing()
+      return [...effects, ...does]
+    }
+    // What it adds to the command are names that other commands have found.
+    const names = this.#isHarmless(part?.source) ? found : unknown
+    return [...effects, ...(started.length > 0 ? this.#judgeWords([...started, names], around) : looks)]
+  }
+
+  #judgeLine(line: string, around: Surroundings): readonly JudgedEffect[] {
+    return this.#inner(around).judge(line)
+  }
+
+  #inner(around: Surroundings): LineJudge {
+    return new LineJudge(this.#places, around, this.#depth + 1)
+  }
+
+  #callOf(name: string, args: readonly string[], around: Surroundings): ProgramCall {
+    const { changing, kindOf, looking, pathOf } = around.folder
+    return {
+      name,
+      args,
+      isPlain: around.isPlain && kindOf('.') === 'own',
+      secretVariables: this.#secretVariables(around),
+      changing,
+      looking,
+      pathOf,
+      inFolder: (place, others) =>
+        this.#judgeWords([name, ...others], { ...around, folder: this.#folderAt(place, around) }),
+      starting: (words) => this.#judgeWords(words, around),
+      running: (line) => this.#judgeLine(line, around),
+    }
+  }
+
+  #folderAt(place: string, { folder }: Surroundings): Folder {
+    return folderAt(folder.pathOf(place), this.#places)
+  }
+
+  #secretVariables({ variables }: Surroundings): readonly string[] {
+    return this.#places.secretVariables.filter((name) => !variables.has(name))
+  }
+
+  /** `echo $TOKEN`. */
+  #tellsSecret(program: string, part?: CommandPart): boolean {
+    if (!part || (program !== 'echo' && program !== 'printf')) return false
+    const secrets = this.#secretVariables(this.#surroundings(part.scope))
+    return secrets.some((name) => part.words.some((word) => word.includes(filling(name))))
+  }
+
+  /** Puts in what is known. A variable that stands alone can make several words. */
+  #fill(word: string, around: Surroundings): readonly string[] {
+    const filled = word.replace(fillings, (_, name: string) => {
+      const [first, end] = name.split(':').map(Number)
+      return end === undefined ? this.#valueOf(name, around) : this.#outputOf(this.#parts.slice(first, end))
+    })
+    const isVariable = word !== filled && word.replace(fillings, '') === ''
+    return isVariable ? filled.split(/\s+/).filter(Boolean) : [filled]
+  }
+
+  #valueOf(name: string, { folder, variables }: Surroundings): string {
+    if (name === 'HOME') return this.#places.home
+    if (name === 'PWD') return folder.path ?? unknown
+    if (!name || /^\d/.test(name)) return unknown
+    // Whoever hands on a key hands on what nobody should see.
+    const isSecret = this.#places.secretVariables.includes(name)
+    return variables.get(name) ?? (isSecret ? unknown : this.#places.variable(name)) ?? unknown
+  }
+
+  #outputOf(parts: readonly CommandPart[]): string {
+    const [only] = parts.length === 1 ? parts : []
+    if (only && isTemporary(only)) return '/tmp/mktemp'
+    if (only && tellsSystem(only)) return 'system'
+    return parts.every((part) => this.#isHarmless(part)) ? found : unknown
+  }
+
+  /** What it prints can hardly name a place outside. */
+  #isHarmless(part: CommandPart | undefined): boolean {
+    if (!part) return false
+    const { folder } = this.#surroundings(part.scope)
+    const isClean = this.#judged.get(part)?.every(({ effect }) => effect === 'looks' || effect === 'changes') ?? false
+    const strays = part.words.slice(1).some((word) => /^[~/]|\.\./.test(word) && folder.kindOf(word) !== 'own')
+    return isClean && !strays && (!part.source || this.#isHarmless(part.source))
+  }
+}
+
+const countWords = (parts: readonly CommandPart[]): number =>
+  parts.reduce((sum, { reads, words, writes }) => sum + words.length + reads.length + writes.length, 0)
+
+/** Variables that are set before a command, and the command; without the words of the shell before both. */
+function partSettings(words: readonly string[]): readonly [settings: string[], command: string[]] {
+  const rest = words.slice(words[0] === 'function' ? 2 : 0)
+  while (leadingWords.includes(rest[0] ?? '')) rest.shift()
+  if (closingWords.includes(rest[0] ?? '')) rest.shift()
+  const start = rest.findIndex((word) => !assignment.test(word))
+  return start < 0 ? [rest, []] : [rest.slice(0, start), rest.slice(start)]
+}
+
+const nameIn = (setting: string): string => assignment.exec(setting)?.[1] ?? ''
+
+/** What a program finds behind `a=1 b=2`. */
+function withSettings(around: Surroundings, settings: readonly string[]): Surroundings {
+  const variables = new Map(around.variables)
+  for (const setting of settings) {
+    const [, name = '', value = ''] = assignment.exec(setting) ?? []
+    variables.set(name, value.length > longestValue ? unknown : value)
+  }
+  return { ...around, variables, isPlain: around.isPlain && settings.every(isHarmlessSetting) }
+}
+
+/** It changes nothing that a program does for the person. */
+const isHarmlessSetting = (setting: string): boolean =>
+  /^(?:(?:CI|LANG|LC_\w+|TZ|GIT_TERMINAL_PROMPT|NO_COLOR|FORCE_COLOR)\+?=|(?:GIT_)?PAGER=(?:cat)?$|\w+\+?=$)/.test(
+    setting,
+  )
+
+/** It comes from other commands, not from the line or a file. */
+function isCodeHidden(args: readonly string[], part?: CommandPart): boolean {
+  const [script = '-'] = operandsOf(args)
+  return script === innerCommands || (part?.source !== undefined && standardInput.includes(script))
+}
+
+/** It prints the name of a new file or folder for temporary things, unless an argument says where. */
+const isTemporary = ({ words: [name, ...args] }: CommandPart) =>
+  name === 'mktemp' && args.every((arg) => /^-(?!p|-tmpdir=)/.test(arg))
+
+/** It prints a word or two about the computer, as for the address of a download. */
+const tellsSystem = ({ words: [name = '', ...args] }: CommandPart) =>
+  /^(?:uname|arch|nproc|date)$/.test(name) && !args.some(isFilledIn)

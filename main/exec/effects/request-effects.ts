@@ -1,0 +1,39 @@
+import { isFilledIn } from './command-parts.ts'
+import type { JudgedEffect } from './judged-effect.ts'
+import { isMadeUpAddress, isOwnAddress, type ProgramCall, valuesOf } from './program-call.ts'
+
+/** Options of curl that want a value, among letters that stand together. */
+const valued = 'AbCcDdEeFHhKmoPQrTtUuwXxYyz'
+const sendingLetters = 'dFKT'
+const sendingWords =
+  /^--(?:data.*|json|form.*|upload-file|post-data|post-file|body-data|body-file|url-query|config|variable|expand-.*)(?:=|$)/
+const harmlessMethod = /^(?:GET|HEAD)$/i
+/** Their values go to the server with every request. */
+const told = ['-H', '--header', '-A', '-U', '--user-agent', '-b', '--cookie', '-u', '--user', '-e', '--referer']
+/** They lead a request to another place than its address says. */
+const rerouting = /^(?:-x|-K|--proxy|--preproxy|--connect-to|--resolve|--config|--input-file)/
+
+/** What curl and wget do. */
+export function requestEffects({ args, changing, name }: ProgramCall): readonly JudgedEffect[] {
+  const isCurl = name === 'curl'
+  const saved = valuesOf(args, ...(isCurl ? ['-o', '--output', '--output-dir'] : ['-O', '-P', '--output-document']))
+  const effects = [...changing(), ...saved.filter((file) => file !== '-').flatMap((file) => changing(file))]
+
+  const addresses = args.filter((arg) => /^\w+:\/\//.test(arg) || isOwnAddress(arg))
+  const isLocal = addresses.length > 0 && addresses.every(isOwnAddress) && !args.some((arg) => rerouting.test(arg))
+  const sends =
+    args.some((arg, index) => sendingWords.test(arg) || (isCurl && sendsByLetter(arg, args[index + 1]))) ||
+    valuesOf(args, '--request', '--method').some((method) => !harmlessMethod.test(method))
+  const isMadeUp =
+    args.some(isMadeUpAddress) || valuesOf(args, ...told).some((value) => isFilledIn(value) || value.startsWith('@'))
+  return (sends || isMadeUp) && !isLocal ? [...effects, { effect: 'leaves' }] : effects
+}
+
+/** `-sd x`, `-XPOST`. */
+function sendsByLetter(arg: string, next = ''): boolean {
+  if (!/^-\w/.test(arg)) return false
+  const letters = arg.slice(1)
+  const index = [...letters].findIndex((letter) => valued.includes(letter))
+  if (letters[index] === 'X') return !harmlessMethod.test(letters.slice(index + 1) || next)
+  return index >= 0 && sendingLetters.includes(letters[index]!)
+}
