@@ -17,6 +17,8 @@ test.each<[Partial<DelegateToolCall>, boolean]>([
   [runs('npm test'), true],
   [runs('rm old.txt'), true],
   [runs('rm -Rf build'), false],
+  [runs('find build -delete'), false],
+  [runs("find build -name '*.map' -delete"), true],
   [runs('cd build && rm -v -fr .'), false],
   [runs('make; git  push origin'), false],
   [runs('git -C . --no-pager push'), false],

@@ -111,6 +111,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     ending: text('finished'),
     text: text(),
     stats: (value) => decodeTurnStats(value) ?? undefined,
+    turnId: trimmedTextOf,
     conversationId,
   }),
 

@@ -118,6 +118,8 @@ export type AgentWorkerEvent =
       ending: string
       text: string
       stats?: TurnStats
+      /** Given when the turn ended before an agent had its prompt. */
+      turnId?: string
     } & OfConversation)
   /**
    * The last turns of a conversation were taken back, or put back: load it again. With `files` what they did to files, too,

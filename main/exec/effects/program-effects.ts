@@ -59,9 +59,11 @@ const changingLast: Judge = ({ args, changing, looking }) => {
   const sources = operands.filter((file) => !targets.includes(file))
   return [...targets.flatMap((file) => changing(file)), ...sources.flatMap((file) => looking(file))]
 }
+const sweeping = (effects: readonly JudgedEffect[]) =>
+  effects.map((judged) => ({ ...judged, isSweeping: true }) as const)
 const deletingAll: Judge = (call) => {
   const effects = deleting(call, operandsOf(call.args))
-  return hasOption(call.args, 'rR', 'recursive') ? effects.map((judged) => ({ ...judged, isSweeping: true })) : effects
+  return hasOption(call.args, 'rR', 'recursive') ? sweeping(effects) : effects
 }
 const outside: Judge = () => [{ effect: 'changesOutside' }]
 const sending: Judge = () => [{ effect: 'leaves' }]
@@ -224,12 +226,15 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const firstTest = args.findIndex((arg) => /^[-(!]/.test(arg) && !/^-[HLPO]/.test(arg))
   const starts = args.slice(0, firstTest < 0 ? undefined : firstTest).filter((arg) => !arg.startsWith('-'))
   const folders = starts.length > 0 ? starts : ['.']
-  const [name = ''] = valuesOf(args, '-name', '-iname')
-  const found = folders.map((folder) => (name ? `${folder}/**/${name}` : folder))
+  // Behind a `!` stands what it spares.
+  const isWanted = (arg: string, index: number) => /^-i?name$/.test(arg) && !/^(?:!|-not)$/.test(args[index - 1] ?? '')
+  const sparesGroup = args.some((arg, index) => arg === '(' && /^(?:!|-not)$/.test(args[index - 1] ?? ''))
+  const names = sparesGroup ? [] : args.flatMap((arg, index) => (isWanted(arg, index) ? (args[index + 1] ?? []) : []))
+  const found = folders.flatMap((folder) => (names.length > 0 ? names.map((name) => `${folder}/**/${name}`) : folder))
   const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
   if (args.some((arg) => arg === '-L' || arg === '-follow')) effects.push({ effect: 'looksOutside' })
   for (const [index, arg] of args.entries()) {
-    if (arg === '-delete') effects.push(...deleting(call, found))
+    if (arg === '-delete') effects.push(...(names.length > 0 ? deleting(call, found) : sweeping(deleting(call, found))))
     if (/^-f(?:print|ls)/.test(arg)) effects.push(...changing(args[index + 1]))
     if (!/^-(?:exec|ok)(?:dir)?$/.test(arg)) continue
     const end = args.findIndex((each, place) => place > index && (each === ';' || each === '+'))

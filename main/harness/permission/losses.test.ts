@@ -40,12 +40,28 @@ test("new files that the chat has found are the person's, also where git doesn't
   git('init', '-q')
   git('add', 'known.txt', 'src', '.gitignore')
   git('commit', '-qm', 'first')
-  const commands = ['rm known.txt', 'rm new/a.md', 'rm -r new', 'rm .env', 'rm -rf dist', 'rm *.md', 'rm -rf ./*']
-  expect(await losing(later, commands)).toEqual(['rm new/a.md', 'rm -r new', 'rm .env', 'rm -rf ./*'])
+  const commands = [
+    'rm known.txt',
+    'rm new/a.md',
+    'rm -r new',
+    'rm .env',
+    'rm -rf dist',
+    'rm *.md',
+    'rm -rf ./*',
+    'rm .env*',
+  ]
+  expect(await losing(later, commands)).toEqual(['rm new/a.md', 'rm -r new', 'rm .env', 'rm -rf ./*', 'rm .env*'])
   expect(await losing(0, commands)).toEqual([])
   await writeFile(path.join(cwd, 'src/a.ts'), 'changed')
   const ofChanged = ["find . -name '*.ts' -delete", 'rm src/{a,b}.ts', 'rm src/*.ts']
   expect(await losing(0, [...ofChanged, 'rm *.ts', 'rm src/{b,c}.ts'])).toEqual(ofChanged)
+  const ofOthers = [
+    "find . ! -name '*.md' -delete",
+    "find . -type f -not \\( -name '*.md' -o -name '*.js' \\) -delete",
+    "find . -name '*.md' -o -name '*.ts' -delete",
+  ]
+  const sparing = "find . -name '*.md' ! -name '*.ts' -delete"
+  expect(await losing(0, [...ofOthers, sparing])).toEqual(ofOthers)
 })
 
 test('without a repository nothing brings a file back', async () => {

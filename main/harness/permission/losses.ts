@@ -38,6 +38,12 @@ function withoutBraces(file: string): readonly string[] {
   return files.map((each) => each.replace(/\{[^{}]*\}/g, (list) => (list.includes(',') ? '*' : list)))
 }
 
+/** What a shell makes of names with stars. A file can also be called `[id].ts`. */
+async function filesNamed(names: readonly string[]): Promise<readonly string[]> {
+  const found = names.map(async (name) => [name, ...(/[*?[]/.test(name) ? await Array.fromAsync(glob(name)) : [])])
+  return (await Promise.all(found)).flat()
+}
+
 /** Git has only what is committed. What it doesn't know is the person's when it is older than the chat. */
 async function areLost(
   files: readonly string[],
@@ -52,9 +58,8 @@ async function areLost(
   const areOld = async (names: readonly string[]) => (await Promise.all(names.map(isOld))).includes(true)
   const root = (await runGit(cwd, ['rev-parse', '--show-toplevel'])).stdout.trim()
   if (!root) {
-    const own = deleted.filter((file) => isInside(cwd, file))
-    const named = await Promise.all(own.map((file) => (/[*?[]/.test(file) ? Array.fromAsync(glob(file)) : [file])))
-    return areOld(named.flat().filter((file) => !madeAnew.test(path.relative(cwd, file))))
+    const own = await filesNamed(deleted.filter((file) => isInside(cwd, file)))
+    return areOld(own.filter((file) => !madeAnew.test(path.relative(cwd, file))))
   }
 
   // Asked about a file outside as well, git would answer nothing.
@@ -67,6 +72,6 @@ async function areLost(
   const unknown = entries.filter((entry) => entry.startsWith('?? ')).map((entry) => entry.slice(3))
   if (unknown.length < entries.length) return true
   // Git is told to leave them alone, and yet nobody makes them anew.
-  const settings = deleted.filter((file) => path.basename(file).startsWith('.env'))
+  const settings = await filesNamed(deleted.filter((file) => path.basename(file).startsWith('.env')))
   return areOld([...settings, ...unknown.filter((name) => !madeAnew.test(name)).map((name) => path.join(root, name))])
 }

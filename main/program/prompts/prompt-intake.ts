@@ -101,7 +101,7 @@ export class PromptIntake {
     if (hasOwnEnd || engine.isTurnActive(conversationId || undefined)) return
     // To a page an end before the acknowledgement is that of the turn before.
     void last.accepted.then((id) => {
-      if (id) engine.emitEngineEvent({ kind: 'ended', ending: 'interrupted', text: '', ...ofConversation(last.prompt) })
+      if (id) engine.emitEngineEvent({ kind: 'ended', ending: 'interrupted', text: '', ...ofTurn(last.prompt) })
     })
   }
 
@@ -144,10 +144,15 @@ export class PromptIntake {
       // The turn that it was said into goes on without it. When that has ended, pages wait for this one's end.
       if (engine.isTurnActive(prompt.conversationId || undefined))
         windowBus.pushEventToWeb({ kind: 'error', message, ...conversation })
-      else engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: message, ...conversation })
+      else engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: message, ...ofTurn(prompt) })
     }
   }
 }
 
 const ofConversation = ({ conversationId }: { readonly conversationId: string }) =>
   conversationId ? { conversationId } : {}
+
+const ofTurn = ({ turnId, ...prompt }: Pick<Prompt, 'conversationId' | 'turnId'>) => ({
+  ...ofConversation(prompt),
+  ...(turnId && { turnId }),
+})

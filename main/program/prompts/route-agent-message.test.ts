@@ -31,9 +31,9 @@ test('a prompt whose document takes its time comes before what was said after it
 test('Stop also stops a prompt that the engine does not have yet, which stays in its conversation', async () => {
   const reading = Promise.withResolvers<typeof planText>()
   const { model, page, say } = await startTestRuntime({ answers: [['Hello.']], readPdf: () => reading.promise })
-  say({ method: 'submit', conversationId: 'c1', text: 'Read this.', fileAttachments: [pdf] })
+  say({ method: 'submit', conversationId: 'c1', turnId: 't1', text: 'Read this.', fileAttachments: [pdf] })
   say({ method: 'interrupt', conversationId: 'c1' })
-  await page.hears({ kind: 'ended', ending: 'interrupted', conversationId: 'c1' })
+  await page.hears({ kind: 'ended', ending: 'interrupted', turnId: 't1', conversationId: 'c1' })
 
   reading.resolve(planText)
   say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })

@@ -61,6 +61,14 @@ test('what was begun in a chat is there again when it is shown, also after a rel
   expect(sent).toMatchObject({ draft: 'Could you', leftDrafts: {} })
 })
 
+test('what was begun in the chat that is shown after a start joins what is typed there', () => {
+  const typing = hydrate({ ...signedIn, draft: 'help', leftDrafts: { '': 'Could you', new: 'Half' } }).model
+  expect(typing).toMatchObject({ conversationId: '', draft: 'Could you help', leftDrafts: { new: 'Half' } })
+  const placeBefore = { conversationId: 'gone', turnId: '', draft: '' }
+  const { model } = hydrate({ ...signedIn, placeBefore, leftDrafts: { new: 'Half' } })
+  expect(model).toMatchObject({ conversationId: 'new', draft: 'Half', leftDrafts: {} })
+})
+
 test('what was begun elsewhere stays there when the list comes to somebody at work', () => {
   const model = { ...local, conversationId: 'old', messages: [message('m', 'user', 'Hi')], leftDrafts: { new: 'Half' } }
   expect(hydrate(model)).toMatchObject({

@@ -304,11 +304,14 @@ const hasWorkInHand = (model: AppModel) =>
  * elsewhere stays there.
  */
 function takeUnsent(model: AppModel, { conversationId, unsent }: ConvexHydrateResult): AppModel {
-  const { queuedFollowUps } = model
+  const { draft, queuedFollowUps } = model
   const isAtWork = hasWorkInHand(model)
   const place = model.placeBefore ?? unsent?.place
   const begun = { ...unsent?.leftDrafts, ...(place && { [place.conversationId]: place.draft }), ...model.leftDrafts }
-  const placeBefore = (!isAtWork && place) || leftPlace(model, begun, isAtWork ? model.conversationId : conversationId)
+  // Without a word it counts only while its conversation is there.
+  const goesBack = !isAtWork && place && (place.draft !== '' || place.conversationId === conversationId)
+  const isStaying = isAtWork || draft.trim() !== ''
+  const placeBefore = goesBack ? place : leftPlace(begun, isStaying ? model.conversationId : conversationId)
   const leftDrafts = Object.entries(begun).filter(([id, text]) => text && id !== placeBefore?.conversationId)
   const queue = unsent?.queue.filter(({ id }) => !queuedFollowUps.some((queued) => queued.id === id)) ?? []
   return set(model, {
@@ -319,11 +322,10 @@ function takeUnsent(model: AppModel, { conversationId, unsent }: ConvexHydrateRe
   })
 }
 
-/** The conversation that opens may be one that was left with something begun in it. */
-function leftPlace(shown: AppModel, begun: LeftDrafts, conversationId: string): Place | null {
-  const left = begun[conversationId]
-  const isFree = !shown.draft || conversationId === shown.conversationId
-  return left && isFree ? { conversationId, draft: left, turnId: '' } : null
+/** The conversation that is shown next may be one that was left with something begun in it. */
+function leftPlace(begun: LeftDrafts, conversationId: string): Place | null {
+  const draft = begun[conversationId]
+  return draft ? { conversationId, draft, turnId: '' } : null
 }
 
 /** What was typed before the page was loaded again, with what has been typed since behind it. Null when that is there. */

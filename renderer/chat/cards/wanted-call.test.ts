@@ -13,6 +13,14 @@ test.each([
     ['Read this file?', '', '/etc/hosts', 'Always allow this folder'],
   ],
   [
+    { action: 'external_directory', command: 'Read docs/link', resources: ['/root/*'], always: ['/root/*'] },
+    ['Read this file?', '', 'docs/link,/root/*', 'Always allow this folder'],
+  ],
+  [
+    { action: 'external_directory', command: 'Grep password', resources: ['/etc/*'], always: ['/etc/*'] },
+    ['Search here?', '', '/etc/*', 'Always allow this folder'],
+  ],
+  [
     { action: 'webfetch', resources: ['https://a.test/b'], always: ['https://a.test/*'] },
     ['Open this page?', '', 'https://a.test/b', 'Always allow a.test'],
   ],

@@ -36,10 +36,17 @@ export function wantedCall(permission: PendingPermission): WantedCall {
     title: title || said || `Allow ${action.replaceAll('_', ' ')}?`,
     // Where it happens, or for whom.
     reasons: title && said ? [`${said.replace(/^\[(.+)\] \w+$/, '$1')}.`, ...reasons] : reasons,
-    targets: isOutside && call ? [call.fullTarget] : resources,
+    // A search is told by its pattern, which doesn't say where it looks.
+    targets: isOutside && call?.category === 'read' ? fileOutside(call.fullTarget, resources) : resources,
     always,
   }
 }
+
+/** Behind a link, the file lies in another folder than its path says. */
+const fileOutside = (file: string, folders: readonly string[]) => [
+  file,
+  ...folders.filter((folder) => !`${file}/`.startsWith(folder.replace(/\*$/, ''))),
+]
 
 const handover = new RegExp(`^mcp\\.${EXTERNAL_AGENTS}\\.delegate_(\\w+)$`)
 

@@ -7,9 +7,9 @@ import { hasOverlay } from './overlay/layers.ts'
  */
 export const ScreenKeys = port<'left'>('ui/ScreenKeys', (screen, _, emit) => {
   const leave = (event: KeyboardEvent) => {
-    const { defaultPrevented, key, target } = event
+    const { defaultPrevented, isComposing, key, target } = event
     const isHere = target === document.body || screen.contains(target as Node)
-    if (key !== 'Escape' || defaultPrevented || !isHere || hasOverlay()) return
+    if (key !== 'Escape' || isComposing || defaultPrevented || !isHere || hasOverlay()) return
     event.preventDefault()
     // What stands half written in a form would be gone.
     if (isTextField(target)) screen.focus({ preventScroll: true })

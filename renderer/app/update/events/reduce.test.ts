@@ -252,9 +252,11 @@ test('a queued follow-up is sent when its turn has ended well', () => {
   expect(play(waiting, ended('error')).model.queuedFollowUps).toHaveLength(2)
 })
 
-test('a prompt that the host has yet to take outlives the turn before it', () => {
+test('a prompt that the host has yet to take outlives the turn before it, but not its own', () => {
   const steering = { ...atWork(local), submitting: true }
   expect(play(steering, ended('finished')).model).toEqual(steering)
+  const own: AgentWorkerEvent = { kind: 'ended', ending: 'interrupted', text: '', turnId: 'turn', conversationId: 'c' }
+  expect(play(steering, own).model.streaming).toBe(false)
 })
 
 test('what an agent says before it has read a prompt belongs to the reply above', () => {

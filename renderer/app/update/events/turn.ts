@@ -57,8 +57,8 @@ export const growingReply = ({ messages }: Pick<Turn, 'messages'>): number =>
   messages.findLastIndex(({ role, streaming, awaitedTurnId }) => role === 'assistant' && streaming && !awaitedTurnId)
 
 /**
- * A prompt is acknowledged before its turn ends. Until then, an end is that of the turn before it; only a rule answers so
- * soon that the page may not have heard the acknowledgement.
+ * A prompt is acknowledged before its turn ends. Until then, an end is that of the turn before it; only a rule's answer, or
+ * an end before any agent had the prompt, comes so soon that the page may not have heard the acknowledgement.
  */
-export const isEndOfEarlierTurn = (turn: Turn, { stats }: EndedEvent): boolean =>
-  turn.submitting && growingReply(turn) === turn.messages.length - 1 && !stats?.fastPath
+export const isEndOfEarlierTurn = (turn: Turn, { stats, turnId }: EndedEvent): boolean =>
+  turn.submitting && growingReply(turn) === turn.messages.length - 1 && !stats?.fastPath && turnId !== turn.activeTurnId
