@@ -11,6 +11,8 @@ process.env.VANTREL_SWARM_DISABLE ??= '1'
 
 const pageTests = '**/*.browser.test.{ts,tsx}'
 const gpuTests = '**/*.gpu.test.ts'
+/** The shell takes over the process that it runs in. */
+const shellTests = 'platform/shell/**/*.test.ts'
 const foreign = ['**/node_modules/**', 'dist/**']
 
 /** Ends what would hang for ever. A machine that does many things at once is slow, not wrong. */
@@ -60,7 +62,15 @@ export default defineConfig({
           isolate: false,
           setupFiles: ['test/patience.ts', 'test/shared-process.ts'],
           include: ['**/*.test.{ts,tsx}'],
-          exclude: [...foreign, 'test/**', pageTests, gpuTests],
+          exclude: [...foreign, 'test/**', pageTests, gpuTests, shellTests],
+        },
+      },
+      {
+        test: {
+          ...patience,
+          name: 'shell',
+          include: [shellTests],
+          exclude: [pageTests, gpuTests],
         },
       },
       {
