@@ -1,3 +1,4 @@
+import { recordOf } from '../json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '../models/model-ids.ts'
 import { defaultQwen4ViewerSettings, type Qwen4ViewerSettings, type Qwen4VizFocus } from './qwen4-telemetry.ts'
 
@@ -97,6 +98,38 @@ export interface DesktopPrefs {
   /** Missing counts as true: stored settings don't have these two. */
   agentTavikFastPathEnabled?: boolean
   agentTavikFastPathBackgroundPrewarm?: boolean
+}
+
+/** Settings that a page may change. The others have calls of their own. */
+export const pageSettings = [
+  'colorTheme',
+  'ergoEndpointUrl',
+  'panelOpen',
+  'activePanelTab',
+  'panelWidth',
+  'notificationsEnabled',
+  'interactiveApprovals',
+  'preferredEditor',
+  'fontSize',
+  'localModelVariantId',
+  'localModelContextTokens',
+  'localModelQwen4VariantId',
+  'localModelQwen4ContextTokens',
+  'localModelReasoningEffort',
+  'localModelPrewarm',
+  'localModelDuzezeEnabled',
+  'localModelQwen4MtpEnabled',
+  'localModelQwen4VisionEnabled',
+] as const satisfies readonly (keyof DesktopPrefs)[]
+
+export type PageSettings = Pick<DesktopPrefs, (typeof pageSettings)[number]>
+
+/** What the main process tells of them: it has checked each value, but may be older than the page. */
+export function readPageSettings(prefs: unknown): Partial<PageSettings> {
+  const told = recordOf(prefs) ?? {}
+  const isKnown = (name: keyof PageSettings) =>
+    typeof told[name] === (name === 'interactiveApprovals' ? 'boolean' : typeof defaultDesktopPrefs[name])
+  return Object.fromEntries(pageSettings.filter(isKnown).map((name) => [name, told[name]]))
 }
 
 export type VantrelMode = 'local' | 'cloud'

@@ -1,4 +1,4 @@
-import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import { type DesktopPrefs, pageSettings } from '#shared/contracts/prefs.ts'
 import type { WorkspaceCalls } from '#shared/ipc/calls/workspace.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
@@ -28,28 +28,6 @@ export const workspaceInvokes = invokeFamily<WorkspaceCalls, DesktopRuntime>({
   ideExportDiagnostics: exportDiagnostics,
   ideLogs: ({ logger }) => ({ ok: true, logPath: logger.getLogFilePath(), entries: logger.getRecentEntries() }),
 })
-
-/** Settings that a page may change. The others have methods of their own. */
-const pageSettings: readonly (keyof DesktopPrefs)[] = [
-  'colorTheme',
-  'ergoEndpointUrl',
-  'panelOpen',
-  'activePanelTab',
-  'panelWidth',
-  'notificationsEnabled',
-  'interactiveApprovals',
-  'preferredEditor',
-  'fontSize',
-  'localModelVariantId',
-  'localModelContextTokens',
-  'localModelQwen4VariantId',
-  'localModelQwen4ContextTokens',
-  'localModelReasoningEffort',
-  'localModelPrewarm',
-  'localModelDuzezeEnabled',
-  'localModelQwen4MtpEnabled',
-  'localModelQwen4VisionEnabled',
-]
 
 async function setPrefs(runtime: DesktopRuntime, params: JsonRecord) {
   const patch = Object.fromEntries(pageSettings.filter((name) => name in params).map((name) => [name, params[name]]))

@@ -1,5 +1,6 @@
 import type { DelegateId } from '#shared/commands/delegate-command.ts'
 import type { UpdateState } from '#shared/contracts/build.ts'
+import { defaultDesktopPrefs, type PageSettings } from '#shared/contracts/prefs.ts'
 import { type ColorThemeId, darklit } from '#shared/theme/darklit.ts'
 import { type AccountFields, initialAccount } from './account.ts'
 import { type ChatInfoFields, initialChatInfo } from './chat-info.ts'
@@ -51,6 +52,8 @@ export interface AppModel
   cwd: string
   /** The current one first. */
   recentCwds: readonly string[]
+  /** The person's settings, as far as a page may change them. */
+  settings: ShownSettings
   colorTheme: ColorThemeId
   /** Ask before tool actions. */
   interactiveApprovals: boolean
@@ -64,6 +67,9 @@ export interface AppModel
   /** Grows with every toast, so that the timer of an older one doesn't end it. */
   toastGen: number
 }
+
+/** The page has its own word for the two others: what is drawn, and what no host has told yet. */
+export type ShownSettings = Omit<PageSettings, 'colorTheme' | 'interactiveApprovals'>
 
 export type RightPaneMode = 'closed' | 'subagent' | 'jobs' | 'approvals' | VizPane
 /** Panes that show a model from inside. */
@@ -114,6 +120,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     env: initialEnvironments,
     cwd: '',
     recentCwds: [],
+    settings: defaultDesktopPrefs,
     colorTheme: darklit.id,
     interactiveApprovals: false,
     delegates: [],

@@ -119,7 +119,12 @@ test("a phone's app opens the environments", () => {
 test('the host tells its whole state, then what changes', async () => {
   let push = (_: unknown) => {}
   const permission = { id: 'p', sessionId: 's', action: 'shell', resources: ['ls'], message: '' }
-  const prefs = { selectedModel: 'quorlix/qwen4-35b-a3b', claudeDelegateEnabled: true }
+  const prefs = {
+    selectedModel: 'quorlix/qwen4-35b-a3b',
+    claudeDelegateEnabled: true,
+    notificationsEnabled: false,
+    fontSize: 'large',
+  }
   const subqStatus = { baseUrl: 'http://subq', configured: true }
   hostGlobals.__vxIdeBridge = {
     platform: 'linux',
@@ -139,7 +144,12 @@ test('the host tells its whole state, then what changes', async () => {
   push({ kind: 'local_model', snapshot: 'none' })
   expect(messages).toMatchObject([
     { _tag: 'SubqStatusReceived', status: { reachable: true } },
-    { _tag: 'IdePreferencesSynced', selectedModel: prefs.selectedModel, models: [] },
+    {
+      _tag: 'IdePreferencesSynced',
+      selectedModel: prefs.selectedModel,
+      models: [],
+      settings: { notificationsEnabled: false },
+    },
     { _tag: 'PendingPermissionsHydrated', permissions: [permission] },
     { _tag: 'PermissionResolvedReceived', id: 'p' },
     { _tag: 'QuestionResolvedReceived', id: 'q', status: 'replied' },

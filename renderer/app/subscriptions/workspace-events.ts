@@ -1,5 +1,6 @@
 import { subscription } from '#platform/page/index.ts'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { readPageSettings } from '#shared/contracts/prefs.ts'
 import { decodeQuestionForm, decodeQuestionFormList, type PendingPermission } from '#shared/contracts/questions.ts'
 import {
   decodeClaudeDelegateStatus,
@@ -112,11 +113,13 @@ function readPreferences({ prefs, models: told }: JsonRecord): AppMsg | null {
   const selectedModel = trimmedTextOf(recordOf(prefs)?.selectedModel) ?? ''
   const models = decodeModelList(told)
   if (!selectedModel && models.length === 0) return null
-  const { antigravityDelegateEnabled, claudeDelegateEnabled, interactiveApprovals } = recordOf(prefs) ?? {}
+  const { antigravityDelegateEnabled, claudeDelegateEnabled } = recordOf(prefs) ?? {}
+  const { colorTheme: _, interactiveApprovals, ...settings } = readPageSettings(prefs)
   return AppMsg.IdePreferencesSynced({
     selectedModel,
     models,
     interactiveApprovals: interactiveApprovals === true,
+    settings,
     delegates: [
       ...(claudeDelegateEnabled === true ? ['claude' as const] : []),
       ...(antigravityDelegateEnabled === true ? ['antigravity' as const] : []),

@@ -1,6 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import type { CallFields, CallName } from '../../host-bridge/ask-host.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { RunLocalModelAction } from '../model/commands/providers.ts'
@@ -56,7 +57,7 @@ export const localModelHandlers: AppHandlers<LocalModelMessages> = {
   LocalModelSelectedQwen4Context: (model, { value }) =>
     savePrefs(model, { localModelQwen4ContextTokens: tokensOf(value) }),
   LocalModelSelectedReasoningEffort: (model, { value }) =>
-    savePrefs(model, { localModelReasoningEffort: ['low', 'high'].includes(value) ? value : 'medium' }),
+    savePrefs(model, { localModelReasoningEffort: value === 'low' || value === 'high' ? value : 'medium' }),
   LocalModelToggledPrewarm: (model, { enabled }) => savePrefs(model, { localModelPrewarm: enabled }),
 
   LocalModelToggledDuzeze: (model, { enabled }) =>
@@ -92,27 +93,33 @@ export const localModelHandlers: AppHandlers<LocalModelMessages> = {
   LocalModelToggledSwarmHfFirst: (model, { enabled }) => saveSwarm(model, { hfFirst: enabled }),
 }
 
-type Params = Readonly<Record<string, unknown>>
 type Draft = { clearHfDraft?: true; clearDriftmarkDraft?: true }
 
 /** Controls are locked until it has ended. */
-const act = (model: AppModel, method: string, params?: Params, draft?: Draft): AppStep => [
-  set(model, { localModelActionBusy: true, localModelError: null }),
-  RunLocalModelAction({ method, params, ...draft }),
-]
+export const act = <Name extends CallName>(
+  model: AppModel,
+  method: Name,
+  params?: CallFields<Name> & object,
+  draft?: Draft,
+) =>
+  [
+    set(model, { localModelActionBusy: true, localModelError: null }),
+    RunLocalModelAction({ method, params, ...draft }),
+  ] as const
 
 /** Takes a moment only, so nothing is locked. */
-const tell = (model: AppModel, method: string, params?: Params): AppStep => [
+const tell = <Name extends CallName>(model: AppModel, method: Name, params?: CallFields<Name> & object): AppStep => [
   set(model, { localModelError: null }),
   RunLocalModelAction({ method, params }),
 ]
 
-const savePrefs = (model: AppModel, prefs: Params) => tell(model, 'ideSetPrefs', prefs)
-const saveSwarm = (model: AppModel, config: Params) => tell(model, 'localModelSetSwarmConfig', config)
+const savePrefs = (model: AppModel, prefs: CallFields<'ideSetPrefs'>) => tell(model, 'ideSetPrefs', prefs)
+const saveSwarm = (model: AppModel, config: CallFields<'localModelSetSwarmConfig'>) =>
+  tell(model, 'localModelSetSwarmConfig', config)
 
 /** Without the ids that weren't given: the chosen variant is meant then. */
-const named = (ids: Readonly<Record<string, string | undefined>>): Params =>
-  Object.fromEntries(Object.entries(ids).filter(([, id]) => id))
+const named = <Name extends string>(ids: { readonly [Key in Name]?: string }): { [Key in Name]?: string } =>
+  Object.fromEntries(Object.entries(ids).filter(([, id]) => id)) as { [Key in Name]?: string }
 
 /** 0 lets the host choose. */
 const tokensOf = (text: string) => Math.max(0, Number.parseInt(text, 10) || 0)

@@ -26,6 +26,15 @@ test('who is signed in works with the cloud until the model here is ready', () =
   expect(sync({ ...local, localModel: snapshot }).selectedModel).toBe(AGENT)
 })
 
+test('a changed setting is shown at once and kept; the host has the last word', () => {
+  const changed = tell(local, AppMsg.ChangedSettings({ changes: { notificationsEnabled: false } }))
+  expect(changed.model.settings).toMatchObject({ notificationsEnabled: false, fontSize: 13 })
+  expect(changed.asked).toEqual([['SavePreferences', { notificationsEnabled: false }]])
+  const settings = { notificationsEnabled: true }
+  const synced = { selectedModel: AGENT, interactiveApprovals: false, settings, delegates: [], models: [] }
+  expect(tell(changed.model, AppMsg.IdePreferencesSynced(synced)).model.settings).toMatchObject(settings)
+})
+
 test('a chosen model is told and remembered; images that it cannot see are dropped', () => {
   const model = { ...signedIn, attachments: [image], recentModels: ['a', 'b', 'c', 'd'] }
   const choose = (id: string) => tell(model, AppMsg.SettingsSelectedModel({ model: id }))

@@ -7,13 +7,13 @@ import type { AppHandlers } from '../model/app-shape.ts'
 import { noFilesShown } from '../model/chat-info.ts'
 import { SignOut } from '../model/commands/account.ts'
 import { FocusComposer, SavePreferences, StoreList } from '../model/commands/page.ts'
-import { RunLocalModelAction } from '../model/commands/providers.ts'
 import { ApplyAppUpdate, CheckAppUpdate, PickAppCwd, SetAppCwd } from '../model/commands/settings.ts'
 import type { SettingsMessages } from '../model/messages/settings.ts'
 import { FAVORITE_MODELS_KEY } from '../model/model-choice.ts'
 import { buildModelList } from '../model/model-list.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { resetAccount } from './account.ts'
+import { act } from './local-model.ts'
 import { chooseModel, openModelPicker, switchToReadyModel } from './model-choice.ts'
 import { openSettings, openSettingsSection, unfoldSection } from './open-settings.ts'
 
@@ -36,6 +36,10 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
   SettingsToggledApprovals: (model, { enabled: interactiveApprovals }) => [
     set(model, { interactiveApprovals }),
     SavePreferences({ interactiveApprovals }),
+  ],
+  ChangedSettings: (model, { changes }) => [
+    set(model, { settings: { ...model.settings, ...changes } }),
+    SavePreferences(changes),
   ],
   OpenedRecoveryModal: (model, _, { page }) => {
     const sidebarOpen = model.sidebarOpen && !page.narrow()
@@ -60,15 +64,17 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
       ? { variantId: qwen4?.activeVariantId || DEFAULT_QWEN4_VARIANT }
       : { includeDuzeze: duzeze?.enabled ?? true }
     const [next, ...requests] = chooseModel(model, AGENT_TAVIK_MODEL_OPTION_ID)
-    return [
-      set(next, { localModelActionBusy: true, localModelError: null }),
-      ...requests,
-      RunLocalModelAction({ method: 'localModelStartDownload', params }),
-    ]
+    const [busy, download] = act(next, 'localModelStartDownload', params)
+    return [busy, ...requests, download]
   },
-  IdePreferencesSynced: (model, { selectedModel, interactiveApprovals, delegates, models }) => {
+  IdePreferencesSynced: (model, { selectedModel, interactiveApprovals, settings, delegates, models }) => {
     const chosen = selectedModel.trim() || model.selectedModel
-    const synced = set(model, { selectedModel: chosen, interactiveApprovals, delegates })
+    const synced = set(model, {
+      selectedModel: chosen,
+      interactiveApprovals,
+      delegates,
+      settings: { ...model.settings, ...settings },
+    })
     return switchToReadyModel(
       models.length > 0 ? set(synced, { availableModels: buildModelList(models, synced) }) : synced,
     )

@@ -1,7 +1,7 @@
 import type { UpdateState } from '../../contracts/build.ts'
 import type { GitFileChange, GitStatusSnapshot, GitWorktree } from '../../contracts/git.ts'
 import type { LocalModelSnapshot } from '../../contracts/local-model.ts'
-import type { DesktopPrefs } from '../../contracts/prefs.ts'
+import type { DesktopPrefs, PageSettings } from '../../contracts/prefs.ts'
 import type { PendingPermission, QuestionRequest } from '../../contracts/questions.ts'
 import type { ExternalApp } from './files.ts'
 import type { ProviderStates } from './providers.ts'
@@ -47,9 +47,8 @@ interface PrefsAnswer {
 /** The state of the workspace, settings, windows and logs. */
 export interface WorkspaceCalls {
   ideGetState(): WorkspaceState
-  /** Takes only what pages may change. */
-  ideSetPrefs(patch: Partial<DesktopPrefs>): PrefsAnswer
-  ideSetPreferences(patch: Partial<DesktopPrefs>): PrefsAnswer
+  ideSetPrefs(patch: Partial<PageSettings>): PrefsAnswer
+  ideSetPreferences(patch: Partial<PageSettings>): PrefsAnswer
   idePreviewTheme(said: { colorTheme?: string }): void
   ideNewWindow(): { windowCount: number }
   ideCheckUpdate(): void

@@ -1,5 +1,6 @@
 import { hostCommand } from '#platform/page/index.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { PageSettings } from '#shared/contracts/prefs.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import type { ColorThemeId } from '#shared/theme/darklit.ts'
@@ -11,10 +12,7 @@ import type { SentPrompt } from '../../../session/composer-bridge.ts'
 export const PostToHost = hostCommand<AgentMessage>('vantrel/PostToHost', { mode: 'queue' })
 
 /** Settings that the host keeps. The model isn't among them: it is told with `setModel`. */
-export const SavePreferences = hostCommand<{ interactiveApprovals?: boolean; colorTheme?: ColorThemeId }>(
-  'vantrel/SavePreferences',
-  { mode: 'queue' },
-)
+export const SavePreferences = hostCommand<Partial<PageSettings>>('vantrel/SavePreferences', { mode: 'queue' })
 
 /** Remembers a list of ids in this browser. */
 export const StoreList = hostCommand<{ key: string; list: readonly string[] }>('vantrel/StoreList', { mode: 'queue' })

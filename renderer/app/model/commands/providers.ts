@@ -1,4 +1,5 @@
 import { hostCommand } from '#platform/page/index.ts'
+import type { CallName } from '../../../host-bridge/ask-host.ts'
 import type { AppMsg } from '../messages.ts'
 import type { ClaudeDelegateSettings } from '../providers.ts'
 
@@ -10,8 +11,8 @@ export const FetchLocalModelState = hostCommand<{}, AppMsg<'LocalModelActionSett
 /** Any action of the local model controller, by the name of its invoke method. */
 export const RunLocalModelAction = hostCommand<
   {
-    method: string
-    params?: Readonly<Record<string, unknown>>
+    method: CallName
+    params?: object
     /** The field of the key is emptied once the host has it. */
     clearHfDraft?: boolean
     clearDriftmarkDraft?: boolean

@@ -1,5 +1,6 @@
 import type { DelegateId } from '#shared/commands/delegate-command.ts'
 import type { ModelPickerEntry } from '#shared/models/picker-models.ts'
+import type { ShownSettings } from '../app-model.ts'
 
 /** Settings, the choice of the model and of the folder, updates and signing out. */
 export interface SettingsMessages {
@@ -11,6 +12,8 @@ export interface SettingsMessages {
   ClosedSettings: {}
   SettingsToggledAdvanced: { id: string; open: boolean }
   SettingsToggledApprovals: { enabled: boolean }
+  /** Changes and keeps any of `model.settings`. */
+  ChangedSettings: { changes: Partial<ShownSettings> }
   OpenedRecoveryModal: {}
   ClosedRecoveryModal: {}
 
@@ -23,6 +26,7 @@ export interface SettingsMessages {
   IdePreferencesSynced: {
     selectedModel: string
     interactiveApprovals: boolean
+    settings?: Partial<ShownSettings>
     delegates: readonly DelegateId[]
     models: readonly ModelPickerEntry[]
   }
