@@ -10,6 +10,7 @@ import type { DiffReviewComment } from '../session/diff-comments.ts'
 import type { EditorMessages } from './editor/handle.ts'
 import type { ChosenModel, Effort } from './models/chosen-model.ts'
 import type { ModelSources } from './models/model-option.ts'
+import type { PageCommand } from './suggest/slash-commands.ts'
 import type { SuggestionSources } from './suggest/types.ts'
 import type { PreviewPick } from './update/received-chips.ts'
 
@@ -296,8 +297,6 @@ export interface ComposerEvents {
   CancelledDictation: {}
   RequestedVoiceSettings: {}
 }
-
-export type PageCommand = 'clear' | 'compact' | 'side' | 'btw' | 'settings' | 'model'
 
 export type ComposerMsg = Tagged<ComposerMessages>
 export const Msg = tagged<ComposerMessages>()

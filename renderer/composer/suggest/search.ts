@@ -42,18 +42,12 @@ const rankOf = ({ kind }: SuggestionItem) => mentionRanks.indexOf(kind)
 const byLabel = (a: SuggestionItem, b: SuggestionItem) =>
   a.kind === 'pr' ? b.label.localeCompare(a.label) : a.label.localeCompare(b.label)
 
-/** Commands that need the whole prompt. */
-const onlyAtStart: readonly string[] = ['side', 'btw', 'clear', 'tbench']
-
-/** Commands whose screens or services belong to the web application. */
-const notOffered: readonly string[] = ['ask', 'email', 'slack', 'consult', 'surface', 'docs']
-
 function searchCommands({ query, atPromptStart }: ComposerTrigger, { externalDelegates = [] }: SuggestionSources) {
   const delegates = delegateSlashCommands.filter(({ command }) =>
     externalDelegates.some(({ slashCommand }) => command === 'delegate' || command === slashCommand),
   )
   return [...slashCommandTable, ...(atPromptStart ? delegates : [])]
-    .filter(({ command }) => !notOffered.includes(command) && (atPromptStart || !onlyAtStart.includes(command)))
+    .filter(({ onlyAtStart, onWeb }) => !onWeb && (atPromptStart || !onlyAtStart))
     .map(({ command, description }): Found => {
       const best = bestScore(query, command, [description, DESCRIPTION_WEIGHT])
       // Letters scattered over a description say nothing.

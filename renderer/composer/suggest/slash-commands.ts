@@ -1,65 +1,73 @@
-/** The commands that a prompt can begin with, as the composer offers them. */
-export interface SlashCommand {
+/** A command that a prompt can begin with: all that the composer knows of it. */
+export interface SlashCommand extends Described {
   readonly command: SlashCommandName
-  readonly description: string
-  readonly usage: string
 }
 
-export type SlashCommandName =
-  | 'plan'
-  | 'compact'
-  | 'docs'
-  | 'side'
-  | 'btw'
-  | 'clear'
-  | 'model'
-  | 'settings'
-  | 'rsi'
-  | 'infer'
-  | 'exec'
-  | 'tbench'
-  | 'ask'
-  | 'email'
-  | 'slack'
-  | 'remember'
-  | 'consult'
-  | 'surface'
-  | DelegateCommandName
+interface Described {
+  readonly command: string
+  readonly description: string
+  readonly usage: string
+  /**
+   * The page carries it out, and no agent hears of it. `picked`: it says enough without more words, so it runs when it is
+   * picked from the list.
+   */
+  readonly onPage?: 'picked' | 'with words'
+  /** It needs the whole prompt. */
+  readonly onlyAtStart?: true
+  /** Its screen or service belongs to the web application, so the desktop doesn't offer it. */
+  readonly onWeb?: true
+}
 
-export type DelegateCommandName = 'claude' | 'agy' | 'delegate'
-
-export const slashCommandTable: readonly SlashCommand[] = [
+const commands = [
   {
     command: 'plan',
     description: 'Ask for a step-by-step plan before anything changes',
     usage: '/plan [task]',
   },
-  { command: 'compact', description: 'Summarize and compact conversation context', usage: '/compact [focus]' },
+  {
+    command: 'compact',
+    description: 'Summarize and compact conversation context',
+    usage: '/compact [focus]',
+    onPage: 'picked',
+  },
   {
     command: 'docs',
     description: 'Open or draft a living team doc alongside this conversation',
     usage: '/docs [prompt]',
+    onWeb: true,
   },
   {
     command: 'side',
     description: 'Ask a side question in the right panel without interrupting this thread',
     usage: '/side [question]',
+    onPage: 'with words',
+    onlyAtStart: true,
   },
   {
     command: 'btw',
     description: 'Quick side chat beside the current thread (alias for /side)',
     usage: '/btw [question]',
+    onPage: 'with words',
+    onlyAtStart: true,
   },
-  { command: 'clear', description: 'Clear draft or start a fresh conversation', usage: '/clear' },
+  {
+    command: 'clear',
+    description: 'Clear draft or start a fresh conversation',
+    usage: '/clear',
+    onPage: 'picked',
+    onlyAtStart: true,
+  },
   {
     command: 'model',
     description: 'Switch the active model or pick a model for the next turn',
     usage: '/model [name]',
+    onPage: 'picked',
   },
   {
     command: 'settings',
-    description: 'Inspect or update settings in chat (approvals, activity, notifications, voice, model, host)',
-    usage: '/settings [approvals|activity|notifications|voice|model|host] [value]',
+    description: 'Open the settings: approvals, notifications, models, tools, voice',
+    usage: '/settings',
+    onPage: 'picked',
   },
   {
     command: 'rsi',
@@ -80,21 +88,25 @@ export const slashCommandTable: readonly SlashCommand[] = [
     command: 'tbench',
     description: 'Load a Terminal-Bench container task for Agent Tavik practice with live status & verifier',
     usage: '/tbench [task | random | list | verify | status | reset | stop]',
+    onlyAtStart: true,
   },
   {
     command: 'ask',
     description: 'Create a structured decision card from session context to unblock this thread',
     usage: '/ask [@teammate] [question]',
+    onWeb: true,
   },
   {
     command: 'email',
     description: 'Send an [ASK] decision digest email with 1-click choices linked to this session',
     usage: '/email <recipient@domain> [question]',
+    onWeb: true,
   },
   {
     command: 'slack',
     description: 'Post an [ASK] decision card to Slack and route replies back to this session',
     usage: '/slack <#channel|@handle> [question]',
+    onWeb: true,
   },
   {
     command: 'remember',
@@ -105,16 +117,17 @@ export const slashCommandTable: readonly SlashCommand[] = [
     command: 'consult',
     description: "Consult a teammate's authorized agent context under DisclosurePolicy",
     usage: '/consult <@teammate> <question>',
+    onWeb: true,
   },
   {
     command: 'surface',
     description: 'Publish an interactive MCP App decision surface into the Project Library',
     usage: '/surface <title> :: <prompt or options>',
+    onWeb: true,
   },
-]
+] as const satisfies readonly Described[]
 
-/** They hand a task straight to another agent. */
-export const delegateSlashCommands: readonly SlashCommand[] = [
+const delegations = [
   {
     command: 'claude',
     description: 'Delegate a coding task directly to local Claude Code (Agent SDK)',
@@ -130,4 +143,13 @@ export const delegateSlashCommands: readonly SlashCommand[] = [
     description: 'Delegate a task to an enabled external agent (/delegate claude|agy <task>)',
     usage: '/delegate <claude|agy> [--worktree] [--model <id>] <task>',
   },
-]
+] as const satisfies readonly Described[]
+
+export type DelegateCommandName = (typeof delegations)[number]['command']
+export type SlashCommandName = (typeof commands)[number]['command'] | DelegateCommandName
+export type PageCommand = Extract<(typeof commands)[number], Pick<Required<Described>, 'onPage'>>['command']
+
+export const slashCommandTable: readonly SlashCommand[] = commands
+
+/** They hand a task straight to another agent. */
+export const delegateSlashCommands: readonly SlashCommand[] = delegations

@@ -1,16 +1,15 @@
-import { type ComposerModel, type ComposerNext, type ComposerProps, Event, type PageCommand } from '../model.ts'
+import { type ComposerModel, type ComposerNext, type ComposerProps, Event } from '../model.ts'
 import { isUnavailableModelOption, offeredModels, toChosenModel } from '../models/chosen-model.ts'
 import type { ComposerModelOption } from '../models/model-option.ts'
+import { type PageCommand, slashCommandTable } from '../suggest/slash-commands.ts'
 import { emptyComposer, rewrite } from './rewrite.ts'
 
-/** Commands that the program carries out itself. All others are prompts, which the agent's side understands. */
-const pageCommands: readonly string[] = ['clear', 'compact', 'side', 'btw', 'settings', 'model'] satisfies PageCommand[]
+export const runsWhenPicked = (command: string): command is PageCommand => onPageOf(command) === 'picked'
 
-/** They say enough without more words, so that they run when they are picked. */
-export const runsWhenPicked = (command: string): command is PageCommand =>
-  ['clear', 'compact', 'settings', 'model'].includes(command)
+/** All others are prompts, which the agent's side understands. */
+const isPageCommand = (command: string): command is PageCommand => onPageOf(command) !== undefined
 
-const isPageCommand = (command: string): command is PageCommand => pageCommands.includes(command)
+const onPageOf = (name: string) => slashCommandTable.find(({ command }) => command === name)?.onPage
 
 export function readPageCommand(prompt: string): { command: PageCommand; args: string } | null {
   const [, word = '', args = ''] = /^\/([a-z]+)(?:\s+(.*))?$/is.exec(prompt.trim()) ?? []
