@@ -31,20 +31,25 @@ export interface AgentMessage {
 }
 
 /** A prompt: for a new turn (`submit`) or into the running one (`steer`). Answered by an `AgentAck`. */
-export interface AgentPrompt extends AgentMessage {
+export interface AgentPrompt extends AgentMessage, PromptTraits {
   method: 'submit' | 'steer'
   conversationId?: string
   text: string
-  delivery?: FollowUpDelivery
-  /** The turn that begins with it, for its window. */
-  turnId?: string
-  /** For this prompt alone. */
-  model?: string
   attachments?: readonly Pick<ImageAttachment, 'id' | 'name' | 'mimeType' | 'data'>[]
   fileAttachments?: readonly Pick<
     FileAttachment,
     'id' | 'name' | 'mimeType' | 'sizeBytes' | 'category' | 'extractedText' | 'dataBase64' | 'status'
   >[]
+}
+
+/** What a prompt says besides its words. What is false or empty stays out of the message. */
+export interface PromptTraits {
+  /** `steer` goes into the running turn. */
+  delivery?: FollowUpDelivery
+  /** The turn that begins with it, for its window. */
+  turnId?: string
+  /** For this prompt alone. */
+  model?: string
   /** A model has to answer, no rule. */
   bypassFastPath?: boolean
   /** It was sent before, and takes the place of that prompt if nobody has answered it. */

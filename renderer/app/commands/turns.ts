@@ -70,20 +70,14 @@ export const turnCommands = Layer.mergeAll(
 
 /** The fields that are given, and a text also when there are only attachments. Empty: there is nothing to send. */
 function agentPrompt(prompt: Omit<Parameters<typeof SubmitAppPrompt>[0], 'conversationId'>): AgentPrompt {
-  const { delivery, turnId, model, bypassFastPath, escalateFastPathRuleId, isRetry, recall } = prompt
-  const images = normalizeImageAttachments(prompt.attachments)
-  const files = (prompt.fileAttachments ?? []).filter(({ status }) => status !== 'error')
+  const { text, attachments, fileAttachments = [], ...traits } = prompt
+  const images = normalizeImageAttachments(attachments)
+  const files = fileAttachments.filter(({ status }) => status !== 'error')
   const standIn = images.length > 0 ? imageAnalysisPrompt(images.length) : files.length > 0 ? FILE_ANALYSIS_PROMPT : ''
   return {
-    method: delivery === 'steer' ? 'steer' : 'submit',
-    text: prompt.text.trim() || standIn,
-    ...(delivery && { delivery }),
-    ...(turnId && { turnId }),
-    ...(model && { model }),
-    ...(bypassFastPath && { bypassFastPath }),
-    ...(isRetry && { isRetry }),
-    ...(escalateFastPathRuleId && { escalateFastPathRuleId }),
-    ...(recall && { recall }),
+    ...Object.fromEntries(Object.entries(traits).filter(([, value]) => value)),
+    method: traits.delivery === 'steer' ? 'steer' : 'submit',
+    text: text.trim() || standIn,
     ...(images.length > 0 && {
       // Other hosts read the type under the second name.
       attachments: images.map(({ id, name, mimeType, data }) => ({ id, name, mimeType, mime_type: mimeType, data })),

@@ -40,12 +40,12 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     const { text, attachments, fileAttachments } = messages[place]!
     const isRetry = messages.slice(place + 1).every(isEmptyReply)
     const before = isRetry ? set(model, { messages: messages.slice(0, place) }) : model
-    const step = submitPrompt(before, { text, attachments, fileAttachments, isRetry }, page, fresh)
+    const step = submitPrompt(before, { text, attachments, fileAttachments, traits: { isRetry } }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
   FastPathEscalateRequested: (model, { prompt, ruleId }, { page }, fresh) => {
-    const escalated = { text: prompt, bypassFastPath: true, escalateFastPathRuleId: ruleId }
-    const step = submitPrompt(model, escalated, page, fresh)
+    const traits = { bypassFastPath: true, escalateFastPathRuleId: ruleId }
+    const step = submitPrompt(model, { text: prompt, traits }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
   SubmitAck: (model, { accepted, conversationId = '' }) => {

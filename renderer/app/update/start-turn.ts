@@ -2,7 +2,7 @@ import { type Fresh, set } from '#platform/page/index.ts'
 import { type DelegateId, parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
 import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
-import type { AgentPrompt } from '#shared/ipc/events.ts'
+import type { PromptTraits } from '#shared/ipc/events.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { stripModelLabelDecorations } from '../../base/model-labels.ts'
@@ -21,10 +21,8 @@ import { composePromptText, type PromptParts } from './compose-prompt.ts'
 
 export interface TurnPrompt extends PromptParts {
   readonly attachments?: readonly ImageAttachment[]
-  readonly bypassFastPath?: boolean
-  /** Nobody has answered it yet. */
-  readonly isRetry?: boolean
-  readonly escalateFastPathRuleId?: string
+  /** Those that a new turn doesn't give it itself. */
+  readonly traits?: Pick<PromptTraits, 'bypassFastPath' | 'isRetry' | 'escalateFastPathRuleId'>
 }
 
 /**
@@ -32,7 +30,7 @@ export interface TurnPrompt extends PromptParts {
  * running turn comes through here.
  */
 export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): AppStep {
-  const { attachments, fileAttachments, bypassFastPath, escalateFastPathRuleId, isRetry } = prompt
+  const { attachments, fileAttachments, traits } = prompt
   const text = composePromptText(prompt)
   const shownText = redactCloudTunnelInvites(text)
   const tbench = attachments?.length || fileAttachments?.length ? null : parseTBenchCommand(text)
@@ -64,15 +62,13 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     tbench
       ? RunTBenchSlash({ conversationId, commandText: text })
       : SubmitAppPrompt({
+          ...traits,
           conversationId,
           turnId: activeTurnId,
           text: withDelegationHint(model, text),
           attachments,
           fileAttachments,
           model: mentionedModel(prompt),
-          bypassFastPath,
-          isRetry,
-          escalateFastPathRuleId,
           recall: recallOf(model),
         }),
     isKeptInCloud(model) &&
@@ -142,7 +138,7 @@ function delegationHint(target: DelegateId): string {
  * What was said since this page's last words. The agent of this machine doesn't know it when it came from the cloud, and
  * finds out itself what it knows after all.
  */
-function recallOf(model: AppModel): AgentPrompt['recall'] {
+function recallOf(model: AppModel): PromptTraits['recall'] {
   const messages = model.messages.slice(model.messages.findLastIndex(isOfThisPage) + 1)
   if (!isKeptInCloud(model) || messages.length === 0) return undefined
   return messages.flatMap(({ role, text }, index) => {

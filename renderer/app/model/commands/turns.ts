@@ -1,28 +1,18 @@
 import { hostCommand } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import type { FileAttachment, FollowUpDelivery, ImageAttachment } from '#shared/contracts/composer-payload.ts'
-import type { AgentPrompt } from '#shared/ipc/events.ts'
+import type { FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { PromptTraits } from '#shared/ipc/events.ts'
 import type { AppMsg } from '../messages.ts'
 
 /** Prompts, the turns that they begin, and their copies in the cloud. */
 
 /** Answers when the host has said whether it takes the prompt. */
 export const SubmitAppPrompt = hostCommand<
-  {
+  PromptTraits & {
     conversationId?: string
-    /** The turn that begins with it. */
-    turnId?: string
     text: string
     attachments?: readonly ImageAttachment[]
     fileAttachments?: readonly FileAttachment[]
-    /** `steer` goes into the running turn. */
-    delivery?: FollowUpDelivery
-    /** For this prompt alone. */
-    model?: string
-    bypassFastPath?: boolean
-    isRetry?: boolean
-    escalateFastPathRuleId?: string
-    recall?: AgentPrompt['recall']
   },
   AppMsg<'SubmitAck'>
 >('vantrel/SubmitAppPrompt')
