@@ -1,21 +1,9 @@
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { ContainerBinding as WorkContainer } from '../harness/host.ts'
 import type { EngineHostContext } from './context.ts'
 import { conversationOf, sessionOf } from './sessions.ts'
+import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 
 /** Where the tools of a conversation run, when that isn't simply this computer. Its subagents work in the same place. */
-
-export interface ContainerBinding extends WorkContainer {
-  readonly taskSlug: string
-}
-
-/** Another computer. */
-export interface RemoteExecutionBinding {
-  readonly hostId: string
-  readonly hostLabel: string
-  readonly cwd: string
-  readonly bundle: { readonly client: { readonly stepZeroProbe: (folder: string) => Promise<unknown> } }
-}
 
 /** Null ends the binding, and the conversation goes back to its folder. "" is the conversation of prompts that have none. */
 export function bindConversationContainer(

@@ -6,11 +6,10 @@ import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { CutOff, EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
-import type { ContainerBinding, RemoteExecutionBinding } from './bindings.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import type { EngineHostPaths } from './paths.ts'
-import type { PrewarmState } from './turns/prewarm.ts'
 import type { TurnPerfRecord } from './turns/turn-stats.ts'
+import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 
 /**
  * All that the engine host knows and remembers. There is one for the whole program, and everything that the host does is
@@ -184,3 +183,29 @@ export interface RecentTool {
   readonly ok: boolean
   readonly atMs: number
 }
+
+/** What is remembered of prewarms, by what was made ready. */
+export interface PrewarmState {
+  readonly lastAt: Map<string, number>
+  readonly running: Map<string, Promise<PrewarmResult>>
+  /** The one that a local server works on. */
+  local: AbortController | null
+}
+
+/** What came of making ready whoever will answer the next prompt. */
+export interface PrewarmResult {
+  readonly warmed: boolean
+  readonly status?: number
+  readonly skippedReason?: SkippedReason
+  readonly elapsedMs: number
+}
+
+type SkippedReason =
+  | 'closed'
+  /** The model's server can't be made ready, or the person doesn't want it yet. */
+  | 'local_model'
+  /** A turn runs, or began meanwhile. */
+  | 'in_flight'
+  | 'cooldown'
+  | 'unauthenticated'
+  | 'offline'

@@ -9,9 +9,9 @@ import { closeEngine } from './close.ts'
 import type { EngineHostContext } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
-import type { VantrelEngineOptions } from './options.ts'
-import type { PluginHost } from './plugin-host.ts'
-import { type SendPromptOptions, sendPrompt } from './turns/send-prompt.ts'
+import type { PluginHost, VantrelEngineOptions } from './options.ts'
+import type { SendPromptOptions } from './turns/prompt.ts'
+import { sendPrompt } from './turns/send-prompt.ts'
 
 interface TestHostOptions extends ChatModelOptions {
   readonly host?: Partial<VantrelEngineOptions>

@@ -1,15 +1,19 @@
 import type { EngineModelRef, EnginePlugin } from '#platform/engine/index.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { ExecutionHostMove } from '../exec/remote/execution-host-note.ts'
+import type { HarnessHost, ProviderAndContext } from '../harness/host.ts'
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { ProviderCallbacks } from '../inference/kit/callbacks.ts'
 import type { PromptPrefix } from '../local-servers/qwen4/prefix-prewarm.ts'
 import type { HostStores } from '../memory/host-stores.ts'
-import type { PluginHost } from './plugin-host.ts'
-import type { FastPath } from './turns/fast-path.ts'
-import type { UnansweredPrompt } from './turns/keep-unanswered.ts'
+import type { FastPathReceipt } from '../tavik/core/fastpath/router.ts'
+import type { TavikSymbolicStateLedger } from '../tavik/core/ledger.ts'
+import type { EngineHostPaths, GivenPaths } from './paths.ts'
+import type { UnansweredPrompt } from './turns/prompt.ts'
+import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 
 /** What the assembly hands to the engine host. What is left out is a feature that the program doesn't have. */
-export interface VantrelEngineOptions extends HostStores {
+export interface VantrelEngineOptions extends HostStores, GivenPaths {
   readonly cwd: string
   /** Where the cloud's API is, and its inference endpoint when that is elsewhere. */
   readonly apiOrigin: string
@@ -19,12 +23,6 @@ export interface VantrelEngineOptions extends HostStores {
   /** Hears of every event before the listeners do. */
   readonly onEvent?: (event: EngineHostEvent) => void
 
-  /** ":memory:" keeps the engine's data in memory. The other places follow from `configDir`, see `resolveEnginePaths`. */
-  readonly databasePath?: string
-  readonly configDir?: string
-  readonly sessionsDir?: string
-  readonly projectsDir?: string
-  readonly searchDbPath?: string
   /** Seals what is written of conversations outside the engine. */
   readonly localTranscriptEncryptionKey?: Buffer
 
@@ -109,3 +107,71 @@ export interface TavikUnavailableFallback {
   readonly routeLabel?: string
   readonly reason?: string
 }
+
+/** Answers simple prompts to Agent Tavik by rule, before any model is asked. */
+export interface FastPath {
+  readonly run: (prompt: FastPathPrompt) => Promise<FastPathVerdict>
+}
+
+export interface FastPathPrompt {
+  readonly text: string
+  readonly model: string
+  readonly conversationId: string
+  /** Absent when the conversation works on another computer. */
+  readonly cwd?: string
+  readonly hasAttachments: boolean
+  /** The conversation's tools run in a container. */
+  readonly inContainer: boolean
+  /** A model has to answer. */
+  readonly bypass: boolean
+  /** How many prompts of the conversation have come here since the program started. */
+  readonly turnIndex: number
+  /** Takes a look at the conversation. Most prompts are for a model anyway, and don't have to wait for that. */
+  readonly findStanding: () => Promise<ConversationStanding>
+}
+
+export interface ConversationStanding {
+  /** Null before the first prompt that a model gets. */
+  readonly sessionId: string | null
+  /** The agent has asked something, and the prompt may be the answer. */
+  readonly awaitsAnswer: boolean
+  /** The model has said something. */
+  readonly hasAnswers: boolean
+  /** Nobody has asked the model for anything else since. */
+  readonly hasOnePrompt: boolean
+  readonly ledger: TavikSymbolicStateLedger | null
+}
+
+export interface FastPathVerdict {
+  /** The prompt without a command that was meant for the fast path. */
+  readonly promptForLlm: string
+  /** Absent when a model has to answer. */
+  readonly answer?: FastAnswer
+}
+
+export interface FastAnswer {
+  readonly text: string
+  readonly receipt: FastPathReceipt
+  /** What the model has to know of it later; empty for small talk. */
+  readonly note: string
+}
+
+/** What the engine's plugins ask of the host and tell it: the harness, the providers, and whoever else works on a turn. */
+export interface PluginHost extends HarnessHost, ProviderHost {
+  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb' | 'stores' | 'database'>
+  readonly getAuthHeader: () => string | null
+  readonly refreshAuthHeader?: (options: { readonly force: boolean }) => Promise<string | null>
+  readonly getActiveProviderAndContext: (sessionId: string) => ProviderAndContext
+  readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
+  readonly getSessionRemoteExecution: (sessionId: string) => RemoteExecutionBinding | null
+
+  readonly onAuthLost: (loss: { readonly status: number; readonly reason: string; readonly sessionId?: string }) => void
+  readonly onStreamLoopAborted: () => void
+  /** A person's request goes before whatever was sent in advance. */
+  readonly onBeforeQwen4Request: () => void
+  readonly onClassEExecReceipt: (receipt: { readonly ok: boolean; readonly code?: string }) => void
+}
+
+type ProviderHost = Required<
+  Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus' | 'registerActiveStreamCanceller' | 'shouldBumpSampling'>
+>

@@ -1,7 +1,6 @@
 import path from 'node:path'
 import { engineNames } from '#platform/engine/index.ts'
 import { resolveConfigRoot } from '../base/env/config-folder.ts'
-import type { VantrelEngineOptions } from './options.ts'
 
 /** Where engine and host keep their files. */
 export interface EngineHostPaths {
@@ -16,10 +15,15 @@ export interface EngineHostPaths {
   readonly stores?: string
 }
 
-type GivenPaths = Pick<
-  VantrelEngineOptions,
-  'databasePath' | 'configDir' | 'sessionsDir' | 'projectsDir' | 'searchDbPath'
->
+/** What the assembly may say of them. */
+export interface GivenPaths {
+  /** ":memory:" keeps the engine's data in memory. The other places follow from `configDir`, see below. */
+  readonly databasePath?: string
+  readonly configDir?: string
+  readonly sessionsDir?: string
+  readonly projectsDir?: string
+  readonly searchDbPath?: string
+}
 
 /** A configuration folder of one's own takes everything else along, so that two programs share nothing. */
 export function resolveEnginePaths(given: GivenPaths, env: NodeJS.ProcessEnv = process.env): EngineHostPaths {

@@ -1,39 +1,12 @@
-import type { HarnessHost, ProviderAndContext } from '../harness/host.ts'
 import { samplingBump, stepReasoning } from '../harness/stream/step-figures.ts'
-import type { ProviderCallbacks } from '../inference/kit/callbacks.ts'
 import { refreshAuthHeader } from './auth.ts'
-import {
-  type ContainerBinding,
-  conversationContainer,
-  conversationRemoteExecution,
-  type RemoteExecutionBinding,
-} from './bindings.ts'
+import { conversationContainer, conversationRemoteExecution } from './bindings.ts'
 import type { EngineHostContext } from './context.ts'
 import { resolveActiveProviderAndContext } from './models.ts'
-import type { EngineHostPaths } from './paths.ts'
+import type { PluginHost } from './options.ts'
 import { resolveConversationForSession, sessionFolder, sessionOf } from './sessions.ts'
 import { emitTurnStatus, recordHttpTurnTelemetry } from './turns/active-turn.ts'
 import { abortLocalPrefixPrewarm } from './turns/prewarm.ts'
-
-type ProviderHost = Required<
-  Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus' | 'registerActiveStreamCanceller' | 'shouldBumpSampling'>
->
-
-/** What the engine's plugins ask of the host and tell it: the harness, the providers, and whoever else works on a turn. */
-export interface PluginHost extends HarnessHost, ProviderHost {
-  readonly paths: Pick<EngineHostPaths, 'sessions' | 'projects' | 'searchDb' | 'stores' | 'database'>
-  readonly getAuthHeader: () => string | null
-  readonly refreshAuthHeader?: (options: { readonly force: boolean }) => Promise<string | null>
-  readonly getActiveProviderAndContext: (sessionId: string) => ProviderAndContext
-  readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
-  readonly getSessionRemoteExecution: (sessionId: string) => RemoteExecutionBinding | null
-
-  readonly onAuthLost: (loss: { readonly status: number; readonly reason: string; readonly sessionId?: string }) => void
-  readonly onStreamLoopAborted: () => void
-  /** A person's request goes before whatever was sent in advance. */
-  readonly onBeforeQwen4Request: () => void
-  readonly onClassEExecReceipt: (receipt: { readonly ok: boolean; readonly code?: string }) => void
-}
 
 export function pluginHost(ctx: EngineHostContext): PluginHost {
   const known = (sessionId: string) => ctx.sessions.get(sessionId)

@@ -1,12 +1,13 @@
 import { tmpdir } from 'node:os'
 import { expect, test } from 'vitest'
-import { bindConversationContainer, bindConversationRemoteExecution, type ContainerBinding } from './bindings.ts'
+import { bindConversationContainer, bindConversationRemoteExecution } from './bindings.ts'
 import type { EngineHostContext, HostSubagent } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { pluginHost } from './plugin-host.ts'
 import { setConversation, setCwd } from './selection.ts'
 import { bindConversation, rootSession, sessionFolder } from './sessions.ts'
 import { beginActiveTurn } from './turns/active-turn.ts'
+import type { ContainerBinding } from './work-places.ts'
 
 const createHost = (): EngineHostContext =>
   createEngineHostContext(

@@ -13,14 +13,12 @@ import { setAuthHeader } from './auth.ts'
 import {
   bindConversationContainer,
   bindConversationRemoteExecution,
-  type ContainerBinding,
   conversationContainer,
   conversationRemoteExecution,
-  type RemoteExecutionBinding,
   type SwitchOptions,
 } from './bindings.ts'
 import { closeEngine } from './close.ts'
-import type { EngineHostContext, RecentTool } from './context.ts'
+import type { EngineHostContext, PrewarmResult, RecentTool } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
 import type { TranscriptEnd } from './events/transcript.ts'
@@ -52,14 +50,16 @@ import { conversationOf } from './sessions.ts'
 import { startEngine } from './start.ts'
 import { isAnyTurnActive } from './turns/active-turn.ts'
 import { interrupt, interruptAll } from './turns/interrupt.ts'
-import { keepUnanswered, type UnansweredPrompt } from './turns/keep-unanswered.ts'
-import { type PrewarmOptions, type PrewarmResult, prewarmInferenceConnection } from './turns/prewarm.ts'
-import { type SendPromptOptions, sendPrompt } from './turns/send-prompt.ts'
+import { keepUnanswered } from './turns/keep-unanswered.ts'
+import { type PrewarmOptions, prewarmInferenceConnection } from './turns/prewarm.ts'
+import type { SendPromptOptions, UnansweredPrompt } from './turns/prompt.ts'
+import { sendPrompt } from './turns/send-prompt.ts'
 import { steer } from './turns/steer.ts'
 import { getJobDetail, hydrateJobsForConversation, stopJob } from './work/job-operations.ts'
 import { findExternalSubagentAdapter, registerExternalSubagentAdapter } from './work/subagent-adapters.ts'
 import { getSubagentDetail } from './work/subagent-detail.ts'
 import { hydrateSubagentsForConversation, sendSubagentMessage, stopSubagent } from './work/subagent-operations.ts'
+import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 
 /**
  * The way of the whole program to its agents; there is one. Operations name a conversation by the id that the page gave

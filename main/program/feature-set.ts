@@ -2,7 +2,7 @@ import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promis
 import type { EnginePlugin } from '#platform/engine/index.ts'
 import type { MenuItem } from '#platform/shell/types.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { PluginHost } from '../engine/plugin-host.ts'
+import type { PluginHost } from '../engine/options.ts'
 import type { Feature } from '../host/feature.ts'
 import type { Invokes } from '../host/ipc/invoke-family.ts'
 

@@ -1,13 +1,5 @@
 import type { PromptFile } from '#platform/engine/index.ts'
-
-export interface PromptAttachment {
-  /** Base64, or a data URL. */
-  readonly data: string
-  readonly mimeType: string
-  readonly name?: string
-  /** The prompt tells what the file says. */
-  readonly inText?: boolean
-}
+import type { PromptAttachment } from './prompt.ts'
 
 const mostFiles = 6
 

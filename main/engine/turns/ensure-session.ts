@@ -14,20 +14,7 @@ import {
   sessionOf,
 } from '../sessions.ts'
 import { workingFolder } from '../working-folder.ts'
-
-export interface SessionWish {
-  readonly conversationId: string
-  readonly model: string
-  readonly cwd?: string
-  readonly agent?: string
-  readonly recall?: readonly RecallEntry[]
-}
-
-/** A turn of the conversation, which may have run on another computer. */
-export interface RecallEntry {
-  readonly task: string
-  readonly reply: string
-}
+import type { RecallEntry, SessionWish } from './prompt.ts'
 
 /**
  * The session for the next turn of a conversation, in the wished folder and with the wished model and agent. One at a

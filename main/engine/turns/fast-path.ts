@@ -1,7 +1,5 @@
 import { Effect } from 'effect'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
-import type { FastPathReceipt } from '../../tavik/core/fastpath/router.ts'
-import type { TavikSymbolicStateLedger } from '../../tavik/core/ledger.ts'
 import { reportFailure, runInBackground } from '../background.ts'
 import { conversationRemoteExecution } from '../bindings.ts'
 import type { EngineHostContext } from '../context.ts'
@@ -9,67 +7,11 @@ import { answerText, isAnswer } from '../events/transcript.ts'
 import { readLedgerOf } from '../operations/symbolic-ledger.ts'
 import { conversationOf, findConversationSession, sessionFolder, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
-import type { SessionWish } from './ensure-session.ts'
 import { keepFastAnswer } from './keep-fast-answer.ts'
-
-/** Answers simple prompts to Agent Tavik by rule, before any model is asked. */
-export interface FastPath {
-  readonly run: (prompt: FastPathPrompt) => Promise<FastPathVerdict>
-}
-
-export interface FastPathPrompt {
-  readonly text: string
-  readonly model: string
-  readonly conversationId: string
-  /** Absent when the conversation works on another computer. */
-  readonly cwd?: string
-  readonly hasAttachments: boolean
-  /** The conversation's tools run in a container. */
-  readonly inContainer: boolean
-  /** A model has to answer. */
-  readonly bypass: boolean
-  /** How many prompts of the conversation have come here since the program started. */
-  readonly turnIndex: number
-  /** Takes a look at the conversation. Most prompts are for a model anyway, and don't have to wait for that. */
-  readonly findStanding: () => Promise<ConversationStanding>
-}
-
-export interface ConversationStanding {
-  /** Null before the first prompt that a model gets. */
-  readonly sessionId: string | null
-  /** The agent has asked something, and the prompt may be the answer. */
-  readonly awaitsAnswer: boolean
-  /** The model has said something. */
-  readonly hasAnswers: boolean
-  /** Nobody has asked the model for anything else since. */
-  readonly hasOnePrompt: boolean
-  readonly ledger: TavikSymbolicStateLedger | null
-}
-
-export interface FastPathVerdict {
-  /** The prompt without a command that was meant for the fast path. */
-  readonly promptForLlm: string
-  /** Absent when a model has to answer. */
-  readonly answer?: FastAnswer
-}
-
-export interface FastAnswer {
-  readonly text: string
-  readonly receipt: FastPathReceipt
-  /** What the model has to know of it later; empty for small talk. */
-  readonly note: string
-}
-
-export interface AskedPrompt extends SessionWish {
-  readonly text: string
-  readonly accepted?: string
-  readonly attachments?: readonly unknown[]
-  readonly bypassFastPath?: boolean
-  readonly suppressEndedEvent?: boolean
-}
+import type { SentPrompt } from './prompt.ts'
 
 /** Gives the prompt for the model, or null when it is answered. */
-export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: AskedPrompt) {
+export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: SentPrompt) {
   const { fastPath } = ctx.options
   const { conversationId, model, text } = turn
   if (!fastPath || toEngineModelRef(model).providerID !== 'agent-tavik') return text

@@ -4,7 +4,8 @@ import type { EngineHostContext } from '../context.ts'
 import { fastAnswerMetadata } from '../events/fast-answers.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { startEngine } from '../start.ts'
-import { inSession, type SessionWish } from './ensure-session.ts'
+import { inSession } from './ensure-session.ts'
+import type { SessionWish } from './prompt.ts'
 
 /** Adds an exchange without a model to the session, so that it is there when the conversation is opened again. */
 export const keepFastAnswer = Effect.fnUntraced(function* (

@@ -4,21 +4,9 @@ import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { refusalMetadata } from '../events/transcript.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
-import { type PromptAttachment, promptFiles } from './attachments.ts'
-import { openSession, type RecallEntry } from './ensure-session.ts'
-
-/** A prompt that no agent gets. */
-export interface UnansweredPrompt {
-  readonly text: string
-  readonly conversationId: string
-  readonly model: string
-  readonly attachments?: readonly PromptAttachment[]
-  /** Comes before it: once the session has a prompt, nobody tells it any more. */
-  readonly recall?: readonly RecallEntry[]
-  /** Both as for `SendPromptOptions`. */
-  readonly accepted?: string
-  readonly isRetry?: boolean
-}
+import { promptFiles } from './attachments.ts'
+import { openSession } from './ensure-session.ts'
+import type { UnansweredPrompt } from './prompt.ts'
 
 /** What a person has written stays in its conversation, and so does the reason why nobody answers. */
 export const keepUnanswered = (ctx: EngineHostContext, engine: EngineApi, prompt: UnansweredPrompt, reason = '') =>

@@ -6,30 +6,9 @@ import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { resolveCloudInferenceUrl } from '../../inference/cloud/inference-url.ts'
 import { prewarmPrefix, readingLimitMs } from '../../local-servers/qwen4/prefix-prewarm.ts'
 import { refreshAuthHeader } from '../auth.ts'
-import type { EngineHostContext } from '../context.ts'
+import type { EngineHostContext, PrewarmResult } from '../context.ts'
 import { chosenModel, contextTokensOf } from '../models.ts'
 import { isAnyTurnActive } from './active-turn.ts'
-
-/**
- * Before a prompt comes, the place that will answer it is made ready: a local server reads the beginning that all prompts
- * share, to the cloud a connection is opened. Nothing depends on it, so nothing here fails.
- */
-export interface PrewarmResult {
-  readonly warmed: boolean
-  readonly status?: number
-  readonly skippedReason?: SkippedReason
-  readonly elapsedMs: number
-}
-
-type SkippedReason =
-  | 'closed'
-  /** The model's server can't be made ready, or the person doesn't want it yet. */
-  | 'local_model'
-  /** A turn runs, or began meanwhile. */
-  | 'in_flight'
-  | 'cooldown'
-  | 'unauthenticated'
-  | 'offline'
 
 export interface PrewarmOptions {
   /** Instead of the selected one. */
@@ -39,19 +18,15 @@ export interface PrewarmOptions {
   readonly timeoutMs?: number
 }
 
-/** What is remembered of prewarms, by what was made ready. */
-export interface PrewarmState {
-  readonly lastAt: Map<string, number>
-  readonly running: Map<string, Promise<PrewarmResult>>
-  /** The one that a local server works on. */
-  local: AbortController | null
-}
-
 const usualCooldownMs = 60_000
 const shortestTimeoutMs = 250
 const longestTimeoutMs = 15_000
 const headers = { 'x-vantrel-client': engineNames.clientID, 'x-vantrel-prewarm': '1' }
 
+/**
+ * Before a prompt comes, the place that will answer it is made ready: a local server reads the beginning that all prompts
+ * share, to the cloud a connection is opened. Nothing depends on it, so nothing here fails.
+ */
 export async function prewarmInferenceConnection(
   ctx: EngineHostContext,
   options: PrewarmOptions = {},
@@ -161,7 +136,7 @@ async function send(url: string, init: RequestInit): Promise<Response> {
   return response
 }
 
-const skipped = (skippedReason: SkippedReason, startedAt = performance.now()): PrewarmResult => ({
+const skipped = (skippedReason: PrewarmResult['skippedReason'], startedAt = performance.now()): PrewarmResult => ({
   warmed: false,
   skippedReason,
   elapsedMs: since(startedAt),

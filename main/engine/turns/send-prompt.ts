@@ -9,36 +9,13 @@ import { chosenModel } from '../models.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
-import { type PromptAttachment, promptFiles } from './attachments.ts'
-import { ensureSession, type RecallEntry } from './ensure-session.ts'
+import { promptFiles } from './attachments.ts'
+import { ensureSession } from './ensure-session.ts'
 import { askFastPath } from './fast-path.ts'
 import { ensureTavikInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
 import { findUnanswered, keepUnanswered } from './keep-unanswered.ts'
-
-export interface SendPromptOptions {
-  /** Default: the active one. */
-  readonly conversationId?: string
-  /** For this turn; default: the selected one. */
-  readonly model?: string
-  /** The session works here from now on; default: the host's working folder. */
-  readonly cwd?: string
-  readonly agent?: string
-  readonly attachments?: readonly PromptAttachment[]
-  readonly recall?: readonly RecallEntry[]
-  /** What `acceptPrompt` gave for it. */
-  readonly accepted?: string
-  /** What the person has typed in the window, without what documents and programs add. */
-  readonly said?: string
-  /** It was sent before, and takes the place of that prompt if nobody has answered it. */
-  readonly isRetry?: boolean
-  /** Comes back with `steered` when the agent reads the prompt in mid-turn. */
-  readonly turnId?: string
-  /** A model has to answer, no rule. */
-  readonly bypassFastPath?: boolean
-  /** The `ended` of this turn waits for `consumeHeldEndedEvent`. */
-  readonly suppressEndedEvent?: boolean
-}
+import type { SendPromptOptions, SentPrompt } from './prompt.ts'
 
 /**
  * Begins a turn. Done when the engine has the prompt. How the turn ends is told by `ended`, also when it can't even
@@ -72,10 +49,7 @@ export const sendPrompt = Effect.fnUntraced(function* (
   )
 })
 
-interface PromptedTurn extends SendPromptOptions {
-  readonly text: string
-  readonly conversationId: string
-  readonly model: string
+interface PromptedTurn extends SentPrompt {
   /** Once the turn has one, it is that session's turn which ends. */
   sessionId: string | null
 }

@@ -10,7 +10,8 @@ import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
 import { unlessStopped } from './interrupt.ts'
 import { keepUnanswered } from './keep-unanswered.ts'
-import { type SendPromptOptions, sendPrompt } from './send-prompt.ts'
+import type { SendPromptOptions } from './prompt.ts'
+import { sendPrompt } from './send-prompt.ts'
 
 /** How long a model may take to fall silent. */
 const preemptionPatience = '600 millis'

@@ -1,7 +1,6 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { UnansweredPrompt } from '../../engine/turns/keep-unanswered.ts'
-import type { SendPromptOptions } from '../../engine/turns/send-prompt.ts'
+import type { SendPromptOptions, UnansweredPrompt } from '../../engine/turns/prompt.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type ReadPdf, readDocuments } from './read-documents.ts'
 import type { Prompt } from './read-prompt.ts'

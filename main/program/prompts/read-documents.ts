@@ -2,7 +2,7 @@ import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { composePromptFromChips } from '#shared/text/prompt-context.ts'
-import type { PromptAttachment } from '../../engine/turns/attachments.ts'
+import type { PromptAttachment } from '../../engine/turns/prompt.ts'
 import type { Prompt } from './read-prompt.ts'
 
 /** What can be read of a PDF without looking at it. */

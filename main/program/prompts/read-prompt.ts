@@ -5,8 +5,7 @@ import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/
 import { isTextOnlyModelSelection } from '#shared/models/model-selection.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
-import type { PromptAttachment } from '../../engine/turns/attachments.ts'
-import type { RecallEntry } from '../../engine/turns/ensure-session.ts'
+import type { PromptAttachment, RecallEntry } from '../../engine/turns/prompt.ts'
 
 /** A prompt as a person sent it, ready to wait for its turn. */
 export interface Prompt {
