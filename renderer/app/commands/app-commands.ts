@@ -4,6 +4,7 @@ import { chatInfoCommands } from './chat-info.ts'
 import { conversationCommands } from './conversations.ts'
 import { environmentCommands } from './environments.ts'
 import { pageCommands } from './page.ts'
+import { pastTurnCommands } from './past-turns.ts'
 import { providerCommands } from './providers.ts'
 import { settingsCommands } from './settings.ts'
 import { teamCommands } from './teams.ts'
@@ -17,6 +18,7 @@ export const appCommands = Layer.mergeAll(
   conversationCommands,
   environmentCommands,
   pageCommands,
+  pastTurnCommands,
   providerCommands,
   settingsCommands,
   teamCommands,

@@ -67,3 +67,7 @@ export const isKeptInCloud = ({ authState, awaitedAccountId }: AccountFields): b
 /** Whether news that the cloud tells of an account concern the person who is signed in. */
 export const isOfAccount = ({ authState, authAccountId }: AccountFields, accountId: string): boolean =>
   authState === 'signed_in' && ['', accountId].includes(authAccountId)
+
+/** Answers carry the account that they were asked for; it is empty for conversations of this machine. */
+export const isAskedFor = ({ authAccountId, authState }: AccountFields, accountId: string): boolean =>
+  isSignedInOrLocal(authState) && accountId === authAccountId

@@ -5,11 +5,13 @@ import type { EnvironmentMessages } from './messages/environments.ts'
 import type { LocalModelMessages } from './messages/local-model.ts'
 import type { LoginMessages } from './messages/login.ts'
 import type { MeshMessages } from './messages/mesh.ts'
+import type { PastTurnMessages } from './messages/past-turns.ts'
 import type { ProjectMessages } from './messages/projects.ts'
 import type { PromptMessages } from './messages/prompt.ts'
 import type { ProviderMessages } from './messages/providers.ts'
 import type { SessionMessages } from './messages/session.ts'
 import type { SettingsMessages } from './messages/settings.ts'
+import type { SidebarMessages } from './messages/sidebar.ts'
 import type { SwarmMessages } from './messages/swarm.ts'
 import type { TeamMessages } from './messages/teams.ts'
 import type { VizMessages } from './messages/viz.ts'
@@ -21,6 +23,8 @@ import type { WorldwrightMessages } from './messages/worldwright.ts'
 export interface AppMessages
   extends LoginMessages,
     ConversationMessages,
+    SidebarMessages,
+    PastTurnMessages,
     PromptMessages,
     SessionMessages,
     SettingsMessages,

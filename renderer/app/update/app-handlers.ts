@@ -5,11 +5,13 @@ import { environmentHandlers } from './environments.ts'
 import { localModelHandlers } from './local-model.ts'
 import { loginHandlers } from './login.ts'
 import { meshHandlers } from './mesh.ts'
+import { pastTurnHandlers } from './past-turns.ts'
 import { projectHandlers } from './projects.ts'
 import { promptHandlers } from './prompt.ts'
 import { providerHandlers } from './providers.ts'
 import { sessionHandlers } from './session.ts'
 import { settingsHandlers } from './settings.ts'
+import { sidebarHandlers } from './sidebar.ts'
 import { swarmHandlers } from './swarm.ts'
 import { teamHandlers } from './teams.ts'
 import { vizHandlers } from './viz.ts'
@@ -25,11 +27,13 @@ export const appHandlers = mergeHandlers(
   localModelHandlers,
   loginHandlers,
   meshHandlers,
+  pastTurnHandlers,
   projectHandlers,
   promptHandlers,
   providerHandlers,
   sessionHandlers,
   settingsHandlers,
+  sidebarHandlers,
   swarmHandlers,
   teamHandlers,
   vizHandlers,

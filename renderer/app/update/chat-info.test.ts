@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
-import { local, namesOf, signedIn, tell } from './tell.fixture.ts'
+import { signedIn, tell } from './tell.fixture.ts'
 
 const changed = { path: 'src/a.ts', additions: 2, deletions: 1, patch: null }
 const model: AppModel = { ...signedIn, conversationId: 'c', chatInfoDiffFiles: [changed] }
@@ -26,28 +26,6 @@ test('a changed file opens with its changes, and is read once when somebody want
 
   expect(tell(read, choose('src/a.ts')).model.chatInfoPreview).toBeNull()
   expect(tell(read, AppMsg.StartedNewConversation()).model.chatInfoPreview).toBeNull()
-})
-
-test('a fork opens, unless the person has gone elsewhere or it has failed', () => {
-  const fork = AppMsg.RequestedForkFromTurn({ sessionId: ' c ', replySeq: 2, turnId: 't' })
-  const asked = tell(model, fork)
-  const request = { scope: 'account', scopeId: 'acc', sessionId: 'c', replySeq: 2, turnId: 't' }
-  expect(asked.asked).toEqual([['ForkSessionFromTurn', request]])
-  expect(tell({ ...model, authAccountId: '' }, fork).asked).toEqual([])
-  const known = { id: 'c', title: 'Roof', workspace: '', sourceDevice: '', updatedMs: 1 }
-  expect(tell({ ...local, conversationId: 'c', conversations: [known] }, fork).asked).toEqual([
-    ['ForkHere', { conversationId: 'c', forkId: 'id-1', title: 'Roof (fork)' }],
-  ])
-
-  const forked = { sessionId: 'c', ok: true, forkedSessionId: 'd', forkedTitle: '', copiedTurns: 2, error: null }
-  const settled = tell(asked.model, AppMsg.SettledForkFromTurn(forked))
-  expect(settled.model).toMatchObject({ conversationId: 'd', conversations: [{ id: 'd', title: 'Forked session' }] })
-  expect(namesOf(settled)).toContain('LoadAppConversation')
-
-  const elsewhere = { ...asked.model, conversationId: 'e' }
-  expect(tell(elsewhere, AppMsg.SettledForkFromTurn(forked)).model).toBe(elsewhere)
-  const failed = tell(asked.model, AppMsg.SettledForkFromTurn({ ...forked, ok: false, error: 'No credits.' }))
-  expect(failed.model).toMatchObject({ conversationId: 'c', loadingConversationId: '', toastNotice: 'No credits.' })
 })
 
 test.each([

@@ -4,24 +4,12 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import type { ChatInfoPreviewState } from '../model/chat-info.ts'
 import { choosePreview, fillPreview, switchPreview } from '../model/chat-info-preview.ts'
-import {
-  ForkHere,
-  ForkSessionFromTurn,
-  LoadAppChatInfoFile,
-  PutBackTurn,
-  UndoTurn,
-} from '../model/commands/chat-info.ts'
-import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
-import { conversationDisplayTitle, upsertConversationSummary } from '../model/conversations.ts'
+import { LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
-import { isChatShown, showChat, showConversation } from '../model/show-conversation.ts'
+import { isChatShown, showChat } from '../model/show-conversation.ts'
 import { shownViz } from '../model/shown-viz.ts'
-import { canPutBack } from '../model/transcript.ts'
-import { readSentPrompt } from './compose-prompt.ts'
-import { leftAsItIs } from './events/follow-revert.ts'
-import { showToast } from './show-toast.ts'
 
-/** The panel beside the conversation, the approvals drawer, and forks of a conversation. */
+/** The panel beside the conversation, and the approvals drawer. */
 export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   ToggledChatInfoSidebar: (model) => {
     if (!isSignedInOrLocal(model.authState)) return model
@@ -49,65 +37,6 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
     const isSeen = model.rightPaneMode === 'approvals' && isChatShown(model)
     return set(showChat(model, page), { rightPaneMode: isSeen ? 'closed' : 'approvals', rightPaneExpanded: false })
   },
-
-  RequestedUndoTurn: (model) => {
-    const { conversationId, loadingConversationId, messages, streaming, submitting } = model
-    const prompt = messages.findLast(({ role }) => role === 'user')
-    if (!prompt || streaming || submitting || loadingConversationId) return model
-    // Until the conversation is loaded again. A second click would take back another turn.
-    return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt })]
-  },
-  SettledUndoTurn: (model, { conversationId, prompt, error, skippedFiles = [], commands = [] }) => {
-    if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
-    if (error) return showToast(set(model, { loadingConversationId: '' }), error)
-    const [told, ...requests] = commands.length > 0 ? showToast(model, leftAsItIs(skippedFiles, commands)) : [model]
-    // Mostly somebody wants to say it better.
-    return model.draft.trim()
-      ? [told, ...requests]
-      : [told, ...requests, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
-  },
-
-  RequestedPutBack: (model) => {
-    const { conversationId, loadingConversationId, streaming, submitting } = model
-    if (!canPutBack(model) || streaming || submitting || loadingConversationId) return model
-    return [set(model, { loadingConversationId: conversationId }), PutBackTurn({ conversationId })]
-  },
-  SettledPutBack: (model, { conversationId, error }) =>
-    error
-      ? showToast(conversationId === model.conversationId ? set(model, { loadingConversationId: '' }) : model, error)
-      : model,
-
-  RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }, _, fresh) => {
-    if (model.authState === 'local_only') return forkHere(model, fresh.uuid())
-    const sessionId = given.trim()
-    const projectId = model.tp.activeProjectId?.trim()
-    if (!sessionId || !model.authAccountId) return model
-    const scope = projectId
-      ? ({ scope: 'project', scopeId: projectId } as const)
-      : ({ scope: 'account', scopeId: model.authAccountId } as const)
-    return [
-      set(model, { loadingConversationId: sessionId }),
-      ForkSessionFromTurn({ ...scope, sessionId, replySeq, turnId }),
-    ]
-  },
-  SettledForkFromTurn: (model, { sessionId, ok, forkedSessionId: id, forkedTitle, error }, { page }, { now }) => {
-    // The person has gone elsewhere meanwhile.
-    if (model.conversationId !== sessionId || model.loadingConversationId !== sessionId) return model
-    const settled = set(model, { loadingConversationId: '' })
-    if (!ok || !id) return showToast(settled, error ?? 'The conversation could not be forked.')
-    const sourceDevice = model.authState === 'signed_in' ? 'cloud' : ''
-    const summary = { id, title: forkedTitle || 'Forked session', workspace: model.cwd, sourceDevice }
-    const conversations = upsertConversationSummary(model.conversations, { ...summary, updatedMs: now })
-    return showConversation(set(settled, { conversations }), { id }, page)
-  },
-}
-
-function forkHere(model: AppModel, forkId: string): AppStep {
-  const { conversationId, conversations, loadingConversationId } = model
-  const original = conversations.find(({ id }) => id === conversationId)
-  if (!original || loadingConversationId) return [model]
-  const title = `${conversationDisplayTitle(original)} (fork)`
-  return [set(model, { loadingConversationId: conversationId }), ForkHere({ conversationId, forkId, title })]
 }
 
 function showPreview(model: AppModel, chatInfoPreview: ChatInfoPreviewState | null, hasChanges = false): AppStep {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type ConversationSummary, toldSince } from '../../cloud/sync/conversation-summaries.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
@@ -104,34 +104,6 @@ test('a turn of this window outlives that the page is loaded again', () => {
   expect(resume(false).asked).toContainEqual(['SaveAppAssistantTurn', expect.objectContaining({ turnId: 't' })])
 })
 
-test('the list of the cloud takes the place of the shown one', () => {
-  const known = [
-    summary('new', 9),
-    summary('archived', 8),
-    summary('shown', 5),
-    summary('running', 4),
-    summary('old', 1),
-  ]
-  const running = { conversationId: 'running' } as AppModel['backgroundThreads'][string]
-  const model = { ...signedIn, conversations: known, conversationId: 'shown', backgroundThreads: { running } }
-  const sync = (conversations: readonly ConversationSummary[], rows = conversations.length) => {
-    const since = toldSince(conversations, rows)
-    return tell(model, AppMsg.ConversationsSynced({ accountId: 'acc', conversations, since })).model
-  }
-  const renamed = sync([summary('new', 7, { title: 'Renamed' })]).conversations
-  expect(renamed.map(({ title, updatedMs }) => [title, updatedMs])).toEqual([
-    ['Renamed', 9],
-    ['shown', 5],
-    ['running', 4],
-  ])
-  // A list of 50 may have left out what is older, also when some of them aren't shown.
-  const newest = Array.from({ length: 49 }, (_, index) => summary(`c${index}`, 100 - index))
-  const full = sync([summary('pinned', 0, { pinned: true }), ...newest])
-  expect(idsOf(full.conversations.slice(49))).toEqual(['new', 'archived', 'shown', 'running', 'old', 'pinned'])
-  expect(idsOf(sync(newest, 50).conversations)).toContain('old')
-  expect(sync(known).conversations).toBe(known)
-})
-
 test('only the answer to the newest load counts', () => {
   const select = (model: AppModel, id: string) => tell(model, AppMsg.SelectedConversation({ id })).model
   const load = (model: AppModel, conversationId: string, gen: number, ok = true) => {
@@ -192,66 +164,6 @@ test('what the cloud has of the shown conversation joins it without changing wha
   expect(sync(stored.slice(1))).toBe(model)
   expect(sync([stored[0]!, { ...stored[1]!, text: 'Do', streaming: true }])).toBe(model)
   expect(sync(stored, 6, { ...model, streaming: true }).lastSyncedSeq).toBe(5)
-})
-
-test('archiving the shown conversation leaves it as a new chat does', () => {
-  const running = { ...signedIn, conversationId: 'a', streaming: true, conversations: [summary('a', 1)] }
-  const archived = tell(running, AppMsg.ArchivedConversation({ id: 'a' }))
-  expect(archived.model).toMatchObject({ conversationId: '', streaming: false, conversations: [] })
-  expect(archived.model.backgroundThreads.a).toMatchObject({ streaming: true })
-  expect(archived.asked[0]).toEqual(['UpdateAppConversationMeta', { accountId: 'acc', id: 'a', archived: true }])
-
-  const undone = tell(archived.model, archived.model.toastUndo!)
-  expect(undone.model).toMatchObject({ conversationId: 'a', streaming: true, conversations: [{ id: 'a' }] })
-  expect(undone.model.toastNotice).toBeNull()
-  expect(undone.asked[0]).toEqual(['UpdateAppConversationMeta', { accountId: 'acc', id: 'a', archived: false }])
-  const busy = { ...archived.model, draft: 'Something else' }
-  expect(tell(busy, archived.model.toastUndo!).model.conversationId).toBe('')
-
-  const failed = tell(archived.model, AppMsg.SidebarMetaSettled({ accountId: 'acc', ok: false }))
-  expect(failed.model.toastNotice).toBe('The change could not be saved.')
-})
-
-test("what is done to an account's conversation without the cloud concerns the account, too", () => {
-  const conversations = [summary('a', 2, { accountId: 'ada' }), summary('b', 1)]
-  const model = { ...local, conversations, messages: [message('m', 'user', 'Hello')] }
-  const pin = (id: string) => tell(model, AppMsg.ToggledPinConversation({ id })).asked[0]
-  expect(pin('a')).toEqual(['UpdateAppConversationMeta', { accountId: '', ownerId: 'ada', id: 'a', pinned: true }])
-  expect(pin('b')).toEqual(['UpdateAppConversationMeta', { accountId: '', id: 'b', pinned: true }])
-  const settled = AppMsg.SidebarMetaSettled({ accountId: '', ok: true })
-  expect([namesOf(tell(model, settled)), namesOf(tell(signedIn, settled))]).toEqual([[], ['RefreshCloud']])
-
-  const say = (conversationId: string) =>
-    tell({ ...model, conversationId, draft: 'Hi' }, AppMsg.Submit()).asked.filter(([name]) => name === 'NotePartlyHere')
-  expect(say('a')).toEqual([['NotePartlyHere', { conversationId: 'a', accountId: 'ada' }]])
-  expect(say('b')).toEqual([])
-})
-
-test('a search finds archived conversations too, and opening one brings it back', () => {
-  const searching = tell(
-    { ...local, conversations: [summary('new', 9)] },
-    AppMsg.UpdatedSidebarSearch({ value: 'old ' }),
-  )
-  expect(searching.asked).toEqual([['SearchConversations', { query: 'old' }]])
-  const found = [{ ...summary('a', 1), archived: true, excerpt: 'an [old] one' }]
-  const answered = tell(searching.model, AppMsg.ConversationsFound({ query: 'old', found })).model
-  expect(tell(answered, AppMsg.ConversationsFound({ query: 'ol', found: [] })).model).toBe(answered)
-
-  const opened = tell(answered, AppMsg.SelectedConversation({ id: 'a' }))
-  expect(opened.model.conversations).toEqual([summary('new', 9), summary('a', 1)])
-  expect(opened.asked).toContainEqual(['UpdateAppConversationMeta', { accountId: '', id: 'a', archived: false }])
-  expect(opened.model.foundConversations[0]?.archived).toBeUndefined()
-})
-
-test('the list goes on where the host has more, before the person gets to its end', () => {
-  const listedUntil = { id: 'b', updatedMs: 2 }
-  const model = { ...local, conversations: [summary('a', 3), summary('b', 2)], listedUntil }
-  expect(tell(model, AppMsg.ClickedLoadMoreConversations({ remaining: 50 })).asked).toEqual([])
-  const { asked } = tell(model, AppMsg.ClickedLoadMoreConversations({ remaining: 19 }))
-  expect(asked).toEqual([['ListMoreConversations', { accountId: '', after: listedUntil }]])
-  const more = { accountId: '', conversations: [summary('c', 1)], listedUntil: null }
-  const listed = tell(model, AppMsg.MoreConversationsListed(more)).model
-  expect([idsOf(listed.conversations), listed.listedUntil]).toEqual([['a', 'b', 'c'], null])
 })
 
 test('what stands in front of the end of a conversation comes when somebody scrolls there', () => {

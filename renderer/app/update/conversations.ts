@@ -1,37 +1,15 @@
 import { set } from '#platform/page/index.ts'
-import { same } from '#platform/page/same.ts'
-import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
-import { isOfAccount, isSignedInOrLocal } from '../model/account.ts'
+import { isAskedFor, isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { collectChildSessionIds } from '../model/child-sessions.ts'
-import {
-  ListMoreConversations,
-  LoadAppConversation,
-  LoadEarlierMessages,
-  SearchConversations,
-  SetAppConversation,
-  UpdateAppConversationMeta,
-} from '../model/commands/conversations.ts'
-import {
-  FocusChat,
-  FocusComposer,
-  FocusField,
-  FocusNextChat,
-  FollowThread,
-  PrefillComposer,
-  RefreshCloud,
-} from '../model/commands/page.ts'
+import { LoadAppConversation, LoadEarlierMessages, SetAppConversation } from '../model/commands/conversations.ts'
+import { FocusComposer, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import type { LeftDrafts } from '../model/composer-fields.ts'
-import {
-  type FoundConversation,
-  mergeConversationSummaries,
-  upsertConversationSummary,
-} from '../model/conversations.ts'
+import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
 import { withoutRetried } from '../model/join-transcripts.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
-import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/reload-memory.ts'
 import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
@@ -43,11 +21,12 @@ import { readSentPrompt } from './compose-prompt.ts'
 import { withFirstTitle } from './events/follow-revert.ts'
 import { openProject } from './projects.ts'
 import { showToast } from './show-toast.ts'
+import { listFound, saveEntry } from './sidebar.ts'
 
 /** So many earlier messages come together. */
 const MOST_AT_ONCE = 500
 
-/** Which conversation is shown, and the sidebar that lists them. */
+/** Which conversation is shown, and its transcript. */
 export const conversationHandlers: AppHandlers<ConversationMessages> = {
   ConvexHydrated: (asking, { result }, _, { now }) => {
     const { accountId, conversationId, messages } = result
@@ -80,10 +59,6 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       tellHost(conversationId, collectChildSessionIds(messages)),
       bringBack,
     ]
-  },
-  ConversationsSynced: (model, { accountId, conversations, since }) => {
-    if (!isOfAccount(model, accountId)) return model
-    return set(model, { conversations: syncedList(model, conversations, since), conversationsLoading: false })
   },
   ConversationSynced: (model, { snapshot }, _, { now }) => {
     const { accountId, conversationId, lastEventSeq, updatedMs } = snapshot
@@ -176,118 +151,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const [opened, ...further] = openProject(set(next, { expandedProjectIds }), projectId)
     return [opened, ...requests, ...further]
   },
-
-  ToggledSidebar: (model) =>
-    isSignedInOrLocal(model.authState) ? set(model, { sidebarOpen: !model.sidebarOpen }) : model,
-  ClosedSidebar: (model) => set(model, { sidebarOpen: false }),
-  // What stands beside the conversation would cover or squeeze it.
-  ChangedColumns: (model, { columns }) =>
-    model.focusMode ? model : set(model, { sidebarOpen: columns > 1, chatInfoOpen: columns > 2 }),
-  ToggledSidebarSearch: (model) =>
-    model.sidebarSearchOpen || model.sidebarSearchQuery
-      ? [
-          set(model, { sidebarSearchOpen: false, sidebarSearchQuery: '', foundConversations: [] }),
-          FocusComposer({ force: true }),
-        ]
-      : openSearch(model),
-  FocusedSidebarSearch: openSearch,
-  UpdatedSidebarSearch: (model, { value }) => {
-    const query = value.trim()
-    const foundConversations = query ? model.foundConversations : []
-    return [set(model, { sidebarSearchQuery: value, foundConversations }), SearchConversations({ query })]
-  },
-  ConversationsFound: (model, { query, found }) =>
-    query === model.sidebarSearchQuery.trim() ? set(model, { foundConversations: found }) : model,
-  ToggledProjectFolder: (model, { projectId }) => {
-    const { expandedProjectIds: ids } = model
-    const expandedProjectIds = ids.includes(projectId) ? ids.filter((id) => id !== projectId) : [...ids, projectId]
-    return set(model, { expandedProjectIds })
-  },
-  ToggledRecentGroup: (model) => set(model, { recentCollapsed: !model.recentCollapsed }),
-  ClickedLoadMoreConversations: (model, { remaining }) => {
-    const { authAccountId: accountId, listedUntil: after } = model
-    return [
-      set(model, { olderConversationsRevealed: model.olderConversationsRevealed + REVEALED_AT_A_TIME }),
-      // The next click finds them there.
-      after && remaining < 2 * REVEALED_AT_A_TIME && ListMoreConversations({ accountId, after }),
-    ]
-  },
-  MoreConversationsListed: (model, { accountId, conversations, listedUntil = model.listedUntil }) =>
-    isAskedFor(model, accountId)
-      ? set(model, { conversations: mergeConversationSummaries(model.conversations, conversations), listedUntil })
-      : model,
-  ToggledFocusMode: (model) => {
-    if (!isSignedInOrLocal(model.authState)) return model
-    const { focusMode, preFocusSidebarOpen, sidebarOpen } = model
-    if (focusMode) return set(model, { focusMode: false, sidebarOpen: preFocusSidebarOpen })
-    return set(model, { focusMode: true, preFocusSidebarOpen: sidebarOpen, sidebarOpen: false })
-  },
-
-  ToggledPinConversation: (model, { id }) => {
-    const summary = model.conversations.find((conversation) => conversation.id === id)
-    return summary ? [...changeSummary(model, summary, { pinned: !summary.pinned }), FocusChat({ id })] : model
-  },
-  StartedRenameConversation: (model, { id, title }) =>
-    set(model, { renamingConversationId: id, renameConversationDraft: title }),
-  UpdatedRenameConversationDraft: (model, { value }) => set(model, { renameConversationDraft: value }),
-  SubmittedRenameConversation: (model) => {
-    const title = model.renameConversationDraft.trim()
-    const known = [...model.conversations, ...model.foundConversations]
-    const summary = known.find(({ id }) => id === model.renamingConversationId)
-    return summary && title ? changeSummary(endRename(model), summary, { title }) : endRename(model)
-  },
-  CancelledRenameConversation: (model) => endRename(model),
-  ArchivedConversation: (model, { id }, { page }) => {
-    const [next, ...requests] = id === model.conversationId ? showConversation(model, { id: '' }, page) : [model]
-    const conversations = next.conversations.filter((conversation) => conversation.id !== id)
-    const summary = model.conversations.find((conversation) => conversation.id === id)
-    const undo = summary ? AppMsg.RestoredConversation({ summary, isOpened: id === model.conversationId }) : null
-    const [told, ...further] = showToast(set(next, { conversations }), 'Chat archived', undo)
-    return [
-      told,
-      saveEntry(model, summary ?? { id }, { archived: true }),
-      ...requests,
-      ...further,
-      // What is typed there goes to the composer all the same.
-      FocusNextChat({ id }),
-    ]
-  },
-  RestoredConversation: (model, { summary, isOpened }, { page }) => {
-    const { conversationId, draft } = model
-    const conversations = upsertConversationSummary(model.conversations, summary)
-    const listed = set(model, { conversations, toastNotice: null, toastUndo: null })
-    // Who has begun something else meanwhile stays there.
-    const isFree = conversationId === '' && draft.trim() === ''
-    const [next, ...requests] = isOpened && isFree ? showConversation(listed, { id: summary.id }, page) : [listed]
-    // The button that had the focus is gone. A conversation that is opened takes it after this.
-    return [next, saveEntry(model, summary, { archived: false }), FocusChat({ id: summary.id }), ...requests]
-  },
-  SidebarMetaSettled: (model, { accountId, ok }) => {
-    if (!ok) return showToast(model, 'The change could not be saved.')
-    // Signing in sends what was changed without the account. This came a moment too late for it.
-    return [model, accountId !== model.authAccountId && RefreshCloud()]
-  },
 }
-
-/** So many older conversations join the list with each click. */
-const REVEALED_AT_A_TIME = 10
-
-/** A conversation that was found by its texts may be older than the list, or not on it any more. */
-function listFound(model: AppModel, { archived, excerpt, ...summary }: FoundConversation): AppModel {
-  const isListed = model.conversations.some(({ id }) => id === summary.id)
-  return set(model, {
-    // It may offer to bring back this very one.
-    ...(archived && { toastNotice: null, toastUndo: null }),
-    conversations: isListed ? model.conversations : upsertConversationSummary(model.conversations, summary),
-    foundConversations: model.foundConversations.map((found) =>
-      found.id === summary.id ? { ...summary, excerpt } : found,
-    ),
-  })
-}
-
-/** Answers carry the account that they were asked for; it is empty for conversations of this machine. */
-const isAskedFor = (model: AppModel, accountId: string) =>
-  isSignedInOrLocal(model.authState) && accountId === model.authAccountId
 
 const isBusy = ({ submitting, streaming }: AppModel) => submitting || streaming
 
@@ -388,51 +252,4 @@ function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): 
   const isStillGrowing = last?.role === 'assistant' && last.streaming
   const isFinished = ownLast?.role === 'assistant' && !ownLast.streaming
   return loaded.length < own.length || (loaded.length === own.length && isStillGrowing && isFinished)
-}
-
-/** The list that the cloud has now, and what it can't know or doesn't tell. */
-function syncedList(
-  model: AppModel,
-  pushed: readonly ConversationSummary[],
-  since: number,
-): readonly ConversationSummary[] {
-  const known = new Map(model.conversations.map((summary) => [summary.id, summary]))
-  const pushedIds = new Set(pushed.map(({ id }) => id))
-  const kept = model.conversations.filter(
-    ({ id, updatedMs }) =>
-      !pushedIds.has(id) && (id === model.conversationId || id in model.backgroundThreads || updatedMs < since),
-  )
-  const newest = pushed.map((summary) => ({
-    ...summary,
-    updatedMs: Math.max(summary.updatedMs, known.get(summary.id)?.updatedMs ?? 0),
-  }))
-  const list = [...newest, ...kept].toSorted((a, b) => b.updatedMs - a.updatedMs)
-  return same(list, model.conversations) ? model.conversations : list
-}
-
-/** Shows a change of a conversation's entry at once and saves it. */
-function changeSummary(
-  model: AppModel,
-  summary: ConversationSummary,
-  change: Pick<Partial<ConversationSummary>, 'title' | 'pinned'>,
-): AppStep {
-  const conversations = model.conversations.map((known) => (known.id === summary.id ? { ...known, ...change } : known))
-  return [set(model, { conversations }), saveEntry(model, summary, change)]
-}
-
-/** Without the cloud, the account whose conversation it is hears of it later. */
-const saveEntry = (
-  { authAccountId: accountId }: AppModel,
-  { id, accountId: ownerId }: Pick<ConversationSummary, 'id' | 'accountId'>,
-  change: { title?: string; pinned?: boolean; archived?: boolean },
-) => UpdateAppConversationMeta({ accountId, ownerId, id, ...change })
-
-const endRename = (model: AppModel) => set(model, { renamingConversationId: null, renameConversationDraft: '' })
-
-function openSearch(model: AppModel): AppStep {
-  if (!isSignedInOrLocal(model.authState)) return [model]
-  return [
-    set(model, { sidebarOpen: true, sidebarSearchOpen: true, focusMode: false }),
-    FocusField({ testId: 'app-sidebar-search', select: true }),
-  ]
 }

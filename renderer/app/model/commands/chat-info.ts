@@ -1,6 +1,5 @@
 import { hostCommand } from '#platform/page/index.ts'
 import type { AppMsg } from '../messages.ts'
-import type { AppMessage } from '../transcript.ts'
 
 /**
  * A file of the working folder, for the preview, with its patch if it has changes. In the mode `diff` the file itself is
@@ -10,32 +9,3 @@ export const LoadAppChatInfoFile = hostCommand<
   { path: string; mode: 'diff' | 'file'; hasChanges: boolean },
   AppMsg<'ChatInfoFilePreviewLoaded'>
 >('vantrel/LoadAppChatInfoFile', { mode: 'switch' })
-
-/** Takes back the last turn of a conversation, and what it did to files. The answer also tells what it was given. */
-export const UndoTurn = hostCommand<{ conversationId: string; prompt: AppMessage }, AppMsg<'SettledUndoTurn'>>(
-  'vantrel/UndoTurn',
-  { mode: 'queue' },
-)
-
-/** Puts back what was taken back last. */
-export const PutBackTurn = hostCommand<{ conversationId: string }, AppMsg<'SettledPutBack'>>('vantrel/PutBackTurn', {
-  mode: 'queue',
-})
-
-/** Makes a new conversation of one that this machine keeps, with all that was said in it. */
-export const ForkHere = hostCommand<
-  { conversationId: string; forkId: string; title: string },
-  AppMsg<'SettledForkFromTurn'>
->('vantrel/ForkHere', { mode: 'queue' })
-
-/** Makes a new conversation of this one up to a reply. */
-export const ForkSessionFromTurn = hostCommand<
-  {
-    scope: 'account' | 'team' | 'project'
-    scopeId: string
-    sessionId: string
-    replySeq: number
-    turnId: string
-  },
-  AppMsg<'SettledForkFromTurn'>
->('vantrel/ForkSessionFromTurn', { mode: 'queue' })

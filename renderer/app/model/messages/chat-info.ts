@@ -1,8 +1,7 @@
 import type { McpConnector } from '#shared/contracts/mcp-connector.ts'
 import type { ChatInfoDiffFile } from '../chat-info.ts'
-import type { AppMessage } from '../transcript.ts'
 
-/** The panel beside the conversation, the approvals drawer, and forks of a conversation. */
+/** The panel beside the conversation, and the approvals drawer. */
 export interface ChatInfoMessages {
   ToggledChatInfoSidebar: {}
   ClosedChatInfoSidebar: {}
@@ -23,31 +22,4 @@ export interface ChatInfoMessages {
   }
   McpConnectorsReceived: { connectors: readonly McpConnector[] }
   ToggledApprovalsDrawer: {}
-
-  /** The last turn, with what it did to files. */
-  RequestedUndoTurn: {}
-  SettledUndoTurn: {
-    conversationId: string
-    prompt: AppMessage
-    error: string | null
-    /** What it hasn't taken back: changes of these files, and what these commands did. */
-    skippedFiles?: readonly string[]
-    commands?: readonly string[]
-  }
-  /** The turn that was taken back last. */
-  RequestedPutBack: {}
-  SettledPutBack: { conversationId: string; error: string | null }
-
-  /** Without an account the whole conversation is forked. `replySeq` is the place of the reply in the transcript, from 1. */
-  RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }
-  SettledForkFromTurn: {
-    /** The conversation that was to be forked. */
-    sessionId: string
-    ok: boolean
-    forkedSessionId: string
-    forkedTitle: string
-    /** As the cloud counts them. */
-    copiedTurns?: number
-    error: string | null
-  }
 }
