@@ -13,26 +13,34 @@ const entries = [
   'renderer/gallery/main.tsx',
 ]
 
-/** The gallery finds its sections by itself. */
-const gallerySections = 'renderer/gallery/sections/'
+/** All that lies here is a beginning, too: the gallery finds its sections by itself, and a browser loads the web application. */
+const entryFolders = ['renderer/gallery/sections/', 'renderer/program/web-app/']
 
 /** What no start of the program on a person's computer loads, by who uses it. Whatever loses its last user goes. */
 const usedElsewhere: Readonly<Record<string, readonly string[]>> = {
-  'The program in a browser, with an account in the cloud': [
-    'renderer/cloud/client',
-    'renderer/cloud/mobile-push.ts',
-    'renderer/cloud/records',
-    'renderer/cloud/team-docs',
-    'renderer/compact-chat',
-    'renderer/program/web-app',
+  'Other pages of the cloud: nothing here uses it': [
+    'renderer/cloud/contract',
+    'renderer/cloud/records/acp-registry.ts',
+    'renderer/cloud/records/browser-actions.ts',
+    'renderer/cloud/records/calendar-events.ts',
+    'renderer/cloud/records/capability-grants.ts',
+    'renderer/cloud/records/custom-providers.ts',
+    'renderer/cloud/records/external-sessions.ts',
+    'renderer/cloud/records/host-clis.ts',
+    'renderer/cloud/records/locale.ts',
+    'renderer/cloud/records/mail.ts',
+    'renderer/cloud/records/notes.ts',
+    'renderer/cloud/records/one-password.ts',
+    'renderer/cloud/records/page-previews.ts',
+    'renderer/cloud/records/runtime-launch.ts',
+    'renderer/cloud/records/secret-requests.ts',
+    'renderer/cloud/records/tool-capabilities.ts',
+    'renderer/compact-chat/host-transport.ts',
+    'renderer/compact-chat/web-transport.ts',
     'renderer/rsi/colleague-records.ts',
-    'renderer/session/composer-markers.ts',
-    'renderer/session/events',
     'renderer/session/workspace-diff-query.ts',
-    'renderer/session/workspace-query.ts',
     'renderer/ui/tokens/surface.tsx',
   ],
-  'The tests, whose backend is held to what the real one promises': ['renderer/cloud/contract'],
   'Other clients of an account, which read what is sealed for its devices': [
     'renderer/e2ee/devices/conversation-writes.ts',
     'renderer/e2ee/primitives/sha3-sponge.ts',
@@ -68,7 +76,8 @@ export function findUnreached(root: string): string[] {
       else if (to.startsWith('.')) reach(path.posix.join(path.posix.dirname(file), to))
     }
   }
-  for (const file of files) if (entries.includes(file) || file.startsWith(gallerySections)) reach(file)
+  const isEntry = (file: string) => entries.includes(file) || entryFolders.some((folder) => file.startsWith(folder))
+  for (const file of files) if (isEntry(file) && !isForTests(file)) reach(file)
 
   const isIn = (file: string, place: string) => file === place || file.startsWith(`${place}/`)
   const places = Object.values(usedElsewhere).flat()
