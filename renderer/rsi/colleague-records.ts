@@ -1,15 +1,13 @@
 import { Schema } from 'effect'
 import { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
+import { flag, number, text } from '#shared/json/schemas.ts'
 
 /**
  * How a team teaches an adapter its taste: people vote blind on pairs of replies, a judge model is measured by their votes,
  * and an adapter is trained, evaluated and pinned.
  */
 
-const text = Schema.String
 const textOrNull = Schema.NullOr(text)
-const number = Schema.Number
-const flag = Schema.Boolean
 
 export const ColleagueGrpoRunStatus = Schema.Literals([
   'collecting',

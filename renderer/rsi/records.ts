@@ -1,5 +1,6 @@
 import { Option, Schema } from 'effect'
 import { AdapterScorecardSummary } from '#shared/contracts/adapter-scorecard.ts'
+import { number, text } from '#shared/json/schemas.ts'
 
 /**
  * What the page knows of a self-improvement loop, which works in the cloud. Money is in whole millionths of a US dollar,
@@ -67,9 +68,6 @@ export const rsiMoney = {
 
 /** A loop whose id no report has told. */
 export const unnamedLoop = 'rsi_loop'
-
-const text = Schema.String
-const number = Schema.Number
 
 const RsiActiveShift = Schema.Struct({
   /** As shown. */

@@ -1,13 +1,7 @@
 import { Schema } from 'effect'
+import { flag, maybeFlag, maybeNumber, maybeText, number, text } from '#shared/json/schemas.ts'
 
 /** The folder that a session works in, as the cloud and the host tell of it: its files and its changes. */
-
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
-const maybeText = Schema.optional(text)
-const maybeNumber = Schema.optional(number)
-const maybeFlag = Schema.optional(flag)
 
 export const WorkspaceSource = Schema.Literals(['local', 'cloud_sandbox', 'desktop_host'])
 export type WorkspaceSource = typeof WorkspaceSource.Type

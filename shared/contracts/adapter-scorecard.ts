@@ -1,8 +1,6 @@
 import { Option, Schema } from 'effect'
+import { flag, number, text } from '../json/schemas.ts'
 
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
 const maybe = Schema.optional
 
 const colleagueAlignment = {

@@ -1,6 +1,7 @@
 import { Schema } from 'effect'
 import { booleanOf, numberOf, recordOf, textOf } from '../json/fields.ts'
 import { recordReader } from '../json/readers.ts'
+import { flag, maybeFlag, maybeNumber, maybeText, number, text } from '../json/schemas.ts'
 import { AgentRuntimeCapabilities, AgentRuntimeKind } from './agent-runtime.ts'
 import { ContextChip, FileAttachment, ImageAttachment, QueuedTurn } from './composer-payload.ts'
 import { GoalVerificationReceipt } from './goal-verification.ts'
@@ -9,13 +10,7 @@ import { FastPathInfo } from './turn-stats.ts'
 
 /** One chat session as pages show it and as the cloud stores and streams it. */
 
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
-const optionalText = Schema.optional(text)
-const optionalNumber = Schema.optional(number)
-const optionalFlag = Schema.optional(flag)
-const optionalTextOrNull = Schema.optional(Schema.NullOr(text))
+const maybeTextOrNull = Schema.optional(Schema.NullOr(text))
 
 /** One finished tool call. `exit` is null for a file view. */
 export const ToolRun = Schema.Struct({
@@ -39,26 +34,26 @@ const activityKinds = ['thought', 'said', 'command', 'view', 'subagent'] as cons
 export const ActivityItem = Schema.Struct({
   id: text,
   kind: Schema.Literals(activityKinds),
-  text: optionalText,
-  command: optionalText,
-  path: optionalText,
-  found: optionalFlag,
+  text: maybeText,
+  command: maybeText,
+  path: maybeText,
+  found: maybeFlag,
   /** Null until the command ends. */
   exit: Schema.optional(Schema.NullOr(number)),
-  timedOut: optionalFlag,
-  output: optionalText,
-  running: optionalFlag,
-  interrupted: optionalFlag,
-  startedAtMs: optionalNumber,
-  durationMs: optionalNumber,
-  subagentId: optionalText,
-  agent: optionalText,
-  description: optionalText,
-  directory: optionalText,
-  status: optionalText,
-  toolCount: optionalNumber,
-  currentAction: optionalText,
-  waitingPermission: optionalFlag,
+  timedOut: maybeFlag,
+  output: maybeText,
+  running: maybeFlag,
+  interrupted: maybeFlag,
+  startedAtMs: maybeNumber,
+  durationMs: maybeNumber,
+  subagentId: maybeText,
+  agent: maybeText,
+  description: maybeText,
+  directory: maybeText,
+  status: maybeText,
+  toolCount: maybeNumber,
+  currentAction: maybeText,
+  waitingPermission: maybeFlag,
 })
 export interface ActivityItem extends Schema.Schema.Type<typeof ActivityItem> {}
 
@@ -93,7 +88,7 @@ const readItem = recordReader<Omit<ActivityItem, 'id' | 'kind'>>({
 /** The hooks that run on a push, shown with the approval of that push. */
 export const PushHookSet = Schema.Struct({
   branch: text,
-  remote: optionalText,
+  remote: maybeText,
   files: Schema.Array(text),
   commands: Schema.Array(Schema.Struct({ name: text, command: text, events: Schema.optional(Schema.Array(text)) })),
   digest: text,
@@ -127,21 +122,21 @@ export interface ChatTurnStats extends Schema.Schema.Type<typeof ChatTurnStats> 
 export const MessageAuthor = Schema.Struct({
   accountId: text,
   name: text,
-  email: optionalText,
-  avatarUrl: optionalText,
+  email: maybeText,
+  avatarUrl: maybeText,
 })
 export interface MessageAuthor extends Schema.Schema.Type<typeof MessageAuthor> {}
 
 export const ElicitationField = Schema.Struct({
   name: text,
   type: Schema.Literals(['string', 'number', 'integer', 'boolean']),
-  title: optionalText,
-  description: optionalText,
-  required: optionalFlag,
-  defaultValue: optionalText,
+  title: maybeText,
+  description: maybeText,
+  required: maybeFlag,
+  defaultValue: maybeText,
   enumValues: Schema.optional(Schema.Array(text)),
   enumLabels: Schema.optional(Schema.Array(text)),
-  format: optionalText,
+  format: maybeText,
 })
 export interface ElicitationField extends Schema.Schema.Type<typeof ElicitationField> {}
 
@@ -149,16 +144,16 @@ export interface ElicitationField extends Schema.Schema.Type<typeof ElicitationF
 export const McpElicitationRequest = Schema.Struct({
   requestKey: text,
   mode: Schema.Literals(['form', 'url', 'oauth']),
-  title: optionalText,
-  serverName: optionalText,
-  connectorId: optionalText,
-  toolName: optionalText,
+  title: maybeText,
+  serverName: maybeText,
+  connectorId: maybeText,
+  toolName: maybeText,
   message: text,
   fields: Schema.optional(Schema.Array(ElicitationField)),
-  url: optionalText,
-  elicitationId: optionalText,
-  requestState: optionalText,
-  toolArgumentsJson: optionalText,
+  url: maybeText,
+  elicitationId: maybeText,
+  requestState: maybeText,
+  toolArgumentsJson: maybeText,
   scopes: Schema.optional(Schema.Array(text)),
 })
 export interface McpElicitationRequest extends Schema.Schema.Type<typeof McpElicitationRequest> {}
@@ -178,17 +173,17 @@ export const ChatMessage = Schema.Struct({
   activity: Schema.optional(Schema.Array(ActivityItem)),
   mcpElicitations: Schema.optional(Schema.Array(McpElicitationRequest)),
   mcpApps: Schema.optional(Schema.Array(McpAppView)),
-  startedAtMs: optionalNumber,
-  durationMs: optionalNumber,
-  model: optionalText,
-  providerAccountId: optionalText,
-  providerLabel: optionalText,
-  harness: optionalText,
+  startedAtMs: maybeNumber,
+  durationMs: maybeNumber,
+  model: maybeText,
+  providerAccountId: maybeText,
+  providerLabel: maybeText,
+  harness: maybeText,
   stats: Schema.optional(ChatTurnStats),
   verification: Schema.optional(GoalVerificationReceipt),
   ending: Schema.NullOr(text),
   /** Why the reply ended too soon. */
-  errorText: optionalText,
+  errorText: maybeText,
   streaming: flag,
 })
 export interface ChatMessage extends Schema.Schema.Type<typeof ChatMessage> {}
@@ -199,28 +194,28 @@ export type ExecutionTarget = typeof ExecutionTarget.Type
 /** A move of the session to another provider, execution target or runtime. */
 export const SessionHandoff = Schema.Struct({
   kind: Schema.Literals(['provider_handoff', 'target_handoff', 'runtime_handoff']),
-  fromModel: optionalText,
-  toModel: optionalText,
-  fromProviderAccountId: optionalText,
-  toProviderAccountId: optionalText,
-  fromRuntimeId: optionalText,
-  toRuntimeId: optionalText,
-  fromRuntimeLabel: optionalText,
-  toRuntimeLabel: optionalText,
-  fromRuntimeKind: optionalText,
-  toRuntimeKind: optionalText,
-  fromHarness: optionalText,
-  toHarness: optionalText,
+  fromModel: maybeText,
+  toModel: maybeText,
+  fromProviderAccountId: maybeText,
+  toProviderAccountId: maybeText,
+  fromRuntimeId: maybeText,
+  toRuntimeId: maybeText,
+  fromRuntimeLabel: maybeText,
+  toRuntimeLabel: maybeText,
+  fromRuntimeKind: maybeText,
+  toRuntimeKind: maybeText,
+  fromHarness: maybeText,
+  toHarness: maybeText,
   fromTarget: Schema.optional(ExecutionTarget),
   toTarget: Schema.optional(ExecutionTarget),
-  toDesktopHostId: optionalTextOrNull,
-  desktopHostLabel: optionalTextOrNull,
-  branchName: optionalText,
-  headSha: optionalText,
-  remotePrUrl: optionalText,
-  remotePrBranch: optionalText,
-  remotePrCheckedOut: optionalFlag,
-  dirtyPatchApplied: optionalFlag,
+  toDesktopHostId: maybeTextOrNull,
+  desktopHostLabel: maybeTextOrNull,
+  branchName: maybeText,
+  headSha: maybeText,
+  remotePrUrl: maybeText,
+  remotePrBranch: maybeText,
+  remotePrCheckedOut: maybeFlag,
+  dirtyPatchApplied: maybeFlag,
   estimatedTokens: number,
   tokenBudget: number,
   omittedTurnsCount: number,
@@ -252,16 +247,16 @@ export const ChatSessionSnapshot = Schema.Struct({
   title: text,
   cwd: text,
   model: text,
-  providerAccountId: optionalTextOrNull,
-  providerLabel: optionalTextOrNull,
-  runtimeId: optionalTextOrNull,
+  providerAccountId: maybeTextOrNull,
+  providerLabel: maybeTextOrNull,
+  runtimeId: maybeTextOrNull,
   runtimeKind: Schema.optional(Schema.NullOr(AgentRuntimeKind)),
-  runtimeLabel: optionalTextOrNull,
+  runtimeLabel: maybeTextOrNull,
   runtimeCapabilities: Schema.optional(Schema.NullOr(AgentRuntimeCapabilities)),
-  harness: optionalTextOrNull,
+  harness: maybeTextOrNull,
   executionTarget: Schema.optional(ExecutionTarget),
-  desktopHostId: optionalTextOrNull,
-  branchName: optionalTextOrNull,
+  desktopHostId: maybeTextOrNull,
+  branchName: maybeTextOrNull,
   lastHandoff: Schema.optional(Schema.NullOr(SessionHandoff)),
   messages: Schema.Array(ChatMessage),
   pendingPermit: Schema.NullOr(PendingPermit),
@@ -269,14 +264,14 @@ export const ChatSessionSnapshot = Schema.Struct({
   stats: Schema.NullOr(ChatTurnStats),
   lastError: Schema.NullOr(text),
   workerPid: Schema.NullOr(number),
-  phase: optionalTextOrNull,
-  phaseDetail: optionalTextOrNull,
-  environmentId: optionalTextOrNull,
-  teamId: optionalTextOrNull,
-  projectId: optionalTextOrNull,
+  phase: maybeTextOrNull,
+  phaseDetail: maybeTextOrNull,
+  environmentId: maybeTextOrNull,
+  teamId: maybeTextOrNull,
+  projectId: maybeTextOrNull,
   access: Schema.optional(ConversationAccess),
   memberAccountIds: Schema.optional(Schema.Array(text)),
-  isShared: optionalFlag,
+  isShared: maybeFlag,
   queuedTurns: Schema.optional(Schema.Array(QueuedTurn)),
 })
 export interface ChatSessionSnapshot extends Schema.Schema.Type<typeof ChatSessionSnapshot> {}

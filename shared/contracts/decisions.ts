@@ -1,12 +1,9 @@
 import { Data, Schema } from 'effect'
+import { flag, number, text, texts } from '../json/schemas.ts'
 
 /** What is decided by a model's probabilities: the questions, how their answers are read, and how that was tuned. */
 
-const text = Schema.String
-const texts = Schema.Array(text)
-const number = Schema.Number
 const numbers = Schema.Array(number)
-const flag = Schema.Boolean
 const pair = Schema.Tuple([number, number])
 const byName = Schema.Record(text, number)
 

@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { maybeFlag, maybeNumber, maybeText } from '../json/schemas.ts'
 
 /** What an agent asks of a person, in the program or by mail, chat or message, and how the answer takes it further. */
 
@@ -49,17 +50,13 @@ export type InteractionDeliveryStatus = typeof InteractionDeliveryStatus.Type
 export const LocalSessionHarness = Schema.Literals(['claude', 'codex', 'vantrel-desktop', 'cli'])
 export type LocalSessionHarness = typeof LocalSessionHarness.Type
 
-const optionalText = Schema.optional(Schema.String)
-const optionalNumber = Schema.optional(Schema.Number)
-const optionalFlag = Schema.optional(Schema.Boolean)
-
 export const InteractionChoice = Schema.Struct({
   id: Schema.String,
   label: Schema.String,
-  description: optionalText,
-  recommended: optionalFlag,
+  description: maybeText,
+  recommended: maybeFlag,
   /** Whoever chooses this has to say why. */
-  requireReason: optionalFlag,
+  requireReason: maybeFlag,
 })
 export interface InteractionChoice extends Schema.Schema.Type<typeof InteractionChoice> {}
 
@@ -70,13 +67,13 @@ export interface InteractionLink extends Schema.Schema.Type<typeof InteractionLi
 export const InteractionExternalBinding = Schema.Struct({
   channel: InteractionChannel,
   recipient: Schema.String,
-  subject: optionalText,
-  externalThreadId: optionalText,
-  externalMessageId: optionalText,
-  replyTokenDigest: optionalText,
-  deliveredAtMs: optionalNumber,
+  subject: maybeText,
+  externalThreadId: maybeText,
+  externalMessageId: maybeText,
+  replyTokenDigest: maybeText,
+  deliveredAtMs: maybeNumber,
   deliveryStatus: InteractionDeliveryStatus,
-  errorMessage: optionalText,
+  errorMessage: maybeText,
 })
 export interface InteractionExternalBinding extends Schema.Schema.Type<typeof InteractionExternalBinding> {}
 
@@ -84,10 +81,10 @@ export interface InteractionExternalBinding extends Schema.Schema.Type<typeof In
 export const LocalSessionBinding = Schema.Struct({
   harness: LocalSessionHarness,
   localSessionId: Schema.String,
-  cwd: optionalText,
-  hostId: optionalText,
+  cwd: maybeText,
+  hostId: maybeText,
   /** When that side said that it goes on. */
-  resumeAckedAtMs: optionalNumber,
+  resumeAckedAtMs: maybeNumber,
 })
 export interface LocalSessionBinding extends Schema.Schema.Type<typeof LocalSessionBinding> {}
 
@@ -95,26 +92,26 @@ export interface LocalSessionBinding extends Schema.Schema.Type<typeof LocalSess
 export const PendingExternalReply = Schema.Struct({
   channel: InteractionChannel,
   respondentLabel: Schema.String,
-  choiceId: optionalText,
-  choiceLabel: optionalText,
-  freeformText: optionalText,
+  choiceId: maybeText,
+  choiceLabel: maybeText,
+  freeformText: maybeText,
   rawText: Schema.String,
   receivedAtMs: Schema.Number,
-  externalMessageId: optionalText,
+  externalMessageId: maybeText,
 })
 export interface PendingExternalReply extends Schema.Schema.Type<typeof PendingExternalReply> {}
 
 export const InteractionContext = Schema.Struct({
-  supportingContext: optionalText,
-  requireReason: optionalFlag,
+  supportingContext: maybeText,
+  requireReason: maybeFlag,
   contextLinks: Schema.optional(Schema.Array(InteractionLink)),
   /** The asking session has read what it can't trust, and where that came from. */
-  sessionTainted: optionalFlag,
+  sessionTainted: maybeFlag,
   taintSources: Schema.optional(Schema.Array(Schema.String)),
   localSessionBinding: Schema.optional(LocalSessionBinding),
   /** It was withdrawn, and its session still has to be told. */
-  withdrawResumePending: optionalFlag,
-  withdrawResumeAckedAtMs: optionalNumber,
+  withdrawResumePending: maybeFlag,
+  withdrawResumeAckedAtMs: maybeNumber,
   pendingExternalReply: Schema.optional(PendingExternalReply),
 })
 export interface InteractionContext extends Schema.Schema.Type<typeof InteractionContext> {}
@@ -123,53 +120,53 @@ export const InteractionResolution = Schema.Struct({
   /** Where it was answered. */
   channel: InteractionChannel,
   outcome: Schema.optional(Schema.Literals(['resolved', 'withdrawn'])),
-  respondentAccountId: optionalText,
+  respondentAccountId: maybeText,
   respondentLabel: Schema.String,
-  choiceId: optionalText,
-  choiceLabel: optionalText,
-  freeformText: optionalText,
-  reason: optionalText,
+  choiceId: maybeText,
+  choiceLabel: maybeText,
+  freeformText: maybeText,
+  reason: maybeText,
   resolvedAtMs: Schema.Number,
   resumedSession: Schema.Boolean,
-  resumedConversationId: optionalText,
+  resumedConversationId: maybeText,
   /** The rule that the session follows from now on because of the answer. */
-  appliedConstraintRule: optionalText,
+  appliedConstraintRule: maybeText,
 })
 export interface InteractionResolution extends Schema.Schema.Type<typeof InteractionResolution> {}
 
 export const DecisionInteraction = Schema.Struct({
   interactionId: Schema.String,
-  projectId: optionalText,
-  teamId: optionalText,
+  projectId: maybeText,
+  teamId: maybeText,
   accountId: Schema.String,
-  recipientAccountId: optionalText,
-  recipientRef: optionalText,
+  recipientAccountId: maybeText,
+  recipientRef: maybeText,
   targetKind: InteractionTargetKind,
   targetId: Schema.String,
-  targetSubId: optionalText,
+  targetSubId: maybeText,
   kind: InteractionKind,
   state: InteractionState,
   title: Schema.String,
   prompt: Schema.String,
-  supportingContext: optionalText,
+  supportingContext: maybeText,
   choices: Schema.Array(InteractionChoice),
   allowFreeform: Schema.Boolean,
-  requireReason: optionalFlag,
+  requireReason: maybeFlag,
   contextLinks: Schema.optional(Schema.Array(InteractionLink)),
-  draftPayloadJson: optionalText,
-  contextArtifactId: optionalText,
+  draftPayloadJson: maybeText,
+  contextArtifactId: maybeText,
   resumeMode: InteractionResumeMode,
   localSessionBinding: Schema.optional(LocalSessionBinding),
   externalBindings: Schema.Array(InteractionExternalBinding),
   hasPendingExternalReply: Schema.Boolean,
   pendingExternalReply: Schema.optional(PendingExternalReply),
   resolution: Schema.optional(InteractionResolution),
-  resolvedByAccountId: optionalText,
-  resolvedByLabel: optionalText,
-  deadlineMs: optionalNumber,
+  resolvedByAccountId: maybeText,
+  resolvedByLabel: maybeText,
+  deadlineMs: maybeNumber,
   createdMs: Schema.Number,
   updatedMs: Schema.Number,
-  resolvedMs: optionalNumber,
+  resolvedMs: maybeNumber,
 })
 export interface DecisionInteraction extends Schema.Schema.Type<typeof DecisionInteraction> {}
 
@@ -178,9 +175,9 @@ export const AttentionRoutingRule = Schema.Struct({
   ruleId: Schema.String,
   accountId: Schema.String,
   senderPattern: Schema.String,
-  subjectContains: optionalText,
+  subjectContains: maybeText,
   targetProjectId: Schema.String,
-  targetConversationId: optionalText,
+  targetConversationId: maybeText,
   autoInject: Schema.Boolean,
   enabled: Schema.Boolean,
   hitCount: Schema.Number,

@@ -1,12 +1,8 @@
 import { Schema } from 'effect'
 import { recordOf, textOf } from '../json/fields.ts'
+import { flag, maybeText, number, text } from '../json/schemas.ts'
 
 /** What a computer tells the account's other devices of the model files that it fetches and seeds. */
-
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
-const maybeText = Schema.optional(text)
 
 const editions = ['v1', 'v2', 'hybrid'] as const
 /** In the order in which they are listed. */

@@ -1,11 +1,7 @@
 import { Schema } from 'effect'
+import { flag, maybeNumber, number, text } from '../json/schemas.ts'
 
 /** Points for sharing model files: how a computer proves that it has one, and what the account got for it. */
-
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
-const maybeNumber = Schema.optional(number)
 
 /** Sharers, model servers, trainers, examiners and builders. */
 export const XpClass = Schema.Literals(['drifter', 'stoba', 'wizard', 'rogue', 'builder'])

@@ -1,8 +1,5 @@
 import { Result, Schema } from 'effect'
-
-const text = Schema.String
-const flag = Schema.Boolean
-const number = Schema.Number
+import { flag, number, text } from '../json/schemas.ts'
 
 const ColleagueAlignment = Schema.Struct({
   heldOutQuestionCount: number,

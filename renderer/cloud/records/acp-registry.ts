@@ -1,10 +1,10 @@
 import { Schema } from 'effect'
 import { AgentRuntimeKind } from '#shared/contracts/agent-runtime.ts'
+import { text } from '#shared/json/schemas.ts'
 import { RuntimeHostScope, RuntimeTransportConfig } from './agent-runtimes.ts'
 
 /** The agents that can be installed, from a registry that others write. A document with one fault is refused whole. */
 
-const text = Schema.String
 const nonEmptyText = text.check(Schema.isNonEmpty({ message: 'Non-empty string' }))
 const url = text.check(Schema.makeFilter((value) => URL.canParse(value) || 'Valid URI string'))
 const checksum = text.check(Schema.isPattern(/^[a-fA-F0-9]{64}$/, { message: '64-character hex SHA-256 checksum' }))

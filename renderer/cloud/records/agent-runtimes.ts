@@ -1,13 +1,10 @@
 import { Schema } from 'effect'
 import { AgentRuntimeCapabilities, AgentRuntimeKind } from '#shared/contracts/agent-runtime.ts'
+import { maybeText, maybeTexts, text, texts } from '#shared/json/schemas.ts'
 import { ProviderKind } from './provider-accounts.ts'
 
 /** Agents that are connected to an account: programs on a machine of the person's, or services elsewhere. */
 
-const text = Schema.String
-const maybeText = Schema.optional(text)
-const texts = Schema.Array(text)
-const maybeTexts = Schema.optional(texts)
 const maybeTextMap = Schema.optional(Schema.Record(text, text))
 
 export const RuntimeHostScope = Schema.Literals(['cloud', 'desktop', 'remote'])

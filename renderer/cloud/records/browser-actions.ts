@@ -1,9 +1,7 @@
 import { Schema } from 'effect'
+import { maybeText, text } from '#shared/json/schemas.ts'
 
 /** What agents do in a browser that the person has signed in to. */
-
-const text = Schema.String
-const maybeText = Schema.optional(text)
 
 const freeActions = [
   'navigate_granted',

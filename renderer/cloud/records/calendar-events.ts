@@ -1,7 +1,5 @@
 import { Schema } from 'effect'
-
-const text = Schema.String
-const maybeText = Schema.optional(text)
+import { maybeText, text } from '#shared/json/schemas.ts'
 
 export const CalendarEventStatus = Schema.Literals(['confirmed', 'tentative', 'cancelled'])
 export type CalendarEventStatus = typeof CalendarEventStatus.Type

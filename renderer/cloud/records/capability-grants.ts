@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { number, text } from '#shared/json/schemas.ts'
 import {
   CapabilityEffect,
   CapabilityEvalRun,
@@ -9,9 +10,6 @@ import {
 } from './tool-capabilities.ts'
 
 /** Who may call which tool, what it may do then, and what was called. */
-
-const text = Schema.String
-const number = Schema.Number
 
 /** `evaluation` only lets the tool run its test cases. */
 export const GrantPurpose = Schema.Literals(['evaluation', 'operational'])

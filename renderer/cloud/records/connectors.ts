@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { texts } from '#shared/json/schemas.ts'
 
 /** Apps that a person connects to the account, so that agents can read mail, calendars and notes. */
 
@@ -7,8 +8,6 @@ export type ConnectorProvider = typeof ConnectorProvider.Type
 
 export const ConnectorConnectionStatus = Schema.Literals(['connected', 'pending', 'revoked', 'error'])
 export type ConnectorConnectionStatus = typeof ConnectorConnectionStatus.Type
-
-const texts = Schema.Array(Schema.String)
 
 export const ConnectorProviderInfo = Schema.Struct({
   provider: ConnectorProvider,

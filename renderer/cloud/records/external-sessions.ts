@@ -1,8 +1,7 @@
 import { Schema } from 'effect'
+import { text } from '#shared/json/schemas.ts'
 
 /** Sessions that an agent already holds, and what became of them when they were imported. */
-
-const text = Schema.String
 
 export const ExternalSessionSummary = Schema.Struct({
   externalSessionId: text,

@@ -1,8 +1,7 @@
 import { Schema } from 'effect'
+import { text } from '#shared/json/schemas.ts'
 
 /** The command-line agents that were found on a machine. */
-
-const text = Schema.String
 
 export const RuntimeCliProbe = Schema.Struct({
   id: text,

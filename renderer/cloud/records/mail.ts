@@ -1,10 +1,7 @@
 import { Schema } from 'effect'
+import { number, text, texts } from '#shared/json/schemas.ts'
 
 /** Mail that agents sort, and the replies that they prepare for the person's approval. */
-
-const text = Schema.String
-const texts = Schema.Array(text)
-const number = Schema.Number
 
 export const MailPriority = Schema.Literals(['vip', 'actionable', 'fyi'])
 export type MailPriority = typeof MailPriority.Type

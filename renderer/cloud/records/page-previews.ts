@@ -1,12 +1,8 @@
 import { Schema } from 'effect'
 import { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import { flag, maybeText, number, text } from '#shared/json/schemas.ts'
 
 /** Live previews of the web pages that agents work on. Lengths are in pixels. */
-
-const text = Schema.String
-const maybeText = Schema.optional(text)
-const number = Schema.Number
-const flag = Schema.Boolean
 
 export const PreviewDeviceMode = Schema.Literals(['fill', 'desktop', 'tablet', 'mobile', 'custom'])
 export type PreviewDeviceMode = typeof PreviewDeviceMode.Type

@@ -1,10 +1,8 @@
 import { Schema } from 'effect'
+import { maybeText, text } from '#shared/json/schemas.ts'
 import { builtinModelCatalog } from './builtin-models.ts'
 
 /** Connections to makers of models: a subscription, a key, a program on a desktop, or what the service itself provides. */
-
-const text = Schema.String
-const maybeText = Schema.optional(text)
 
 /** The service itself is the last one. */
 export const ProviderKind = Schema.Literals(['anthropic', 'openai', 'google', 'vantrel'])

@@ -1,19 +1,11 @@
 import { Schema, Struct } from 'effect'
 import { SwarmSummary } from '#shared/contracts/swarm-summary.ts'
+import { flag, maybeFlag, maybeNumber, maybeText, maybeTexts, number, text, texts } from '#shared/json/schemas.ts'
 
 /**
  * Computers of an account that others of its devices, and the cloud, may use. A grant says who may do what on one, in
  * which folders and how long; a new `epoch` of the computer ends all grants before it.
  */
-
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
-const texts = Schema.Array(text)
-const maybeText = Schema.optional(text)
-const maybeNumber = Schema.optional(number)
-const maybeFlag = Schema.optional(flag)
-const maybeTexts = Schema.optional(texts)
 
 export const HostRight = Schema.Literals(['observe', 'consult_read', 'operate', 'terminal', 'infer'])
 export type HostRight = typeof HostRight.Type

@@ -1,10 +1,8 @@
 import { Schema } from 'effect'
 import { AgentRuntimeKind } from '#shared/contracts/agent-runtime.ts'
+import { maybeText, text } from '#shared/json/schemas.ts'
 import { PlatformTarget } from './acp-registry.ts'
 import { type RuntimeDistributionKind, RuntimeHostScope, type RuntimeReleaseChannel } from './agent-runtimes.ts'
-
-const text = Schema.String
-const maybeText = Schema.optional(text)
 
 /** What a person may choose when an agent is installed. */
 export interface RuntimeInstallOptions {

@@ -1,9 +1,7 @@
 import { Schema } from 'effect'
+import { maybeText, text } from '#shared/json/schemas.ts'
 
 /** Secrets that an agent asks the person for. None of these records holds one. */
-
-const text = Schema.String
-const maybeText = Schema.optional(text)
 
 /** How the secret reaches the agent. */
 export const SecretDelivery = Schema.Literals(['memory', 'loopback_proxy', 'file'])

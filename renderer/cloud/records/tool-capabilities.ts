@@ -1,11 +1,7 @@
 import { Schema } from 'effect'
+import { flag, maybeTexts, number, text } from '#shared/json/schemas.ts'
 
 /** Small tools that people and agents define, and prove with test cases before anyone may call them. */
-
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
-const maybeTexts = Schema.optional(Schema.Array(text))
 
 export const CapabilityEffect = Schema.Literals(['reads', 'writes', 'network', 'process', 'delegates'])
 export type CapabilityEffect = typeof CapabilityEffect.Type

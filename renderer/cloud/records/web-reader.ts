@@ -1,11 +1,8 @@
 import { Schema } from 'effect'
+import { flag, number, text, texts } from '#shared/json/schemas.ts'
 
 /** Web pages that the cloud reads and finds. Their texts come from strangers. */
 
-const text = Schema.String
-const texts = Schema.Array(text)
-const number = Schema.Number
-const flag = Schema.Boolean
 const untrusted = Schema.Literal(true)
 
 /** Five ways to explain a page. */

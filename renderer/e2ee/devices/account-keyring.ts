@@ -1,3 +1,4 @@
+import type { Bytes } from '../bytes.ts'
 import type { AccountEpoch, PasskeySlot, Slots } from '../keys/account-epochs.ts'
 import { epochHashOf } from '../keys/epoch-directory.ts'
 import { openEpochHistoryBox } from '../keys/history-box.ts'
@@ -5,8 +6,6 @@ import { decodeRecoveryKey } from '../keys/recovery-key.ts'
 import type { ChainAnchor, VerifiedEpoch } from '../keys/verify-epoch-chain.ts'
 import type { SigKeyPair } from '../primitives/provider.ts'
 import { zeroize } from '../primitives/secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** The account's keys as this page holds them, in memory only. */
 export class AccountKeyring {

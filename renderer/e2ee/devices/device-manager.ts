@@ -1,4 +1,5 @@
 import { base64Decode, base64Encode } from '#shared/text/base64.ts'
+import type { Bytes } from '../bytes.ts'
 import { type AccountEpoch, createInitialAccountEpoch, type Slots } from '../keys/account-epochs.ts'
 import { signDeviceApproval } from '../keys/device-approval.ts'
 import { type DeviceKeyPair, generateAikKeyPair, toDirectoryDevice } from '../keys/device-keys.ts'
@@ -21,8 +22,6 @@ import { AccountKeyring } from './account-keyring.ts'
 import { E2eeDeviceError, E2eeEpochError, E2eeKeyError } from './errors.ts'
 import { unlessDone } from './lost-answer.ts'
 import type { E2eeDeviceRecord, E2eeRpcTransport, KeyEpochRecord } from './registry.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 export interface DeviceManagerOptions {
   readonly accountId: string

@@ -2,9 +2,8 @@ import { sha256Bytes } from '#shared/crypto/sha256.ts'
 import { base64UrlEncode } from '#shared/text/base64.ts'
 import { utf8Bytes } from '#shared/text/bytes.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import type { Bytes } from '../bytes.ts'
 import { decodeBase64UrlStrict } from './web-local-record.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 const TIMEOUT_MS = 60_000
 const SECRET_BYTES = 32

@@ -1,8 +1,8 @@
 import { Context, Schema } from 'effect'
+import { text } from '#shared/json/schemas.ts'
 import type { KeyBundle } from '../keys/key-bundle.ts'
 import type { E2eeSendResult } from '../keys/offline-outbox.ts'
 
-const text = Schema.String
 const maybeText = Schema.optionalKey(text)
 
 /** A device of the account as the registry tells it. Whether it is trusted is for devices to find out. */

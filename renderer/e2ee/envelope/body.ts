@@ -1,4 +1,5 @@
 import { concatBytes, utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { blake3Hash } from '../primitives/hashes.ts'
 import type { SigKeyPair, Vx3eCryptoProvider } from '../primitives/provider.ts'
 import { openChunks, sealChunks, splitChunks, tagsOf } from './chunks.ts'
@@ -13,8 +14,6 @@ import {
   signTrailer,
   verifyTrailer,
 } from './sender-signature.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 export type AssociatedData = string | Uint8Array
 export const bytesOfAad = (aad: AssociatedData = ''): Uint8Array => (typeof aad === 'string' ? utf8Bytes(aad) : aad)

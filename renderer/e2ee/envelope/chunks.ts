@@ -1,4 +1,5 @@
 import { concatBytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU64be } from '../primitives/big-endian.ts'
 import {
   type Aead,
@@ -11,8 +12,6 @@ import {
 import { zeroize } from '../primitives/secret-bytes.ts'
 import type { Vx3eSuite } from './common.ts'
 import { chunkKeyOf } from './key-schedule.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** What the chunks of an envelope have in common. */
 export interface ChunkContext {

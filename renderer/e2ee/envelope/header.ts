@@ -1,4 +1,5 @@
 import { concatBytes, utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU16be, encodeU32be, encodeU64be, readU16be, readU32be, readU64be } from '../primitives/big-endian.ts'
 import { TAG_BYTES } from '../primitives/ciphers.ts'
 import { blake3Hash } from '../primitives/hashes.ts'
@@ -25,8 +26,6 @@ import {
   type Vx3eSuite,
   WRAPPED_DEK_BYTES,
 } from './common.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /**
  * An envelope is its header (39 bytes), a table of recipients, a commitment to the key, the text in sealed chunks, and the

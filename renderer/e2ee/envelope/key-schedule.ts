@@ -1,10 +1,9 @@
 import { concatBytes, utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU16be, encodeU64be } from '../primitives/big-endian.ts'
 import { blake3DeriveKey, blake3Hash, blake3KeyedHash, sha3_256Hash } from '../primitives/hashes.ts'
 import { zeroize } from '../primitives/secret-bytes.ts'
 import { hex, OBJECT_ID_BYTES } from './common.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** How the keys of an envelope come from one another. The data key ("DEK") protects one object. */
 

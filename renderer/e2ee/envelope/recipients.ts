@@ -1,5 +1,6 @@
 import { concatBytes } from '#shared/text/bytes.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU16be, encodeU32be } from '../primitives/big-endian.ts'
 import { xchacha20Poly1305Open, xchacha20Poly1305Seal } from '../primitives/ciphers.ts'
 import type { KemKeyPair, Vx3eCryptoProvider } from '../primitives/provider.ts'
@@ -13,8 +14,6 @@ import {
   orthogonalWrapKeyOf,
   wrapKeyOf,
 } from './key-schedule.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** A wrap key seals one data key and no more. */
 const NONCE = new Uint8Array(24)

@@ -1,4 +1,5 @@
 import { concatBytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import type { SigKeyPair, Vx3eCryptoProvider } from '../primitives/provider.ts'
 import { randomBytes, zeroize } from '../primitives/secret-bytes.ts'
 import { type AssociatedData, sealBody } from './body.ts'
@@ -21,8 +22,6 @@ import { wrapDek } from './recipients.ts'
 import type { HashSignature } from './sender-signature.ts'
 import { wipeVxciSubkeys } from './vxci-keys.ts'
 import { sealVx3eVxci } from './vxci-seal.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** Exactly one of `epochBaseKey`, `directDek` and `recipientPublicKeys` says who can open the envelope. */
 export interface Vx3eSealOptions {

@@ -1,12 +1,11 @@
 import { concatBytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU16be, readU16be } from '../primitives/big-endian.ts'
 import { TAG_BYTES } from '../primitives/ciphers.ts'
 import type { SigKeyPair, Vx3eCryptoProvider } from '../primitives/provider.ts'
 import { constantTimeEqual } from '../primitives/secret-bytes.ts'
 import { hex, KEY_ID_BYTES, keyIdOf, providerOr, type Vx3eSuite } from './common.ts'
 import type { Vx3eHeader } from './header.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** A signature that rests on hash functions alone. The caller makes and checks it. */
 export interface HashSignature {

@@ -1,11 +1,10 @@
 import { concatBytes, utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU64be, readU16be } from '../primitives/big-endian.ts'
 import { blake3DeriveKey, blake3KeyedHash, sha3_256Hash } from '../primitives/hashes.ts'
 import { isValidP256Point } from '../primitives/p256.ts'
 import { zeroize } from '../primitives/secret-bytes.ts'
 import { HEADER_BYTES, hex, lookupVx3eSuite, VX3E_FLAG_HW_PSK, VX3E_KNOWN_FLAGS } from './common.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /**
  * Keys of an envelope for one recipient. Nothing is wrapped: both sides get the same keys from what they agree on, which

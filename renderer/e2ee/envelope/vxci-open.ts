@@ -1,4 +1,5 @@
 import { concatBytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { mlKemDecapsulate, mlKemSets } from '../primitives/ml-kem.ts'
 import { isValidP256Point, p256Ecdh } from '../primitives/p256.ts'
 import type { KemAlgorithm, KemKeyPair, RawSecrets } from '../primitives/provider.ts'
@@ -17,8 +18,6 @@ import {
   vxciTranscriptHash,
   wipeVxciSubkeys,
 } from './vxci-keys.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 export interface VxciOpenOptions extends SenderCheck {
   readonly aad?: AssociatedData

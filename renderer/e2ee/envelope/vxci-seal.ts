@@ -1,4 +1,5 @@
 import { concatBytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { isValidP256Point, p256Ecdh, p256GenerateKeyPair, p256PublicKey } from '../primitives/p256.ts'
 import type { KemAlgorithm, SigKeyPair, Vx3eCryptoProvider } from '../primitives/provider.ts'
 import { createPurePqcProvider } from '../primitives/pure-pqc-provider.ts'
@@ -24,8 +25,6 @@ import {
   vxciTranscriptHash,
   wipeVxciSubkeys,
 } from './vxci-keys.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 export interface VxciSealOptions {
   readonly suiteId?: number

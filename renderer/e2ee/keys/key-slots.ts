@@ -1,6 +1,7 @@
 import { Schema } from 'effect'
 import { base64Decode, base64Encode } from '#shared/text/base64.ts'
 import { utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { DEFAULT_SUITE } from '../envelope/common.ts'
 import { parseVx3eHeader } from '../envelope/header.ts'
 import { openVx3e } from '../envelope/open.ts'
@@ -10,8 +11,6 @@ import type { SigKeyPair } from '../primitives/provider.ts'
 import { zeroize } from '../primitives/secret-bytes.ts'
 import { ASK_BYTES, assertAsk } from './epoch-keys.ts'
 import { assertRecoveryKey, decodeRecoveryKey } from './recovery-key.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /**
  * A slot holds what a new device needs to join by itself: the epoch's key and the account identity key. It opens with a

@@ -1,8 +1,7 @@
 import { sha256Bytes } from '#shared/crypto/sha256.ts'
 import { concatBytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { constantTimeEqual, randomBytes, zeroize } from '../primitives/secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /**
  * The key that a person writes down: 256 random bits and two bytes that show typing errors, in groups of five characters

@@ -1,7 +1,7 @@
 import { gcm } from '@noble/ciphers/aes.js'
 import { chacha20poly1305, xchacha20poly1305 } from '@noble/ciphers/chacha.js'
+import type { Bytes } from '../bytes.ts'
 
-type Bytes = Uint8Array<ArrayBuffer>
 type Cipher = (
   key: Uint8Array,
   nonce: Uint8Array,

@@ -1,8 +1,7 @@
 import { ed25519 } from '@noble/curves/ed25519.js'
+import type { Bytes } from '../bytes.ts'
 import { sha512Hash } from './hashes.ts'
 import { constantTimeEqual } from './secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 const { Point } = ed25519
 const KEY_BYTES = 32

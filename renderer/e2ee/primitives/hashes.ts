@@ -4,9 +4,8 @@ import { hmac } from '@noble/hashes/hmac.js'
 import { sha256, sha512 } from '@noble/hashes/sha2.js'
 import { sha3_256, sha3_512, shake256 } from '@noble/hashes/sha3.js'
 import { concatBytes, utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { zeroize } from './secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 const SHA256_BYTES = 32
 /** A block's number is one byte. */

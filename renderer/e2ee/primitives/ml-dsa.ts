@@ -1,8 +1,7 @@
 import { ml_dsa44, ml_dsa65, ml_dsa87 } from '@noble/post-quantum/ml-dsa.js'
 import { messageOf } from '#shared/text/message-of.ts'
+import type { Bytes } from '../bytes.ts'
 import { randomBytes, zeroize } from './secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** Signatures that also withstand quantum computers (FIPS 204). */
 export const mlDsaSets = {

@@ -1,8 +1,7 @@
 import { ml_kem512, ml_kem768, ml_kem1024 } from '@noble/post-quantum/ml-kem.js'
+import type { Bytes } from '../bytes.ts'
 import { sha3_256Hash } from './hashes.ts'
 import { constantTimeEqual, randomBytes, zeroize } from './secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** Agreement on a secret that also withstands quantum computers (FIPS 203). */
 export const mlKemSets = {

@@ -1,7 +1,6 @@
 import { p256 } from '@noble/curves/nist.js'
+import type { Bytes } from '../bytes.ts'
 import { randomBytes, zeroize } from './secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 const SECRET_BYTES = 32
 /** One byte 4, then x and y. */

@@ -1,4 +1,4 @@
-type Bytes = Uint8Array<ArrayBuffer>
+import type { Bytes } from '../bytes.ts'
 
 /** Names of key pairs that are made of a classical half and one that also withstands quantum computers. */
 export type KemAlgorithm = 'x25519-ml-kem-768' | 'x25519-ml-kem-1024'

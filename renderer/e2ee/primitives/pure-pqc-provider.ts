@@ -1,4 +1,5 @@
 import { concatBytes, utf8Bytes } from '#shared/text/bytes.ts'
+import type { Bytes } from '../bytes.ts'
 import { encodeU32be, readU32be } from './big-endian.ts'
 import { ed25519PublicKey, ed25519Sign, ed25519Verify } from './ed25519.ts'
 import { blake3Hash } from './hashes.ts'
@@ -13,8 +14,6 @@ import {
 } from './provider.ts'
 import { randomBytes, zeroize } from './secret-bytes.ts'
 import { x25519PublicKey, x25519SharedSecret } from './x25519.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 /** The length of every classical key. */
 const CLASSICAL_BYTES = 32

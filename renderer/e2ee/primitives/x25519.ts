@@ -1,7 +1,6 @@
 import { x25519 as curve } from '@noble/curves/ed25519.js'
+import type { Bytes } from '../bytes.ts'
 import { zeroize } from './secret-bytes.ts'
-
-type Bytes = Uint8Array<ArrayBuffer>
 
 const BYTES = 32
 const SMALL_ORDER = 'X25519 rejected low-order peer public key (all-zero shared secret)'

@@ -1,5 +1,6 @@
 import { Schema } from 'effect'
 import { parseRecord } from '#shared/json/fields.ts'
+import { flag, maybeText, text } from '#shared/json/schemas.ts'
 import { SimInputFrame } from '../sim/movement.ts'
 import { WorldCommand } from '../world/commands.ts'
 import { migrateWorldSnapshot } from '../world/migration.ts'
@@ -21,11 +22,8 @@ export const protocolCapabilities = [
   ...['schema-v2', 'compat-negotiation', 'stream-chat', 'audit-query', 'resume-token'],
 ] as const
 
-const text = Schema.String
-const maybeText = Schema.optional(text)
 const number = Schema.Finite
 const maybeNumber = Schema.optional(number)
-const flag = Schema.Boolean
 const abilities = Schema.optional(Schema.Array(text))
 
 const message = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, fields: Fields) =>

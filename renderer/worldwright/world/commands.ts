@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { flag, text } from '#shared/json/schemas.ts'
 import { breakPiece, placePiece } from './commands/building.ts'
 import { putIntoChest, takeFromChest, toggleChestLock } from './commands/chests.ts'
 import { createClaim } from './commands/claims.ts'
@@ -29,9 +30,7 @@ import { isWorldManager, roleOfActor } from './roles.ts'
 
 export type { CommandResult }
 
-const text = Schema.String
 const number = Schema.Finite
-const flag = Schema.Boolean
 
 const command = <const Kind extends string, const Fields extends Schema.Struct.Fields>(kind: Kind, fields: Fields) =>
   Schema.Struct({

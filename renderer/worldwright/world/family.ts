@@ -1,9 +1,8 @@
 import { Schema } from 'effect'
+import { maybeText, text } from '#shared/json/schemas.ts'
 
 /** What parents allow their children. The game server keeps these records, and the page shows them. */
 
-const text = Schema.String
-const maybeText = Schema.optional(text)
 const time = Schema.Finite
 const maybeTime = Schema.optional(time)
 

@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { flag, maybeText, text } from '#shared/json/schemas.ts'
 import { isValidTimeZone } from './time-zone.ts'
 
 /**
@@ -7,12 +8,9 @@ import { isValidTimeZone } from './time-zone.ts'
  * and angles are in radians.
  */
 
-const text = Schema.String
-const maybeText = Schema.optional(text)
 /** JSON turns any other number into null, and the world could never be read again. */
 const number = Schema.Finite
 const maybeNumber = Schema.optional(number)
-const flag = Schema.Boolean
 const position = { x: number, y: number, z: number }
 const colour = Schema.Tuple([number, number, number, number])
 

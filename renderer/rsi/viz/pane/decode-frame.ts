@@ -1,9 +1,7 @@
 import { Option, Schema } from 'effect'
 import type { Qwen4TelemetryFrame } from '#shared/contracts/qwen4-telemetry.ts'
+import { flag, number, text } from '#shared/json/schemas.ts'
 
-const text = Schema.String
-const number = Schema.Number
-const flag = Schema.Boolean
 const maybe = Schema.optional
 
 const frameIn = Schema.decodeUnknownOption(
