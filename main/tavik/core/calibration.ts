@@ -1,5 +1,5 @@
-import type { CalibrationMap } from '#shared/contracts/decisions.ts'
 import { isUnitProbability } from './decision-settings.ts'
+import type { CalibrationMap } from './decisions.ts'
 
 export interface CalibrationRequest {
   readonly modelIdentity: string

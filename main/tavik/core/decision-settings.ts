@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import type { DecisionBundle, DecisionOverride, DecisionQuestion } from '#shared/contracts/decisions.ts'
 import { recordOf } from '#shared/json/fields.ts'
+import type { DecisionBundle, DecisionOverride, DecisionQuestion } from './decisions.ts'
 
 /** A place where a model's probability becomes a yes or a no. */
 export interface DecisionSettingDefinition {

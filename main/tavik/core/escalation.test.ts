@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { CalibrationMap, DecisionQuestion } from '#shared/contracts/decisions.ts'
 import { applyCalibrationMap } from './calibration.ts'
 import { buildDecisionBundle, decisionQuestions, resolveDecisionThreshold } from './decision-settings.ts'
+import type { CalibrationMap, DecisionQuestion } from './decisions.ts'
 import { classifyTwoGateEscalation, evaluateTwoGateEscalation, expectedLossCents } from './escalation.ts'
 
 const map: CalibrationMap = {

@@ -1,6 +1,6 @@
-import type { CalibrationMap } from '#shared/contracts/decisions.ts'
 import { applyCalibrationMap, type CalibrationRefusal } from './calibration.ts'
 import { type DecisionOverrides, isUnitProbability, resolveDecisionThreshold } from './decision-settings.ts'
+import type { CalibrationMap } from './decisions.ts'
 import { type AuthorityDecision, type DelegateGateRequest, evaluateDelegateGate } from './gates.ts'
 
 export type TaintState = 'clean' | 'tainted'

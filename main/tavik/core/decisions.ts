@@ -1,5 +1,5 @@
 import { Data, Schema } from 'effect'
-import { flag, number, text, texts } from '../json/schemas.ts'
+import { flag, number, text, texts } from '#shared/json/schemas.ts'
 
 /** What is decided by a model's probabilities: the questions, how their answers are read, and how that was tuned. */
 
