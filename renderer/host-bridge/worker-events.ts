@@ -130,7 +130,8 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
   }),
   subagent_update(told) {
     const subagent = decodeSubagentRecord(told.subagent)
-    return subagent && { kind: 'subagent_update', subagent }
+    const conversationId = trimmedTextOf(told.conversationId)
+    return subagent && { kind: 'subagent_update', subagent, ...(conversationId && { conversationId }) }
   },
   subagent_activity(told) {
     const subagentId = trimmedTextOf(told.subagentId)

@@ -26,11 +26,13 @@ export interface SubagentRecord {
   /** Answer text since the last thought or tool call. */
   reply: string
   errorText: string
-  /** The last four are known only of outside coding agents. */
+  /** What follows is known only of outside coding agents. */
   runtime?: string
   costUsd?: number
   turns?: number
   worktreePath?: string
+  /** It waits for a limit of its provider and goes on by itself then. 0: nothing is planned. */
+  resumesAtMs?: number
 }
 
 export interface SubagentState extends SubagentRecord {
@@ -147,6 +149,7 @@ const readSubagent = recordReader<SubagentRecord>({
   costUsd: numberOf,
   turns: (value) => (numberOf(value) === undefined ? undefined : count(value)),
   worktreePath: trimmedTextOf,
+  resumesAtMs: numberOf,
 })
 
 export function decodeSubagentRecord(value: unknown): SubagentRecord | null {

@@ -1,4 +1,4 @@
-import { booleanOf, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '../json/fields.ts'
+import { booleanOf, type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '../json/fields.ts'
 
 /** A tool call that waits for the person's word. */
 export interface PendingPermission {
@@ -13,6 +13,8 @@ export interface PendingPermission {
   reasons?: readonly string[]
   /** What "Always allow" would save, in every project. */
   always?: readonly string[]
+  /** The arguments of a tool whose name and resources don't tell what it would do. */
+  input?: JsonRecord
   /** The command of the activity that waits for the answer. */
   command?: string
   /** What would change in files. */

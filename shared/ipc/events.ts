@@ -8,6 +8,7 @@ import type {
 } from '../contracts/agent-work.ts'
 import type { AntigravityDelegateStatus } from '../contracts/antigravity-status.ts'
 import type { UpdateState } from '../contracts/build.ts'
+import type { ChatStates } from '../contracts/chat-state.ts'
 import type { FileAttachment, FollowUpDelivery, ImageAttachment } from '../contracts/composer-payload.ts'
 import type { GitStatusSnapshot } from '../contracts/git.ts'
 import type { LocalModelSnapshot } from '../contracts/local-model.ts'
@@ -144,7 +145,7 @@ export type AgentWorkerEvent =
       status: WorkStatus
       output?: string
     } & OfConversation)
-  | { kind: 'subagent_update'; subagent: SubagentRecord }
+  | ({ kind: 'subagent_update'; subagent: SubagentRecord } & OfConversation)
   | { kind: 'subagent_activity'; subagentId: string; delta: SubagentActivityDelta }
   | ({ kind: 'subagents_sync'; parentSessionId: string; subagents: readonly SubagentState[] } & OfConversation)
   | { kind: 'job_update'; job: BackgroundJobRecord }
@@ -167,6 +168,8 @@ export type IdeEvent =
   | { kind: 'cwd'; cwd: string; recentCwds: readonly string[] }
   | { kind: 'git'; snapshot: GitStatusSnapshot }
   | { kind: 'diagnostics'; diagnostics: unknown }
+  /** Whenever one has changed. */
+  | { kind: 'chat_states'; chatStates: ChatStates }
   | { kind: 'usage'; usage: SessionUsage }
   | { kind: 'permission_asked'; request: PendingPermission }
   | { kind: 'permission_replied'; id: string; reply: PermissionReply }

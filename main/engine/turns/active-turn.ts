@@ -31,9 +31,15 @@ export function notePrompt(ctx: EngineHostContext, sessionId: string, promptId: 
 
 /**
  * Ends the running turn and tells so, or keeps the event for the program that asked to hear of it first. Without a
- * running turn nothing happens: its end was told already.
+ * running turn nothing happens: its end was told already. `turnId` is that of a prompt which no agent has got.
  */
-export function finishActiveTurn(ctx: EngineHostContext, sessionId: string, ending: TurnEnding, text = ''): void {
+export function finishActiveTurn(
+  ctx: EngineHostContext,
+  sessionId: string,
+  ending: TurnEnding,
+  text = '',
+  turnId?: string,
+): void {
   const session = sessionOf(ctx, sessionId)
   const { turn } = session
   if (!turn) return
@@ -44,6 +50,7 @@ export function finishActiveTurn(ctx: EngineHostContext, sessionId: string, endi
     ending,
     text,
     ...(stats && { stats }),
+    ...(turnId && { turnId }),
     ...(conversationId && { conversationId }),
   }
   forgetTurn(session)

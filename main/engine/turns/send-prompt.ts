@@ -30,9 +30,11 @@ export const sendPrompt = Effect.fnUntraced(function* (
   const model = chosenModel(ctx, options.model)
   const turn: PromptedTurn = { ...options, text, conversationId, model, sessionId: null }
 
-  const end = (ending: TurnEnding, message = '') => {
-    if (turn.sessionId) finishActiveTurn(ctx, turn.sessionId, ending, message)
-    else ctx.emit({ kind: 'ended', ending, text: message, ...(conversationId && { conversationId }) })
+  // With the turn's id: a page takes any other end for that of the turn before.
+  const { turnId } = turn
+  const end = (ending: TurnEnding, text = '') => {
+    if (turn.sessionId) return finishActiveTurn(ctx, turn.sessionId, ending, text, turnId)
+    ctx.emit({ kind: 'ended', ending, text, ...(turnId && { turnId }), ...(conversationId && { conversationId }) })
   }
   if (ctx.requireAuth && !ctx.authHeader && !shouldBypassCloudAuthForSubmit(model)) {
     const reason = 'Log in to Vantrel to send messages.'

@@ -4,8 +4,8 @@ import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 
 /** What the engine host tells the rest of the program. Most of it goes on to the pages as it is. */
 export type EngineHostEvent =
-  /** The engine runs. */
-  | { kind: 'ready' }
+  /** The engine runs. In these conversations the program was cut off at work when it last ended. */
+  | { kind: 'ready'; cutOff?: readonly string[] }
   | PageEvent<
       | 'turn_started'
       | 'turn_status'

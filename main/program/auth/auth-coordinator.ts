@@ -11,6 +11,7 @@ import {
 } from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { personLeaves } from '../../base/person.ts'
 import type { CloudAccount, CloudSession } from '../../host/account/cloud-account.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
@@ -245,6 +246,7 @@ export class AuthCoordinator {
 
   /** They work with the account that is no longer there. */
   #stopTurns() {
+    personLeaves()
     const { engine, prompts, replyPreviews } = this.#getRuntime()
     prompts.cancelAll()
     replyPreviews.clear()

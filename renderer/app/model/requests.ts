@@ -1,6 +1,7 @@
+import type { ChatStates } from '#shared/contracts/chat-state.ts'
 import type { PendingPermission, QuestionForm } from '#shared/contracts/questions.ts'
 
-/** What agents ask of the person and wait for. */
+/** What chats want of the person, and what agents ask and wait for. */
 export interface RequestFields {
   /** In the order in which they were asked. */
   pendingQuestions: readonly QuestionForm[]
@@ -9,6 +10,8 @@ export interface RequestFields {
   questionErrors: Readonly<Record<string, string>>
   pendingPermissions: readonly PendingPermission[]
   permissionSubmittingId: string | null
+  /** As the main process tells it: no page works it out. */
+  chatStates: ChatStates
 }
 
 export const noRequests: Readonly<RequestFields> = {
@@ -17,6 +20,7 @@ export const noRequests: Readonly<RequestFields> = {
   questionErrors: {},
   pendingPermissions: [],
   permissionSubmittingId: null,
+  chatStates: {},
 }
 
 /** What is asked in a conversation; a request that names none concerns every one. */

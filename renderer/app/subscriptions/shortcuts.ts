@@ -1,4 +1,5 @@
 import { isModalOpen, onWindow } from '#platform/page/index.ts'
+import { typedKey } from '#shared/text/typed-key.ts'
 import { AppMsg } from '../model/messages.ts'
 
 interface Shortcut {
@@ -34,8 +35,11 @@ const listenFor = (shortcuts: readonly Shortcut[], id?: string) =>
     ({ event, modalOpen }): AppMsg | null => {
       const { altKey, ctrlKey, defaultPrevented, metaKey, repeat, shiftKey } = event
       if (defaultPrevented || modalOpen || altKey || !(ctrlKey || metaKey)) return null
-      const pressed = event.key.toLowerCase()
-      const shortcut = shortcuts.find(({ key, shift = false }) => key === pressed && shift === shiftKey)
+      const pressed = typedKey(event).toLowerCase()
+      // On some keyboards signs need Shift.
+      const isMeant = ({ key, shift = false }: Shortcut) =>
+        key === pressed && (shift === shiftKey || !/[a-z]/.test(key))
+      const shortcut = shortcuts.find(isMeant)
       if (!shortcut) return null
       event.preventDefault()
       return repeat ? null : shortcut.message()

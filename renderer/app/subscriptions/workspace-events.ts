@@ -1,4 +1,5 @@
 import { subscription } from '#platform/page/index.ts'
+import { decodeChatStates } from '#shared/contracts/chat-state.ts'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { readPageSettings } from '#shared/contracts/prefs.ts'
 import { decodeQuestionForm, decodeQuestionFormList, type PendingPermission } from '#shared/contracts/questions.ts'
@@ -79,6 +80,7 @@ const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => Ap
     const answer = status === 'cancelled' ? status : 'replied'
     return id ? AppMsg.QuestionResolvedReceived({ id, status: answer }) : null
   },
+  chat_states: ({ chatStates }) => AppMsg.ChatStatesReceived({ chatStates: decodeChatStates(chatStates) }),
   permission_asked: ({ request }) => {
     const permission = decodePermission(request)
     return permission && AppMsg.PermissionAskedReceived({ permission })
@@ -102,6 +104,7 @@ function stateMessages(state: JsonRecord): readonly (readonly [kind: string, mes
     ['claude_delegate_status', readers.claude_delegate_status!(state)],
     ['mcp_state', 'mcpState' in state ? readers.mcp_state!(state) : null],
     ['tbench_catalog', readers.tbench_catalog!(state)],
+    ['chat_states', 'chatStates' in state ? readers.chat_states!(state) : null],
     // These add to what has been asked since.
     ['questions', questions.length > 0 ? AppMsg.PendingQuestionsHydrated({ questions }) : null],
     ['permissions', permissions.length > 0 ? AppMsg.PendingPermissionsHydrated({ permissions }) : null],
@@ -148,6 +151,7 @@ const readPermission = recordReader<PendingPermission>({
   message: text(),
   reasons: list(textOf),
   always: list(textOf),
+  input: recordOf,
   command: trimmedTextOf,
   diff: textOf,
   defaultToNo: maybeFlag,

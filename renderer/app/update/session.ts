@@ -120,6 +120,7 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
     return [set(closed, { pendingPermissions }), isAskedHere(model, permission) && FollowThread()]
   },
   PermissionResolvedReceived: (model, { id }) => closePermission(model, id),
+  ChatStatesReceived: (model, { chatStates }) => set(model, { chatStates }),
   PendingPermissionsHydrated: (model, { permissions }) =>
     set(model, { pendingPermissions: mergeById(model.pendingPermissions, permissions) }),
   PermissionAnswered: (model, answer) => [

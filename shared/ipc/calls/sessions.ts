@@ -13,9 +13,9 @@ export interface SessionCalls {
   ideCompactSession(said: { conversationId?: string }): void
   /**
    * With a new `conversationId` the copy of `originalId`'s session is a conversation of its own, else it takes the place of
-   * the original.
+   * the original. It ends before the last `promptsBelow` prompts; 0 copies all.
    */
-  ideForkSession(said: { conversationId?: string; originalId?: string }): { sessionId: string }
+  ideForkSession(said: { conversationId?: string; originalId?: string; promptsBelow?: number }): { sessionId: string }
   /** `files`: what the turn did to files is undone as well. What its commands did stays: `commands` may have changed things. */
   ideRevertSession(said: { conversationId?: string; files?: boolean }): {
     skippedFiles: readonly string[]

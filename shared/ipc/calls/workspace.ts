@@ -1,4 +1,5 @@
 import type { UpdateState } from '../../contracts/build.ts'
+import type { ChatStates } from '../../contracts/chat-state.ts'
 import type { GitFileChange, GitStatusSnapshot, GitWorktree } from '../../contracts/git.ts'
 import type { LocalModelSnapshot } from '../../contracts/local-model.ts'
 import type { DesktopPrefs, PageSettings } from '../../contracts/prefs.ts'
@@ -17,6 +18,7 @@ export interface WorkspaceState extends Partial<ProviderStates> {
   git: Partial<GitStatusSnapshot> & { isGitRepo: boolean; files: readonly GitFileChange[] }
   branches: readonly string[]
   worktrees: readonly GitWorktree[]
+  chatStates?: ChatStates
   pendingPermissions: readonly PendingPermission[]
   pendingQuestions: readonly QuestionRequest[]
   diagnostics: unknown

@@ -1,3 +1,4 @@
+import type { ChatStates } from '#shared/contracts/chat-state.ts'
 import type { PendingPermission, PermissionReply, QuestionForm } from '#shared/contracts/questions.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { CloudCreditStatus, CreditsStatus } from '../../../cloud/records/credits.ts'
@@ -31,6 +32,7 @@ export interface SessionMessages {
 
   PermissionAskedReceived: { permission: PendingPermission }
   PermissionResolvedReceived: { id: string }
+  ChatStatesReceived: { chatStates: ChatStates }
   PendingPermissionsHydrated: { permissions: readonly PendingPermission[] }
   PermissionAnswered: { id: string; sessionId: string; decision: PermissionReply }
   PermissionReplySettled: { id: string; ok: boolean; error: string | null }

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { typedKey } from './typed-key.ts'
+
+test.each([
+  ['k', 'KeyK', 'k'],
+  ['л', 'KeyK', 'k'],
+  ['Κ', 'KeyK', 'k'],
+  ['ю', 'Period', '.'],
+  ['z', 'KeyY', 'z'], // a German keyboard
+  ['Enter', 'Enter', 'Enter'],
+  ['é', 'Digit2', 'é'],
+])('%j on %s is %j', (key, code, typed) => {
+  expect(typedKey({ key, code })).toBe(typed)
+})
