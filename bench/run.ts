@@ -4,16 +4,16 @@ import { measureAgentSteps } from './agent-steps.ts'
 import { measureConversationSearch } from './conversation-search.ts'
 import { measureEngine } from './engine.ts'
 import type { Figure } from './figure.ts'
-import { measureFirstPaint } from './first-paint.ts'
 import { measureLocalPrompt } from './local-prompt.ts'
 import { measureMessages } from './messages.ts'
 import { measureProvider } from './provider.ts'
 import { measureReply } from './reply.ts'
 import { measureScene } from './scene.ts'
+import { measureUsableWindow } from './usable-window.ts'
 import { measureWorld } from './worldwright.ts'
 
 const measures: Readonly<Record<string, () => Promise<Figure[]>>> = {
-  measureFirstPaint,
+  measureUsableWindow,
   measureMessages,
   measureEngine,
   measureLocalPrompt,

@@ -13,7 +13,7 @@ import { needWindows } from './system.ts'
 // npm run dev [-- ARGUMENT …]: pages reload when a file of theirs changes, the main process starts again when one of
 // its own does. Closing the last window ends it all.
 needWindows()
-bringModelServer()
+await bringModelServer()
 /** The first is served as it is written. The other is built once, since it has another root. */
 const pages: PartName[] = ['pages', 'worldwright']
 await buildStaleParts(...allParts.filter((name) => name === 'worldwright'))

@@ -55,6 +55,12 @@ const pageSources = ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/sh
 /** Importing these changes nothing, so a page gets only those of them that it uses. */
 const withoutEffects = /\/(node_modules\/marked|platform\/page)\//
 
+/** A browser reads several files side by side, one thread each. Views stay together: apart, their styles would come in another order. */
+const filesOfFirstLoad = [
+  { name: 'packages', test: /\/node_modules\//, tags: ['$initial' as const] },
+  { name: 'logic', test: /\/renderer\/(app|cloud)\//, tags: ['$initial' as const] },
+]
+
 /** Pages that lie side by side in the same folder of the build, each with a root of its own. */
 const pagesIn = (folder: string, input: string[]): InlineConfig => ({
   root: folder,
@@ -75,6 +81,7 @@ const pagesIn = (folder: string, input: string[]): InlineConfig => ({
         entryFileNames: ({ name }) => (name === serviceWorker ? `${name}.js` : `${hashed}.js`),
         chunkFileNames: `${hashed}.js`,
         assetFileNames: `${hashed}[extname]`,
+        codeSplitting: { groups: filesOfFirstLoad },
       },
     },
   },

@@ -1,4 +1,6 @@
-import { cpSync, existsSync, globSync, readdirSync, readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { cpSync, existsSync, globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { releaseEngines } from './model-server.ts'
 import { root } from './project.ts'
@@ -59,7 +61,20 @@ export function licencesOfPackages(): string {
     )
   })
   const nodes = globSync('node_modules/node/node_modules/node-*', { cwd: root }).map((place) => path.join(root, place))
-  return [...places, ...nodes].map(licenceOf).join('\n\n')
+  return [...[...places, ...nodes].map(licenceOf), licencesOfEngines()].join('\n\n')
+}
+
+/** The libraries in the engines' packages have terms of their own. These lie only in the source, which comes as a bundle of git. */
+function licencesOfEngines(): string {
+  const bundle = path.join(root, 'platform/quorlix/node_modules/node-llama-cpp/llama/gitRelease.bundle')
+  const source = mkdtempSync(path.join(tmpdir(), 'vantrel-engines-'))
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: source, encoding: 'utf8' })
+  git('clone', '--quiet', '--bare', bundle, '.')
+  const files =
+    git('ls-tree', '-r', '--name-only', 'HEAD').match(/^(LICENSE|licenses\/.+|vendor\/.+\/LICENSE.*)$/gm) ?? []
+  const texts = files.map((file) => git('show', `HEAD:${file}`).trim())
+  rmSync(source, { recursive: true })
+  return [`${'='.repeat(80)}\nllama.cpp`, ...texts].join('\n\n')
 }
 
 function licenceOf(place: string): string {

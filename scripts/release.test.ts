@@ -90,6 +90,9 @@ test('a release works without Node and npm, finds a newer one and is that after 
   const claudeSdk = readFileSync(path.join(versions, '1.0.0-rc16', claudeSdkLock), 'utf8')
   expect(claudeSdk).toMatch(/"resolved": "https?:.*\.tgz"/) // there is no npm to ask
 
+  const licences = readFileSync(path.join(versions, '1.0.0-rc16/LICENCES.txt'), 'utf8')
+  expect(licences).toMatch(/llama\.cpp\s+MIT License\s+Copyright .* The ggml authors/)
+
   // The one before it.
   const info = path.join(versions, '1.0.0-rc15/resources/build-info.json')
   renameSync(path.join(versions, '1.0.0-rc16'), path.join(versions, '1.0.0-rc15'))

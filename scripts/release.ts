@@ -57,6 +57,13 @@ export async function writeRelease(folder: string, options: ReleaseOptions): Pro
   return writeFeed(path.join(folder, 'feed'), program, options)
 }
 
+/** Packs the installed program for others, who unpack it anywhere and start the file `vantrel` in it. Gives the archive's path. */
+export function packForPeople(folder: string, { version, channel }: ReleaseOptions): string {
+  const archive = path.join(folder, `vantrel-${version}-${releaseTarget(channel).replace(`${channel}-`, '')}.tar.gz`)
+  execFileSync('tar', ['-czf', archive, '-C', folder, 'vantrel'])
+  return archive
+}
+
 /** Everything lies where it lies in the source, so the program and its launchers find it in the same way. */
 function writeProgram(folder: string, options: ReleaseOptions) {
   const copy = (place: string) => {

@@ -1,12 +1,13 @@
 // Runs a command of the project (`npm start`, `npm test`, …) on any machine that has Node 20 or later: brings the
 // packages up to date, then goes on with the Node that came with them. Plain JavaScript, because an older Node reads it.
 import '../main/program/entry/hide-secrets.mjs'
-import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import module from 'node:module'
 import { constants } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { runNpm } from './run-npm.mjs'
 
 const oldestNode = 20
 if (Number.parseInt(process.versions.node, 10) < oldestNode) {
@@ -15,7 +16,13 @@ if (Number.parseInt(process.versions.node, 10) < oldestNode) {
 }
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
+if (/[#?]/.test(root)) {
+  console.error(`Vantrel can't be built in ${root}: no folder on the way may have # or ? in its name.`)
+  process.exit(1)
+}
 const modules = path.join(root, 'node_modules')
+/** What npm has installed. It writes this last, so without it an installation was interrupted. */
+const record = path.join(modules, '.package-lock.json')
 const projectNode = path.join(modules, 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
 
 const [command, ...args] = process.argv.slice(2)
@@ -23,7 +30,7 @@ const script = path.join(root, 'scripts', `${command}.ts`)
 
 endWithNpm()
 const wanted = packagesOf(path.join(root, 'package-lock.json'))
-if (!packagesAreThere()) installPackages()
+if (!packagesAreThere()) await installPackages()
 
 if (process.versions.node === wanted['node_modules/node'].version) {
   module.enableCompileCache(path.join(modules, '.cache/node')) // the source is TypeScript: saves half of the start
@@ -38,9 +45,8 @@ function packagesOf(lockFile) {
   return JSON.parse(readFileSync(lockFile, 'utf8')).packages
 }
 
-/** Compares with npm's own record of what it installed. Optional packages are those of other systems. */
+/** Optional packages are those of other systems. */
 function packagesAreThere() {
-  const record = path.join(modules, '.package-lock.json')
   if (!existsSync(record) || !existsSync(projectNode)) return false
   const installed = packagesOf(record)
   return Object.entries(wanted).every(
@@ -49,26 +55,22 @@ function packagesAreThere() {
   )
 }
 
-function installPackages() {
+async function installPackages() {
   console.error('Installing packages …')
   // A change is brought in package by package: `npm ci` would first delete what other programs are running from.
-  const install = existsSync(modules) ? ['install', '--no-save'] : ['ci']
+  const install = existsSync(record) ? ['install', '--no-save'] : ['ci']
+  rmSync(record, { force: true })
+  // Packages run scripts of their own, which are to find no secrets.
+  const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !/_(KEY|MNEMONIC)$/i.test(name)))
   // npm must not run on the Node that it is about to replace.
-  const { PATH } = process.env
-  process.env.PATH = PATH.split(path.delimiter)
+  env.PATH = process.env.PATH.split(path.delimiter)
     .filter((folder) => !folder.startsWith(modules))
     .join(path.delimiter)
-  const flags = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error', '--ignore-scripts=false']
-  const { status } = spawnSync('npm', [...install, ...flags], {
-    cwd: root,
-    stdio: ['ignore', 2, 2],
-    shell: process.platform === 'win32',
-  })
-  process.env.PATH = PATH
-  if (status !== 0) {
-    console.error('The packages could not be installed: see above.')
-    process.exit(1)
-  }
+  await runNpm([...install, '--ignore-scripts=false'], { cwd: root, env })
+  // An older npm says that all went well when it did not.
+  if (packagesAreThere()) return
+  console.error('The packages could not be fetched. Is this computer online? The next start tries again.')
+  process.exit(1)
 }
 
 /** npm runs its scripts through a shell, and that keeps a SIGTERM to itself. */

@@ -7,7 +7,7 @@ import { needWindows } from './system.ts'
 
 // npm start [-- ARGUMENT …]: the program, in this process.
 needWindows()
-bringModelServer()
+await bringModelServer()
 await buildStaleParts(...allParts)
 forgetNpm()
 process.argv[1] = builtMain

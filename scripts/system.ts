@@ -6,6 +6,8 @@ import { hasTool } from '#platform/shell/desktop/tool.ts'
 const testPrograms: Record<string, string> = {
   git: 'git',
   tar: 'tar',
+  zstd: 'zstd',
+  ps: 'procps',
   pdftotext: 'poppler-utils',
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -22,7 +24,7 @@ export function needWindows() {
   const { DISPLAY, WAYLAND_DISPLAY, VX_SMOKE_EXIT } = process.env
   const isHeadless = VX_SMOKE_EXIT === '1' || process.argv.some((argument) => argument.startsWith('--headless'))
   if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY && !isHeadless) {
-    stop('There is no display to open a window on. A virtual one will do: xvfb-run npm start')
+    stop('There is no display to open a window on. A virtual one will do, from the package xvfb: xvfb-run npm start')
   }
   needBrowser()
 }
@@ -56,13 +58,11 @@ const canInstall = () => process.getuid?.() === 0 && hasTool('apt-get', process.
 
 function install(packages: string[]) {
   console.error(`Installing ${packages.join(', ')} …`)
-  const apt = (...args: string[]) =>
-    spawnSync('apt-get', args, {
-      stdio: ['ignore', 2, 2],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    })
-  apt('-qq', 'update')
-  apt('-qq', 'install', '--yes', '--no-install-recommends', ...packages)
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  for (const args of [['update'], ['install', '--yes', '--no-install-recommends', ...packages]]) {
+    const { status, stdout, stderr } = spawnSync('apt-get', ['-qq', ...args], { env, encoding: 'utf8' })
+    if (status !== 0) console.error(`${stdout}${stderr}`.trim())
+  }
 }
 
 export function stop(message: string): never {

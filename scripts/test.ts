@@ -16,12 +16,12 @@ const mostUnlucky = 3
 // named so.
 const filters = process.argv.slice(2)
 needTestPrograms()
-needModelServer()
+await needModelServer()
 await buildStaleParts(...allParts)
 
-// A test that fails may leave files behind. They go with this folder.
+// A test that fails may leave files behind. They go with this folder, and so does what tests log.
 const folder = mkdtempSync(path.join(tmpdir(), 'vx-'))
-Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder })
+Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder, XDG_CONFIG_HOME: folder })
 const [problems, tests] = await Promise.all([filters.length > 0 ? '' : findProblems(), runTests()])
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 if (problems) console.error(problems)

@@ -19,7 +19,7 @@ let internet: ReturnType<typeof startInternet>
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: ShellPage
-/** What the model says next to a prompt that holds the word. */
+/** What the model says next in a conversation that began with the word. */
 const scripts = new Map<string, Answer[]>()
 const heard = new Map<string, ChatRequest[]>()
 const refusals: string[] = []
@@ -64,8 +64,9 @@ afterAll(async () => {
 })
 
 function answerByWord(request: ChatRequest): Answer {
-  const prompts = request.body.messages.filter(({ role }) => role === 'user')
-  const [word] = [...scripts.keys()].filter((word) => JSON.stringify(prompts).includes(word))
+  // Later ones may quote what subagents were told.
+  const prompt = JSON.stringify(request.body.messages.find(({ role }) => role === 'user'))
+  const word = [...scripts.keys()].find((word) => prompt.includes(word))
   if (!word || !request.body.tools?.length) return ['A title']
   heard.set(word, [...(heard.get(word) ?? []), request])
   return scripts.get(word)?.shift() ?? { status: 500, error: `There is no more to say to ${word}.` }
@@ -128,7 +129,7 @@ test('two workers change the same file, each in a worktree that their agent hear
   await say('FLOCK', [worker('jay'), worker('wren')], thanks, thanks, thanks)
   await vi.waitFor(() => expect([heard.get('jay'), heard.get('wren')]).toMatchObject([{ length: 2 }, { length: 2 }]))
 
-  const results = heard.get('FLOCK')![1]!.body.messages.slice(-2)
+  const results = heard.get('FLOCK')![1]!.body.messages.filter(({ role }) => role === 'tool')
   const birds = results.map(({ content }) => {
     const [worktree = ''] = /\/\S+\/worker-\d/.exec(content) ?? []
     return readFileSync(path.join(worktree, 'birds.txt'), 'utf8')

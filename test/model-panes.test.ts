@@ -74,7 +74,9 @@ test('an adapter that nobody has is an example, and one that nobody has measured
   const folder = path.join(app.home, '.vantrel/models/qwen4-35b-a3b/quorlix-surgical-lora')
   await mkdir(folder)
   await writeFile(path.join(folder, 'adapter_model.safetensors'), 'anything')
+  // Both in one frame would leave the pane as it is.
   await person.press('Control+Shift+U')
+  await expect.poll(() => chat.page.run(`document.querySelector('${status}')`)).toBeNull()
   await person.press('Control+Shift+U')
   await person.waitFor(status, 'Unverified')
   await person.click(byId('app-surgery-hotswap-btn'))

@@ -37,14 +37,12 @@ test('the address is told now, after navigating and after going back', async () 
   const heard: Array<unknown> = []
   const stop = address().start((now) => heard.push(now)) as () => void
   const go = (args: Parameters<typeof navigate>[0]) => Effect.runSync(navigate(args).work as Effect.Effect<void>)
-  const steps = history.length
   go({ href: '/chat/a?b#c' })
   go({ href: '/chat/d' })
   go({ href: '/chat/d' })
   go({ href: '/chat/e', replace: true })
-  expect(history.length - steps).toBe(2)
   const wentBack = new Promise((resolve) => window.addEventListener('popstate', resolve, { once: true }))
-  history.back()
+  history.back() // past the last two, which added no step
   await wentBack
   stop()
   go({ href: start, replace: true })

@@ -186,10 +186,9 @@ function readable(error: unknown): Error {
   return cause?.code ? new Error(`${message}: ${cause.code}`, { cause }) : (error as Error)
 }
 
-const natural = new Intl.Collator('en', { numeric: true })
-
 /** Compares versions such as "1.2.0" and "1.2.0-rc15"; a preview comes before its release. */
 function isNewer(candidate: string, running: string): boolean {
+  const natural = new Intl.Collator('en', { numeric: true })
   const [release = '', preview] = candidate.split(/-(.*)/)
   const [runningRelease = '', runningPreview] = running.split(/-(.*)/)
   const order = natural.compare(release, runningRelease)

@@ -1,6 +1,5 @@
-import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
-import { resolveDevRendererOrigin } from '../../base/env/renderer-address.ts'
 import { getDesktopLogger } from '../../base/logger.ts'
 import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import { pageLoadGate } from '../../base/quiet-gate.ts'
@@ -59,12 +58,11 @@ async function openFirstWindow(): Promise<ShellWindow> {
 
 const loadRuntime = () => import('../boot.ts')
 
-/** Starts everything else. The page comes first: it gets the processor until it can be seen. */
+/** Starts everything else. The page comes first: it gets the processor until it has its files, and runs. */
 async function bootBehind(page: ShellPage, reception: Reception) {
   const keyring = strings.prepare()
   const loaded = new Promise<void>((resolve) => page.on('load-finished', resolve))
-  await Promise.race([loaded, wait(longestLoad, undefined, { ref: false })])
-  if (!resolveDevRendererOrigin()) await pageLoadGate.wait(40, 400)
+  await Promise.race([loaded, pageLoadGate.wait(40, longestLoad)]) // no gate hears of a page from elsewhere
 
   void resolveLoginShellEnv()
   await keyring // account, keys and sealed stores are opened at once

@@ -22,6 +22,7 @@ const always = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
+  '--test-type', // else a bar above the page warns of the flags below
   '--disable-search-engine-choice-screen',
   '--disable-background-networking',
   '--disable-component-update',
@@ -38,7 +39,7 @@ const always = [
 export function commonFlags(profile: string, switches: Switches): string[] {
   const own = [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   const isRoot = process.platform === 'linux' && process.getuid?.() === 0
-  return [`--user-data-dir=${profile}`, ...always, ...(isRoot ? ['--no-sandbox', '--test-type'] : []), ...own]
+  return [`--user-data-dir=${profile}`, ...always, ...(isRoot ? ['--no-sandbox'] : []), ...own]
 }
 
 export function firstWindowFlags(first: FirstWindow | undefined): string[] {

@@ -37,6 +37,16 @@ test.for([
   await expect(browserAt(program).start()).rejects.toThrow(`${problem} Windows are shown with Chromium`)
 })
 
+test('a browser that tells why it ends is no missing one', async () => {
+  const program = join(folder, 'blind-browser')
+  const script = `#!/bin/sh
+  echo '[1:9:1231/132252.5:ERROR:dbus/bus.cc:405] Failed to connect to the bus' >&2
+  echo '[1:1:1231/132252.6:ERROR:ui/ozone_platform_x11.cc:257] Missing X server or $DISPLAY' >&2
+  exit 1`
+  writeFileSync(program, script, { mode: 0o755 })
+  await expect(browserAt(program).start()).rejects.toThrow(/ends as .* It says: Missing X server or \$DISPLAY$/)
+})
+
 test('on a busy machine a browser has a minute to answer', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

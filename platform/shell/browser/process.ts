@@ -25,6 +25,8 @@ export const answerLimit = 60_000
 const closeLimit = 3000
 const retryDelay = 500
 const retries = 5
+/** How a browser writes of what goes wrong. That it has no message bus keeps none from starting. */
+const faultLine = /:(?:ERROR|FATAL):(?!dbus)\S+\] (.+)/
 /** How a browser ends that found another one on its profile, which took the request or was just closing. */
 const profileInUse = [0, 21]
 
@@ -46,6 +48,8 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   #program = ''
   #profile = ''
   #looks: NodeJS.ProcessEnv = {}
+  /** What the last one wrote before it was ready. */
+  #complaints = ''
   #starting: Promise<void> | null = null
   #running: { child: ChildProcess; pipe: Pipe } | null = null
 
@@ -120,17 +124,23 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     for (let attempt = 0; attempt <= retries; attempt++) {
       const exitCode = await this.#launch(first)
       if (exitCode === 'running') return
+      await sleep(retryDelay) // its last words are still on their way
       if (!profileInUse.includes(exitCode)) break
-      await sleep(retryDelay)
     }
+    const [, fault] = faultLine.exec(this.#complaints) ?? []
+    if (fault) throw new CannotStart(`${program} ends as soon as it is started. It says: ${fault}`)
     throw new BrowserMissing(`${program} ends as soon as it is started.`)
   }
 
   async #launch(first: FirstWindow | undefined): Promise<'running' | number> {
-    const child = this.#spawn(firstWindowFlags(first))
+    const child = this.#spawn(firstWindowFlags(first), 'pipe')
     const ended = new Promise<number>((resolve) => {
       child.on('exit', (code) => resolve(code ?? -1))
       child.on('error', () => resolve(-1))
+    })
+    this.#complaints = ''
+    child.stderr?.setEncoding('utf8').on('data', (text) => {
+      if (!this.#running) this.#complaints += text
     })
     const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
     const prepared = Promise.all([this.#options.prepare(pipe), this.#readVersion(pipe.browser)])
@@ -168,9 +178,9 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   }
 
   /** In a process group of its own, so that Ctrl+C in a terminal reaches only the main process. */
-  #spawn(flags: string[]): ChildProcess {
+  #spawn(flags: string[], errors: 'ignore' | 'pipe' = 'ignore'): ChildProcess {
     return spawn(this.#program, [...commonFlags(this.#profile, this.#options.switches), ...flags], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', errors, 'pipe', 'pipe'],
       env: { ...this.#options.env, ...this.#looks },
       detached: process.platform !== 'win32',
     })

@@ -14,7 +14,7 @@ test('a desktop entry keeps plain words bare and quotes the rest for both of its
     args: [],
     icon: '/opt/vantrel/vantrel.svg',
   })
-  expect(installed).toContain('Exec=/opt/vantrel/vantrel %u\n')
+  expect(installed).toContain('Exec=/opt/vantrel/vantrel %u\nTryExec=/opt/vantrel/vantrel\n')
   expect(installed).toMatch(/Icon=\/opt\/vantrel\/vantrel.svg\n$/)
 })
 

@@ -37,12 +37,14 @@ async function registerOnLinux(scheme: string, launch: Launch, env: NodeJS.Proce
   await succeed('xdg-mime', ['default', desktopEntryName, `x-scheme-handler/${scheme}`], env)
 }
 
+/** Where the program has been deleted, desktops pass over its entry. */
 export function desktopEntry(scheme: string, launch: Launch): string {
   const command = [launch.program, ...launch.args].map(quoteForEntry).join(' ')
   return `[Desktop Entry]
 Type=Application
 Name=Vantrel
 Exec=${command} %u
+TryExec=${launch.program.replaceAll('\\', '\\\\')}
 MimeType=x-scheme-handler/${scheme};
 StartupWMClass=Vantrel
 ${launch.icon ? `Icon=${launch.icon}` : 'NoDisplay=true'}

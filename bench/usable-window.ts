@@ -7,36 +7,49 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { findBrowser } from '#platform/shell/browser/find.ts'
+import { startChatModelPeer } from '#test/peers/chat-model.ts'
+import { builtProgram, startProgram } from '#test/program.ts'
 import { type Figure, median } from './figure.ts'
 
 const runs = 5
 const root = path.dirname(import.meta.dirname)
-const setUp = path.join(root, 'scripts/set-up.mjs')
-const reporter = path.join(root, 'dist/main/report-paint.js') // from report-paint.ts, built with the program
+const reporter = path.join(root, 'dist/main/report-usable.js') // from report-usable.ts, built with the program
 const cache = path.join(root, 'node_modules/.cache/node') // it must not cost time
 
-/** From the start of the process to the first picture of the page, as a person waits for it. */
-export async function measureFirstPaint(): Promise<Figure[]> {
+/** From the start of the process until a person sees their chats and can write. */
+export async function measureUsableWindow(): Promise<Figure[]> {
   const home = await mkdtemp(path.join(tmpdir(), 'vantrel-bench-'))
+  await haveChat(home)
   const [program, empty]: [number[], number[]] = [[], []]
   for (let run = 0; run <= runs; run++) {
-    program.push(await startProgram(home))
+    program.push(await openProgram(home))
     empty.push(await openEmptyWindow(home))
   }
   await rm(home, { recursive: true, force: true, maxRetries: 5 })
   // The first of each had to set up its profile.
   const [value, reference] = [median(program.slice(1)), median(empty.slice(1))]
-  return [{ what: 'Start to first paint', value, reference: { what: 'an empty window', value: reference } }]
+  return [{ what: 'Start to a usable window', value, reference: { what: 'an empty window', value: reference } }]
 }
 
-/** Does what `npm start` does. */
-async function startProgram(home: string): Promise<number> {
-  const { stdout } = await promisify(execFile)(process.execPath, ['--import', reporter, setUp, 'start'], {
+async function haveChat(home: string) {
+  const model = await startChatModelPeer({ aside: () => ['Good morning.'] })
+  const program = await startProgram(home, { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') })
+  await program.run(`new Promise((resolve) => {
+    VantrelDesktop.agent.onEvent(({ kind }) => kind === 'ended' && resolve())
+    VantrelDesktop.agent.postMessage({ method: 'submit', conversationId: 'one', text: 'Good morning' })
+  })`)
+  await program.quit()
+  await model.close()
+}
+
+/** As an installed program starts, without the checks of `npm start`. */
+async function openProgram(home: string): Promise<number> {
+  const { stdout } = await promisify(execFile)(process.execPath, ['--import', reporter, builtProgram], {
     timeout: 60_000,
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, '.config'), NODE_COMPILE_CACHE: cache },
   })
   const time = Number.parseFloat(stdout)
-  if (!(time > 0)) throw new Error(`The program has told no first paint, but: ${stdout.trim() || 'nothing'}`)
+  if (!(time > 0)) throw new Error(`The program has told no time, but: ${stdout.trim() || 'nothing'}`)
   return time
 }
 

@@ -1,0 +1,29 @@
+// Plain JavaScript, because an older Node reads it, too.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+
+const flags = [
+  ...['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'],
+  '--fetch-retry-mintimeout=2000', // else who has no network waits two minutes to be told so
+]
+
+/**
+ * Runs npm, which tells on standard error what goes wrong. Whoever ends this process ends npm with it, and at once: by
+ * itself it would clean up for a minute, and that would meet the next installation.
+ */
+export async function runNpm(args, { cwd, env } = {}) {
+  const npm = spawn('npm', [...args, ...flags], {
+    cwd,
+    env,
+    stdio: ['ignore', 2, 2],
+    shell: process.platform === 'win32',
+  })
+  const end = (_, signal) => {
+    npm.kill('SIGKILL')
+    process.exit(128 + signal)
+  }
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  for (const signal of signals) process.prependListener(signal, end) // others may end this process without a look at npm
+  await once(npm, 'close').catch((error) => console.error(error.message))
+  for (const signal of signals) process.off(signal, end)
+}
